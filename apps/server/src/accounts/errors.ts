@@ -1,0 +1,11 @@
+/** A caller who is not let in. The vault API answers it with its status, code and message. */
+export class AuthError extends Error {
+  override name = 'AuthError'
+  readonly statusCode: number
+  readonly code: string
+  constructor(message = 'unauthorised', statusCode = 401, code = 'unauthorised') {
+    super(message)
+    this.statusCode = statusCode
+    this.code = code
+  }
+}

@@ -1,0 +1,14 @@
+import type { SQLInputValue } from 'node:sqlite'
+import type { Database } from './open.ts'
+
+/** A prepared statement. Rows have no prototype: copy their fields before handing them on as plain objects. */
+export interface Query<Row> {
+  get(...values: SQLInputValue[]): Row | undefined
+  all(...values: SQLInputValue[]): Row[]
+  run(...values: SQLInputValue[]): { changes: number; lastInsertRowid: number }
+}
+
+/** Prepares `sql` once; `Row` says what its columns hold. */
+export function query<Row = never>(db: Database, sql: string): Query<Row> {
+  return db.prepare(sql) as unknown as Query<Row>
+}

@@ -1,0 +1,47 @@
+import type { Database } from './open.ts'
+
+/** Runs `work` under the write lock and keeps everything it wrote, or nothing. */
+export function immediate<T>(db: Database, work: () => T): T {
+  return immediateKeeping(db, () => false, work)
+}
+
+/**
+ * Like `immediate`, but a failure for which `isRefusal` answers true is committed first and raised then: for
+ * refusals whose own record must stay.
+ */
+export function immediateKeeping<T>(db: Database, isRefusal: (error: unknown) => boolean, work: () => T): T {
+  db.exec('BEGIN IMMEDIATE')
+  try {
+    const result = finished(work())
+    db.exec('COMMIT')
+    return result
+  } catch (error) {
+    // After some failures, a full disk among them, SQLite has already rolled back by itself.
+    if (db.isTransaction) db.exec(isRefusal(error) ? 'COMMIT' : 'ROLLBACK')
+    throw error
+  }
+}
+
+/** Takes part in the transaction that the caller has open, else runs one of its own. */
+export function joinOrBegin<T>(db: Database, work: () => T): T {
+  return db.isTransaction ? finished(work()) : immediate(db, work)
+}
+
+/** A step inside an open transaction that can fail without taking the rest with it. */
+export function savepoint<T>(db: Database, work: () => T): T {
+  db.exec('SAVEPOINT step')
+  try {
+    const result = finished(work())
+    db.exec('RELEASE step')
+    return result
+  } catch (error) {
+    if (db.isTransaction) db.exec('ROLLBACK TO step; RELEASE step')
+    throw error
+  }
+}
+
+/** A promise would let the commit run ahead of the writes it should cover. */
+function finished<T>(result: T): T {
+  if (result instanceof Promise) throw new TypeError('a transaction must finish synchronously')
+  return result
+}

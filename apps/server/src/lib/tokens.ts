@@ -1,0 +1,25 @@
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+
+/** 32 random bytes in unpadded base64url. */
+export function randomToken(): string {
+  return randomBytes(32).toString('base64url')
+}
+
+export function sha256Hex(text: string | Uint8Array): string {
+  return createHash('sha256').update(text).digest('hex')
+}
+
+/** What a token under an unknown id is compared with, so that it costs the same as one under a known id. */
+const NO_DIGEST = '0'.repeat(64)
+
+/** Compares two SHA-256 digests in hexadecimal in constant time; a missing one equals nothing. */
+export function sameDigest(given: string, stored: string | null | undefined): boolean {
+  const same = timingSafeEqual(digestBytes(given), digestBytes(stored ?? NO_DIGEST))
+  return same && stored != null
+}
+
+function digestBytes(hex: string): Buffer {
+  const bytes = Buffer.from(hex, 'hex')
+  if (bytes.length !== 32) throw new TypeError('a SHA-256 digest in hexadecimal is needed')
+  return bytes
+}

@@ -1,0 +1,185 @@
+/**
+ * Envelopes and key derivation.
+ *
+ * Every key and payload that leaves the device is sealed with AES-256-GCM. The associated data names the
+ * purpose, the object, its vault and its revision, so a ciphertext that is copied anywhere else fails to open.
+ * Stored vaults depend on every byte of it: labels, order and byte order never change.
+ */
+import { type Bytes, base64ToBytes, bytesToBase64, concatBytes, encodeU32, encodeU64, utf8 } from './encoding.ts'
+import { deriveKekUnchecked } from './kdf-internal.ts'
+import type { Envelope, KdfParameters } from './records/index.ts'
+
+export const ENVELOPE_VERSION = 1
+export const AES_GCM_ALGORITHM = 1
+
+export const EnvelopePurpose = Object.freeze({
+  passwordWrappedUserKey: 1,
+  userWrappedVaultKey: 2,
+  vaultWrappedItemKey: 3,
+  itemPayload: 4,
+  recoveryWrappedUserKey: 5,
+  backupArchive: 6,
+  passkeyWrappedUserKey: 7,
+  deviceWrappedUserKey: 8,
+})
+export type EnvelopePurpose = (typeof EnvelopePurpose)[keyof typeof EnvelopePurpose]
+
+/** What an envelope belongs to. */
+export interface EnvelopeContext {
+  objectId: string
+  vaultId?: string | null
+  revision: number
+}
+
+export const KDF_FLOOR: Readonly<KdfParameters> = Object.freeze({ memoryKiB: 19 * 1024, iterations: 2, parallelism: 1 })
+export const DEFAULT_KDF = KDF_FLOOR
+
+const ENVELOPE_LABEL = utf8('orvane-tavra/envelope/1')
+const PASSKEY_LABEL = utf8('orvane-tavra/passkey-user-key/v1')
+const PURPOSES: readonly number[] = Object.values(EnvelopePurpose)
+const KEY_BYTES = 32
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
+
+function webCrypto(): Crypto {
+  const platform = globalThis.crypto
+  if (!platform?.subtle || typeof platform.getRandomValues !== 'function') throw new Error('WebCrypto is required')
+  return platform
+}
+
+export function randomBytes(length: number): Bytes {
+  return webCrypto().getRandomValues(new Uint8Array(length))
+}
+
+/** Zero-fills bytes in place; anything else is left alone. */
+export function wipe(bytes: unknown): void {
+  if (bytes instanceof Uint8Array) bytes.fill(0)
+}
+
+/** Lends `bytes` to `run` and zero-fills them when it ends, however it ends. */
+export async function withBytes<T>(bytes: Bytes, run: (bytes: Bytes) => T | Promise<T>): Promise<T> {
+  try {
+    return await run(bytes)
+  } finally {
+    wipe(bytes)
+  }
+}
+
+/** The key that a password yields. Refuses parameters that would make guessing cheap. */
+export function deriveKek(
+  password: string | Uint8Array,
+  salt: Uint8Array,
+  kdf: KdfParameters = DEFAULT_KDF,
+  { allowInsecureTestKdf = false } = {},
+): Bytes {
+  if (!isKdf(kdf)) throw new Error('invalid KDF parameters')
+  if (!allowInsecureTestKdf && isBelowFloor(kdf)) throw new Error('kdf parameters are below the minimum')
+  return deriveKekUnchecked(password, salt, kdf)
+}
+
+export function isKdf(kdf: unknown): kdf is KdfParameters {
+  const { memoryKiB, iterations, parallelism } = (kdf ?? {}) as Partial<KdfParameters>
+  return [memoryKiB, iterations, parallelism].every((value) => Number.isSafeInteger(value) && value! > 0)
+}
+
+export function isBelowFloor(kdf: KdfParameters): boolean {
+  return (
+    kdf.memoryKiB < KDF_FLOOR.memoryKiB ||
+    kdf.iterations < KDF_FLOOR.iterations ||
+    kdf.parallelism < KDF_FLOOR.parallelism
+  )
+}
+
+export function encodeEnvelopeAad(purpose: EnvelopePurpose, { objectId, vaultId, revision }: EnvelopeContext): Bytes {
+  if (!PURPOSES.includes(purpose)) throw new Error('unsupported envelope purpose')
+  const vault =
+    typeof vaultId === 'string' && vaultId !== '' ? [Uint8Array.of(1), lengthPrefixed(vaultId)] : [Uint8Array.of(0)]
+  return concatBytes(
+    ENVELOPE_LABEL,
+    Uint8Array.of(ENVELOPE_VERSION, AES_GCM_ALGORITHM, purpose),
+    lengthPrefixed(objectId),
+    ...vault,
+    encodeU64(revision),
+  )
+}
+
+function lengthPrefixed(text: string): Bytes {
+  const bytes = utf8(text)
+  return concatBytes(encodeU32(bytes.length), bytes)
+}
+
+export async function seal(
+  key: Bytes,
+  purpose: EnvelopePurpose,
+  context: EnvelopeContext,
+  plaintext: Bytes,
+): Promise<Envelope> {
+  const { subtle } = webCrypto()
+  const iv = randomBytes(NONCE_BYTES)
+  const additionalData = encodeEnvelopeAad(purpose, context)
+  const aesKey = await subtle.importKey('raw', key, 'AES-GCM', false, ['encrypt'])
+  const ciphertext = await subtle.encrypt({ name: 'AES-GCM', iv, additionalData, tagLength: 128 }, aesKey, plaintext)
+  return {
+    version: ENVELOPE_VERSION,
+    algorithm: AES_GCM_ALGORITHM,
+    nonce: bytesToBase64(iv),
+    ciphertext: bytesToBase64(new Uint8Array(ciphertext)),
+  }
+}
+
+export async function open(
+  key: Bytes,
+  purpose: EnvelopePurpose,
+  context: EnvelopeContext,
+  envelope: Envelope,
+): Promise<Bytes> {
+  const { nonce, ciphertext } = envelopeBytes(envelope)
+  const additionalData = encodeEnvelopeAad(purpose, context)
+  const { subtle } = webCrypto()
+  const aesKey = await subtle.importKey('raw', key, 'AES-GCM', false, ['decrypt'])
+  try {
+    const algorithm = { name: 'AES-GCM', iv: nonce, additionalData, tagLength: 128 }
+    return new Uint8Array(await subtle.decrypt(algorithm, aesKey, ciphertext))
+  } catch {
+    throw new Error('ciphertext authentication failed')
+  }
+}
+
+/** The binary parts of an envelope of a form that this version can open. */
+export function envelopeBytes(envelope: Envelope | null | undefined): { nonce: Bytes; ciphertext: Bytes } {
+  if (envelope?.version !== ENVELOPE_VERSION || envelope.algorithm !== AES_GCM_ALGORITHM) {
+    throw new Error('unsupported encrypted envelope')
+  }
+  const nonce = base64ToBytes(envelope.nonce)
+  if (nonce.length !== NONCE_BYTES) throw new Error('malformed encrypted envelope')
+  const ciphertext = base64ToBytes(envelope.ciphertext)
+  if (ciphertext.length < TAG_BYTES) throw new Error('malformed encrypted envelope')
+  return { nonce, ciphertext }
+}
+
+export function wrapKey(wrappingKey: Bytes, purpose: EnvelopePurpose, context: EnvelopeContext, key: Bytes) {
+  return seal(wrappingKey, purpose, context, key)
+}
+
+export async function unwrapKey(
+  wrappingKey: Bytes,
+  purpose: EnvelopePurpose,
+  context: EnvelopeContext,
+  envelope: Envelope,
+): Promise<Bytes> {
+  const key = await open(wrappingKey, purpose, context, envelope)
+  if (key.length !== KEY_BYTES) {
+    wipe(key)
+    throw new Error('malformed wrapped key')
+  }
+  return key
+}
+
+/** The key of one passkey entry. The credential id in the derivation binds it to that one passkey. */
+export async function derivePasskeyWrappingKey(prfOutput: Bytes, prfSalt: Bytes, credentialId: string): Promise<Bytes> {
+  if (!(prfOutput instanceof Uint8Array) || prfOutput.length < 32) throw new Error('passkey PRF output is required')
+  const { subtle } = webCrypto()
+  const material = await subtle.importKey('raw', prfOutput, 'HKDF', false, ['deriveBits'])
+  const info = concatBytes(PASSKEY_LABEL, lengthPrefixed(credentialId))
+  return new Uint8Array(await subtle.deriveBits({ name: 'HKDF', hash: 'SHA-256', salt: prfSalt, info }, material, 256))
+}
