@@ -5,7 +5,7 @@
  * purpose, the object, its vault and its revision, so a ciphertext that is copied anywhere else fails to open.
  * Stored vaults depend on every byte of it: labels, order and byte order never change.
  */
-import { type Bytes, base64ToBytes, bytesToBase64, concatBytes, encodeU32, encodeU64, utf8 } from './encoding.ts'
+import { type Bytes, base64ToBytes, bytesToBase64, concatBytes, encodeU32, utf8, writeText } from './encoding.ts'
 import { deriveKekUnchecked } from './kdf-internal.ts'
 import type { Envelope, KdfParameters } from './records/index.ts'
 
@@ -28,17 +28,18 @@ export type EnvelopePurpose = (typeof EnvelopePurpose)[keyof typeof EnvelopePurp
 export interface EnvelopeContext {
   objectId: string
   vaultId?: string | null
-  revision: number
+  /** Bound as an unsigned 64-bit integer. */
+  revision: number | bigint
 }
 
 export const KDF_FLOOR: Readonly<KdfParameters> = Object.freeze({ memoryKiB: 19 * 1024, iterations: 2, parallelism: 1 })
 export const DEFAULT_KDF = KDF_FLOOR
 
-const ENVELOPE_LABEL = utf8('orvane-tavra/envelope/1')
+const AAD_HEADER = concatBytes(utf8('orvane-tavra/envelope/1'), Uint8Array.of(ENVELOPE_VERSION, AES_GCM_ALGORITHM))
 const PASSKEY_LABEL = utf8('orvane-tavra/passkey-user-key/v1')
 const PURPOSES: readonly number[] = Object.values(EnvelopePurpose)
-const KEY_BYTES = 32
-const NONCE_BYTES = 12
+export const KEY_BYTES = 32
+export const NONCE_BYTES = 12
 const TAG_BYTES = 16
 
 function webCrypto(): Crypto {
@@ -92,20 +93,18 @@ export function isBelowFloor(kdf: KdfParameters): boolean {
 
 export function encodeEnvelopeAad(purpose: EnvelopePurpose, { objectId, vaultId, revision }: EnvelopeContext): Bytes {
   if (!PURPOSES.includes(purpose)) throw new Error('unsupported envelope purpose')
-  const vault =
-    typeof vaultId === 'string' && vaultId !== '' ? [Uint8Array.of(1), lengthPrefixed(vaultId)] : [Uint8Array.of(0)]
-  return concatBytes(
-    ENVELOPE_LABEL,
-    Uint8Array.of(ENVELOPE_VERSION, AES_GCM_ALGORITHM, purpose),
-    lengthPrefixed(objectId),
-    ...vault,
-    encodeU64(revision),
-  )
-}
-
-function lengthPrefixed(text: string): Bytes {
-  const bytes = utf8(text)
-  return concatBytes(encodeU32(bytes.length), bytes)
+  const vault = typeof vaultId === 'string' ? vaultId : ''
+  // One buffer with room for any text, cut at the end: this runs twice for every item that opens.
+  const bytes = new Uint8Array(AAD_HEADER.length + 18 + 3 * (objectId.length + vault.length))
+  const view = new DataView(bytes.buffer)
+  bytes.set(AAD_HEADER)
+  let end = AAD_HEADER.length
+  bytes[end++] = purpose
+  end = writeText(view, end, objectId)
+  bytes[end++] = vault ? 1 : 0
+  if (vault) end = writeText(view, end, vault)
+  view.setBigUint64(end, BigInt(revision))
+  return bytes.subarray(0, end + 8)
 }
 
 export async function seal(
@@ -133,7 +132,7 @@ export async function open(
   context: EnvelopeContext,
   envelope: Envelope,
 ): Promise<Bytes> {
-  const { nonce, ciphertext } = envelopeBytes(envelope)
+  const { nonce, ciphertext } = envelopeBytes(envelope, base64ToBytes)
   const additionalData = encodeEnvelopeAad(purpose, context)
   const { subtle } = webCrypto()
   const aesKey = await subtle.importKey('raw', key, 'AES-GCM', false, ['decrypt'])
@@ -145,14 +144,17 @@ export async function open(
   }
 }
 
-/** The binary parts of an envelope of a form that this version can open. */
-export function envelopeBytes(envelope: Envelope | null | undefined): { nonce: Bytes; ciphertext: Bytes } {
+/** The binary parts of an envelope, whose form is checked before any key is used on it. */
+export function envelopeBytes<Part>(
+  envelope: { version: number; algorithm: number; nonce: Part; ciphertext: Part } | null | undefined,
+  toBytes: (part: Part) => Bytes,
+) {
   if (envelope?.version !== ENVELOPE_VERSION || envelope.algorithm !== AES_GCM_ALGORITHM) {
     throw new Error('unsupported encrypted envelope')
   }
-  const nonce = base64ToBytes(envelope.nonce)
+  const nonce = toBytes(envelope.nonce)
   if (nonce.length !== NONCE_BYTES) throw new Error('malformed encrypted envelope')
-  const ciphertext = base64ToBytes(envelope.ciphertext)
+  const ciphertext = toBytes(envelope.ciphertext)
   if (ciphertext.length < TAG_BYTES) throw new Error('malformed encrypted envelope')
   return { nonce, ciphertext }
 }
@@ -167,12 +169,14 @@ export async function unwrapKey(
   context: EnvelopeContext,
   envelope: Envelope,
 ): Promise<Bytes> {
-  const key = await open(wrappingKey, purpose, context, envelope)
-  if (key.length !== KEY_BYTES) {
-    wipe(key)
-    throw new Error('malformed wrapped key')
-  }
-  return key
+  return wholeKey(await open(wrappingKey, purpose, context, envelope))
+}
+
+/** An opened key, refused and zero-filled when it hasn't the length of one. */
+export function wholeKey(key: Bytes): Bytes {
+  if (key.length === KEY_BYTES) return key
+  wipe(key)
+  throw new Error('malformed wrapped key')
 }
 
 /** The key of one passkey entry. The credential id in the derivation binds it to that one passkey. */
@@ -180,6 +184,7 @@ export async function derivePasskeyWrappingKey(prfOutput: Bytes, prfSalt: Bytes,
   if (!(prfOutput instanceof Uint8Array) || prfOutput.length < 32) throw new Error('passkey PRF output is required')
   const { subtle } = webCrypto()
   const material = await subtle.importKey('raw', prfOutput, 'HKDF', false, ['deriveBits'])
-  const info = concatBytes(PASSKEY_LABEL, lengthPrefixed(credentialId))
+  const id = utf8(credentialId)
+  const info = concatBytes(PASSKEY_LABEL, encodeU32(id.length), id)
   return new Uint8Array(await subtle.deriveBits({ name: 'HKDF', hash: 'SHA-256', salt: prfSalt, info }, material, 256))
 }

@@ -9,6 +9,13 @@ export function utf8(text: string): Bytes {
   return encoder.encode(text)
 }
 
+/** Writes the length of a text, then its UTF-8, and answers where they end. */
+export function writeText(view: DataView<ArrayBuffer>, offset: number, text: string): number {
+  const { written } = encoder.encodeInto(text, new Uint8Array(view.buffer, offset + 4))
+  view.setUint32(offset, written)
+  return offset + 4 + written
+}
+
 /** Standard base64 with padding. */
 export function bytesToBase64(bytes: Uint8Array): string {
   let binary = ''

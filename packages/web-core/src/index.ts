@@ -1,1 +1,5 @@
+export * from './api/index.ts'
 export * from './crypto.ts'
+export * from './egress.ts'
+export * from './recovery-code.ts'
+export * from './vault-ids.ts'

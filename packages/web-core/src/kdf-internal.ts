@@ -1,17 +1,59 @@
+/**
+ * Argon2id by two libraries that give the same keys: WebAssembly once it has loaded, plain JavaScript, which
+ * takes three times as long, until then.
+ */
 import { argon2id } from '@noble/hashes/argon2.js'
+import { loadArgon2id } from '../wasm/argon2id.ts'
 import { type Bytes, utf8 } from './encoding.ts'
 import type { KdfParameters } from './records/index.ts'
+
+type FastArgon2id = Awaited<ReturnType<typeof loadArgon2id>>
+
+/** The shortest password and salt that the fast library takes. */
+const FAST_MIN_BYTES = 8
+
+let fastArgon2id: FastArgon2id | undefined
+let loading: Promise<void> | undefined
+
+/** Loads the fast library, once. */
+export function loadFastKdf(): Promise<void> {
+  loading ??= loadArgon2id().then((loaded) => {
+    fastArgon2id = loaded
+  })
+  return loading
+}
+
+/** Makes the next derivation as fast as it can be. Never fails: without the fast library the other one serves. */
+export function prepareKdf(): Promise<void> {
+  return loadFastKdf().catch(() => {})
+}
 
 /**
  * Argon2id without the checks of `deriveKek`. Only for parameters that a key bundle already holds: they may
  * lie below today's floor, and the vault must open all the same.
  */
 export function deriveKekUnchecked(password: string | Uint8Array, salt: Uint8Array, kdf: KdfParameters): Bytes {
-  return argon2id(typeof password === 'string' ? utf8(password) : password, salt, {
-    t: kdf.iterations,
-    m: kdf.memoryKiB,
-    p: kdf.parallelism,
-    dkLen: 32,
-    maxmem: Math.max(32 * 1024 * 1024, kdf.memoryKiB * 1024 * 2),
+  return withPasswordBytes(password, (bytes) => {
+    if (fastArgon2id && bytes.length >= FAST_MIN_BYTES && salt.length >= FAST_MIN_BYTES) {
+      return fastArgon2id(bytes, salt, kdf)
+    }
+    return argon2id(bytes, salt, {
+      t: kdf.iterations,
+      m: kdf.memoryKiB,
+      p: kdf.parallelism,
+      dkLen: 32,
+      maxmem: Math.max(32 * 1024 * 1024, kdf.memoryKiB * 1024 * 2),
+    })
   })
+}
+
+/** Lends a password as bytes. Those made from a text are zero-filled when `use` ends. */
+export function withPasswordBytes<T>(password: string | Uint8Array, use: (bytes: Uint8Array) => T): T {
+  if (typeof password !== 'string') return use(password)
+  const bytes = utf8(password)
+  try {
+    return use(bytes)
+  } finally {
+    bytes.fill(0)
+  }
 }

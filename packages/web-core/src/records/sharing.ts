@@ -1,3 +1,5 @@
+import type { ItemRecord, VaultRecord } from './vault.ts'
+
 /** The public half of a person's sharing keys, as the server's key directory holds it. */
 export interface SharingIdentity {
   kind: 'sharingIdentity'
@@ -62,4 +64,24 @@ export interface ItemShare {
   envelope: ItemKeyEnvelope | null
   createdAt: string
   updatedAt: string
+}
+
+/** A new Vault Key: everything that it opens, sealed again, for everybody who keeps access. */
+export interface VaultRotationPlan {
+  vault: VaultRecord
+  items: ItemRecord[]
+  memberships: VaultMembership[]
+  envelopes: VaultKeyEnvelope[]
+  itemShares?: ItemShare[]
+}
+
+/** A new Item Key, sealed for everybody who keeps access. */
+export interface ItemRotationPlan {
+  item: ItemRecord
+  shares: ItemShare[]
+}
+
+export interface IncomingVaultShare {
+  membership: VaultMembership
+  envelope: VaultKeyEnvelope
 }

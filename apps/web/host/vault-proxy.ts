@@ -1,0 +1,52 @@
+import { type IncomingMessage, type RequestListener, request as requestHttp, type ServerResponse } from 'node:http'
+import { request as requestHttps } from 'node:https'
+
+/** Headers that speak of one connection, not of the message. */
+const CONNECTION_HEADERS = [
+  'connection',
+  'keep-alive',
+  'proxy-connection',
+  'te',
+  'trailer',
+  'transfer-encoding',
+  'upgrade',
+]
+
+/**
+ * Hands requests to a vault server elsewhere. The server trusts what the forwarded headers say of the caller, so
+ * they are replaced here and never added to: a caller can't bring an address of its own choice.
+ */
+export function createVaultProxy(vaultServer: string): RequestListener {
+  const { protocol, hostname, port } = new URL(vaultServer)
+  const send = protocol === 'https:' ? requestHttps : requestHttp
+
+  return (request, response) => {
+    const headers = {
+      ...messageHeaders(request),
+      'x-forwarded-for': request.socket.remoteAddress ?? '',
+      'x-forwarded-proto': 'encrypted' in request.socket ? 'https' : 'http',
+    }
+    const forwarded = send({ protocol, hostname, port, method: request.method, path: request.url, headers })
+    forwarded.on('response', (answer) => passOn(answer, response))
+    forwarded.on('error', () => refuse(response))
+    response.on('close', () => forwarded.destroy())
+    request.on('error', () => forwarded.destroy())
+    request.pipe(forwarded)
+  }
+}
+
+function messageHeaders({ headers }: IncomingMessage) {
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => !CONNECTION_HEADERS.includes(name)))
+}
+
+function passOn(answer: IncomingMessage, response: ServerResponse) {
+  response.writeHead(answer.statusCode!, messageHeaders(answer))
+  answer.on('error', () => response.destroy())
+  answer.pipe(response)
+}
+
+function refuse(response: ServerResponse) {
+  if (response.headersSent) return response.destroy()
+  response.writeHead(502, { 'content-type': 'application/json; charset=utf-8', 'cache-control': 'no-store' })
+  response.end(JSON.stringify({ error: 'server_unavailable', message: "the vault server can't be reached" }))
+}

@@ -1,0 +1,122 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type RequestListener, type Server } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
+import { createVaultProxy } from './vault-proxy.ts'
+import { createWebHost } from './web-host.ts'
+
+let files: string
+const servers: Server[] = []
+
+beforeAll(() => {
+  files = mkdtempSync(join(tmpdir(), 'web-host-'))
+  mkdirSync(join(files, 'assets'))
+  writeFileSync(join(files, 'index.html'), '<title>app</title>')
+  writeFileSync(join(files, 'assets/app-1a2b.js'), 'let a\n'.repeat(100))
+})
+afterAll(() => rmSync(files, { recursive: true }))
+afterEach(() => {
+  for (const server of servers.splice(0)) server.close().closeAllConnections()
+})
+
+async function listen(server: Server): Promise<string> {
+  servers.push(server)
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+/** Says which request it was given. */
+const echo: RequestListener = (request, response) => {
+  response.setHeader('x-vault', request.url!)
+  request.pipe(response)
+}
+
+/** One request as it stands, since fetch would tidy up its path and headers. */
+function send(origin: string, text: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let answer = ''
+    const socket = connect(Number(new URL(origin).port), '127.0.0.1', () => socket.write(text))
+    socket.on('data', (data) => {
+      answer += data
+    })
+    socket.on('close', () => resolve(answer)).on('error', reject)
+  })
+}
+
+describe('the web host', () => {
+  it.each([
+    ['/api/sync?after=0', true],
+    ['/healthz', true],
+    ['/oauth/token', true],
+    ['/.well-known/openid-configuration', true],
+    ['/oauth/consent?client_id=a', false],
+    ['/apiary', false],
+    ['/agents/approvals/abc.def', false],
+  ])('%s belongs to the vault server: %s', async (path, toVault) => {
+    const origin = await listen(createWebHost({ files, vault: echo }))
+    const answer = await fetch(origin + path)
+    expect(answer.headers.get('x-vault')).toBe(toVault ? path : null)
+    if (!toVault) expect(await answer.text()).toBe('<title>app</title>')
+  })
+
+  it('lets browsers keep hashed files for good and everything else not', async () => {
+    const origin = await listen(createWebHost({ files, vault: echo }))
+    const script = await fetch(`${origin}/assets/app-1a2b.js`, { headers: { 'accept-encoding': 'br' } })
+    expect(script.headers.get('content-type')).toBe('text/javascript; charset=utf-8')
+    expect(script.headers.get('cache-control')).toContain('immutable')
+    expect(script.headers.get('content-encoding')).toBe('br')
+    expect(await script.text()).toHaveLength(600)
+
+    const page = await fetch(`${origin}/`)
+    expect(page.headers.get('cache-control')).toBe('no-cache')
+    expect(page.headers.get('content-security-policy')).toBe("frame-ancestors 'none'")
+    expect(page.headers.get('x-content-type-options')).toBe('nosniff')
+    expect(page.headers.get('referrer-policy')).toBe('no-referrer')
+
+    expect((await fetch(`${origin}/assets/app-gone.js`)).status).toBe(404)
+    expect((await fetch(origin, { method: 'POST' })).status).toBe(405)
+  })
+
+  it('sends pages, but no request for the vault server, from 127.0.0.1 to the name that passkeys need', async () => {
+    const origin = await listen(createWebHost({ files, vault: echo, origin: 'http://localhost:4173' }))
+    const page = await fetch(`${origin}//evil.example/?new=login`, { redirect: 'manual' })
+    expect(page.headers.get('location')).toBe('http://localhost:4173//evil.example/?new=login')
+    expect((await fetch(`${origin}/api/sync`, { redirect: 'manual' })).status).toBe(200)
+  })
+
+  it('never leaves its folder', async () => {
+    const origin = await listen(createWebHost({ files, vault: echo }))
+    const answer = await send(origin, 'GET /../../../../../etc/passwd HTTP/1.1\r\nhost: a\r\nconnection: close\r\n\r\n')
+    expect(answer).toContain('<title>app</title>')
+  })
+})
+
+describe('in front of a vault server elsewhere', () => {
+  it('replaces what a caller says of its own address', async () => {
+    const vault = await listen(createServer((request, response) => response.end(JSON.stringify(request.headers))))
+    const origin = await listen(createWebHost({ files, vault: createVaultProxy(vault) }))
+    const forged = { 'x-forwarded-for': '203.0.113.7', 'x-forwarded-proto': 'https', authorization: 'Bearer a' }
+    const seen = await (await fetch(`${origin}/api/sync`, { headers: forged })).json()
+    expect(seen).toMatchObject({
+      'x-forwarded-for': '127.0.0.1',
+      'x-forwarded-proto': 'http',
+      authorization: 'Bearer a',
+    })
+  })
+
+  it('passes bodies both ways and says when the server is away', async () => {
+    const vault = createServer(echo)
+    const origin = await listen(createWebHost({ files, vault: createVaultProxy(await listen(vault)) }))
+    const body = 'x'.repeat(300_000)
+    const answer = await fetch(`${origin}/api/items/a%2Fb`, { method: 'PUT', body })
+    expect(answer.headers.get('x-vault')).toBe('/api/items/a%2Fb')
+    expect(await answer.text()).toBe(body)
+
+    vault.close().closeAllConnections()
+    const refused = await fetch(`${origin}/api/sync`)
+    expect(refused.status).toBe(502)
+    expect(await refused.json()).toMatchObject({ error: 'server_unavailable' })
+  })
+})

@@ -1,0 +1,67 @@
+/**
+ * Serves the built web vault and hands the vault server its own addresses, so that both share one origin.
+ *
+ * An address of the server is handed over unchanged. Every other one is a file of the build or, when it names no
+ * file, a place inside the app, which its page finds by itself.
+ */
+import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http'
+import { readStaticFiles, sendStaticFile } from './static-files.ts'
+
+export interface WebHostOptions {
+  /** The folder of the built web app. */
+  files: string
+  /** Answers the requests for the vault server. */
+  vault: RequestListener
+  /** The origin that people use. Pages asked for at 127.0.0.1 go there, since passkeys need a name. */
+  origin?: string
+}
+
+const VAULT_PATHS = ['/api', '/healthz', '/mcp', '/v1', '/oidc', '/oauth', '/.well-known']
+/** The one address under /oauth that is a page of the app. */
+const CONSENT_PAGE = '/oauth/consent'
+
+export function createWebHost({ files, vault, origin }: WebHostOptions): Server {
+  const site = readStaticFiles(files)
+  const page = site.get('/index.html')
+  if (!page) throw new Error(`no built web app in ${files}`)
+
+  function answerPage(request: IncomingMessage, response: ServerResponse, path: string) {
+    for (const [name, value] of Object.entries(PAGE_HEADERS)) response.setHeader(name, value)
+    if (request.method !== 'GET' && request.method !== 'HEAD') {
+      return response.writeHead(405, { allow: 'GET, HEAD' }).end()
+    }
+    if (origin && isLoopbackAddress(request)) {
+      return response.writeHead(302, { location: new URL(origin).origin + request.url }).end()
+    }
+    const file = site.get(path)
+    if (file) return sendStaticFile(request, response, file)
+    // A missing file is an error that tools should see; a page of the app is not.
+    if (path.startsWith('/assets/')) return response.writeHead(404, { 'cache-control': 'no-store' }).end()
+    sendStaticFile(request, response, page!)
+  }
+
+  return createServer((request, response) => {
+    const path = pathOf(request)
+    if (isVaultPath(path)) vault(request, response)
+    else answerPage(request, response, path)
+  })
+}
+
+const PAGE_HEADERS = {
+  'content-security-policy': "frame-ancestors 'none'",
+  'referrer-policy': 'no-referrer',
+  'x-content-type-options': 'nosniff',
+}
+
+/** The path exactly as received: a URL parser would resolve `..` first. */
+function pathOf({ url = '/' }: IncomingMessage): string {
+  return url.split('?', 1)[0]!
+}
+
+export function isVaultPath(path: string): boolean {
+  return path !== CONSENT_PAGE && VAULT_PATHS.some((own) => path === own || path.startsWith(`${own}/`))
+}
+
+function isLoopbackAddress({ headers, url }: IncomingMessage): boolean {
+  return /^127\.0\.0\.1(:|$)/.test(headers.host ?? '') && url!.startsWith('/')
+}

@@ -1,0 +1,39 @@
+import { performance } from 'node:perf_hooks'
+
+/** One figure: how much longer our way takes than the least that the machine needs for it. */
+export interface Figure {
+  name: string
+  /** The ratio that must not be passed. */
+  limit: number
+  measure(): Promise<number>
+}
+
+type Run = () => unknown
+
+/**
+ * The ratio of `run` to `floor`. Both take turns, so that whatever else the machine does meets both alike, and the
+ * median ratio of all turns counts.
+ */
+export async function ratio(run: Run, floor: Run, turns = 15): Promise<number> {
+  const ratios: number[] = []
+  for (let turn = 0; turn <= turns; turn++) {
+    const runFirst = turn % 2 === 0
+    const first = await timeOf(runFirst ? run : floor)
+    const second = await timeOf(runFirst ? floor : run)
+    // The first turn warms both up.
+    if (turn > 0) ratios.push(runFirst ? first / second : second / first)
+  }
+  return median(ratios)
+}
+
+async function timeOf(run: Run): Promise<number> {
+  const start = performance.now()
+  await run()
+  return performance.now() - start
+}
+
+export function median(values: number[]): number {
+  const sorted = values.toSorted((a, b) => a - b)
+  const middle = sorted.length >> 1
+  return sorted.length % 2 ? sorted[middle]! : (sorted[middle - 1]! + sorted[middle]!) / 2
+}

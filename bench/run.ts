@@ -1,0 +1,18 @@
+/** Prints every figure of this folder, or of the files whose names are given: `npm run bench -- unlock`. */
+import { readdirSync } from 'node:fs'
+import type { Figure } from './compare.ts'
+
+const wanted = process.argv.slice(2)
+const files = readdirSync(import.meta.dirname).filter((name) => name.endsWith('.figure.ts'))
+let failed = false
+
+for (const file of files.filter((name) => wanted.length === 0 || wanted.some((word) => name.includes(word)))) {
+  const { figures } = (await import(`./${file}`)) as { figures: Figure[] }
+  for (const { name, limit, measure } of figures) {
+    const value = await measure()
+    const isWithin = value <= limit
+    failed ||= !isWithin
+    console.log(`${isWithin ? 'ok  ' : 'OVER'} ${value.toFixed(2)} of at most ${limit.toFixed(2)}  ${name}`)
+  }
+}
+process.exitCode = failed ? 1 : 0

@@ -1,0 +1,229 @@
+import type { HttpTransport } from '../api/index.ts'
+import { DEV_API_ORIGIN } from '../egress.ts'
+import type { KeyBundle } from '../records/index.ts'
+import { AccountError } from './account-error.ts'
+import type {
+  AccountSession,
+  AuthConfig,
+  Done,
+  SessionDescription,
+  TwoFactorChallenge,
+  TwoStepSecret,
+} from './answers.ts'
+import { canonicalRecoveryKey } from './canonical-recovery-key.ts'
+import { type CredentialsResult, type CredentialsRetry, sendCredentialsFinish } from './credentials-finish.ts'
+import { opaqueReady, preloadOpaque, startLogin, startRegistration } from './opaque.ts'
+import { refusalOf, request } from './request.ts'
+
+interface AccountClientOptions {
+  baseUrl?: string
+  fetchImpl?: HttpTransport
+  retryDelayMs?: number
+}
+
+interface CredentialChange {
+  password?: string
+  recoveryKey?: string
+  /** The key bundle, wrapped again under what changes. */
+  keyBundle: KeyBundle
+  /** The revision of the key bundle that it replaces. */
+  ifRevision: number
+  idempotencyKey?: string
+}
+
+interface Proof {
+  /** What the paths of both requests have in common. */
+  route: string
+  /** Goes with the first request. */
+  details?: object
+  /** What the person reads when the secret is wrong. */
+  refusal: string
+  token?: string
+}
+
+interface LoginStart {
+  loginId: string
+  loginResponse: string
+}
+
+/**
+ * Signs people up and in, and changes or deletes their accounts.
+ *
+ * The vault password and the Recovery Key go into the local OPAQUE computations and nowhere else. No session is
+ * kept here: whatever needs one takes its token.
+ */
+export class AccountClient {
+  baseUrl: string
+  fetch: HttpTransport
+  /** The unit of the growing pauses between the attempts to save a credential change. */
+  retryDelayMs: number
+
+  constructor({
+    baseUrl = DEV_API_ORIGIN,
+    // Looked up at each call, since a page may replace it.
+    fetchImpl = (url, init) => globalThis.fetch(url, init),
+    retryDelayMs = 500,
+  }: AccountClientOptions = {}) {
+    this.baseUrl = baseUrl.replace(/\/$/, '')
+    this.fetch = fetchImpl
+    this.retryDelayMs = retryDelayMs
+  }
+
+  /** Also starts to load OPAQUE, which a sign-in needs next. */
+  config(): Promise<AuthConfig> {
+    preloadOpaque()
+    return this.call('/api/auth/config')
+  }
+
+  /** Mails a code. The answer is the same whether or not the address has an account. */
+  startSignup(email: string): Promise<Done> {
+    return this.call('/api/auth/signup/start', { email })
+  }
+
+  async finishSignup({ email, code, password }: { email: string; code: string; password: string }) {
+    const { registrationRequest, finish } = startRegistration(await opaqueReady(), password)
+    const { signupId, registrationResponse } = await this.call<{ signupId: string; registrationResponse: string }>(
+      '/api/auth/signup/register',
+      { email, code, registrationRequest },
+    )
+    const registrationRecord = finish(registrationResponse)
+    return this.call<AccountSession>('/api/auth/signup/finish', { signupId, registrationRecord })
+  }
+
+  login({ email, password }: { email: string; password: string }) {
+    return this.signIn(email, 'password', password)
+  }
+
+  async loginWithRecoveryKey({ email, recoveryKey }: { email: string; recoveryKey: string }) {
+    return this.signIn(email, 'recovery', typedRecoveryKey(recoveryKey))
+  }
+
+  private signIn(email: string, kind: 'password' | 'recovery', secret: string) {
+    return this.prove<AccountSession | TwoFactorChallenge>(secret, {
+      route: '/api/auth/login',
+      details: { email, kind },
+      refusal: "That email and password don't match an account.",
+    })
+  }
+
+  /** Completes a sign-in with the authenticator's code or one of the account's recovery codes. */
+  finishTwoFactor(challengeToken: string, code: string): Promise<AccountSession> {
+    return this.call('/api/auth/login/two-step', { challengeToken, code })
+  }
+
+  twoStepStatus(token: string): Promise<{ enabled: boolean }> {
+    return this.call('/api/auth/two-step/status', undefined, token)
+  }
+
+  twoStepSetup(token: string): Promise<TwoStepSecret> {
+    return this.call('/api/auth/two-step/setup', {}, token)
+  }
+
+  /** Turns two-step sign-in on. The recovery codes are never shown again. */
+  twoStepConfirm(token: string, code: string): Promise<{ recoveryCodes: string[] }> {
+    return this.call('/api/auth/two-step/confirm', { code }, token)
+  }
+
+  twoStepDisable(token: string, code: string): Promise<{ enabled: false }> {
+    return this.call('/api/auth/two-step/disable', { code }, token)
+  }
+
+  /** Deletes the account and everything it holds, once the password is proven. */
+  deleteAccount(token: string, password: string): Promise<Done> {
+    return this.prove(password, {
+      route: '/api/auth/account/delete',
+      refusal: 'The vault password is incorrect.',
+      token,
+    })
+  }
+
+  /** The code that a development server last mailed to the address, or null. */
+  async devCode(email: string): Promise<string | null> {
+    try {
+      const path = `/api/dev/outbox?email=${encodeURIComponent(email)}`
+      const { message } = await this.call<{ message: { text: string } }>(path)
+      return message.text.match(/\b\d{6}\b/)?.[0] ?? null
+    } catch {
+      return null
+    }
+  }
+
+  session(token: string): Promise<SessionDescription> {
+    return this.call('/api/auth/session', undefined, token)
+  }
+
+  logout(token: string): Promise<Done> {
+    return this.call('/api/auth/logout', {}, token)
+  }
+
+  logoutOthers(token: string): Promise<Done> {
+    return this.call('/api/auth/logout-others', {}, token)
+  }
+
+  /**
+   * Registers a new password, a new Recovery Key or both, and stores the key bundle with them. When it fails with
+   * the code "credentials_outcome_unknown", the error's `retry` settles the outcome through `retryCredentialsFinish`.
+   */
+  async changeCredentials(token: string, change: CredentialChange): Promise<CredentialsResult> {
+    const { keyBundle, ifRevision, idempotencyKey = crypto.randomUUID() } = change
+    if (!keyBundle || !Number.isSafeInteger(ifRevision) || ifRevision < 0) {
+      throw new AccountError('keyBundle and ifRevision are required')
+    }
+
+    const opaque = await opaqueReady()
+    const register = (secret?: string) => (secret ? startRegistration(opaque, secret) : undefined)
+    const password = register(change.password)
+    const recovery = register(change.recoveryKey && canonicalRecoveryKey(change.recoveryKey))
+    if (!password && !recovery) throw new AccountError('nothing to change')
+
+    const responses = await this.call<{ password: string; recovery: string }>(
+      '/api/auth/credentials/start',
+      { password: password?.registrationRequest, recovery: recovery?.registrationRequest },
+      token,
+    )
+    const body = JSON.stringify({
+      password: password?.finish(responses.password),
+      recovery: recovery?.finish(responses.recovery),
+      keyBundle,
+      ifRevision,
+      idempotencyKey,
+    })
+    return this.finishCredentials(token, { idempotencyKey, body }, false)
+  }
+
+  /** Learns what became of a credential change whose outcome is unknown, and completes it if it was not saved. */
+  retryCredentialsFinish(token: string, retry: CredentialsRetry): Promise<CredentialsResult> {
+    return this.finishCredentials(token, retry, true)
+  }
+
+  private finishCredentials(token: string, retry: CredentialsRetry, isOutcomeOpen: boolean) {
+    return sendCredentialsFinish(this, { token, retry, retryDelayMs: this.retryDelayMs, isOutcomeOpen })
+  }
+
+  /** Proves `secret` to the server in two requests. A wrong one shows after the first and sends no second. */
+  private async prove<Answer>(secret: string, { route, details, refusal, token }: Proof): Promise<Answer> {
+    const { startLoginRequest, finish } = startLogin(await opaqueReady(), secret)
+    const start = { ...details, startLoginRequest }
+    const { loginId, loginResponse } = await this.call<LoginStart>(`${route}/start`, start, token)
+    const finishLoginRequest = finish(loginResponse)
+    if (!finishLoginRequest) throw new AccountError(refusal, { status: 401, code: 'unauthorised' })
+    return this.call(`${route}/finish`, { loginId, finishLoginRequest }, token)
+  }
+
+  /** With a body the request is a POST, without one a GET. */
+  private async call<Answer>(path: string, body?: object, token?: string): Promise<Answer> {
+    const reply = await request(this, path, { body: body && JSON.stringify(body), token })
+    if (!reply.ok) throw refusalOf(reply)
+    // The page of something in between, or half an answer: no session and no recovery codes came with it.
+    if (!reply.answer) throw new AccountError("The server's answer could not be read.", { status: reply.status })
+    return reply.answer as Answer
+  }
+}
+
+function typedRecoveryKey(text: string): string {
+  try {
+    return canonicalRecoveryKey(text)
+  } catch {
+    throw new AccountError("That isn't a valid Recovery Key.", { status: 400, code: 'invalid_recovery_key' })
+  }
+}

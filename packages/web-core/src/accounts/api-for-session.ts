@@ -1,0 +1,7 @@
+import { OrvaneTavraApi } from '../api/index.ts'
+import type { AccountSession } from './answers.ts'
+
+/** The vault API as the signed-in person. */
+export function apiForSession({ sessionToken, accountId }: AccountSession, { baseUrl }: { baseUrl?: string } = {}) {
+  return new OrvaneTavraApi({ baseUrl, token: sessionToken, userId: accountId })
+}

@@ -1,0 +1,15 @@
+import { wipe } from '../crypto.ts'
+import { decodeRecoveryKey, encodeRecoveryKey } from '../recovery-code.ts'
+
+/**
+ * The one text of a Recovery Key, however it was typed. Sign-in uses the key as a password, and there every
+ * character counts.
+ */
+export function canonicalRecoveryKey(input: string): string {
+  const key = decodeRecoveryKey(input)
+  try {
+    return encodeRecoveryKey(key)
+  } finally {
+    wipe(key)
+  }
+}

@@ -1,0 +1,242 @@
+import { DEV_API_ORIGIN } from '../egress.ts'
+import type {
+  IncomingVaultShare,
+  ItemRecord,
+  ItemRotationPlan,
+  ItemShare,
+  KeyBundle,
+  SharingIdentity,
+  SyncAnswer,
+  VaultKeyEnvelope,
+  VaultMembership,
+  VaultRecord,
+  VaultRotationPlan,
+  WriteResult,
+} from '../records/index.ts'
+
+declare const __TAVRA_DEV_TOKEN__: string | null | undefined
+
+/** What the client needs of an HTTP client; the platform's `fetch` is one. */
+export type HttpTransport = (
+  url: string,
+  init: { method: string; headers: Record<string, string>; body?: string; signal?: AbortSignal },
+) => Promise<{ ok: boolean; status: number; json(): Promise<unknown> }>
+
+export interface ApiOptions {
+  baseUrl?: string
+  token?: string | null
+  userId?: string
+  fetchImpl?: HttpTransport
+}
+
+export interface ApiRequestOptions {
+  method?: string
+  body?: string
+  headers?: Record<string, string>
+  signal?: AbortSignal
+  /**
+   * Fails when a success comes without JSON. Such an answer is the page of something in between, and what was sent may
+   * never have reached the vault server.
+   */
+  needsAnswer?: boolean
+}
+
+interface ErrorAnswer {
+  error?: string
+  message?: string
+  currentRevision?: number
+}
+
+/** The server refused a request. */
+export class ApiRequestError extends Error {
+  override name = 'ApiRequestError'
+  readonly status: number
+  /** The server's code for the refusal. */
+  readonly code?: string
+  /** The stored revision that a conflicting write would have replaced. */
+  readonly currentRevision?: number
+
+  constructor(status: number, answer: ErrorAnswer) {
+    super(answer.message || answer.error || `HTTP ${status}`)
+    this.status = status
+    this.code = answer.error
+    this.currentRevision = answer.currentRevision
+  }
+}
+
+/**
+ * The vault server's API. It carries records and looks into none of them. Each call is one request, never repeated.
+ * The owner may change the fields at any time: a request reads them when it starts.
+ */
+export class OrvaneTavraApi {
+  baseUrl: string
+  token: string | null
+  userId: string
+  fetch: HttpTransport
+  /** Called whenever the server no longer accepts the token, before the request fails. */
+  onUnauthorised?: () => void
+
+  constructor({
+    baseUrl = DEV_API_ORIGIN,
+    token = defaultToken(),
+    userId = 'local-user',
+    // Looked up at each call, since a page may replace it.
+    fetchImpl = (url, init) => globalThis.fetch(url, init),
+  }: ApiOptions = {}) {
+    this.baseUrl = baseUrl.replace(/\/$/, '')
+    this.token = token
+    this.userId = userId
+    this.fetch = fetchImpl
+  }
+
+  async request<Answer>(path: string, options: ApiRequestOptions = {}): Promise<Answer> {
+    const { needsAnswer = false, headers, ...init } = options
+    // Taken off the client first: a browser's own fetch refuses to be called as another object's method.
+    const { fetch } = this
+    const response = await fetch(this.baseUrl + path, {
+      method: 'GET',
+      ...init,
+      headers: {
+        ...(this.token ? { authorization: `Bearer ${this.token}` } : {}),
+        'x-orvane-tavra-user': this.userId,
+        'content-type': 'application/json',
+        ...headers,
+      },
+    })
+    if (!response.ok) {
+      const answer = await response.json().catch(() => null)
+      if (response.status === 401) this.onUnauthorised?.()
+      throw new ApiRequestError(response.status, answer ?? {})
+    }
+    const answer = await response.json().catch(nullUnlessBroken)
+    if (answer === null && needsAnswer) throw new Error('The answer did not come from the vault server.')
+    return (answer ?? {}) as Answer
+  }
+
+  // The vault's records
+
+  getKeyBundle(): Promise<KeyBundle | null> {
+    return this.#recordOrNull('/api/key-bundle')
+  }
+
+  /** The changes after a cursor; 0 reads the whole feed. */
+  sync(after = 0): Promise<SyncAnswer> {
+    return this.request(`/api/sync?after=${after}`, { needsAnswer: true })
+  }
+
+  putKeyBundle(record: KeyBundle, ifRevision: number | null = null): Promise<WriteResult<KeyBundle>> {
+    return this.#put('/api/key-bundle', { record, ifRevision })
+  }
+
+  putVault(record: VaultRecord, ifRevision: number | null = null): Promise<WriteResult<VaultRecord>> {
+    return this.#put(pathTo`/api/vaults/${record.id}`, { record, ifRevision })
+  }
+
+  putItem(record: ItemRecord, ifRevision: number | null = null): Promise<WriteResult<ItemRecord>> {
+    return this.#put(pathTo`/api/items/${record.id}`, { record, ifRevision })
+  }
+
+  // Sharing
+
+  getSharingIdentity(userId = this.userId): Promise<SharingIdentity | null> {
+    const own = userId === this.userId
+    return this.#recordOrNull(own ? '/api/sharing/identity' : pathTo`/api/sharing/identity/${userId}`)
+  }
+
+  putSharingIdentity(record: SharingIdentity, ifRevision: number | null = null): Promise<{ record: SharingIdentity }> {
+    return this.#put('/api/sharing/identity', { record, ifRevision })
+  }
+
+  commitVaultShare(
+    vaultId: string,
+    membership: VaultMembership,
+    envelope: VaultKeyEnvelope,
+    ifRevision: number | null = null,
+  ): Promise<IncomingVaultShare> {
+    return this.#put(pathTo`/api/sharing/vaults/${vaultId}/shares`, { membership, envelope, ifRevision })
+  }
+
+  listVaultMemberships(vaultId: string): Promise<VaultMembership[]> {
+    return this.#records(pathTo`/api/sharing/vaults/${vaultId}/members`)
+  }
+
+  commitVaultRotation(
+    vaultId: string,
+    plan: VaultRotationPlan,
+  ): Promise<{ generation: number; vault: VaultRecord; items: ItemRecord[]; itemShares: ItemShare[] }> {
+    return this.#put(pathTo`/api/sharing/vaults/${vaultId}/rotate`, { plan })
+  }
+
+  getSharedVaultSnapshot(vaultId: string): Promise<IncomingVaultShare & { vault: VaultRecord; items: ItemRecord[] }> {
+    return this.request(pathTo`/api/sharing/vaults/${vaultId}/snapshot`)
+  }
+
+  listIncomingVaultShares(): Promise<IncomingVaultShare[]> {
+    return this.#records('/api/sharing/incoming/vaults')
+  }
+
+  listIncomingItemShares(): Promise<ItemShare[]> {
+    return this.#records('/api/sharing/incoming/items')
+  }
+
+  putItemShare(
+    itemId: string,
+    recipientUserId: string,
+    record: ItemShare,
+    ifRevision: number | null = null,
+  ): Promise<{ record: ItemShare }> {
+    return this.#put(pathTo`/api/sharing/items/${itemId}/recipients/${recipientUserId}`, { record, ifRevision })
+  }
+
+  listItemShares(itemId: string): Promise<ItemShare[]> {
+    return this.#records(pathTo`/api/sharing/items/${itemId}/recipients`)
+  }
+
+  commitItemShareRotation(
+    itemId: string,
+    plan: ItemRotationPlan,
+  ): Promise<{ generation: number; item: ItemRecord; shares: ItemShare[] }> {
+    return this.#put(pathTo`/api/sharing/items/${itemId}/rotate`, { plan })
+  }
+
+  getSharedItem(itemId: string): Promise<{ share: ItemShare; item: ItemRecord }> {
+    return this.request(pathTo`/api/sharing/items/${itemId}`)
+  }
+
+  // What the calls above have in common
+
+  #put<Answer>(path: string, body: object): Promise<Answer> {
+    return this.request(path, { method: 'PUT', body: JSON.stringify(body), needsAnswer: true })
+  }
+
+  async #records<Entity>(path: string): Promise<Entity[]> {
+    const { records } = await this.request<{ records: Entity[] }>(path)
+    return records
+  }
+
+  async #recordOrNull<Entity>(path: string): Promise<Entity | null> {
+    try {
+      const { record } = await this.request<{ record: Entity }>(path)
+      return record
+    } catch (error) {
+      if (error instanceof ApiRequestError && error.status === 404) return null
+      throw error
+    }
+  }
+}
+
+/** The token that a build for development brings along. No token is built in otherwise. */
+function defaultToken(): string | null {
+  return typeof __TAVRA_DEV_TOKEN__ === 'undefined' ? null : __TAVRA_DEV_TOKEN__
+}
+
+/** A path whose inserted parts are percent-encoded. */
+function pathTo(texts: TemplateStringsArray, ...parts: string[]): string {
+  return String.raw({ raw: texts }, ...parts.map(encodeURIComponent))
+}
+
+/** A body that is no JSON reads as none. One that never arrived whole is a failure of the transport. */
+function nullUnlessBroken(error: unknown): null {
+  if (error instanceof SyntaxError) return null
+  throw error
+}

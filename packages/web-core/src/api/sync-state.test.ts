@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import type { ItemRecord, KeyBundle, SyncChange, VaultRecord } from '../records/index.ts'
+import { reduceSyncChanges } from './sync-state.ts'
+
+const keyBundle = { kind: 'userKeyBundle', revision: 1 } as KeyBundle
+const vault = { kind: 'vault', id: 'home', revision: 1 } as VaultRecord
+const item = { kind: 'item', id: 'bank', revision: 4 } as ItemRecord
+const tombstone = { kind: 'item', id: 'bank', revision: 3, deleted: true } as ItemRecord
+
+function change(entityType: string, record: object, entityId = 'ada'): SyncChange {
+  return { seq: 1, entityType, entityId, revision: 1, record } as SyncChange
+}
+
+it('keeps the last change of each record, deletions included, and leaves the given state alone', () => {
+  const before = reduceSyncChanges({}, [change('userKeyBundle', keyBundle), change('item', item, 'bank')])
+  const after = reduceSyncChanges(before, [
+    change('vault', vault, 'home'),
+    change('item', tombstone, 'bank'),
+    change('sharingIdentity', { kind: 'sharingIdentity' }),
+  ])
+  expect(before).toEqual({ keyBundle, vaults: new Map(), items: new Map([['bank', item]]) })
+  expect(after).toEqual({ keyBundle, vaults: new Map([['home', vault]]), items: new Map([['bank', tombstone]]) })
+})
+
+it('answers an equal state in new maps when nothing changed', () => {
+  const state = reduceSyncChanges({}, [change('vault', vault, 'home')])
+  const same = reduceSyncChanges(state, [])
+  expect(same).toEqual(state)
+  expect(same.vaults).not.toBe(state.vaults)
+  expect(same.items).not.toBe(state.items)
+})

@@ -1,0 +1,26 @@
+import type { ItemRecord, KeyBundle, SyncChange, VaultRecord } from '../records/index.ts'
+
+/** The newest record of everything that an account's change feed has named. Deleted items stay, as tombstones. */
+export interface SyncState {
+  keyBundle: KeyBundle | null
+  vaults: Map<string, VaultRecord>
+  items: Map<string, ItemRecord>
+}
+
+/**
+ * Folds changes into a new state. A later change always replaces an earlier one of the same record: the feed is in
+ * order, so neither sequence numbers nor revisions are compared.
+ */
+export function reduceSyncChanges(state: Partial<SyncState>, changes: readonly SyncChange[]): SyncState {
+  const next: SyncState = {
+    keyBundle: state.keyBundle ?? null,
+    vaults: new Map(state.vaults),
+    items: new Map(state.items),
+  }
+  for (const change of changes) {
+    if (change.entityType === 'userKeyBundle') next.keyBundle = change.record
+    else if (change.entityType === 'vault') next.vaults.set(change.entityId, change.record)
+    else if (change.entityType === 'item') next.items.set(change.entityId, change.record)
+  }
+  return next
+}

@@ -1,0 +1,153 @@
+/**
+ * Keys held by the vault core module.
+ *
+ * Loads the module, turns envelopes and their contexts into its handles and back, and releases every handle
+ * that it makes for a call. Keys that it answers are the caller's, who releases them with `free`. What the
+ * module refuses reaches the caller as it is.
+ */
+import type { Context, Envelope as EnvelopeHandle, ItemKey, KeyEncryptionKey } from '../wasm/core-module.ts'
+import { type EnvelopeContext, envelopeBytes } from './crypto.ts'
+import { type Bytes, base64ToBytes, bytesToBase64 } from './encoding.ts'
+import { withPasswordBytes } from './kdf-internal.ts'
+import type { KeyAdapter } from './key-adapter.ts'
+import type { Envelope, KdfParameters } from './records/index.ts'
+
+type VaultCore = typeof import('../wasm/core-module.ts')
+
+/** Any of the module's keys. */
+export type KeyHandle = KeyEncryptionKey
+
+type KeyClassName = 'UserKey' | 'VaultKey' | 'ItemKey' | 'RecoveryKey'
+type WrapFunction = 'wrapUserKey' | 'wrapVaultKey' | 'wrapItemKey' | 'wrapUserKeyForRecovery'
+type UnwrapFunction = 'unwrapUserKey' | 'unwrapVaultKey' | 'unwrapItemKey' | 'unwrapUserKeyFromRecovery'
+
+let loading: Promise<VaultCore> | undefined
+
+/** The module, loaded once. A load that failed stays failed until the page or process starts again. */
+export function loadVaultCoreWasm(): Promise<VaultCore> {
+  loading ??= load()
+  return loading
+}
+
+async function load(): Promise<VaultCore> {
+  const core = await import('../wasm/core-module.ts')
+  await core.initialise()
+  return core
+}
+
+export async function envelopeToWasm(envelope: Envelope): Promise<EnvelopeHandle> {
+  return envelopeHandle(await loadVaultCoreWasm(), envelope)
+}
+
+export function envelopeFromWasm({ version, algorithm, nonce, ciphertext }: EnvelopeHandle): Envelope {
+  return { version, algorithm, nonce: bytesToBase64(nonce), ciphertext: bytesToBase64(ciphertext) }
+}
+
+export async function wasmContext(context: EnvelopeContext): Promise<Context> {
+  return contextHandle(await loadVaultCoreWasm(), context)
+}
+
+/** Older records name the memory `memory_kib`. */
+type StoredKdf = KdfParameters | (Omit<KdfParameters, 'memoryKiB'> & { memoryKiB?: undefined; memory_kib: number })
+
+export async function deriveKekWasm(
+  password: string | Uint8Array,
+  salt: Uint8Array,
+  kdf: StoredKdf,
+): Promise<KeyEncryptionKey> {
+  const core = await loadVaultCoreWasm()
+  const memoryKiB = kdf.memoryKiB ?? kdf.memory_kib
+  return withPasswordBytes(password, (bytes) =>
+    core.deriveKeyEncryptionKey(bytes, salt, memoryKiB, kdf.iterations, kdf.parallelism),
+  )
+}
+
+export async function createKeyWasm(name: KeyClassName): Promise<KeyHandle> {
+  const core = await loadVaultCoreWasm()
+  return core[name].generate()
+}
+
+export function wrapWasm(
+  wrap: WrapFunction,
+  wrappingKey: KeyHandle,
+  key: KeyHandle,
+  context: EnvelopeContext,
+): Promise<Envelope> {
+  return sealed(context, (core, bound) => core[wrap](wrappingKey, key, bound))
+}
+
+export function encryptPayloadWasm(itemKey: ItemKey, plaintext: Uint8Array, context: EnvelopeContext) {
+  return sealed(context, (core, bound) => core.encryptItemPayload(itemKey, plaintext, bound))
+}
+
+export function unwrapWasm(
+  unwrap: UnwrapFunction,
+  wrappingKey: KeyHandle,
+  envelope: Envelope,
+  context: EnvelopeContext,
+): Promise<KeyHandle> {
+  return opened(envelope, context, (core, handle, bound) => core[unwrap](wrappingKey, handle, bound))
+}
+
+export function decryptPayloadWasm(itemKey: ItemKey, envelope: Envelope, context: EnvelopeContext): Promise<Bytes> {
+  return opened(envelope, context, (core, handle, bound) => core.decryptItemPayload(itemKey, handle, bound))
+}
+
+export const wasmAdapter = {
+  kind: 'wasm',
+  randomKey: createKeyWasm,
+  deriveKek: deriveKekWasm,
+  unwrap: unwrapWasm,
+  wrap: wrapWasm,
+  encrypt: encryptPayloadWasm,
+  decrypt: decryptPayloadWasm,
+  free(handle) {
+    if (typeof handle?.free === 'function') handle.free()
+  },
+} satisfies KeyAdapter<KeyHandle>
+
+async function sealed(
+  context: EnvelopeContext,
+  seal: (core: VaultCore, bound: Context) => EnvelopeHandle,
+): Promise<Envelope> {
+  const core = await loadVaultCoreWasm()
+  const bound = contextHandle(core, context)
+  try {
+    const handle = seal(core, bound)
+    try {
+      return envelopeFromWasm(handle)
+    } finally {
+      handle.free()
+    }
+  } finally {
+    bound.free()
+  }
+}
+
+async function opened<T>(
+  envelope: Envelope,
+  context: EnvelopeContext,
+  open: (core: VaultCore, handle: EnvelopeHandle, bound: Context) => T,
+): Promise<T> {
+  const core = await loadVaultCoreWasm()
+  const bound = contextHandle(core, context)
+  try {
+    const handle = envelopeHandle(core, envelope)
+    try {
+      return open(core, handle, bound)
+    } finally {
+      handle.free()
+    }
+  } finally {
+    bound.free()
+  }
+}
+
+function contextHandle(core: VaultCore, { objectId, vaultId, revision }: EnvelopeContext): Context {
+  return new core.Context(objectId, vaultId ?? undefined, BigInt(revision))
+}
+
+function envelopeHandle(core: VaultCore, envelope: Envelope): EnvelopeHandle {
+  const { nonce, ciphertext } = envelopeBytes(envelope, base64ToBytes)
+  return core.Envelope.fromParts(envelope.version, envelope.algorithm, nonce, ciphertext)
+}

@@ -1,0 +1,27 @@
+import setUpArgon2id from 'argon2id/lib/setup.js'
+import { readWasm } from '#core-module-files'
+import type { Bytes } from '../src/encoding.ts'
+import type { KdfParameters } from '../src/records/index.ts'
+
+/** What the library keeps in its memory beside the blocks of a derivation. */
+const WORKING_KIB = 10
+
+/** Sets up the WebAssembly Argon2id, with or without SIMD as the platform allows. */
+export async function loadArgon2id() {
+  let memory: WebAssembly.Memory
+  const instantiate = (name: 'simd' | 'no-simd') => async (imports: WebAssembly.Imports) => {
+    memory = imports.env!.memory as WebAssembly.Memory
+    return WebAssembly.instantiate(await readWasm(name), imports)
+  }
+  const derive = await setUpArgon2id(instantiate('simd'), instantiate('no-simd'))
+
+  return (password: Uint8Array, salt: Uint8Array, { memoryKiB, iterations, parallelism }: KdfParameters): Bytes => {
+    try {
+      const parameters = { memorySize: memoryKiB, passes: iterations, parallelism, tagLength: 32 }
+      return derive({ password, salt, ...parameters }) as Bytes
+    } finally {
+      // The library leaves its blocks behind, and the last of them yields the key.
+      new Uint8Array(memory.buffer).fill(0, 0, (memoryKiB + WORKING_KIB) * 1024)
+    }
+  }
+}
