@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
 export type Database = DatabaseSync
@@ -8,4 +9,10 @@ export type Database = DatabaseSync
  */
 export function openDatabase(path = ':memory:'): Database {
   return new DatabaseSync(path, { timeout: 5000, enableForeignKeyConstraints: true })
+}
+
+/** Opens a database file that must exist, and never writes to it. */
+export function openForReading(path: string, timeoutMs = 5000): Database {
+  // As an absolute path, ":memory:" or an empty one names no file, where SQLite would hand out an empty database.
+  return new DatabaseSync(resolve(path), { readOnly: true, timeout: timeoutMs })
 }

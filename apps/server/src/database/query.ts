@@ -5,6 +5,8 @@ import type { Database } from './open.ts'
 export interface Query<Row> {
   get(...values: SQLInputValue[]): Row | undefined
   all(...values: SQLInputValue[]): Row[]
+  /** Rows one by one. Leave the loop before the statement is used again. */
+  iterate(...values: SQLInputValue[]): Iterable<Row>
   run(...values: SQLInputValue[]): { changes: number; lastInsertRowid: number }
 }
 

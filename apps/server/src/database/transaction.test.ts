@@ -36,6 +36,16 @@ describe('a transaction', () => {
     expect(words()).toEqual(['kept?'])
   })
 
+  it('ends also when what a refusal should leave cannot be committed', () => {
+    db.exec('CREATE TABLE letters (word TEXT REFERENCES words DEFERRABLE INITIALLY DEFERRED) STRICT')
+    const refuseWithoutWord = () => {
+      db.exec("INSERT INTO letters VALUES ('missing')")
+      throw new Error('refused')
+    }
+    expect(() => immediateKeeping(db, () => true, refuseWithoutWord)).toThrow('FOREIGN KEY')
+    expect(db.isTransaction).toBe(false)
+  })
+
   it('joins the one that is open, and a step of it can fail alone', () => {
     immediate(db, () => {
       joinOrBegin(db, () => write('joined'))

@@ -2,14 +2,6 @@ import type { Database } from './open.ts'
 
 /** Runs `work` under the write lock and keeps everything it wrote, or nothing. */
 export function immediate<T>(db: Database, work: () => T): T {
-  return immediateKeeping(db, () => false, work)
-}
-
-/**
- * Like `immediate`, but a failure for which `isRefusal` answers true is committed first and raised then: for
- * refusals whose own record must stay.
- */
-export function immediateKeeping<T>(db: Database, isRefusal: (error: unknown) => boolean, work: () => T): T {
   db.exec('BEGIN IMMEDIATE')
   try {
     const result = finished(work())
@@ -17,9 +9,26 @@ export function immediateKeeping<T>(db: Database, isRefusal: (error: unknown) =>
     return result
   } catch (error) {
     // After some failures, a full disk among them, SQLite has already rolled back by itself.
-    if (db.isTransaction) db.exec(isRefusal(error) ? 'COMMIT' : 'ROLLBACK')
+    if (db.isTransaction) db.exec('ROLLBACK')
     throw error
   }
+}
+
+/**
+ * Like `immediate`, but a failure for which `isRefusal` answers true is committed first and raised then: for
+ * refusals whose own record must stay. When that commit fails, its failure is raised instead.
+ */
+export function immediateKeeping<T>(db: Database, isRefusal: (error: unknown) => boolean, work: () => T): T {
+  const outcome = immediate(db, () => {
+    try {
+      return { result: finished(work()) }
+    } catch (error) {
+      if (!isRefusal(error)) throw error
+      return { refusal: error }
+    }
+  })
+  if ('refusal' in outcome) throw outcome.refusal
+  return outcome.result
 }
 
 /** Takes part in the transaction that the caller has open, else runs one of its own. */

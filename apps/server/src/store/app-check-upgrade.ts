@@ -1,0 +1,40 @@
+import type { Database } from '../database/open.ts'
+import { query } from '../database/query.ts'
+import { immediate } from '../database/transaction.ts'
+
+/** Names go into statements as they are, so no other one is accepted. */
+const APP_TABLES = ['account_app_memberships', 'deletion_deliveries']
+
+const CURRENT_CHECK = /check\s*\(\s*app\s+in\s*\(\s*'mirel'\s*,\s*'tavra'\s*,\s*'kol'\s*\)\s*\)/i
+
+interface SchemaRow {
+  type: string
+  sql: string
+}
+
+/**
+ * Rebuilds a table from before "kol" was an application: SQLite can't change the check of a column. `createSql`
+ * creates the table as it is today. Rows, indexes and triggers are kept.
+ */
+export function upgradeAppCheckForKol(db: Database, table: string, createSql: string) {
+  if (!APP_TABLES.includes(table)) throw new TypeError('unknown app table')
+  const schema = query<SchemaRow>(
+    db,
+    'SELECT type, sql FROM sqlite_schema WHERE tbl_name = ? AND sql IS NOT NULL ORDER BY type, name',
+  ).all(table)
+  const stored = schema.find((entry) => entry.type === 'table')
+  if (!stored || CURRENT_CHECK.test(stored.sql)) return
+
+  const columns = query<{ name: string }>(db, 'SELECT name FROM pragma_table_info(?) ORDER BY cid')
+    .all(table)
+    .map(({ name }) => `"${name}"`)
+    .join(', ')
+  immediate(db, () => {
+    db.exec(`ALTER TABLE ${table} RENAME TO ${table}_legacy`)
+    db.exec(createSql)
+    db.exec(`INSERT INTO ${table} (${columns}) SELECT ${columns} FROM ${table}_legacy`)
+    db.exec(`DROP TABLE ${table}_legacy`)
+    // Their names are free only now.
+    for (const { type, sql } of schema) if (type !== 'table') db.exec(sql)
+  })
+}

@@ -1,0 +1,38 @@
+import type { ItemRecord, WriteResult } from '@orvane-tavra/web-core/records'
+import type { Database } from '../database/open.ts'
+import { query } from '../database/query.ts'
+import type { ChangeFeed } from './change-feed.ts'
+import { NotFoundError } from './errors.ts'
+import { assertNextRevision } from './revision-rule.ts'
+
+/** The vault is rewritten too: an item may move between vaults of its owner. */
+const SAVE_ITEM = `
+  INSERT INTO vault_items (id, vault_id, user_id, revision, record_json, sync_seq, updated_at)
+  VALUES (?, ?, ?, ?, ?, ?, ?)
+  ON CONFLICT (id) DO UPDATE SET
+    vault_id = excluded.vault_id, revision = excluded.revision, record_json = excluded.record_json,
+    sync_seq = excluded.sync_seq, updated_at = excluded.updated_at`
+
+export function createItemStore(db: Database, feed: ChangeFeed) {
+  const find = query<{ user_id: string; revision: number }>(
+    db,
+    'SELECT user_id, revision FROM vault_items WHERE id = ?',
+  )
+  const findVault = query<{ user_id: string }>(db, 'SELECT user_id FROM vaults WHERE id = ?')
+  const save = query(db, SAVE_ITEM)
+
+  /** Stores the next revision of an item or its tombstone, and its change. Needs an open transaction. */
+  function put(userId: string, id: string, record: ItemRecord, ifRevision: number | null): WriteResult<ItemRecord> {
+    const stored = find.get(id)
+    // Ownership comes before the revision: what another account holds reads as absent.
+    if (stored && stored.user_id !== userId) throw new NotFoundError()
+    if (findVault.get(record.vaultId)?.user_id !== userId) throw new NotFoundError()
+    assertNextRevision(stored?.revision ?? 0, ifRevision, record.revision)
+
+    const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'item', id, record)
+    save.run(id, record.vaultId, userId, record.revision, recordJson, syncSeq, writtenAt)
+    return { record, syncSeq }
+  }
+
+  return { put }
+}

@@ -1,0 +1,69 @@
+/**
+ * Deleting what an account keeps in this product, while the account itself stays.
+ *
+ * The instruction may arrive more than once, so each deletion leaves a receipt and is answered from it ever after:
+ * whatever the account has stored since is not touched.
+ */
+import type { Database } from '../database/open.ts'
+import { query } from '../database/query.ts'
+import { hasTable } from '../database/schema.ts'
+import { immediate } from '../database/transaction.ts'
+import { sha256Hex } from '../lib/tokens.ts'
+import { deleteVaultData } from './account-deletion.ts'
+import { OperationConflictError } from './errors.ts'
+
+export interface TavraDeletion {
+  operationId: string
+  /** Milliseconds. */
+  deletedAt: number
+  /** The membership that the deletion ends; null when there is none. */
+  generation?: number | null
+}
+
+interface ReceiptRow {
+  account_id_hash: string
+  removed: 0 | 1
+  completed_at: number
+}
+
+/** What each room deletes of the account's data. A step answers whether there was any. */
+const DATA_STEPS: readonly ((db: Database, accountId: string) => boolean)[] = [deleteVaultData]
+
+const END_MEMBERSHIP = `
+  UPDATE account_app_memberships SET state = 'deleted', operation_id = ?, updated_at = ?
+  WHERE account_id = ? AND app = 'tavra' AND generation = ?`
+
+export function deleteTavraData(db: Database, accountId: string, deletion: TavraDeletion) {
+  const { operationId, deletedAt, generation = null } = deletion
+  if (!isNonEmpty(accountId) || !isNonEmpty(operationId) || !Number.isSafeInteger(deletedAt)) {
+    throw new TypeError('deleteTavraData needs an account ID, an operation ID and a time')
+  }
+  const accountIdHash = sha256Hex(accountId)
+
+  return immediate(db, () => {
+    const receipt = query<ReceiptRow>(db, 'SELECT * FROM tavra_deletion_receipts WHERE operation_id = ?').get(operationId)
+    if (receipt) {
+      if (receipt.account_id_hash !== accountIdHash) throw new OperationConflictError()
+      return { removed: receipt.removed === 1, completedAt: receipt.completed_at }
+    }
+
+    const removed = DATA_STEPS.map((deleteData) => deleteData(db, accountId)).includes(true)
+    resetVaultSetup(db, accountId)
+    if (generation !== null) query(db, END_MEMBERSHIP).run(operationId, deletedAt, accountId, generation)
+    const saveReceipt = `
+      INSERT INTO tavra_deletion_receipts (operation_id, account_id_hash, removed, completed_at) VALUES (?, ?, ?, ?)`
+    query(db, saveReceipt).run(operationId, accountIdHash, Number(removed), deletedAt)
+    return { removed, completedAt: deletedAt }
+  })
+}
+
+/** The account reads as not set up again. Its Recovery Key goes too: it opened only the deleted keys. */
+function resetVaultSetup(db: Database, accountId: string) {
+  // A server without sign-in has no accounts.
+  if (!hasTable(db, 'accounts')) return
+  query(db, 'UPDATE accounts SET vault_initialized = 0, recovery_record = NULL WHERE id = ?').run(accountId)
+}
+
+function isNonEmpty(value: unknown): boolean {
+  return typeof value === 'string' && value !== ''
+}

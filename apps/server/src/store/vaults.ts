@@ -1,0 +1,31 @@
+import type { VaultRecord, WriteResult } from '@orvane-tavra/web-core/records'
+import type { Database } from '../database/open.ts'
+import { query } from '../database/query.ts'
+import type { ChangeFeed } from './change-feed.ts'
+import { NotFoundError } from './errors.ts'
+import { assertNextRevision } from './revision-rule.ts'
+
+const SAVE_VAULT = `
+  INSERT INTO vaults (id, user_id, revision, record_json, sync_seq, updated_at) VALUES (?, ?, ?, ?, ?, ?)
+  ON CONFLICT (id) DO UPDATE SET
+    revision = excluded.revision, record_json = excluded.record_json,
+    sync_seq = excluded.sync_seq, updated_at = excluded.updated_at`
+
+export function createVaultStore(db: Database, feed: ChangeFeed) {
+  const find = query<{ user_id: string; revision: number }>(db, 'SELECT user_id, revision FROM vaults WHERE id = ?')
+  const save = query(db, SAVE_VAULT)
+
+  /** Stores the next revision of a vault and its change. Needs an open transaction. */
+  function put(userId: string, id: string, record: VaultRecord, ifRevision: number | null): WriteResult<VaultRecord> {
+    const stored = find.get(id)
+    // Ownership comes before the revision: an id that another account holds reads as absent.
+    if (stored && stored.user_id !== userId) throw new NotFoundError()
+    assertNextRevision(stored?.revision ?? 0, ifRevision, record.revision)
+
+    const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'vault', id, record)
+    save.run(id, userId, record.revision, recordJson, syncSeq, writtenAt)
+    return { record, syncSeq }
+  }
+
+  return { put }
+}

@@ -1,0 +1,128 @@
+import { createHash } from 'node:crypto'
+import { closeSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { isBusy } from '../database/errors.ts'
+import { openForReading } from '../database/open.ts'
+import { query } from '../database/query.ts'
+
+/**
+ * A consistent copy of the server's database, taken while the server runs, and a manifest that describes it.
+ *
+ * The copy is made in one read transaction: each write of the server is wholly in it or wholly out of it. The database
+ * is opened for reading only. No file that was there before is changed or removed, and what is written can be read by
+ * its owner alone.
+ */
+export const SNAPSHOT_FILE = 'orvane-tavra.sqlite'
+export const MANIFEST_FILE = 'manifest.json'
+
+const LONGEST_WAIT_MS = 2000
+const FIRST_PAUSE_MS = 50
+const LONGEST_PAUSE_MS = 500
+
+export interface SnapshotManifest {
+  kind: 'orvane-tavra-server-state'
+  version: 1
+  app: 'tavra'
+  createdAt: string
+  schema: { userVersion: number; tables: string[] }
+  files: [{ name: string; bytes: number; sha256: string }]
+}
+
+export interface SnapshotOptions {
+  /** How long the server's writes may keep the copy waiting, in all. */
+  lockTimeoutMs?: number
+  now?: () => number | Date
+}
+
+/** Writes the copy and its manifest into `directory`, which must exist, and answers the manifest. */
+export function snapshotDatabase(
+  databasePath: string,
+  directory: string,
+  { lockTimeoutMs = 10_000, now = Date.now }: SnapshotOptions = {},
+): SnapshotManifest {
+  if (!Number.isSafeInteger(lockTimeoutMs) || lockTimeoutMs < 1) {
+    throw new Error('the lock timeout must be a whole number of milliseconds, at least 1')
+  }
+  const copyPath = resolve(directory, SNAPSHOT_FILE)
+  copyWhenFree(databasePath, copyPath, lockTimeoutMs)
+
+  const schema = checkedSchema(copyPath)
+  const file = { name: SNAPSHOT_FILE, ...measure(copyPath) }
+
+  const manifest: SnapshotManifest = {
+    kind: 'orvane-tavra-server-state',
+    version: 1,
+    app: 'tavra',
+    createdAt: new Date(now()).toISOString(),
+    schema,
+    files: [file],
+  }
+  writeNewFile(resolve(directory, MANIFEST_FILE), `${JSON.stringify(manifest, null, 2)}\n`)
+  return manifest
+}
+
+/** A burst of the server's writes can outlast one wait for the lock, so a busy copy is tried again until the deadline. */
+function copyWhenFree(databasePath: string, copyPath: string, lockTimeoutMs: number) {
+  // Counted on a clock that nobody sets.
+  const deadline = performance.now() + lockTimeoutMs
+  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
+    const leftMs = Math.ceil(deadline - performance.now())
+    try {
+      copyDatabase(databasePath, copyPath, Math.min(Math.max(leftMs, 1), LONGEST_WAIT_MS))
+      return
+    } catch (error) {
+      if (!isBusy(error) || performance.now() + pauseMs >= deadline) throw error
+    }
+    sleep(pauseMs)
+  }
+}
+
+function copyDatabase(databasePath: string, copyPath: string, waitMs: number) {
+  // SQLite fills an empty file. Creating it first fails when the name is taken, so what is removed below is our own.
+  writeNewFile(copyPath, '')
+  try {
+    using db = openForReading(databasePath, waitMs)
+    query(db, 'VACUUM INTO ?').run(copyPath)
+  } catch (error) {
+    rmSync(copyPath)
+    throw error
+  }
+}
+
+function checkedSchema(copyPath: string): SnapshotManifest['schema'] {
+  using copy = openForReading(copyPath)
+  const findings = query<{ quick_check: string }>(copy, 'PRAGMA quick_check').all()
+  if (findings.length !== 1 || findings[0]?.quick_check !== 'ok') throw new Error('snapshot failed quick_check')
+
+  const version = query<{ user_version: number }>(copy, 'PRAGMA user_version').get()
+  const tables = query<{ name: string }>(
+    copy,
+    `SELECT name FROM sqlite_schema WHERE type = 'table' AND substr(name, 1, 7) <> 'sqlite_' ORDER BY name`,
+  )
+  return { userVersion: version!.user_version, tables: tables.all().map(({ name }) => name) }
+}
+
+/** Reads the file in parts: a database may be larger than what fits into memory. */
+function measure(path: string) {
+  const hash = createHash('sha256')
+  const buffer = Buffer.allocUnsafe(1024 * 1024)
+  const file = openSync(path, 'r')
+  try {
+    let bytes = 0
+    for (let length = readSync(file, buffer); length > 0; length = readSync(file, buffer)) {
+      hash.update(buffer.subarray(0, length))
+      bytes += length
+    }
+    return { bytes, sha256: hash.digest('hex') }
+  } finally {
+    closeSync(file)
+  }
+}
+
+function writeNewFile(path: string, text: string) {
+  writeFileSync(path, text, { flag: 'wx', mode: 0o600 })
+}
+
+function sleep(ms: number) {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+}
