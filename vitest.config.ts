@@ -12,6 +12,8 @@ export default defineConfig({
         },
       },
       {
+        // Found late, one of them would make the page reload in the middle of a test.
+        optimizeDeps: { include: ['argon2id/lib/setup.js', '@noble/hashes/argon2.js', '@noble/ciphers/aes.js'] },
         test: {
           name: 'browser',
           include: ['{apps,packages}/**/*.test.tsx'],

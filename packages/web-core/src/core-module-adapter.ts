@@ -9,17 +9,13 @@ import type { Context, Envelope as EnvelopeHandle, ItemKey, KeyEncryptionKey } f
 import { type EnvelopeContext, envelopeBytes } from './crypto.ts'
 import { type Bytes, base64ToBytes, bytesToBase64 } from './encoding.ts'
 import { withPasswordBytes } from './kdf-internal.ts'
-import type { KeyAdapter } from './key-adapter.ts'
+import type { KeyAdapter, KeyName, UnwrapMethod, WrapMethod } from './key-adapter.ts'
 import type { Envelope, KdfParameters } from './records/index.ts'
 
 type VaultCore = typeof import('../wasm/core-module.ts')
 
 /** Any of the module's keys. */
 export type KeyHandle = KeyEncryptionKey
-
-type KeyClassName = 'UserKey' | 'VaultKey' | 'ItemKey' | 'RecoveryKey'
-type WrapFunction = 'wrapUserKey' | 'wrapVaultKey' | 'wrapItemKey' | 'wrapUserKeyForRecovery'
-type UnwrapFunction = 'unwrapUserKey' | 'unwrapVaultKey' | 'unwrapItemKey' | 'unwrapUserKeyFromRecovery'
 
 let loading: Promise<VaultCore> | undefined
 
@@ -47,13 +43,10 @@ export async function wasmContext(context: EnvelopeContext): Promise<Context> {
   return contextHandle(await loadVaultCoreWasm(), context)
 }
 
-/** Older records name the memory `memory_kib`. */
-type StoredKdf = KdfParameters | (Omit<KdfParameters, 'memoryKiB'> & { memoryKiB?: undefined; memory_kib: number })
-
 export async function deriveKekWasm(
   password: string | Uint8Array,
   salt: Uint8Array,
-  kdf: StoredKdf,
+  kdf: KdfParameters & { memory_kib?: number },
 ): Promise<KeyEncryptionKey> {
   const core = await loadVaultCoreWasm()
   const memoryKiB = kdf.memoryKiB ?? kdf.memory_kib
@@ -62,13 +55,13 @@ export async function deriveKekWasm(
   )
 }
 
-export async function createKeyWasm(name: KeyClassName): Promise<KeyHandle> {
+export async function createKeyWasm(name: KeyName | 'RecoveryKey'): Promise<KeyHandle> {
   const core = await loadVaultCoreWasm()
   return core[name].generate()
 }
 
 export function wrapWasm(
-  wrap: WrapFunction,
+  wrap: WrapMethod,
   wrappingKey: KeyHandle,
   key: KeyHandle,
   context: EnvelopeContext,
@@ -81,7 +74,7 @@ export function encryptPayloadWasm(itemKey: ItemKey, plaintext: Uint8Array, cont
 }
 
 export function unwrapWasm(
-  unwrap: UnwrapFunction,
+  unwrap: UnwrapMethod,
   wrappingKey: KeyHandle,
   envelope: Envelope,
   context: EnvelopeContext,
@@ -111,17 +104,7 @@ async function sealed(
   seal: (core: VaultCore, bound: Context) => EnvelopeHandle,
 ): Promise<Envelope> {
   const core = await loadVaultCoreWasm()
-  const bound = contextHandle(core, context)
-  try {
-    const handle = seal(core, bound)
-    try {
-      return envelopeFromWasm(handle)
-    } finally {
-      handle.free()
-    }
-  } finally {
-    bound.free()
-  }
+  return lend(contextHandle(core, context), (bound) => lend(seal(core, bound), envelopeFromWasm))
 }
 
 async function opened<T>(
@@ -130,16 +113,17 @@ async function opened<T>(
   open: (core: VaultCore, handle: EnvelopeHandle, bound: Context) => T,
 ): Promise<T> {
   const core = await loadVaultCoreWasm()
-  const bound = contextHandle(core, context)
+  return lend(contextHandle(core, context), (bound) =>
+    lend(envelopeHandle(core, envelope), (handle) => open(core, handle, bound)),
+  )
+}
+
+/** Lends a handle to `use` and releases it when that ends, however it ends. */
+function lend<Handle extends { free(): void }, T>(handle: Handle, use: (handle: Handle) => T): T {
   try {
-    const handle = envelopeHandle(core, envelope)
-    try {
-      return open(core, handle, bound)
-    } finally {
-      handle.free()
-    }
+    return use(handle)
   } finally {
-    bound.free()
+    handle.free()
   }
 }
 

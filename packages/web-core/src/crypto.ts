@@ -11,6 +11,9 @@ import type { Envelope, KdfParameters } from './records/index.ts'
 
 export const ENVELOPE_VERSION = 1
 export const AES_GCM_ALGORITHM = 1
+export const KEY_BYTES = 32
+export const NONCE_BYTES = 12
+const TAG_BYTES = 16
 
 export const EnvelopePurpose = Object.freeze({
   passwordWrappedUserKey: 1,
@@ -38,9 +41,8 @@ export const DEFAULT_KDF = KDF_FLOOR
 const AAD_HEADER = concatBytes(utf8('orvane-tavra/envelope/1'), Uint8Array.of(ENVELOPE_VERSION, AES_GCM_ALGORITHM))
 const PASSKEY_LABEL = utf8('orvane-tavra/passkey-user-key/v1')
 const PURPOSES: readonly number[] = Object.values(EnvelopePurpose)
-export const KEY_BYTES = 32
-export const NONCE_BYTES = 12
-const TAG_BYTES = 16
+/** The purpose, the lengths of two texts, the vault flag and the revision. */
+const AAD_NUMBERS_BYTES = 1 + 4 + 4 + 1 + 8
 
 function webCrypto(): Crypto {
   const platform = globalThis.crypto
@@ -94,8 +96,8 @@ export function isBelowFloor(kdf: KdfParameters): boolean {
 export function encodeEnvelopeAad(purpose: EnvelopePurpose, { objectId, vaultId, revision }: EnvelopeContext): Bytes {
   if (!PURPOSES.includes(purpose)) throw new Error('unsupported envelope purpose')
   const vault = typeof vaultId === 'string' ? vaultId : ''
-  // One buffer with room for any text, cut at the end: this runs twice for every item that opens.
-  const bytes = new Uint8Array(AAD_HEADER.length + 18 + 3 * (objectId.length + vault.length))
+  // One buffer with room for any UTF-8, cut at the end: this runs twice for every item that opens.
+  const bytes = new Uint8Array(AAD_HEADER.length + AAD_NUMBERS_BYTES + 3 * (objectId.length + vault.length))
   const view = new DataView(bytes.buffer)
   bytes.set(AAD_HEADER)
   let end = AAD_HEADER.length
@@ -116,8 +118,11 @@ export async function seal(
   const { subtle } = webCrypto()
   const iv = randomBytes(NONCE_BYTES)
   const additionalData = encodeEnvelopeAad(purpose, context)
-  const aesKey = await subtle.importKey('raw', key, 'AES-GCM', false, ['encrypt'])
-  const ciphertext = await subtle.encrypt({ name: 'AES-GCM', iv, additionalData, tagLength: 128 }, aesKey, plaintext)
+  // Key and plaintext are taken before the first wait: a lock may zero-fill both while this one goes on.
+  const ciphertext = await withBytes(new Uint8Array(plaintext), async (content) => {
+    const aesKey = await subtle.importKey('raw', key, 'AES-GCM', false, ['encrypt'])
+    return subtle.encrypt({ name: 'AES-GCM', iv, additionalData, tagLength: 128 }, aesKey, content)
+  })
   return {
     version: ENVELOPE_VERSION,
     algorithm: AES_GCM_ALGORITHM,

@@ -49,10 +49,3 @@ export function encodeU32(value: number): Bytes {
   new DataView(bytes.buffer).setUint32(0, value)
   return bytes
 }
-
-/** An unsigned 64-bit integer, big-endian. */
-export function encodeU64(value: number): Bytes {
-  const bytes = new Uint8Array(8)
-  new DataView(bytes.buffer).setBigUint64(0, BigInt(value))
-  return bytes
-}

@@ -96,7 +96,7 @@ export class RecoveryKey extends KeyHandle {
   }
 }
 
-/** Must have ended before a password key is derived. */
+/** Loads the module's Argon2id. */
 export const initialise = loadFastKdf
 
 export function deriveKeyEncryptionKey(
