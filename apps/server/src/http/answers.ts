@@ -1,0 +1,76 @@
+/**
+ * Answers, and the one place that writes them.
+ *
+ * A handler returns what it wants to say. Unless an answer says otherwise, pages of the web vault may read it, and
+ * only they.
+ */
+import { once } from 'node:events'
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+
+export interface Answer {
+  status: number
+  headers: OutgoingHttpHeaders
+  /** Carries the headers that let pages of the web vault read it. */
+  cors: boolean
+  /** Text that comes in pieces is written as it comes, no faster than the client takes it. */
+  body?: string | AsyncIterable<string>
+}
+
+/** How long a client may go on sending a body that nobody reads. */
+const UNREAD_BODY_MS = 5000
+
+const JSON_HEADERS = { 'content-type': 'application/json; charset=utf-8', 'cache-control': 'no-store' }
+
+export function json(status: number, value: unknown, headers?: OutgoingHttpHeaders): Answer {
+  return jsonText(status, JSON.stringify(value), headers)
+}
+
+export function jsonText(status: number, body: string | AsyncIterable<string>, headers?: OutgoingHttpHeaders): Answer {
+  return { status, headers: { ...JSON_HEADERS, ...headers }, cors: true, body }
+}
+
+export function corsHeadersFor(webOrigin: string): OutgoingHttpHeaders {
+  return {
+    'access-control-allow-origin': webOrigin,
+    'access-control-allow-headers':
+      'authorization,content-type,dpop,mcp-protocol-version,mcp-session-id,dpop-nonce,www-authenticate,x-orvane-tavra-user,x-orvane-tavra-approval-contract',
+    'access-control-expose-headers': 'mcp-protocol-version,mcp-session-id,dpop-nonce,www-authenticate',
+    'access-control-allow-methods': 'GET,PUT,POST,OPTIONS',
+  }
+}
+
+/** Fails when the client has gone or the body breaks off; the connection is of no use then. */
+export async function sendAnswer(
+  request: IncomingMessage,
+  response: ServerResponse,
+  { status, headers, cors, body }: Answer,
+  corsHeaders: OutgoingHttpHeaders,
+): Promise<void> {
+  const allHeaders = { ...(cors ? corsHeaders : {}), ...headers }
+  if (body === undefined) {
+    response.writeHead(status, allHeaders).end()
+  } else if (typeof body !== 'string') {
+    await pipeline(body, response.writeHead(status, allHeaders))
+  } else {
+    allHeaders['content-length'] = Buffer.byteLength(body)
+    response.writeHead(status, allHeaders)
+    const closes = headers.connection === 'close' || !response.shouldKeepAlive
+    if (closes && !request.complete) {
+      response.write(body)
+      await restOfBody(request)
+      response.end()
+    } else {
+      response.end(body)
+    }
+  }
+}
+
+/**
+ * Lets the rest of a body run out unread. Closing while it still arrives would reset the connection, and the client
+ * could lose the answer before reading it.
+ */
+async function restOfBody(request: IncomingMessage): Promise<void> {
+  request.resume()
+  await once(request, 'end', { signal: AbortSignal.timeout(UNREAD_BODY_MS) }).catch(() => {})
+}

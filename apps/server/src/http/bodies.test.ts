@@ -1,0 +1,88 @@
+import type { IncomingMessage } from 'node:http'
+import { connect } from 'node:net'
+import { Readable } from 'node:stream'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { proofOf, startTestServer, type TestServer } from '../../test/server.ts'
+import { exactObject, readForm, readJson } from './bodies.ts'
+
+const bodyOf = (...chunks: string[]) => Readable.from(chunks.map((chunk) => Buffer.from(chunk))) as IncomingMessage
+
+describe('a JSON body', () => {
+  it('is read up to its last permitted byte', async () => {
+    const text = JSON.stringify('é'.repeat(499_999))
+    expect(Buffer.byteLength(text)).toBe(1_000_000)
+    expect(await readJson(bodyOf(text))).toHaveLength(499_999)
+    await expect(readJson(bodyOf(text, ' '))).rejects.toThrow('request body too large')
+    await expect(readJson(bodyOf('12345'), 4)).rejects.toThrow('request body too large')
+  })
+
+  it('may be cut anywhere on its way', async () => {
+    const [start, end] = [Buffer.from('"é"').subarray(0, 2), Buffer.from('"é"').subarray(2)]
+    expect(await readJson(Readable.from([start, end]) as IncomingMessage)).toBe('é')
+  })
+
+  it.each([
+    ['nothing', '', 'invalid JSON'],
+    ['half an object', '{"record":', 'invalid JSON'],
+    ['lists in lists without end', `${'['.repeat(100_000)}${']'.repeat(100_000)}`, 'JSON is nested too deeply'],
+  ])('is refused when it holds %s', async (_about, text, message) => {
+    await expect(readJson(bodyOf(text))).rejects.toThrow(message)
+  })
+
+  it('fails when the client has gone before it is read', async () => {
+    const request = bodyOf('{}')
+    request.destroy()
+    await expect(readJson(request)).rejects.toThrow()
+  })
+})
+
+describe('a client that sends too much', () => {
+  let server: TestServer
+  beforeAll(async () => {
+    server = await startTestServer()
+  })
+  afterAll(() => server.stop())
+
+  it.each([
+    ['as too large', `authorization: ${proofOf('ada').authorization}`, 400, 'request body too large'],
+    ['for want of a proof', 'connection: close', 401, 'unauthorised'],
+  ])(
+    'reads after its last byte that it was refused %s, and the connection ends',
+    async (_about, header, status, message) => {
+      const length = 20_000_000
+      const socket = connect(server.port, '127.0.0.1')
+      socket.write(`PUT /api/key-bundle HTTP/1.1\r\nhost: a\r\ncontent-length: ${length}\r\n`)
+      socket.write(`x-orvane-tavra-user: ada\r\n${header}\r\n\r\n`)
+      // Like many clients, it looks for an answer only when everything is sent.
+      await new Promise<void>((resolve, reject) => {
+        socket.on('error', reject)
+        socket.write(Buffer.alloc(length, ' '), () => resolve())
+      })
+      const answer = (await socket.toArray()).join('')
+      expect(answer).toMatch(new RegExp(`^HTTP/1.1 ${status} `))
+      expect(answer).toContain(`"message":"${message}"`)
+    },
+  )
+})
+
+describe('a form', () => {
+  it('answers names and values, the last of a repeated one', async () => {
+    expect(await readForm(bodyOf('code=a%2Bb+c&scope=x&scope=y'), ['code'])).toEqual({ code: 'a+b c', scope: 'y' })
+  })
+
+  it('is refused with a repeated name that must be unique, or beyond its size', async () => {
+    await expect(readForm(bodyOf('code=a&code=a'), ['code'])).rejects.toThrow('a form parameter is repeated')
+    await expect(readForm(bodyOf('a'.repeat(64_001)))).rejects.toThrow('request body too large')
+  })
+})
+
+it.each([
+  ['null', null],
+  ['a list', ['a', 'b']],
+  ['a missing member', { a: 1 }],
+  ['one member more', { a: 1, b: 2, c: 3 }],
+  ['another member', { a: 1, c: 3 }],
+])('an exact object is not %s', (_about, value) => {
+  expect(exactObject({ a: 1, b: null }, ['a', 'b'], 'wrong body')).toEqual({ a: 1, b: null })
+  expect(() => exactObject(value, ['a', 'b'], 'wrong body')).toThrow('wrong body')
+})

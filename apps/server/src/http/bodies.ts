@@ -1,0 +1,75 @@
+/** Request bodies, read whole and never beyond their limit. */
+import type { IncomingMessage } from 'node:http'
+import { assertShallow, isPlainObject, ValidationError } from '../validate/checks.ts'
+
+const MAX_JSON_BYTES = 1_000_000
+const MAX_FORM_BYTES = 64_000
+
+/** The body is refused while it is still arriving. */
+export class BodyTooLargeError extends ValidationError {
+  constructor() {
+    super('request body too large')
+  }
+}
+
+/** The body can be any JSON value: its shape is for the route to check. */
+export async function readJson(request: IncomingMessage, maxBytes = MAX_JSON_BYTES): Promise<unknown> {
+  const value = parseJson(await readText(request, maxBytes))
+  assertShallow(value)
+  return value
+}
+
+/** A form as names and values. Where a name is repeated the last value counts, unless it is one of `uniqueKeys`. */
+export async function readForm(
+  request: IncomingMessage,
+  uniqueKeys: readonly string[] = [],
+): Promise<Record<string, string>> {
+  const parameters = new URLSearchParams(await readText(request, MAX_FORM_BYTES))
+  if (uniqueKeys.some((name) => parameters.getAll(name).length > 1)) {
+    throw new ValidationError('a form parameter is repeated')
+  }
+  return Object.fromEntries(parameters)
+}
+
+/** Accepts a JSON object with exactly these members. */
+export function exactObject<Key extends string>(
+  value: unknown,
+  keys: readonly Key[],
+  message: string,
+): Record<Key, unknown> {
+  const hasExactly = (object: object) =>
+    Object.keys(object).length === keys.length && keys.every((key) => Object.hasOwn(object, key))
+  if (!isPlainObject(value) || !hasExactly(value)) throw new ValidationError(message)
+  return value as Record<Key, unknown>
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new ValidationError('invalid JSON')
+  }
+}
+
+function readText(request: IncomingMessage, maxBytes: number): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = []
+    let size = 0
+
+    function take(chunk: Buffer) {
+      size += chunk.length
+      if (size <= maxBytes) {
+        chunks.push(chunk)
+      } else {
+        request.off('data', take)
+        reject(new BodyTooLargeError())
+      }
+    }
+
+    // A client that has already gone sends no further event.
+    if (request.destroyed) reject(new Error('the request has no body to read any more'))
+    request.on('data', take)
+    request.on('end', () => resolve(Buffer.concat(chunks).toString()))
+    request.on('error', reject)
+  })
+}

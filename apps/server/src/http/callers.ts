@@ -1,0 +1,59 @@
+/** Who calls, and which kinds of caller a route takes. */
+import { AuthError } from '../accounts/errors.ts'
+import type { AuthConfig } from '../settings/auth.ts'
+
+export type Principal = UserPrincipal | AgentPrincipal | MachinePrincipal
+
+export interface UserPrincipal {
+  kind: 'user'
+  userId: string
+  session: null
+}
+
+export interface AgentPrincipal {
+  kind: 'agent'
+  /** The account that the agent works for. */
+  userId: string
+  agentId: string
+  agentUid: string
+  credentialId: string
+  channel: 'cli' | 'mcp' | 'extension'
+  session: null
+}
+
+export interface MachinePrincipal {
+  kind: 'machine'
+  /** The account that enrolled the machine. */
+  userId: string
+  machineUid: string
+  environment: string
+  tokenId: string
+  session: null
+}
+
+export interface Callers {
+  /** "legacy": only while people's sessions may still make the older calls on behalf of an agent. */
+  user: 'yes' | 'legacy' | 'no'
+  /** "own": the handler shows and takes only what is the agent's own. */
+  agent: 'yes' | 'own' | 'no'
+  machine: 'yes' | 'no'
+}
+
+/** For every route that says nothing else. */
+export const USER_ONLY: Callers = Object.freeze({ user: 'yes', agent: 'no', machine: 'no' })
+
+/** `strictApproval`: every use by an agent asks the owner, so nobody may use one in its name. */
+export function assertRouteAllowed(
+  principal: Principal,
+  callers: Callers,
+  auth: Pick<AuthConfig, 'agentLegacyUserReserve'>,
+  strictApproval: boolean,
+): void {
+  const allowed = callers[principal.kind]
+  const legacyPermitted = !strictApproval && auth.agentLegacyUserReserve !== false
+  if (allowed === 'no' || (allowed === 'legacy' && !legacyPermitted)) throw wrongCaller()
+}
+
+export function wrongCaller(): AuthError {
+  return new AuthError("this credential can't use this route", 403, 'forbidden_principal')
+}

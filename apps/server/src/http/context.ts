@@ -1,0 +1,27 @@
+import type { IncomingMessage } from 'node:http'
+import type { AuthConfig } from '../settings/auth.ts'
+import type { CiphertextStore } from '../store/ciphertext-store.ts'
+import type { Answer } from './answers.ts'
+import type { Principal } from './callers.ts'
+
+/** Everything that the server is made of, built once in `server.ts`. */
+export interface Services {
+  auth: AuthConfig
+  store: CiphertextStore
+  webOrigin: string
+  /** Every use by an agent asks the owner. */
+  strictApproval: boolean
+  allowInsecureTestKdf: boolean
+}
+
+export interface RequestContext extends Services {
+  request: IncomingMessage
+  query: URLSearchParams
+}
+
+export interface RouteContext extends RequestContext {
+  principal: Principal
+}
+
+/** A handler gets what stands in the path in place of the names behind colons, in order. */
+export type Handler<Context> = (context: Context, ...pathValues: string[]) => Answer | Promise<Answer>

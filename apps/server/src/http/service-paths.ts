@@ -1,0 +1,33 @@
+/** Paths that a service answers while it is on. While it is off they don't exist, whoever asks. */
+
+const TOKEN_ISSUER_PATHS = ['/api/privacy-pass/token-request', '/.well-known/private-token-issuer-directory']
+
+const REMOTE_MCP_PATHS = [
+  '/mcp',
+  '/oauth/register',
+  '/oauth/authorize',
+  '/oauth/token',
+  '/oauth/consent-info',
+  '/.well-known/oauth-protected-resource',
+  '/.well-known/oauth-protected-resource/mcp',
+  '/.well-known/oauth-authorization-server',
+  '/api/agent/v1/pending',
+]
+
+const RELAY_ROUTES_PATH = '/api/agent/v1/relay-routes'
+
+export function isTokenIssuerPath(path: string): boolean {
+  return TOKEN_ISSUER_PATHS.includes(path)
+}
+
+export function isRemoteMcpPath(path: string): boolean {
+  return REMOTE_MCP_PATHS.includes(path)
+}
+
+export function isRelayRoutesPath(path: string): boolean {
+  return path === RELAY_ROUTES_PATH || path.startsWith(`${RELAY_ROUTES_PATH}/`)
+}
+
+export function isCloudPath(path: string): boolean {
+  return path === '/api/agent/v1/stop-epoch' || isRelayRoutesPath(path)
+}

@@ -1,0 +1,89 @@
+import type { Server } from 'node:http'
+
+export interface Worker {
+  stop(): void
+  /** Completes when the work that was under way is done. */
+  drain?(): Promise<unknown>
+}
+
+interface ShutdownOptions {
+  servers: readonly Server[]
+  workers: readonly Worker[]
+  process?: {
+    once(signal: 'SIGTERM' | 'SIGINT', handler: () => void): unknown
+    exit(status: number): void
+    exitCode?: number | string | null
+  }
+  log?: (message: string, error?: unknown) => void
+  timeoutMs?: number
+  forceExitMs?: number
+}
+
+/**
+ * Stops everything in order on the first SIGTERM or SIGINT, and answers the operation that does it.
+ *
+ * A second signal of the same kind finds no handler any more and ends the process at once. The two time limits lie
+ * below the 10 seconds after which supervisors kill, so that what can't finish is reported as a failure.
+ */
+export function installGracefulShutdown({
+  servers,
+  workers,
+  process = globalThis.process,
+  log = console.error,
+  timeoutMs = 8000,
+  forceExitMs = 1000,
+}: ShutdownOptions): () => Promise<void> {
+  const limitsHold = [timeoutMs, forceExitMs].every((limit) => Number.isSafeInteger(limit) && limit >= 1)
+  if (!Array.isArray(servers) || servers.length === 0 || !Array.isArray(workers) || !limitsHold) {
+    throw new TypeError('shutdown needs servers and workers')
+  }
+
+  let stopping: Promise<void> | undefined
+  function stop() {
+    stopping ??= shutDown()
+    return stopping
+  }
+  process.once('SIGTERM', stop)
+  process.once('SIGINT', stop)
+  return stop
+
+  async function shutDown() {
+    const failures: unknown[] = []
+    async function attempt(step: () => unknown) {
+      try {
+        await step()
+      } catch (error) {
+        failures.push(error)
+      }
+    }
+
+    // Both timers keep the process alive on purpose: work that never ends must not look like success.
+    let lastTimer: NodeJS.Timeout | undefined
+    const deadline = setTimeout(() => {
+      log('Orvane Tavra graceful shutdown timed out')
+      for (const server of servers) void attempt(() => server.closeAllConnections())
+      lastTimer = setTimeout(() => process.exit(1), forceExitMs)
+    }, timeoutMs)
+
+    for (const worker of workers) void attempt(() => worker.stop())
+    await Promise.all(servers.map((server) => attempt(() => closed(server))))
+    await Promise.all(workers.map((worker) => attempt(() => worker.drain?.())))
+
+    clearTimeout(deadline)
+    for (const failure of failures) log('Orvane Tavra graceful shutdown failed', failure)
+    if (lastTimer) {
+      // Ends by itself now; the last timer only waits for something that would keep it from doing so.
+      process.exitCode = 1
+      lastTimer.unref()
+    } else {
+      process.exit(failures.length > 0 ? 1 : 0)
+    }
+  }
+}
+
+function closed(server: Server): Promise<void> {
+  if (!server.listening) return Promise.resolve()
+  return new Promise((resolve, reject) => {
+    server.close((error) => (error ? reject(error) : resolve()))
+  })
+}

@@ -1,0 +1,39 @@
+import { createServer, type Server } from 'node:http'
+import { createRequestHandler } from './http/pipeline.ts'
+import { closePromptly } from './http/prompt-close.ts'
+import type { AuthConfig } from './settings/auth.ts'
+import { localStore } from './settings/local-store.ts'
+import { webOriginFromEnv } from './settings/server-settings.ts'
+import type { CiphertextStore } from './store/ciphertext-store.ts'
+
+export interface ServerOptions {
+  auth: AuthConfig
+  /** Where the web vault is served. With an https origin everything under /api/ is answered over HTTPS only. */
+  webOrigin?: string
+  /** Accepts key bundles with a password derivation too weak for anything but tests; never in production. */
+  allowInsecureTestKdf?: boolean
+}
+
+/**
+ * Builds the vault server's services in their order and the HTTP server over them. It listens to nothing yet, and
+ * whoever opened the store closes it.
+ */
+export function createOrvaneTavraServer(
+  store: CiphertextStore = localStore(),
+  { auth, webOrigin = webOriginFromEnv(process.env), allowInsecureTestKdf = false }: ServerOptions,
+): Server {
+  if (!auth) throw new Error('auth configuration is required')
+  if (auth.mode !== 'dev-token') throw new Error(`unknown auth mode: ${auth.mode}`)
+
+  const server = createServer(
+    createRequestHandler({
+      auth,
+      store,
+      webOrigin,
+      strictApproval: false,
+      allowInsecureTestKdf: allowInsecureTestKdf && auth.production !== true,
+    }),
+  )
+  closePromptly(server)
+  return server
+}

@@ -1,0 +1,49 @@
+import { fileURLToPath } from 'node:url'
+import { type Environment, isExactOrigin } from './environment.ts'
+
+export interface ServerSettings {
+  port: number
+  bindAddress: string
+  /** Where the web vault is served: the one origin whose pages may read the answers. */
+  webOrigin: string
+  /** Accepts key bundles with a password derivation too weak for anything but tests. */
+  allowInsecureTestKdf: boolean
+}
+
+export function serverSettingsFromEnv(env: Environment): ServerSettings {
+  return {
+    port: portFromEnv(env),
+    bindAddress: bindAddressFromEnv(env),
+    webOrigin: webOriginFromEnv(env),
+    allowInsecureTestKdf: allowInsecureTestKdfFromEnv(env),
+  }
+}
+
+export function portFromEnv({ PORT = '' }: Environment): number {
+  if (PORT === '') return 4174
+  if (!/^\d{1,5}$/.test(PORT) || Number(PORT) > 65_535) throw new Error('PORT must be a TCP port number')
+  return Number(PORT)
+}
+
+export function bindAddressFromEnv(env: Environment): string {
+  const address = env.ORVANE_TAVRA_BIND || '127.0.0.1'
+  if (address !== '127.0.0.1' && address !== '0.0.0.0') {
+    throw new Error('ORVANE_TAVRA_BIND must be 127.0.0.1 or 0.0.0.0')
+  }
+  return address
+}
+
+/** Browsers compare origins character by character, so any other way of writing it would lock every page out. */
+export function webOriginFromEnv(env: Environment): string {
+  const origin = env.ORVANE_TAVRA_WEB_ORIGIN || 'http://127.0.0.1:4173'
+  if (!isExactOrigin(origin)) throw new Error("ORVANE_TAVRA_WEB_ORIGIN must be the web vault's exact origin")
+  return origin
+}
+
+export function databasePathFromEnv(env: Environment): string {
+  return env.ORVANE_TAVRA_DB || fileURLToPath(new URL('../../data/orvane-tavra.sqlite', import.meta.url))
+}
+
+export function allowInsecureTestKdfFromEnv(env: Environment): boolean {
+  return env.NODE_ENV === 'test'
+}

@@ -1,0 +1,86 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, expect, it } from 'vitest'
+import { authFromEnv } from './auth.ts'
+import { localStore } from './local-store.ts'
+import { serverSettingsFromEnv } from './server-settings.ts'
+
+describe('the server settings', () => {
+  const defaults = {
+    port: 4174,
+    bindAddress: '127.0.0.1',
+    webOrigin: 'http://127.0.0.1:4173',
+    allowInsecureTestKdf: false,
+  }
+
+  it.each([
+    ['nothing set', {}, {}],
+    ['empty values', { PORT: '', ORVANE_TAVRA_BIND: '', ORVANE_TAVRA_WEB_ORIGIN: '' }, {}],
+    ['every network', { ORVANE_TAVRA_BIND: '0.0.0.0', PORT: '80' }, { bindAddress: '0.0.0.0', port: 80 }],
+    ['a test run', { NODE_ENV: 'test' }, { allowInsecureTestKdf: true }],
+    ['a web origin', { ORVANE_TAVRA_WEB_ORIGIN: 'https://vault.example' }, { webOrigin: 'https://vault.example' }],
+  ])('with %s', (_about, env, settings) => {
+    expect(serverSettingsFromEnv(env)).toEqual({ ...defaults, ...settings })
+  })
+
+  it.each([
+    ['ORVANE_TAVRA_BIND', 'localhost', 'ORVANE_TAVRA_BIND must be 127.0.0.1 or 0.0.0.0'],
+    ['PORT', '4174a', 'PORT must be a TCP port number'],
+    ['PORT', '65536', 'PORT must be a TCP port number'],
+    [
+      'ORVANE_TAVRA_WEB_ORIGIN',
+      'https://vault.example/',
+      "ORVANE_TAVRA_WEB_ORIGIN must be the web vault's exact origin",
+    ],
+  ])('refuse %s=%s', (name, value, message) => {
+    expect(() => serverSettingsFromEnv({ [name]: value })).toThrow(message)
+  })
+})
+
+describe('the authentication settings', () => {
+  const devToken = { ORVANE_TAVRA_AUTH: 'dev-token', NODE_ENV: 'development', ORVANE_TAVRA_API_TOKEN: 'secret' }
+  const auth = { mode: 'dev-token', token: 'secret', agentLegacyUserReserve: true, production: false, remoteMcp: false }
+
+  it.each([
+    ['the development token', {}, {}],
+    ['a test run', { NODE_ENV: 'test' }, {}],
+    ['the older agent calls off', { ORVANE_TAVRA_AGENT_LEGACY_USER_RESERVE: '0' }, { agentLegacyUserReserve: false }],
+    ['hosted MCP, which stays off', { TAVRA_REMOTE_MCP: '1', PUBLIC_ORIGIN: 'https://vault.example' }, {}],
+  ])('take %s', async (_about, env, settings) => {
+    expect(await authFromEnv({ ...devToken, ...env })).toEqual({ ...auth, ...settings })
+  })
+
+  it.each([
+    ['dev-token in production', { NODE_ENV: 'production' }, 'ORVANE_TAVRA_AUTH=dev-token is not allowed outside'],
+    ['dev-token anywhere unnamed', { NODE_ENV: undefined }, 'ORVANE_TAVRA_AUTH=dev-token is not allowed outside'],
+    ['dev-token without a token', { ORVANE_TAVRA_API_TOKEN: '' }, 'needs ORVANE_TAVRA_API_TOKEN'],
+    ['an unknown mode', { ORVANE_TAVRA_AUTH: 'none' }, 'unknown ORVANE_TAVRA_AUTH: none'],
+    ['a switch that is neither 0 nor 1', { TAVRA_REMOTE_MCP: 'yes' }, 'TAVRA_REMOTE_MCP must be 0 or 1'],
+    [
+      'a public origin with a trailing slash',
+      { TAVRA_REMOTE_MCP: '1', PUBLIC_ORIGIN: 'https://vault.example/' },
+      'PUBLIC_ORIGIN must be the exact HTTPS origin when TAVRA_REMOTE_MCP=1',
+    ],
+    [
+      'a public origin without HTTPS',
+      { TAVRA_REMOTE_MCP: '1', PUBLIC_ORIGIN: 'http://vault.example' },
+      'PUBLIC_ORIGIN must be the exact HTTPS origin when TAVRA_REMOTE_MCP=1',
+    ],
+    [
+      'a wrong agent switch, before the mode is looked at',
+      { ORVANE_TAVRA_AGENT_CREDENTIALS: '2', ORVANE_TAVRA_AUTH: 'none' },
+      'ORVANE_TAVRA_AGENT_CREDENTIALS must be 0 or 1',
+    ],
+  ])('refuse %s', async (_about, env, message) => {
+    await expect(authFromEnv({ ...devToken, ...env })).rejects.toThrow(message)
+  })
+})
+
+it('the local store makes its folder and is opened once', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vault-'))
+  const store = localStore({ ORVANE_TAVRA_DB: join(folder, 'new', 'deep', 'vault.sqlite') })
+  expect(localStore({ ORVANE_TAVRA_DB: join(folder, 'other.sqlite') })).toBe(store)
+  store.close()
+  rmSync(folder, { recursive: true })
+})

@@ -1,0 +1,54 @@
+import { once } from 'node:events'
+import type { AddressInfo } from 'node:net'
+import { createOrvaneTavraServer, type ServerOptions } from '../src/server.ts'
+import { CiphertextStore } from '../src/store/ciphertext-store.ts'
+import { aClock } from './clock.ts'
+
+const TOKEN = 'token-of-the-tests'
+
+export type TestServer = Awaited<ReturnType<typeof startTestServer>>
+
+interface TestRequest {
+  /** The user who asks; null for a request without any proof. */
+  as?: string | null
+  /** Sent as JSON, or as it is when it is text. */
+  body?: unknown
+  headers?: Record<string, string>
+}
+
+/**
+ * The real server on a free port over a store in memory, and the clock of every service that takes one. Stop it when
+ * the tests are done.
+ */
+export async function startTestServer(options: Partial<ServerOptions> = {}) {
+  const clock = aClock()
+  const store = new CiphertextStore()
+  const server = createOrvaneTavraServer(store, { auth: { mode: 'dev-token', token: TOKEN }, ...options })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  const url = `http://127.0.0.1:${port}`
+
+  /** Sends one request and answers its status, its headers and its body, read as JSON where there is one. */
+  async function send(method: string, path: string, { as = 'ada', body, headers }: TestRequest = {}) {
+    const response = await fetch(url + path, {
+      method,
+      headers: { ...(as === null ? {} : proofOf(as)), ...headers },
+      body: typeof body === 'string' || body === undefined ? body : JSON.stringify(body),
+    })
+    const text = await response.text()
+    return { status: response.status, headers: response.headers, body: text && JSON.parse(text) }
+  }
+
+  async function stop() {
+    server.closeAllConnections()
+    await new Promise((resolve) => server.close(resolve))
+    store.close()
+  }
+
+  return { url, port, store, clock, send, stop }
+}
+
+/** The headers by which a user is known to the test server. */
+export function proofOf(userId: string) {
+  return { authorization: `Bearer ${TOKEN}`, 'x-orvane-tavra-user': userId }
+}
