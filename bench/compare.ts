@@ -1,5 +1,3 @@
-import { performance } from 'node:perf_hooks'
-
 /** One figure: how much longer our way takes than the least that the machine needs for it. */
 export interface Figure {
   name: string
