@@ -1,0 +1,41 @@
+/** The `code` of an unlock that failed because of the password. */
+export const WRONG_PASSWORD = 'WRONG_PASSWORD'
+
+/** An operation needs raw keys, and nobody is there to ask for the password that yields them. */
+export class RawKeyFlowNeedsReunlockError extends Error {
+  override readonly name = 'RawKeyFlowNeedsReunlockError'
+  readonly code = 'RAW_KEY_FLOW_NEEDS_REUNLOCK'
+
+  constructor() {
+    super('raw-key flow requires unlocking again with the JS adapter')
+  }
+}
+
+const AUTHENTICATION_FAILED = 'ciphertext authentication failed'
+const UNREADABLE = [
+  AUTHENTICATION_FAILED,
+  'unsupported encrypted envelope',
+  'malformed encrypted envelope',
+  'malformed wrapped key',
+]
+
+/** Another key, another place, or altered bytes. */
+export function isAuthenticationFailure(error: unknown): boolean {
+  return messageOf(error) === AUTHENTICATION_FAILED
+}
+
+/** The envelope itself is at fault, and not the platform that should have opened it. */
+export function isUnreadable(error: unknown): boolean {
+  const isBadBase64 = error instanceof Error && error.name === 'InvalidCharacterError'
+  return isBadBase64 || UNREADABLE.includes(messageOf(error))
+}
+
+/** Marks the failure to open the User Key under a wrong password, so that callers can tell it from a damaged vault. */
+export function tagWrongPassword(error: unknown): unknown {
+  if (!isAuthenticationFailure(error)) return error
+  return Object.assign(error instanceof Error ? error : new Error(AUTHENTICATION_FAILED), { code: WRONG_PASSWORD })
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

@@ -1,0 +1,11 @@
+/** The unlocked vault: making one, opening it, and everything that its keys are used for. */
+export { itemKeyContext } from './contexts.ts'
+export { createInitialVault, type NewVault } from './create.ts'
+export { type DecryptedItem, decryptItemRecords, decryptSharedItem } from './decrypt-records.ts'
+export { RawKeyFlowNeedsReunlockError, WRONG_PASSWORD } from './errors.ts'
+export type { ItemPayload } from './items.ts'
+export { MAX_PASSKEYS, type NewPasskey, type NewRecoveryKey } from './key-bundle.ts'
+export { recoverVault } from './recover.ts'
+export { type AdapterChoice, unlockVault, unlockVaultWithPasskey } from './unlock.ts'
+export { type ReunlockHandler, VaultSession } from './vault-session.ts'
+export type { RotatedVault } from './vaults.ts'

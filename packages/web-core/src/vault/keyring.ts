@@ -1,0 +1,96 @@
+import type { KeyAdapter } from '../key-adapter.ts'
+import type { VaultRecord } from '../records/index.ts'
+import type { SessionLock } from './session-lock.ts'
+
+interface HeldVault<Key> {
+  /** The key came from another person's share. */
+  shared: boolean
+  /** Newest first. */
+  keys: { revision: number; key: Key }[]
+}
+
+/**
+ * The keys that a session holds, all of one adapter.
+ *
+ * A rotation gives a vault a new key, and another device may write under the old one until it learns of that. So a
+ * vault has the key of its newest record, which seals, and those of its older records, which only open.
+ */
+export class Keyring<Key = unknown> {
+  readonly adapter: KeyAdapter<Key>
+  readonly userKey: Key
+  readonly #lock: SessionLock
+  readonly #vaults = new Map<string, HeldVault<Key>>()
+
+  /** Takes the User Key over. */
+  constructor(lock: SessionLock, adapter: KeyAdapter<Key>, userKey: Key) {
+    this.adapter = lock.guard(adapter)
+    this.userKey = userKey
+    this.#lock = lock
+  }
+
+  hasVault(vaultId: string): boolean {
+    return this.#vaults.has(vaultId)
+  }
+
+  isShared(vaultId: string): boolean {
+    return this.#vaults.get(vaultId)?.shared ?? false
+  }
+
+  ownVaultIds(): string[] {
+    return [...this.#vaults.keys()].filter((vaultId) => !this.isShared(vaultId))
+  }
+
+  /** The key that seals, and after it those that only open. */
+  vaultKeys(vaultId: string): [Key, ...Key[]] {
+    const held = this.#vaults.get(vaultId)
+    if (!held) throw new Error('vault key unavailable')
+    return held.keys.map(({ key }) => key) as [Key, ...Key[]]
+  }
+
+  holdsKeyOf({ id, revision }: Pick<VaultRecord, 'id' | 'revision'>): boolean {
+    return this.#vaults.get(id)?.keys.some((held) => held.revision === revision) ?? false
+  }
+
+  /** Takes over the key of one revision of an own vault, beside those of the others. */
+  addRevision(vaultId: string, revision: number, key: Key): void {
+    if (this.#lock.isLocked) {
+      // The lock landed while the key was being opened, and has already emptied the ring.
+      this.adapter.free(key)
+      return
+    }
+    const keys = this.#vaults.get(vaultId)?.keys ?? []
+    const sorted = [...keys, { revision, key }].sort((a, b) => b.revision - a.revision)
+    this.#vaults.set(vaultId, { shared: false, keys: sorted })
+  }
+
+  /** Takes over a vault's key in place of all that it had. */
+  setVaultKey(vaultId: string, revision: number, key: Key, shared: boolean): void {
+    const replaced = this.#vaults.get(vaultId)
+    this.#vaults.set(vaultId, { shared, keys: [{ revision, key }] })
+    this.#release(replaced)
+  }
+
+  removeVault(vaultId: string): void {
+    const removed = this.#vaults.get(vaultId)
+    this.#vaults.delete(vaultId)
+    this.#release(removed)
+  }
+
+  clear(): void {
+    for (const vaultId of this.#vaults.keys()) this.removeVault(vaultId)
+    this.#lock.releaseUnused(() => this.adapter.free(this.userKey))
+  }
+
+  #release(vault: HeldVault<Key> | undefined): void {
+    for (const { key } of vault?.keys ?? []) this.#lock.releaseUnused(() => this.adapter.free(key))
+  }
+}
+
+/** Lends a key that serves one operation, and releases it when that ends, however it ends. */
+export async function withKey<Key, T>(adapter: KeyAdapter<Key>, key: Key, use: (key: Key) => Promise<T>): Promise<T> {
+  try {
+    return await use(key)
+  } finally {
+    adapter.free(key)
+  }
+}

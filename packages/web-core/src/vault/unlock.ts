@@ -1,0 +1,90 @@
+/** The two everyday ways into a vault. Each answers an unlocked session, or leaves no key behind. */
+import { wasmAdapter } from '../core-module-adapter.ts'
+import { derivePasskeyWrappingKey, EnvelopePurpose, isBelowFloor, unwrapKey, withBytes } from '../crypto.ts'
+import { type Bytes, base64ToBytes } from '../encoding.ts'
+import type { AdapterKind, KeyAdapter } from '../key-adapter.ts'
+import type { KdfParameters, KeyBundle, PasskeyEntry, VaultRecord } from '../records/index.ts'
+import { passkeyContext } from './contexts.ts'
+import { tagWrongPassword } from './errors.ts'
+import { openUserKey, type Password } from './key-bundle.ts'
+import { rawKeyAdapter } from './raw-key-adapter.ts'
+import { VaultSession } from './vault-session.ts'
+import { openVaultKey } from './vaults.ts'
+
+/** How a session is to hold its keys; "auto" takes handles of the core module wherever those can serve. */
+export type AdapterChoice = 'auto' | AdapterKind
+
+export async function unlockVault(
+  password: Password,
+  keyBundle: KeyBundle,
+  vaultRecords: VaultRecord[],
+  { adapter: choice = 'auto' }: { adapter?: AdapterChoice } = {},
+): Promise<VaultSession> {
+  const adapter: KeyAdapter = adapterFor(keyBundle, choice)
+  const userKey = await openUserKey(adapter, password, keyBundle).catch((error) => {
+    throw tagWrongPassword(error)
+  })
+  return unlockVaultKeys(keyBundle.userId, userKey, vaultRecords, adapter, keyBundle)
+}
+
+/** Opens the vault with what an enrolled passkey answered for its entry. The caller zero-fills `prfOutput`. */
+export async function unlockVaultWithPasskey(
+  credentialId: string,
+  prfOutput: Bytes,
+  keyBundle: KeyBundle,
+  vaultRecords: VaultRecord[],
+): Promise<VaultSession> {
+  const entry = keyBundle.passkeys?.find((passkey) => passkey.credentialId === credentialId)
+  if (!entry) throw new Error('this passkey is not enrolled for this vault')
+  const wrappingKey = await withBytes(base64ToBytes(entry.prfSalt), (salt) =>
+    derivePasskeyWrappingKey(prfOutput, salt, credentialId),
+  )
+  const userKey = await withBytes(wrappingKey, (key) => openPasskeyEntry(key, keyBundle.userId, entry))
+  return unlockVaultKeys(keyBundle.userId, userKey, vaultRecords, rawKeyAdapter, keyBundle)
+}
+
+function openPasskeyEntry(wrappingKey: Bytes, userId: string, { credentialId, wrappedUserKey }: PasskeyEntry) {
+  const context = passkeyContext(userId, credentialId)
+  return unwrapKey(wrappingKey, EnvelopePurpose.passkeyWrappedUserKey, context, wrappedUserKey).catch(() => {
+    throw new Error('passkey could not unlock this vault')
+  })
+}
+
+/** Builds a session from an opened User Key, which it takes over, and the keys of all vaults, or of none. */
+export async function unlockVaultKeys<Key>(
+  userId: string,
+  userKey: Key,
+  vaultRecords: VaultRecord[],
+  adapter: KeyAdapter<Key>,
+  keyBundle?: KeyBundle,
+): Promise<VaultSession> {
+  const session = new VaultSession(userId, userKey, adapter, keyBundle, vaultRecords)
+  try {
+    for (const record of vaultRecords) {
+      if (record.deleted) continue
+      const vaultKey = await openVaultKey({ adapter, userKey }, record)
+      if (adapter.kind === 'wasm') session.addWasmVaultKey(record.id, vaultKey)
+      else await withBytes(vaultKey as Bytes, (raw) => session.addVaultKey(record.id, raw))
+    }
+    return session
+  } catch (error) {
+    session.lock()
+    throw error
+  }
+}
+
+type StoredKdf = Partial<KdfParameters> & { memory_kib?: number }
+
+function adapterFor(keyBundle: KeyBundle, choice: AdapterChoice): KeyAdapter {
+  assertAdapterChoice(choice)
+  // The core module also knows the memory as `memory_kib`.
+  const { memoryKiB, memory_kib, iterations = 0, parallelism = 0 }: StoredKdf = keyBundle.kdf
+  const kdf = { memoryKiB: memoryKiB ?? memory_kib ?? 0, iterations, parallelism }
+  const needsRawKeys = Boolean(keyBundle.passkeys?.length) || isBelowFloor(kdf)
+  if (choice === 'wasm' && needsRawKeys) throw new Error('requested WASM adapter cannot open this vault')
+  return choice === 'js' || needsRawKeys ? rawKeyAdapter : wasmAdapter
+}
+
+export function assertAdapterChoice(choice: unknown): asserts choice is AdapterChoice {
+  if (choice !== 'auto' && choice !== 'js' && choice !== 'wasm') throw new Error('unsupported vault adapter')
+}

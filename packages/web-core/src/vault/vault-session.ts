@@ -1,0 +1,322 @@
+import { randomBytes, wipe, withBytes } from '../crypto.ts'
+import type { Bytes } from '../encoding.ts'
+import { prepareKdf } from '../kdf-internal.ts'
+import type { AdapterKind, KeyAdapter } from '../key-adapter.ts'
+import type {
+  ItemRecord,
+  ItemTombstone,
+  KdfParameters,
+  KeyBundle,
+  LiveItemRecord,
+  VaultRecord,
+} from '../records/index.ts'
+import { RawKeyFlowNeedsReunlockError } from './errors.ts'
+import { createItem, type ItemPayload, openItem, openItemKey, rekeyItem, tombstoneOf, updateItem } from './items.ts'
+import {
+  type NewPasskey,
+  type NewRecoveryKey,
+  openUserKey,
+  type Password,
+  withNewPassword,
+  withNewRecoveryKey,
+  withoutPasskey,
+  withPasskey,
+} from './key-bundle.ts'
+import { Keyring } from './keyring.ts'
+import { rawKeyAdapter } from './raw-key-adapter.ts'
+import { SessionLock } from './session-lock.ts'
+import { openVaultKey, type RotatedVault, rotateVault, sealVaultKey } from './vaults.ts'
+
+/** Answers the master password. Anything but a text means that the person cancelled. */
+export type ReunlockHandler = () => unknown
+
+/**
+ * A person's unlocked vault.
+ *
+ * Its keys are raw bytes or handles of the vault core module. Handles do for everyday work. What needs raw keys
+ * first exchanges all handles for them, and asks for the password once. Each write answers a new record or key
+ * bundle for the caller to upload: the session never talks to the server.
+ */
+export class VaultSession {
+  readonly userId: string
+  readonly #lock = new SessionLock()
+  readonly #keyBundle: KeyBundle | null
+  /** The records that the Vault Keys come from; of a key that is added, the newest of its vault. */
+  readonly #vaultRecords: VaultRecord[]
+  readonly #underOldKey = new WeakSet<ItemRecord>()
+  #keys: Keyring
+  #keyChange: Promise<unknown> = Promise.resolve()
+  #reunlockHandler: ReunlockHandler | null = null
+  #upgrade: Promise<void> | null = null
+
+  /** Takes the User Key over. The Vault Keys are added afterwards. */
+  constructor(
+    userId: string,
+    userKey: unknown,
+    adapter: KeyAdapter = rawKeyAdapter,
+    keyBundle: KeyBundle | null = null,
+    vaultRecords: VaultRecord[] = [],
+  ) {
+    this.userId = userId
+    this.#keys = new Keyring(this.#lock, adapter, userKey)
+    this.#keyBundle = keyBundle
+    this.#vaultRecords = vaultRecords.filter((record) => !record.deleted).map((record) => ({ ...record }))
+  }
+
+  get adapterKind(): AdapterKind {
+    return this.#keys.adapter.kind
+  }
+
+  assertUnlocked(): void {
+    this.#lock.assertUnlocked()
+  }
+
+  /** Releases every key and ends whatever is under way. */
+  lock(): void {
+    if (this.#lock.isLocked) return
+    this.#lock.lock()
+    this.#keys.clear()
+  }
+
+  // Vaults and their keys
+
+  /** The ids of the person's own vaults. */
+  vaultIds(): string[] {
+    this.assertUnlocked()
+    return this.#keys.ownVaultIds()
+  }
+
+  hasVault(vaultId: string): boolean {
+    return !this.#lock.isLocked && this.#keys.hasVault(vaultId)
+  }
+
+  /** Keeps a copy of a vault's key in place of what it had. The caller zero-fills its own once this has completed. */
+  async addVaultKey(vaultId: string, key: Uint8Array, { shared = false } = {}): Promise<void> {
+    await this.#ensureJsAdapter()
+    this.assertUnlocked()
+    if (!(key instanceof Uint8Array) || key.length !== 32) throw new Error('vault key must be 32 bytes')
+    this.#keys.setVaultKey(vaultId, this.#newestRevision(vaultId), new Uint8Array(key), shared)
+  }
+
+  /** Takes over a handle of the core module as a vault's key. */
+  addWasmVaultKey(vaultId: string, handle: unknown): void {
+    this.assertUnlocked()
+    this.#keys.setVaultKey(vaultId, this.#newestRevision(vaultId), handle, false)
+  }
+
+  removeVaultKey(vaultId: string): void {
+    this.assertUnlocked()
+    this.#keys.removeVault(vaultId)
+  }
+
+  /**
+   * Learns which keys the own vaults have by now, from every version of their records in the change feed. A vault's
+   * newest key seals from here on, and its older ones only open what it can't. A record that doesn't open changes
+   * nothing, and neither does a feed that lacks what the session already knows.
+   */
+  takeVaultRecords(records: VaultRecord[]): Promise<void> {
+    return this.#changeKeys(async (keys) => {
+      for (const record of records.toSorted((a, b) => b.revision - a.revision)) {
+        if (record.deleted || keys.isShared(record.id) || keys.holdsKeyOf(record)) continue
+        try {
+          keys.addRevision(record.id, record.revision, await openVaultKey(keys, record))
+          this.#vaultRecords.push({ ...record })
+        } catch {
+          // It may have been tampered with. The keys that the session has stay as good as they were.
+        }
+      }
+    })
+  }
+
+  /** Lends a copy of a Vault Key to one operation. */
+  async withVaultKey<T>(vaultId: string, operation: (vaultKey: Bytes) => T | Promise<T>): Promise<T> {
+    return this.#lendKey(vaultId, async (keys) => new Uint8Array(keys.vaultKeys(vaultId)[0]), operation)
+  }
+
+  /** Lends the Item Key of a record to one operation. */
+  async withItemKey<T>(record: LiveItemRecord, operation: (itemKey: Bytes) => T | Promise<T>): Promise<T> {
+    return this.#lendKey(record.vaultId, async (keys) => (await openItemKey(keys, record)).itemKey, operation)
+  }
+
+  /** Makes a vault. Its key is in the session at once: `removeVaultKey` takes it back when the upload fails. */
+  createVault(vaultId: string, revision = 1): Promise<VaultRecord> {
+    return this.#withRawKeys((keys) =>
+      withBytes(randomBytes(32), async (vaultKey) => {
+        const wrappedVaultKey = await sealVaultKey(keys, vaultKey, vaultId, revision)
+        // Looked at after the last wait: of two calls for one vault, one is refused.
+        if (keys.hasVault(vaultId)) throw new Error('vault already exists')
+        const record: VaultRecord = {
+          kind: 'vault',
+          id: vaultId,
+          userId: this.userId,
+          revision,
+          wrappedVaultKey,
+          deleted: false,
+        }
+        keys.addRevision(vaultId, revision, new Uint8Array(vaultKey))
+        return record
+      }),
+    )
+  }
+
+  /**
+   * Seals a vault and its live items under a new key. The session keeps the one that it has until `addVaultKey`
+   * installs the new one after the upload. An item that is damaged goes along as it is, provided that
+   * `takeVaultRecords` had every version of the vault's record.
+   */
+  rotateVaultKey(vaultRecord: VaultRecord, itemRecords: ItemRecord[]): Promise<RotatedVault> {
+    return withBytes(randomBytes(32), async (vaultKey) => {
+      const rotated = await this.#withRawKeys((keys) => rotateVault(keys, vaultKey, vaultRecord, itemRecords))
+      this.#vaultRecords.push(rotated.vault)
+      return { ...rotated, vaultKey: new Uint8Array(vaultKey) }
+    })
+  }
+
+  // Items
+
+  createItem(vaultId: string, itemId: string, payload: object, revision = 1): Promise<LiveItemRecord> {
+    return this.#withKeys((keys) => createItem(keys, this.userId, { id: itemId, vaultId, revision }, payload))
+  }
+
+  /** The payload of an item, or null for a deleted one. */
+  decryptItem(record: LiveItemRecord): Promise<ItemPayload>
+  decryptItem(record: ItemRecord): Promise<ItemPayload | null>
+  async decryptItem(record: ItemRecord): Promise<ItemPayload | null> {
+    this.assertUnlocked()
+    if (record.deleted) return null
+    const { payload, isUnderOldKey } = await this.#withKeys((keys) => openItem(keys, record))
+    if (isUnderOldKey) this.#underOldKey.add(record)
+    return payload
+  }
+
+  /**
+   * Whether a record that `decryptItem` opened is still sealed under a Vault Key that a rotation has replaced.
+   * `updateItem` moves it to the newest, with an Item Key that nobody has seen.
+   */
+  isUnderOldKey(record: ItemRecord): boolean {
+    this.assertUnlocked()
+    return this.#underOldKey.has(record)
+  }
+
+  updateItem(record: LiveItemRecord, payload: object): Promise<LiveItemRecord> {
+    return this.#withKeys((keys) => updateItem(keys, record, payload))
+  }
+
+  /** Seals an item under a new Item Key. */
+  rotateItemKey(record: LiveItemRecord): Promise<LiveItemRecord> {
+    return this.#withRawKeys((keys) => rekeyItem(keys, keys.vaultKeys(record.vaultId)[0], record))
+  }
+
+  deleteItem(record: ItemRecord): ItemTombstone {
+    this.assertUnlocked()
+    return tombstoneOf(record)
+  }
+
+  // The key bundle
+
+  async changePassword(
+    keyBundle: KeyBundle,
+    newPassword: Password,
+    kdf?: KdfParameters,
+    options?: { allowInsecureTestKdf?: boolean },
+  ): Promise<KeyBundle> {
+    this.assertUnlocked()
+    // Loaded ahead of the operation, which keeps the keys from being released for as long as it takes.
+    await prepareKdf()
+    return this.#withRawKeys(({ userKey }) =>
+      withNewPassword(keyBundle, userKey, this.userId, newPassword, kdf, options),
+    )
+  }
+
+  regenerateRecoveryKey(keyBundle: KeyBundle): Promise<NewRecoveryKey> {
+    return this.#withRawKeys(({ userKey }) => withNewRecoveryKey(keyBundle, userKey, this.userId))
+  }
+
+  addPasskeyUnlock(keyBundle: KeyBundle, passkey: NewPasskey): Promise<KeyBundle> {
+    return this.#withRawKeys(({ userKey }) => withPasskey(keyBundle, userKey, this.userId, passkey))
+  }
+
+  removePasskeyUnlock(keyBundle: KeyBundle, credentialId: string): KeyBundle {
+    this.assertUnlocked()
+    return withoutPasskey(keyBundle, credentialId)
+  }
+
+  // Raw keys
+
+  /** Sets whom to ask for the password when a session of handles needs raw keys. */
+  setReunlockHandler(handler: ReunlockHandler | null | undefined): void {
+    if (handler != null && typeof handler !== 'function') throw new TypeError('reunlock handler must be a function')
+    this.#reunlockHandler = handler ?? null
+  }
+
+  /** Exchanges handles for raw keys. Everybody who needs that at the same time waits for one exchange. */
+  async #ensureJsAdapter(): Promise<void> {
+    this.assertUnlocked()
+    if (this.adapterKind === 'js') return
+    if (!this.#reunlockHandler || !this.#keyBundle) throw new RawKeyFlowNeedsReunlockError()
+    this.#upgrade ??= this.#upgradeToRawKeys(this.#reunlockHandler, this.#keyBundle).finally(() => {
+      this.#upgrade = null
+    })
+    await this.#upgrade
+  }
+
+  async #upgradeToRawKeys(askPassword: ReunlockHandler, keyBundle: KeyBundle): Promise<void> {
+    const password = await askPassword()
+    this.assertUnlocked()
+    if (typeof password !== 'string') throw new Error('vault password prompt was cancelled')
+
+    await this.#changeKeys(async (handles) => {
+      const keys = new Keyring(this.#lock, rawKeyAdapter, await openUserKey(rawKeyAdapter, password, keyBundle))
+      try {
+        for (const record of this.#vaultRecords.filter((known) => handles.holdsKeyOf(known))) {
+          keys.addRevision(record.id, record.revision, await openVaultKey(keys, record))
+        }
+        this.assertUnlocked()
+      } catch (error) {
+        keys.clear()
+        throw error
+      }
+      this.#keys = keys
+      handles.clear()
+    })
+  }
+
+  /** Runs an operation on the keys as they are, handles or raw. */
+  #withKeys<T>(operation: (keys: Keyring) => Promise<T>): Promise<T> {
+    return this.#lock.run(() => operation(this.#keys))
+  }
+
+  async #withRawKeys<T>(operation: (keys: Keyring<Bytes>) => Promise<T>): Promise<T> {
+    await this.#ensureJsAdapter()
+    return this.#lock.run(() => operation(this.#keys as Keyring<Bytes>))
+  }
+
+  /** Changes what keys there are. One change waits for the other, so that the exchange for raw keys misses none. */
+  #changeKeys<T>(change: (keys: Keyring) => Promise<T>): Promise<T> {
+    const turn = this.#keyChange.then(() => this.#withKeys(change))
+    this.#keyChange = turn.catch(() => {})
+    return turn
+  }
+
+  async #lendKey<T>(
+    vaultId: string,
+    find: (keys: Keyring<Bytes>) => Promise<Bytes>,
+    operation: (key: Bytes) => T | Promise<T>,
+  ): Promise<T> {
+    this.assertUnlocked()
+    // Nobody is asked for a password on behalf of a vault that isn't here.
+    this.#keys.vaultKeys(vaultId)
+    // The key isn't answered but put here, since a lock drops answers, and this one must be zero-filled.
+    const lent: Bytes[] = []
+    try {
+      await this.#withRawKeys(async (keys) => lent.push(await find(keys)))
+      return await operation(lent[0]!)
+    } finally {
+      lent.forEach(wipe)
+    }
+  }
+
+  #newestRevision(vaultId: string): number {
+    return Math.max(0, ...this.#vaultRecords.filter(({ id }) => id === vaultId).map(({ revision }) => revision))
+  }
+}
