@@ -12,8 +12,16 @@ export default defineConfig({
         },
       },
       {
-        // Found late, one of them would make the page reload in the middle of a test.
-        optimizeDeps: { include: ['argon2id/lib/setup.js', '@noble/hashes/argon2.js', '@noble/ciphers/aes.js'] },
+        optimizeDeps: {
+          // Found late, one of them would make the page reload in the middle of a test.
+          include: [
+            'argon2id/lib/setup.js',
+            '@noble/ciphers/aes.js',
+            '@noble/hashes/argon2.js',
+            '@zxcvbn-ts/core',
+            '@zxcvbn-ts/language-common',
+          ],
+        },
         test: {
           name: 'browser',
           include: ['{apps,packages}/**/*.test.tsx'],

@@ -1,23 +1,20 @@
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { installGracefulShutdown } from './http/shutdown.ts'
-import { createOrvaneTavraServer } from './server.ts'
-import { authFromEnv } from './settings/auth.ts'
+import { openVaultServer } from './open-server.ts'
 import type { Environment } from './settings/environment.ts'
-import { localStore } from './settings/local-store.ts'
-import { serverSettingsFromEnv } from './settings/server-settings.ts'
 
-/** The standalone vault server. The listener opens last, so a wrong setting never leaves half a server running. */
+const DEV_TOKEN_WARNING =
+  'Orvane Tavra is using the shared development token (ORVANE_TAVRA_AUTH=dev-token). Do not expose this server publicly.'
+const DEV_OUTBOX_WARNING =
+  'Orvane Tavra accounts: no mail provider set, so sign-up codes go to the development outbox (GET /api/dev/outbox?email=...).'
+
+/** The standalone vault server. */
 async function start(env: Environment) {
-  const auth = await authFromEnv(env)
-  const { port, bindAddress, webOrigin, allowInsecureTestKdf } = serverSettingsFromEnv(env)
-  console.warn(
-    'Orvane Tavra is using the shared development token (ORVANE_TAVRA_AUTH=dev-token). Do not expose this server publicly.',
-  )
-
-  const store = localStore(env)
-  const server = createOrvaneTavraServer(store, { auth, webOrigin, allowInsecureTestKdf })
-  installGracefulShutdown({ servers: [server], workers: [] })
+  const { server, workers, auth, port, bindAddress } = await openVaultServer(env)
+  if (auth.mode === 'dev-token') console.warn(DEV_TOKEN_WARNING)
+  else if (auth.devOutbox) console.warn(DEV_OUTBOX_WARNING)
+  installGracefulShutdown({ servers: [server], workers })
 
   server.listen(port, bindAddress)
   await once(server, 'listening')

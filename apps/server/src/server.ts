@@ -23,7 +23,7 @@ export function createOrvaneTavraServer(
   { auth, webOrigin = webOriginFromEnv(process.env), allowInsecureTestKdf = false }: ServerOptions,
 ): Server {
   if (!auth) throw new Error('auth configuration is required')
-  if (auth.mode !== 'dev-token') throw new Error(`unknown auth mode: ${auth.mode}`)
+  if (!['accounts', 'dev-token'].includes(auth.mode)) throw new Error(`unknown auth mode: ${auth.mode}`)
 
   const server = createServer(
     createRequestHandler({

@@ -2,7 +2,6 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { createOrvaneTavraServer, type ServerOptions } from '../src/server.ts'
 import { CiphertextStore } from '../src/store/ciphertext-store.ts'
-import { aClock } from './clock.ts'
 
 const TOKEN = 'token-of-the-tests'
 
@@ -16,13 +15,11 @@ interface TestRequest {
   headers?: Record<string, string>
 }
 
-/**
- * The real server on a free port over a store in memory, and the clock of every service that takes one. Stop it when
- * the tests are done.
- */
-export async function startTestServer(options: Partial<ServerOptions> = {}) {
-  const clock = aClock()
-  const store = new CiphertextStore()
+/** The real server on a free port over a store in memory. Stop it when the tests are done. */
+export async function startTestServer({
+  store = new CiphertextStore(),
+  ...options
+}: Partial<ServerOptions> & { store?: CiphertextStore } = {}) {
   const server = createOrvaneTavraServer(store, { auth: { mode: 'dev-token', token: TOKEN }, ...options })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
@@ -45,7 +42,7 @@ export async function startTestServer(options: Partial<ServerOptions> = {}) {
     store.close()
   }
 
-  return { url, port, store, clock, send, stop }
+  return { url, port, store, send, stop }
 }
 
 /** The headers by which a user is known to the test server. */

@@ -54,7 +54,7 @@ const PAGE_HEADERS = {
 }
 
 /** The path exactly as received: a URL parser would resolve `..` first. */
-function pathOf({ url = '/' }: IncomingMessage): string {
+export function pathOf({ url = '/' }: IncomingMessage): string {
   return url.split('?', 1)[0]!
 }
 

@@ -9,3 +9,10 @@ export class AuthError extends Error {
     this.code = code
   }
 }
+
+export class RateLimitError extends AuthError {
+  override name = 'RateLimitError'
+  constructor() {
+    super('too many attempts; try again later', 429, 'rate_limited')
+  }
+}

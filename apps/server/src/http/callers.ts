@@ -1,5 +1,6 @@
 /** Who calls, and which kinds of caller a route takes. */
 import { AuthError } from '../accounts/errors.ts'
+import type { AccountSession } from '../accounts/sessions/sessions.ts'
 import type { AuthConfig } from '../settings/auth.ts'
 
 export type Principal = UserPrincipal | AgentPrincipal | MachinePrincipal
@@ -7,7 +8,8 @@ export type Principal = UserPrincipal | AgentPrincipal | MachinePrincipal
 export interface UserPrincipal {
   kind: 'user'
   userId: string
-  session: null
+  /** Null with the development token. */
+  session: AccountSession | null
 }
 
 export interface AgentPrincipal {

@@ -55,12 +55,12 @@ async function answerRequest(services: Services, request: IncomingMessage): Prom
   const route = findRoute(method, path)
   const context = { ...services, request, query }
   const pathValues = route?.path.exec(path)?.slice(1) ?? []
-  if (route?.open) return route.handle(context, ...pathValues)
+  if (route?.open && route.isServed(auth)) return route.handle(context, ...pathValues)
   if (isCloudPath(path)) throw new NotFoundError()
 
   const principal = authenticate(request, auth)
   assertRouteAllowed(principal, routePolicy(method, path), auth, strictApproval)
-  if (!route) throw new NotFoundError()
+  if (!route || route.open) throw new NotFoundError()
   return route.handle({ ...context, principal }, ...pathValues)
 }
 

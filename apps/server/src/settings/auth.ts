@@ -4,12 +4,31 @@
  * `authFromEnv` checks the settings in a fixed order and stops at the first fault with a message that names the
  * setting. The agents' switches come before the mode, so a wrong one stops the start-up in every mode.
  */
+import { AccountService } from '../accounts/account-service.ts'
+import type { DevOutbox } from '../accounts/mail/dev-outbox.ts'
+import { accountSettingsFromEnv } from '../accounts/settings.ts'
+import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import { type Environment, isExactHttpsOrigin, switchFromEnv } from './environment.ts'
+import { localStore } from './local-store.ts'
+import { DATA_FOLDER } from './server-settings.ts'
 
-export interface AuthConfig {
+export type AuthConfig = AccountsAuth | DevTokenAuth
+
+interface AccountsAuth extends CommonAuth {
+  /** People sign in to their accounts. */
+  mode: 'accounts'
+  accounts: AccountService
+  /** Where the mail goes while there is no mail provider. */
+  devOutbox?: DevOutbox | null
+}
+
+interface DevTokenAuth extends CommonAuth {
   /** Every caller shows the one development token and says which user it is. */
   mode: 'dev-token'
   token: string
+}
+
+interface CommonAuth {
   /** Believes the addresses and protocols that a proxy in front reports; absent counts as no. */
   trustProxy?: boolean
   /** Lets a person's session make the older calls on behalf of an agent; absent counts as yes. */
@@ -18,7 +37,8 @@ export interface AuthConfig {
   remoteMcp?: boolean
 }
 
-export async function authFromEnv(env: Environment = process.env): Promise<AuthConfig> {
+/** In accounts mode the account service keeps its tables in `store`, by default the one of a standalone server. */
+export async function authFromEnv(env: Environment = process.env, store?: CiphertextStore): Promise<AuthConfig> {
   if (remoteMcpEnabled(env) && !isExactHttpsOrigin(env.PUBLIC_ORIGIN)) {
     throw new Error('PUBLIC_ORIGIN must be the exact HTTPS origin when TAVRA_REMOTE_MCP=1')
   }
@@ -31,7 +51,12 @@ export async function authFromEnv(env: Environment = process.env): Promise<AuthC
     return { mode, token: devTokenFromEnv(env), agentLegacyUserReserve, production, remoteMcp: false }
   }
   if (mode !== 'accounts') throw new Error(`unknown ORVANE_TAVRA_AUTH: ${mode}`)
-  throw new Error('ORVANE_TAVRA_AUTH=accounts is not available yet: use dev-token in development')
+
+  const { devOutbox, ...settings } = await accountSettingsFromEnv(env, DATA_FOLDER)
+  // Last, since it creates tables: by now every setting has been checked.
+  const accounts = new AccountService({ store: store ?? localStore(env), ...settings })
+  const trustProxy = env.ORVANE_TAVRA_TRUST_PROXY === '1'
+  return { mode, accounts, devOutbox, trustProxy, agentLegacyUserReserve, production, remoteMcp: remoteMcpEnabled(env) }
 }
 
 function devTokenFromEnv(env: Environment): string {

@@ -1,5 +1,9 @@
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type Environment, isExactOrigin } from './environment.ts'
+
+/** What a standalone server keeps, unless a setting says otherwise. */
+export const DATA_FOLDER = fileURLToPath(new URL('../../data', import.meta.url))
 
 export interface ServerSettings {
   port: number
@@ -41,7 +45,7 @@ export function webOriginFromEnv(env: Environment): string {
 }
 
 export function databasePathFromEnv(env: Environment): string {
-  return env.ORVANE_TAVRA_DB || fileURLToPath(new URL('../../data/orvane-tavra.sqlite', import.meta.url))
+  return env.ORVANE_TAVRA_DB || join(DATA_FOLDER, 'orvane-tavra.sqlite')
 }
 
 export function allowInsecureTestKdfFromEnv(env: Environment): boolean {

@@ -1,7 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, expect, it } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { AccountService } from '../accounts/account-service.ts'
+import { DevOutbox } from '../accounts/mail/dev-outbox.ts'
+import { hasTable } from '../database/schema.ts'
+import { CiphertextStore } from '../store/ciphertext-store.ts'
 import { authFromEnv } from './auth.ts'
 import { localStore } from './local-store.ts'
 import { serverSettingsFromEnv } from './server-settings.ts'
@@ -74,6 +78,35 @@ describe('the authentication settings', () => {
     ],
   ])('refuse %s', async (_about, env, message) => {
     await expect(authFromEnv({ ...devToken, ...env })).rejects.toThrow(message)
+  })
+})
+
+describe('in accounts mode', () => {
+  const env = { ORVANE_TAVRA_OPAQUE_SETUP: '' }
+  let store: CiphertextStore
+  beforeAll(async () => {
+    await AccountService.ready()
+    env.ORVANE_TAVRA_OPAQUE_SETUP = AccountService.createServerSetup()
+  })
+  beforeEach(() => {
+    store = new CiphertextStore()
+  })
+  afterEach(() => store.close())
+
+  it('the account service runs on the given store', async () => {
+    const auth = await authFromEnv({ ...env, ORVANE_TAVRA_TRUST_PROXY: '1' }, store)
+    expect(auth).toMatchObject({ mode: 'accounts', devOutbox: expect.any(DevOutbox), trustProxy: true })
+    if (auth.mode === 'accounts') auth.accounts.close()
+    expect(hasTable(store.db, 'accounts')).toBe(true)
+  })
+
+  it.each([
+    ['no mail provider in production', { NODE_ENV: 'production' }, 'RESEND_API_KEY and ORVANE_TAVRA_MAIL_FROM are'],
+    ['half a two-step key', { ORVANE_TAVRA_2FA_KEY: 'AAAA' }, 'ORVANE_TAVRA_2FA_KEY must be base64 for exactly 32'],
+    ['a damaged OPAQUE setup', { ORVANE_TAVRA_OPAQUE_SETUP: 'AAAA' }, 'the OPAQUE server setup is damaged'],
+  ])('%s stops the start before any account table is made', async (_about, wrong, message) => {
+    await expect(authFromEnv({ ...env, ...wrong }, store)).rejects.toThrow(message)
+    expect(hasTable(store.db, 'accounts')).toBe(false)
   })
 })
 

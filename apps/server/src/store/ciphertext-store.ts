@@ -1,10 +1,26 @@
-import type { ItemRecord, KeyBundle, VaultRecord } from '@orvane-tavra/web-core/records'
+import type {
+  ItemRecord,
+  ItemRotationPlan,
+  ItemShare,
+  KeyBundle,
+  SharingIdentity,
+  VaultKeyEnvelope,
+  VaultMembership,
+  VaultRecord,
+  VaultRotationPlan,
+} from '@orvane-tavra/web-core/records'
 import { type Database, openDatabase } from '../database/open.ts'
 import { immediate, joinOrBegin } from '../database/transaction.ts'
+import { type AppId, createAppMemberships } from './app-memberships.ts'
 import { createChangeFeed } from './change-feed.ts'
+import { createDailyCounts } from './daily-counts.ts'
+import { createDeletionIntentUses } from './deletion-intents.ts'
+import { createDeletionTables } from './deletion-tables.ts'
 import { createItemStore } from './items.ts'
 import { createKeyBundleStore } from './key-bundles.ts'
+import { createSharingStore } from './sharing/sharing-store.ts'
 import { createVaultTables } from './tables.ts'
+import { deleteTavraData, type TavraDeletion } from './tavra-deletion.ts'
 import { createVaultStore } from './vaults.ts'
 
 /**
@@ -20,16 +36,25 @@ export class CiphertextStore {
   readonly #keyBundles
   readonly #vaults
   readonly #items
+  readonly #sharing
+  readonly #dailyCounts
+  readonly #appMemberships
+  readonly #deletionIntentUses
 
   /** Opens the database file at `path` and creates what is missing; without a path, a private one in memory. */
   constructor(path?: string) {
     this.db = openDatabase(path)
     createVaultTables(this.db)
+    createDeletionTables(this.db)
 
     this.#feed = createChangeFeed(this.db)
     this.#keyBundles = createKeyBundleStore(this.db, this.#feed)
     this.#vaults = createVaultStore(this.db, this.#feed)
     this.#items = createItemStore(this.db, this.#feed)
+    this.#sharing = createSharingStore(this.db, { vaults: this.#vaults, items: this.#items })
+    this.#dailyCounts = createDailyCounts(this.db)
+    this.#appMemberships = createAppMemberships(this.db)
+    this.#deletionIntentUses = createDeletionIntentUses(this.db)
   }
 
   close() {
@@ -63,5 +88,112 @@ export class CiphertextStore {
   /** The answer of `sync` as JSON text in pieces, for feeds too long to be answered in one go. */
   syncText(userId: string, after = 0) {
     return this.#feed.readText(userId, after)
+  }
+
+  // Sharing between people
+
+  getSharingIdentity(userId: string) {
+    return this.#sharing.identities.get(userId)
+  }
+
+  putSharingIdentity(userId: string, record: SharingIdentity, ifRevision: number | null = null) {
+    return joinOrBegin(this.db, () => this.#sharing.identities.put(userId, record, ifRevision))
+  }
+
+  listVaultMemberships(ownerUserId: string, vaultId: string) {
+    return this.#sharing.vaultShares.list(ownerUserId, vaultId)
+  }
+
+  putVaultMembership(
+    ownerUserId: string,
+    vaultId: string,
+    memberUserId: string,
+    record: VaultMembership,
+    ifRevision: number | null = null,
+  ) {
+    const put = () => this.#sharing.vaultShares.putMembership(ownerUserId, vaultId, memberUserId, record, ifRevision)
+    return joinOrBegin(this.db, put)
+  }
+
+  putVaultKeyEnvelope(ownerUserId: string, vaultId: string, recipientUserId: string, record: VaultKeyEnvelope) {
+    const put = () => this.#sharing.vaultShares.putEnvelope(ownerUserId, vaultId, recipientUserId, record)
+    return joinOrBegin(this.db, put)
+  }
+
+  commitVaultShare(
+    ownerUserId: string,
+    vaultId: string,
+    membership: VaultMembership,
+    envelope: VaultKeyEnvelope,
+    ifRevision: number | null = null,
+  ) {
+    const commit = () => this.#sharing.vaultShares.commit(ownerUserId, vaultId, membership, envelope, ifRevision)
+    return immediate(this.db, commit)
+  }
+
+  commitVaultRotation(ownerUserId: string, vaultId: string, plan: VaultRotationPlan) {
+    return immediate(this.db, () => this.#sharing.vaultRotation.commit(ownerUserId, vaultId, plan))
+  }
+
+  listItemShares(ownerUserId: string, itemId: string) {
+    return this.#sharing.itemShares.list(ownerUserId, itemId)
+  }
+
+  putItemShare(
+    ownerUserId: string,
+    itemId: string,
+    recipientUserId: string,
+    record: ItemShare,
+    ifRevision: number | null = null,
+  ) {
+    const put = () => this.#sharing.itemShares.put(ownerUserId, itemId, recipientUserId, record, ifRevision)
+    return joinOrBegin(this.db, put)
+  }
+
+  commitItemShareRotation(ownerUserId: string, itemId: string, plan: ItemRotationPlan) {
+    return immediate(this.db, () => this.#sharing.itemRotation.commit(ownerUserId, itemId, plan))
+  }
+
+  listIncomingVaultShares(recipientUserId: string) {
+    return this.#sharing.incoming.listVaults(recipientUserId)
+  }
+
+  getVaultShare(recipientUserId: string, vaultId: string) {
+    return this.#sharing.incoming.getVault(recipientUserId, vaultId)
+  }
+
+  getSharedVaultSnapshot(recipientUserId: string, vaultId: string) {
+    return this.#sharing.incoming.getVaultSnapshot(recipientUserId, vaultId)
+  }
+
+  listIncomingItemShares(recipientUserId: string) {
+    return this.#sharing.incoming.listItems(recipientUserId)
+  }
+
+  getSharedItem(recipientUserId: string, itemId: string) {
+    return this.#sharing.incoming.getItem(recipientUserId, itemId)
+  }
+
+  // Accounts: their applications, their token counts and their end
+
+  appMembership(accountId: string, app: AppId) {
+    return this.#appMemberships.find(accountId, app)
+  }
+
+  enrolApp(accountId: string, app: AppId, now: number) {
+    return this.#appMemberships.enrol(accountId, app, now)
+  }
+
+  consumePrivacyPassDailyCount(accountId: string, day: string, cap: number) {
+    return this.#dailyCounts.consume(accountId, day, cap)
+  }
+
+  useDeletionIntent(jti: string, operationId: string, now: number) {
+    this.#deletionIntentUses.use(jti, operationId, now)
+  }
+
+  /** Deletes the data of this product and keeps the account. */
+  deleteTavraData(accountId: string, deletion: TavraDeletion) {
+    return deleteTavraData(this.db, accountId, deletion)
   }
 }

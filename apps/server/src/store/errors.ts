@@ -22,3 +22,21 @@ export class AccessDeniedError extends Error {
     super(message)
   }
 }
+
+/** The same deletion, or the same intent to delete, was already used for something else. */
+export class OperationConflictError extends Error {
+  override name = 'OperationConflictError'
+  readonly code = 'operation_conflict'
+  constructor() {
+    super('operation conflict')
+  }
+}
+
+/** An application's data is being deleted, so nobody can enrol in it yet. */
+export class DeletionPendingError extends Error {
+  override name = 'DeletionPendingError'
+  readonly code = 'deletion_pending'
+  constructor() {
+    super('deletion pending')
+  }
+}

@@ -41,7 +41,9 @@ export function deleteTavraData(db: Database, accountId: string, deletion: Tavra
   const accountIdHash = sha256Hex(accountId)
 
   return immediate(db, () => {
-    const receipt = query<ReceiptRow>(db, 'SELECT * FROM tavra_deletion_receipts WHERE operation_id = ?').get(operationId)
+    const receipt = query<ReceiptRow>(db, 'SELECT * FROM tavra_deletion_receipts WHERE operation_id = ?').get(
+      operationId,
+    )
     if (receipt) {
       if (receipt.account_id_hash !== accountIdHash) throw new OperationConflictError()
       return { removed: receipt.removed === 1, completedAt: receipt.completed_at }

@@ -37,7 +37,7 @@ interface WriteRequest {
 }
 
 /** A body that is no object holds no record, and the check of the record says so. */
-function writeRequest(body: unknown): WriteRequest {
+export function writeRequest(body: unknown): WriteRequest {
   const { record, ifRevision } = isPlainObject(body) ? body : {}
   return { record, ifRevision: ifRevision == null ? null : revisionNumber(ifRevision) }
 }

@@ -1,0 +1,227 @@
+import type { CiphertextStore } from '../store/ciphertext-store.ts'
+import type { PlainObject } from '../validate/checks.ts'
+import { createAccountRecords } from './account-records.ts'
+import { createAccountTables } from './account-tables.ts'
+import type { AccountContext } from './context.ts'
+import { type AssertKeyBundle, createCredentialChange } from './credential-change.ts'
+import { createAccountDeletion } from './deletion/account-deletion.ts'
+import { isBeingDeleted } from './deletion/pending-deletion.ts'
+import { createHousekeeping, type HourlySweep } from './housekeeping.ts'
+import { ACCOUNT_LIMITS, type AccountLimits, type RateLimit } from './limits.ts'
+import type { Mailer } from './mail/mailer.ts'
+import { createRateLimits } from './rate-limits.ts'
+import { createSessionList } from './sessions/session-list.ts'
+import { type AccountSession, createSessions } from './sessions/sessions.ts'
+import { createOpaqueServer, createServerSetup, OPAQUE_PARAMETERS, opaqueReady } from './sign-in/opaque.ts'
+import { createProofs } from './sign-in/proofs.ts'
+import { createSignIn } from './sign-in/sign-in.ts'
+import { createSignUp } from './sign-in/sign-up.ts'
+import { readTwoStepKey } from './two-step/authenticator-secrets.ts'
+import { createTwoStep } from './two-step/two-step.ts'
+
+export interface AccountServiceOptions {
+  store: CiphertextStore
+  /** The OPAQUE server setup: with another one, nobody who has an account can sign in. */
+  serverSetup: string
+  mailer: Mailer
+  now?: () => number
+  limits?: AccountLimits
+  /** 32 bytes in base64 under which authenticator secrets are sealed. */
+  twoFactorKey?: string
+}
+
+/**
+ * People's accounts: sign-up, sign-in, sessions, the second step, changes of credentials and deletion.
+ *
+ * Neither the password nor the Recovery Key ever reaches this service. Each method only calls the module where its
+ * rule lives.
+ */
+export class AccountService {
+  readonly store: CiphertextStore
+  readonly db
+  readonly mailer: Mailer
+  readonly now: () => number
+  readonly limits: AccountLimits
+  readonly #rateLimits
+  readonly #housekeeping
+  readonly #sessions
+  readonly #sessionList
+  readonly #signUp
+  readonly #signIn
+  readonly #twoStep
+  readonly #credentialChange
+  readonly #deletion
+
+  /** Completes when the OPAQUE library can be used: whoever builds a service waits for it first. */
+  static ready = opaqueReady
+  static createServerSetup = createServerSetup
+
+  constructor({
+    store,
+    serverSetup,
+    mailer,
+    now = Date.now,
+    limits = ACCOUNT_LIMITS,
+    twoFactorKey = process.env.ORVANE_TAVRA_2FA_KEY,
+  }: AccountServiceOptions) {
+    if (!serverSetup) throw new Error('AccountService needs an OPAQUE server setup')
+    const { db } = store
+    const opaque = createOpaqueServer(serverSetup)
+    const twoStepKey = readTwoStepKey(twoFactorKey)
+    createAccountTables(db)
+
+    this.store = store
+    this.db = db
+    this.mailer = mailer
+    this.now = now
+    this.limits = limits
+    this.#rateLimits = createRateLimits(db, now)
+    this.#housekeeping = createHousekeeping(db, now, this.#rateLimits)
+    this.#sessions = createSessions(db, now, limits)
+
+    const accounts = createAccountRecords(db)
+    const context: AccountContext = {
+      db,
+      now,
+      limits,
+      mailer,
+      opaque,
+      accounts,
+      rateLimits: this.#rateLimits,
+      proofs: createProofs(db, now, limits, accounts),
+      sessions: this.#sessions,
+      sweep: this.#housekeeping.sweep,
+    }
+    this.#sessionList = createSessionList(context)
+    this.#signUp = createSignUp(context)
+    this.#twoStep = createTwoStep(context, twoStepKey)
+    this.#signIn = createSignIn(context, this.#twoStep.isEnabled)
+    this.#credentialChange = createCredentialChange(context, store)
+    this.#deletion = createAccountDeletion(context)
+  }
+
+  /** Stops the hourly sweep. To be called before the database is closed. */
+  close() {
+    this.#housekeeping.stop()
+  }
+
+  config() {
+    return { mode: 'accounts' as const, opaque: OPAQUE_PARAMETERS }
+  }
+
+  // Sign-up and sign-in
+
+  signupStart(body: PlainObject, clientAddress = 'unknown') {
+    return this.#signUp.start(body, clientAddress)
+  }
+
+  signupRegister(body: PlainObject) {
+    return this.#signUp.register(body)
+  }
+
+  signupFinish(body: PlainObject, deviceLabel?: string) {
+    return this.#signUp.finish(body, deviceLabel)
+  }
+
+  loginStart(body: PlainObject, clientAddress = 'unknown') {
+    return this.#signIn.start(body, clientAddress)
+  }
+
+  loginFinish(body: PlainObject, deviceLabel?: string) {
+    return this.#signIn.finish(body, deviceLabel)
+  }
+
+  finishTwoFactor(body: PlainObject, clientAddress = 'unknown', deviceLabel?: string) {
+    return this.#twoStep.finishSignIn(body, clientAddress, deviceLabel)
+  }
+
+  // Sessions
+
+  /** The session behind a bearer token. */
+  authenticate(bearer: unknown): AccountSession {
+    return this.#sessions.authenticate(bearer)
+  }
+
+  createDeviceSession(accountId: string, device: { method: unknown; label: unknown }) {
+    return this.#sessions.issueForDevice(accountId, device)
+  }
+
+  establishSession(bearer: unknown, maxAgeMs: number) {
+    return this.#sessions.establish(bearer, maxAgeMs)
+  }
+
+  describeSession(session: AccountSession) {
+    return this.#sessionList.describe(session)
+  }
+
+  listSessions(session: AccountSession) {
+    return this.#sessionList.list(session)
+  }
+
+  revokeSession(session: AccountSession, body: unknown) {
+    return this.#sessionList.revoke(session, body)
+  }
+
+  logout(session: AccountSession) {
+    return this.#sessions.end(session)
+  }
+
+  logoutOthers(session: AccountSession) {
+    return this.#sessions.endOthers(session)
+  }
+
+  logoutAccount(session: AccountSession) {
+    return this.#sessions.endAll(session)
+  }
+
+  // What protects the account
+
+  twoStepStatus({ accountId }: AccountSession) {
+    return { enabled: this.#twoStep.isEnabled(accountId) }
+  }
+
+  twoStepSetup(session: AccountSession) {
+    return this.#twoStep.setUp(session)
+  }
+
+  twoStepConfirm(session: AccountSession, body: PlainObject, clientAddress = 'unknown') {
+    return this.#twoStep.confirm(session, body, clientAddress)
+  }
+
+  twoStepDisable(session: AccountSession, body: PlainObject, clientAddress = 'unknown') {
+    return this.#twoStep.disable(session, body, clientAddress)
+  }
+
+  credentialsStart(session: AccountSession, body: PlainObject) {
+    return this.#credentialChange.start(session, body)
+  }
+
+  credentialsFinish(session: AccountSession, body: PlainObject, assertKeyBundle: AssertKeyBundle) {
+    return this.#credentialChange.finish(session, body, assertKeyBundle)
+  }
+
+  // Deletion
+
+  accountDeleteStart(session: AccountSession, body: PlainObject, clientAddress = 'unknown') {
+    return this.#deletion.start(session, body, clientAddress)
+  }
+
+  accountDeleteFinish(session: AccountSession, body: PlainObject) {
+    return this.#deletion.finish(session, body)
+  }
+
+  isDeleting(accountId: string) {
+    return isBeingDeleted(this.db, accountId)
+  }
+
+  // For the other services of the server
+
+  /** Counts one attempt, or refuses it. */
+  hit(bucket: string, limit: RateLimit) {
+    this.#rateLimits.hit(bucket, limit)
+  }
+
+  registerHourlySweep(sweep: HourlySweep) {
+    this.#housekeeping.registerHourlySweep(sweep)
+  }
+}

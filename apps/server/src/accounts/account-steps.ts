@@ -1,0 +1,20 @@
+/**
+ * What the rooms of the server do when something happens to an account.
+ *
+ * The steps of a list run in its order, inside the event's own transaction: all of it happens or none.
+ */
+import type { Database } from '../database/open.ts'
+import { deleteStoredAccount } from '../store/account-deletion.ts'
+import { deleteAccountRecords } from './deletion/account-records.ts'
+
+export type AccountStep = (db: Database, accountId: string, now: number) => void
+
+/** One or more sessions of the account have ended. A step ends what hung on a session that is no longer live. */
+export const sessionEndSteps: readonly AccountStep[] = []
+
+/** The account is deleted. A step deletes every row that names it; the account itself goes last. */
+export const accountDeletionSteps: readonly AccountStep[] = [deleteStoredAccount, deleteAccountRecords]
+
+export function runSteps(steps: readonly AccountStep[], db: Database, accountId: string, now: number) {
+  for (const step of steps) step(db, accountId, now)
+}

@@ -1,0 +1,106 @@
+import { TOTP } from 'otpauth'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { proving, registering } from '../../../test/opaque-client.ts'
+import { query } from '../../database/query.ts'
+import { aKeyBundle, anItem, aVault } from '../../store/test/records.ts'
+import { assertKeyBundleRecord } from '../../validate/vault-records.ts'
+import type { AccountSession } from '../sessions/sessions.ts'
+import { anAccountService, PASSWORD, refusal } from '../test/account-service.ts'
+
+const EMAIL = 'ada@example.org'
+const UNAUTHORISED = '401 unauthorised: unauthorised'
+
+let accounts: ReturnType<typeof anAccountService>
+let session: AccountSession
+beforeEach(async () => {
+  accounts = anAccountService()
+  session = accounts.sessionOf(await accounts.signUp(EMAIL))
+})
+afterEach(() => accounts.close())
+
+function proof(password = PASSWORD, by = session) {
+  const { startLoginRequest, finishFor } = proving(password)
+  const { loginId, loginResponse } = accounts.service.accountDeleteStart(by, { startLoginRequest })
+  return { loginId, finishLoginRequest: finishFor(loginResponse) }
+}
+const finish = (body: object, by = session) => refusal(() => accounts.service.accountDeleteFinish(by, { ...body }))
+
+it('deletes every trace of the account and leaves the others whole', async () => {
+  const bob = await somebodyWithEverything('bob@example.org')
+  const eve = await somebodyWithEverything('eve@example.org')
+  const traces = rowsNaming(eve.accountId, 'eve@example.org')
+  expect(traces).toContain('account_pending_signups.email')
+  expect(rowsNaming(bob.accountId, 'bob@example.org')).toEqual(traces)
+
+  expect(finish(proof(PASSWORD, bob), bob)).toBe('accepted')
+  expect(rowsNaming(bob.accountId, 'bob@example.org')).toEqual([])
+  expect(rowsNaming(eve.accountId, 'eve@example.org')).toEqual(traces)
+  expect(refusal(() => accounts.signIn('bob@example.org'))).toBe(UNAUTHORISED)
+})
+
+it('serves once, within two minutes, and only the session that started it', () => {
+  const own = proof()
+  const other = accounts.sessionOf(accounts.signIn(EMAIL))
+  expect(finish(own, other)).toBe(UNAUTHORISED)
+
+  const wrong = proof('wrong')
+  expect(finish(wrong)).toBe(UNAUTHORISED)
+  expect(finish({ ...own, loginId: wrong.loginId })).toBe(UNAUTHORISED)
+
+  const late = proof()
+  accounts.clock.advance(2 * 60_000)
+  expect(finish(late)).toBe(UNAUTHORISED)
+  expect(accounts.signIn(EMAIL)).toHaveProperty('sessionToken')
+})
+
+it('takes a proof that somebody else has tried to use', () => {
+  const own = proof()
+  expect(finish(own, accounts.sessionOf(accounts.signIn(EMAIL)))).toBe(UNAUTHORISED)
+  expect(finish(own)).toBe('accepted')
+})
+
+/** A person with something in every table that an account can reach. */
+async function somebodyWithEverything(email: string): Promise<AccountSession> {
+  const { service, store, clock } = accounts
+  const code = await accounts.mailedCode(email)
+  service.signupRegister({ email, code, registrationRequest: registering('given up').registrationRequest })
+  const person = accounts.sessionOf(await accounts.signUp(email))
+  const { accountId } = person
+
+  const { secret } = service.twoStepSetup(person)
+  service.twoStepConfirm(person, { code: new TOTP({ secret }).generate({ timestamp: clock.now() }) })
+
+  const { registrationRequest, recordFor } = registering('recovery key')
+  const { recovery = '' } = service.credentialsStart(person, { recovery: registrationRequest })
+  const keyBundle = aKeyBundle({ userId: accountId })
+  const change = { recovery: recordFor(recovery), keyBundle, ifRevision: 0, idempotencyKey: 'a-key-of-the-client' }
+  service.credentialsFinish(person, change, assertKeyBundleRecord)
+
+  store.putVault(accountId, `vault-${email}`, aVault({ id: `vault-${email}`, userId: accountId }))
+  store.putItem(
+    accountId,
+    `item-${email}`,
+    anItem({ id: `item-${email}`, vaultId: `vault-${email}`, userId: accountId }),
+  )
+  store.enrolApp(accountId, 'tavra', clock.now())
+
+  accounts.signIn(email)
+  service.listSessions(person)
+  refusal(() => service.revokeSession(person, { id: 'x'.repeat(32) }))
+  await service.signupStart({ email })
+  return person
+}
+
+/** The columns that hold the account's id or its address anywhere, once for each row. */
+function rowsNaming(accountId: string, email: string): string[] {
+  const columns = query<{ table: string; column: string }>(
+    accounts.db,
+    `SELECT tables.name AS "table", columns.name AS "column"
+     FROM sqlite_schema AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`,
+  ).all()
+  return columns.flatMap(({ table, column }) => {
+    const naming = `SELECT 1 FROM "${table}" WHERE instr("${column}", ?) > 0 OR instr("${column}", ?) > 0`
+    const rows = query(accounts.db, naming).all(accountId, email)
+    return rows.map(() => `${table}.${column}`)
+  })
+}

@@ -1,0 +1,62 @@
+/**
+ * Deletion of a whole account, after one more proof of its password.
+ *
+ * The proof serves once, and only the session that started it.
+ */
+import { type PlainObject, ValidationError } from '../../validate/checks.ts'
+import { accountDeletionSteps, runSteps } from '../account-steps.ts'
+import { type AccountContext, countSignInAttempt, keepingRefusals } from '../context.ts'
+import { AuthError } from '../errors.ts'
+import type { AccountSession } from '../sessions/sessions.ts'
+import { assertOpaqueMessage, credentialIdentifier } from '../sign-in/opaque.ts'
+
+export function createAccountDeletion(context: AccountContext) {
+  const { db, now, opaque, accounts, proofs, sweep } = context
+
+  function start({ accountId, tokenHash }: AccountSession, body: PlainObject, clientAddress: string) {
+    const { startLoginRequest } = body
+    assertOpaqueMessage(startLoginRequest, 'startLoginRequest')
+
+    return keepingRefusals(db, () => {
+      sweep()
+      const account = accounts.byId(accountId)
+      if (!account) throw new AuthError()
+      countSignInAttempt(context, clientAddress, account.email)
+
+      const identifier = credentialIdentifier(accountId, 'password')
+      const { serverLoginState, loginResponse } = opaque.startLogin(
+        identifier,
+        account.password_record,
+        startLoginRequest,
+      )
+      const loginId = proofs.start({
+        kind: 'account-delete',
+        account,
+        serverState: serverLoginState,
+        sessionTokenHash: tokenHash,
+      })
+      return { loginId, loginResponse }
+    })
+  }
+
+  function finish({ accountId, tokenHash }: AccountSession, body: PlainObject) {
+    const { loginId, finishLoginRequest } = body
+    if (typeof loginId !== 'string' || loginId.length > 128) throw new ValidationError('loginId is required')
+    assertOpaqueMessage(finishLoginRequest, 'finishLoginRequest')
+
+    return keepingRefusals(db, () => {
+      const proof = proofs.find(loginId)
+      const isOwn =
+        proof?.kind === 'account-delete' && proof.account_id === accountId && proof.session_token_hash === tokenHash
+      // Somebody else's proof stays usable for its own session.
+      if (!isOwn) throw new AuthError()
+      proofs.end(loginId)
+      if (!proofs.accountOf(proof) || !opaque.isProven(proof.server_state, finishLoginRequest)) throw new AuthError()
+
+      runSteps(accountDeletionSteps, db, accountId, now())
+      return { ok: true }
+    })
+  }
+
+  return { start, finish }
+}

@@ -1,0 +1,30 @@
+import type { Database } from '../../database/open.ts'
+import { query } from '../../database/query.ts'
+
+const TABLES_BY_ACCOUNT = [
+  'account_sessions',
+  'account_two_step',
+  'account_recovery_codes',
+  'account_credential_finishes',
+  'account_login_states',
+  'account_pending_signups',
+]
+const TABLES_BY_EMAIL = ['account_pending_signups', 'account_email_codes']
+
+/** The account service's own step of an account's deletion. */
+export function deleteAccountRecords(db: Database, accountId: string) {
+  const account = query<{ email: string }>(db, 'SELECT email FROM accounts WHERE id = ?').get(accountId)
+  if (!account) return
+  const { email } = account
+
+  for (const table of TABLES_BY_ACCOUNT) query(db, `DELETE FROM ${table} WHERE account_id = ?`).run(accountId)
+  for (const table of TABLES_BY_EMAIL) query(db, `DELETE FROM ${table} WHERE email = ?`).run(email)
+  query(db, 'DELETE FROM account_rate_limits WHERE bucket IN (?, ?, ?, ?)').run(
+    `signup:email:${email}`,
+    `login:email:${email}`,
+    `sessions:list:account:${accountId}`,
+    `sessions:revoke:account:${accountId}`,
+  )
+  // Rows of other rooms that refer to the account go with it.
+  query(db, 'DELETE FROM accounts WHERE id = ?').run(accountId)
+}

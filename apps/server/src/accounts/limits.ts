@@ -1,0 +1,32 @@
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+
+/** At most `max` hits in a window that opens at the first one. */
+export interface RateLimit {
+  readonly max: number
+  readonly windowMs: number
+}
+
+export type AccountLimits = typeof ACCOUNT_LIMITS
+
+export const ACCOUNT_LIMITS = Object.freeze({
+  codeTtlMs: 10 * MINUTE,
+  /** Wrong guesses that a mailed code survives. */
+  codeAttempts: 5,
+  pendingSignupTtlMs: 15 * MINUTE,
+  /** How long a password proof or a second step may take. */
+  loginStateTtlMs: 2 * MINUTE,
+  sessionTtlMs: 30 * DAY,
+  /** Age up to which a session may change what protects the account. */
+  freshSessionMs: 10 * MINUTE,
+  signupPerEmail: atMost(5, 60 * MINUTE),
+  signupPerIp: atMost(20, 60 * MINUTE),
+  loginPerEmail: atMost(10, 15 * MINUTE),
+  loginPerIp: atMost(50, 15 * MINUTE),
+  sessionListPerAccount: atMost(120, MINUTE),
+  sessionRevokePerAccount: atMost(30, MINUTE),
+})
+
+function atMost(max: number, windowMs: number): RateLimit {
+  return { max, windowMs }
+}

@@ -1,0 +1,55 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { DevOutbox } from './dev-outbox.ts'
+import { ResendMailer } from './resend-mailer.ts'
+
+const message = { to: 'ada@example.org', subject: 'Hello', text: 'Hello, Ada.' }
+
+it('the development outbox keeps the newest hundred messages', async () => {
+  const outbox = new DevOutbox()
+  for (let n = 0; n <= 100; n++) await outbox.send({ ...message, to: `person-${n}@example.org` })
+  expect(outbox.messages).toHaveLength(100)
+  expect(outbox.latest('person-0@example.org')).toBeNull()
+  expect(outbox.latest('person-100@example.org')).toMatchObject({ subject: 'Hello', sentAt: expect.any(String) })
+})
+
+describe('the mail provider', () => {
+  const received: unknown[] = []
+  let status = 200
+  const provider = createServer(async (request, response) => {
+    const body = JSON.parse(Buffer.concat(await request.toArray()).toString())
+    received.push([request.method, request.url, request.headers.authorization, body])
+    response.writeHead(status, { location: '/elsewhere' }).end('{}')
+  })
+  let mailer: ResendMailer
+  beforeAll(async () => {
+    await once(provider.listen(0, '127.0.0.1'), 'listening')
+    const { port } = provider.address() as AddressInfo
+    mailer = new ResendMailer({ apiKey: 'key', from: 'vault@example.org', apiUrl: `http://127.0.0.1:${port}/api/` })
+  })
+  afterAll(() => provider.close())
+
+  it('is handed each message once', async () => {
+    await mailer.send(message)
+    const body = { from: 'vault@example.org', ...message, to: ['ada@example.org'] }
+    expect(received).toEqual([['POST', '/api/emails', 'Bearer key', body]])
+  })
+
+  it.each([
+    ['refuses it', 422, 'mail provider returned HTTP 422'],
+    ['sends it elsewhere', 307, 'fetch failed'],
+  ])('fails the send when it %s', async (_about, answer, failure) => {
+    status = answer
+    const before = received.length
+    await expect(mailer.send(message)).rejects.toThrow(failure)
+    expect(received).toHaveLength(before + 1)
+  })
+
+  it('needs a key and a sender', () => {
+    expect(() => new ResendMailer({ apiKey: '', from: 'vault@example.org' })).toThrow(
+      'ResendMailer needs an API key and a from address',
+    )
+  })
+})

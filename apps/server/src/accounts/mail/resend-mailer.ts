@@ -1,0 +1,40 @@
+import type { Mailer, Message } from './mailer.ts'
+
+const SEND_DEADLINE_MS = 10_000
+
+interface ResendMailerOptions {
+  apiKey: string
+  from: string
+  /** Where the provider's API answers: its own address unless a proxy or a test stands in front. */
+  apiUrl?: string
+  fetch?: typeof globalThis.fetch
+}
+
+/** Hands mail to the provider's HTTP API. A failed send is not tried again. */
+export class ResendMailer implements Mailer {
+  readonly #apiKey: string
+  readonly #from: string
+  readonly #endpoint: string
+  readonly #fetch: typeof globalThis.fetch
+
+  constructor({ apiKey, from, apiUrl = 'https://api.resend.com', fetch = globalThis.fetch }: ResendMailerOptions) {
+    if (!apiKey || !from) throw new Error('ResendMailer needs an API key and a from address')
+    this.#apiKey = apiKey
+    this.#from = from
+    this.#endpoint = `${apiUrl.replace(/\/+$/, '')}/emails`
+    this.#fetch = fetch
+  }
+
+  async send({ to, subject, text }: Message): Promise<void> {
+    const response = await this.#fetch(this.#endpoint, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${this.#apiKey}`, 'content-type': 'application/json' },
+      body: JSON.stringify({ from: this.#from, to: [to], subject, text }),
+      // Followed, a redirect could carry a code to another host.
+      redirect: 'error',
+      signal: AbortSignal.timeout(SEND_DEADLINE_MS),
+    })
+    await response.body?.cancel()
+    if (!response.ok) throw new Error(`mail provider returned HTTP ${response.status}`)
+  }
+}

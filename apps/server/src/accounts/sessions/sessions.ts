@@ -1,0 +1,152 @@
+/**
+ * People's sessions.
+ *
+ * A session lives for 30 days and is never renewed. Its token is handed out once and only the digest is stored; in
+ * lists and revocations it goes by a second random id. What hangs on a session ends in the same transaction.
+ */
+import type { Database } from '../../database/open.ts'
+import { query } from '../../database/query.ts'
+import { joinOrBegin } from '../../database/transaction.ts'
+import { randomToken, sha256Hex } from '../../lib/tokens.ts'
+import { ValidationError } from '../../validate/checks.ts'
+import { runSteps, sessionEndSteps } from '../account-steps.ts'
+import { isBeingDeleted } from '../deletion/pending-deletion.ts'
+import { AuthError } from '../errors.ts'
+import type { AccountLimits } from '../limits.ts'
+import { hasReservedPrefix } from './bearer-prefixes.ts'
+import { UNKNOWN_DEVICE } from './device-label.ts'
+
+export type SessionMethod = 'signup' | 'password' | 'recovery' | 'cli'
+
+/** What the answers of sign-up and sign-in hand to the client. */
+export interface IssuedSession {
+  sessionToken: string
+  accountId: string
+  expiresAt: string
+}
+
+/** The session behind a request. */
+export interface AccountSession {
+  tokenHash: string
+  accountId: string
+  method: SessionMethod
+  createdAt: number
+  /** Signed in so recently that it may change what protects the account. */
+  fresh: boolean
+}
+
+interface SessionRow {
+  token_hash: string
+  account_id: string
+  method: SessionMethod
+  created_at: number
+  expires_at: number
+  last_used_at: number
+  revoked_at: number | null
+  established_at: number | null
+}
+
+/** The time of last use is written at most this often. */
+const LAST_USE_MS = 60_000
+const PRINTABLE_LABEL = /^[ -~]{1,96}$/
+
+export type Sessions = ReturnType<typeof createSessions>
+
+export function createSessions(db: Database, now: () => number, limits: AccountLimits) {
+  const findSession = query<SessionRow>(db, 'SELECT * FROM account_sessions WHERE token_hash = ?')
+  const save = query(
+    db,
+    `INSERT INTO account_sessions
+       (token_hash, session_id, account_id, method, device_label, created_at, last_used_at, expires_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+  )
+  const touch = query(db, 'UPDATE account_sessions SET last_used_at = ? WHERE token_hash = ?')
+  const markEstablished = query(
+    db,
+    'UPDATE account_sessions SET established_at = ? WHERE token_hash = ? AND established_at IS NULL',
+  )
+  const revoke = query(db, 'UPDATE account_sessions SET revoked_at = ? WHERE token_hash = ?')
+  const revokeOthers = query(
+    db,
+    'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND token_hash <> ? AND revoked_at IS NULL',
+  )
+  const revokeAll = query(db, 'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND revoked_at IS NULL')
+
+  function issue(accountId: string, method: SessionMethod, deviceLabel = UNKNOWN_DEVICE): IssuedSession {
+    if (isBeingDeleted(db, accountId)) {
+      throw new AuthError('this account is being deleted', 403, 'account_deleting')
+    }
+    const sessionToken = newSessionToken()
+    const at = now()
+    const expiresAt = at + limits.sessionTtlMs
+    const label = deviceLabel || UNKNOWN_DEVICE
+    save.run(sha256Hex(sessionToken), randomToken(), accountId, method, label, at, at, expiresAt)
+    return { sessionToken, accountId, expiresAt: new Date(expiresAt).toISOString() }
+  }
+
+  /** A session whose token nobody gets: it only carries what a native client is given. */
+  function issueForDevice(accountId: string, { method, label }: { method: unknown; label: unknown }) {
+    if (method !== 'cli' || typeof label !== 'string' || !PRINTABLE_LABEL.test(label)) {
+      throw new ValidationError('invalid device session')
+    }
+    return joinOrBegin(db, () => {
+      const { sessionToken, expiresAt } = issue(accountId, method, label)
+      return { tokenHash: sha256Hex(sessionToken), accountId, method, label, expiresAt: Date.parse(expiresAt) }
+    })
+  }
+
+  function authenticate(bearer: unknown): AccountSession {
+    const session = liveSession(bearer)
+    const at = now()
+    if (at - session.last_used_at > LAST_USE_MS) touch.run(at, session.token_hash)
+    return {
+      tokenHash: session.token_hash,
+      accountId: session.account_id,
+      method: session.method,
+      createdAt: session.created_at,
+      fresh: at - session.created_at <= limits.freshSessionMs,
+    }
+  }
+
+  /** Records that a session issued moments ago has become a cookie. That happens once in its life. */
+  function establish(bearer: unknown, maxAgeMs: number) {
+    const session = liveSession(bearer)
+    const at = now()
+    const established = () => new AuthError('this session is already established', 409, 'already_established')
+    if (session.established_at !== null) throw established()
+    if (at - session.created_at > maxAgeMs) throw new AuthError('sign in again', 403, 'stale_session')
+    if (markEstablished.run(at, session.token_hash).changes === 0) throw established()
+    return { tokenHash: session.token_hash, accountId: session.account_id, expiresAt: session.expires_at }
+  }
+
+  function liveSession(bearer: unknown): SessionRow {
+    const canBeToken = typeof bearer === 'string' && bearer.length >= 32 && bearer.length <= 128
+    const session = canBeToken ? findSession.get(sha256Hex(bearer)) : undefined
+    if (!session || session.revoked_at !== null || session.expires_at <= now()) throw new AuthError()
+    return session
+  }
+
+  /** Ends sessions of an account, and what hangs on them. */
+  function ending(accountId: string, revokeSome: (at: number) => void) {
+    joinOrBegin(db, () => {
+      const at = now()
+      revokeSome(at)
+      runSteps(sessionEndSteps, db, accountId, at)
+    })
+    return { ok: true }
+  }
+
+  const end = ({ accountId, tokenHash }: Pick<AccountSession, 'accountId' | 'tokenHash'>) =>
+    ending(accountId, (at) => revoke.run(at, tokenHash))
+  const endOthers = ({ accountId, tokenHash }: AccountSession) =>
+    ending(accountId, (at) => revokeOthers.run(at, accountId, tokenHash))
+  const endAll = ({ accountId }: AccountSession) => ending(accountId, (at) => revokeAll.run(at, accountId))
+
+  return { issue, issueForDevice, authenticate, establish, end, endOthers, endAll }
+}
+
+function newSessionToken(): string {
+  let token = randomToken()
+  while (hasReservedPrefix(token)) token = randomToken()
+  return token
+}

@@ -1,0 +1,91 @@
+/**
+ * The server's half of OPAQUE (RFC 9807): proof of a password that never reaches the server.
+ *
+ * The library throws on whatever it can't read. What a client sent is then an invalid request, and a proof that can't
+ * be read is a proof that failed.
+ */
+import { client, ready, server } from '@serenity-kit/opaque'
+import { ValidationError } from '../../validate/checks.ts'
+
+const OPAQUE_MESSAGE = /^[A-Za-z0-9_-]{16,4096}$/
+
+/** What every client of an account has to use. */
+export const OPAQUE_PARAMETERS = Object.freeze({ suite: 'ristretto255', keyStretching: 'memory-constrained' })
+
+/** Completes when the library can be used: to be awaited before anything else here is called. */
+export function opaqueReady(): Promise<void> {
+  return ready
+}
+
+/** The secret on which every stored record depends. With another one nobody can sign in any more. */
+export function createServerSetup(): string {
+  return server.createSetup()
+}
+
+export function assertOpaqueMessage(value: unknown, field: string): asserts value is string {
+  if (typeof value !== 'string' || !OPAQUE_MESSAGE.test(value)) throw invalidMessage(field)
+}
+
+/** The identifier under which an account's password or Recovery Key is registered. */
+export function credentialIdentifier(accountId: string, kind: 'password' | 'recovery'): string {
+  return kind === 'recovery' ? `${accountId}#recovery` : accountId
+}
+
+export type OpaqueServer = ReturnType<typeof createOpaqueServer>
+
+export function createOpaqueServer(serverSetup: string) {
+  // Fails here, once, rather than at every sign-in.
+  assertReadable(serverSetup)
+  const anyStartRequest = client.startLogin({ password: '' }).startLoginRequest
+
+  function answerRegistration(userIdentifier: string, registrationRequest: string, field: string): string {
+    return readable(field, () =>
+      server.createRegistrationResponse({ serverSetup, userIdentifier, registrationRequest }),
+    ).registrationResponse
+  }
+
+  /** Without a record the answer is a dummy that a client can't tell from a real one. */
+  function startLogin(userIdentifier: string, registrationRecord: string | null, startLoginRequest: string) {
+    return readable('startLoginRequest', () =>
+      server.startLogin({ serverSetup, userIdentifier, registrationRecord, startLoginRequest }),
+    )
+  }
+
+  /** Tries a record before it is stored: a damaged one would fail at every later sign-in. */
+  function assertRecord(registrationRecord: string, field: string) {
+    readable(field, () =>
+      server.startLogin({ serverSetup, userIdentifier: '', registrationRecord, startLoginRequest: anyStartRequest }),
+    )
+  }
+
+  function isProven(serverLoginState: string, finishLoginRequest: string): boolean {
+    try {
+      server.finishLogin({ serverLoginState, finishLoginRequest })
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  return { answerRegistration, startLogin, assertRecord, isProven }
+}
+
+function assertReadable(serverSetup: string) {
+  try {
+    server.getPublicKey(serverSetup)
+  } catch (cause) {
+    throw new Error('the OPAQUE server setup is damaged', { cause })
+  }
+}
+
+function readable<T>(field: string, run: () => T): T {
+  try {
+    return run()
+  } catch {
+    throw invalidMessage(field)
+  }
+}
+
+function invalidMessage(field: string): ValidationError {
+  return new ValidationError(`${field} is not a valid OPAQUE message`)
+}

@@ -1,0 +1,73 @@
+import type { Database } from '../../database/open.ts'
+import { query } from '../../database/query.ts'
+import { randomToken, sha256Hex } from '../../lib/tokens.ts'
+import type { AccountRecords, AccountRow } from '../account-records.ts'
+import type { AccountLimits } from '../limits.ts'
+
+export type SignInKind = 'password' | 'recovery'
+type ProofKind = SignInKind | 'two-factor' | 'account-delete'
+
+interface ProofRow {
+  account_id: string | null
+  kind: ProofKind
+  server_state: string
+  credential_revision: number | null
+  session_token_hash: string | null
+  expires_at: number
+}
+
+interface ProofStart {
+  kind: ProofKind
+  /** Absent when the proof can't succeed but has to look like any other. */
+  account?: AccountRow
+  /** What the server has to remember until the finish. */
+  serverState: string
+  /** The one session that may finish it. */
+  sessionTokenHash?: string
+}
+
+export type Proofs = ReturnType<typeof createProofs>
+
+/**
+ * Proofs under way: of a password, of a Recovery Key, of a second step.
+ *
+ * The client finishes a proof under an id of which only the digest is stored. Each is bound to the credentials that
+ * the account had at its start.
+ */
+export function createProofs(db: Database, now: () => number, limits: AccountLimits, accounts: AccountRecords) {
+  const findProof = query<ProofRow>(db, 'SELECT * FROM account_login_states WHERE id_hash = ?')
+  const save = query(
+    db,
+    `INSERT INTO account_login_states
+       (id_hash, account_id, kind, server_state, credential_revision, session_token_hash, expires_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+  )
+  const remove = query(db, 'DELETE FROM account_login_states WHERE id_hash = ?')
+
+  /** Answers the id under which the proof can be finished. */
+  function start({ kind, account, serverState, sessionTokenHash }: ProofStart): string {
+    const id = randomToken()
+    save.run(
+      sha256Hex(id),
+      account?.id ?? null,
+      kind,
+      serverState,
+      account?.credential_revision ?? null,
+      sessionTokenHash ?? null,
+      now() + limits.loginStateTtlMs,
+    )
+    return id
+  }
+
+  const find = (id: string) => findProof.get(sha256Hex(id))
+  const end = (id: string) => remove.run(sha256Hex(id))
+
+  /** The account that the proof is about, unless time has run out or its credentials have changed meanwhile. */
+  function accountOf(proof: ProofRow): AccountRow | undefined {
+    const account = proof.account_id === null ? undefined : accounts.byId(proof.account_id)
+    const isCurrent = proof.expires_at > now() && proof.credential_revision === account?.credential_revision
+    return isCurrent ? account : undefined
+  }
+
+  return { start, find, end, accountOf }
+}

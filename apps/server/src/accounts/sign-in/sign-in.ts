@@ -1,0 +1,69 @@
+/**
+ * Sign-in with the vault password or, when it is lost, with the Recovery Key.
+ *
+ * An address without an account, and an account without a Recovery Key, are answered like any other and take the same
+ * time: the difference shows only as a failed finish.
+ */
+import { type PlainObject, ValidationError } from '../../validate/checks.ts'
+import { type AccountContext, countSignInAttempt, keepingRefusals } from '../context.ts'
+import { AuthError } from '../errors.ts'
+import type { IssuedSession } from '../sessions/sessions.ts'
+import { normaliseEmail } from './email-address.ts'
+import { assertOpaqueMessage, credentialIdentifier } from './opaque.ts'
+import type { SignInKind } from './proofs.ts'
+
+interface SecondStep {
+  twoFactorRequired: true
+  challengeToken: string
+}
+
+export function createSignIn(context: AccountContext, hasTwoStep: (accountId: string) => boolean) {
+  const { db, opaque, accounts, proofs, sessions, sweep } = context
+
+  function start(body: PlainObject, clientAddress: string) {
+    const email = normaliseEmail(body.email)
+    const { startLoginRequest, kind = 'password' } = body
+    assertOpaqueMessage(startLoginRequest, 'startLoginRequest')
+    if (!isSignInKind(kind)) throw new ValidationError('invalid sign-in kind')
+
+    return keepingRefusals(db, () => {
+      sweep()
+      countSignInAttempt(context, clientAddress, email)
+
+      const account = accounts.byEmail(email)
+      const record = (kind === 'recovery' ? account?.recovery_record : account?.password_record) ?? null
+      const identifier = credentialIdentifier(account?.id ?? `unknown:${email}`, kind)
+      const { serverLoginState, loginResponse } = opaque.startLogin(identifier, record, startLoginRequest)
+      const loginId = proofs.start({ kind, account: record ? account : undefined, serverState: serverLoginState })
+      return { loginId, loginResponse }
+    })
+  }
+
+  function finish(body: PlainObject, deviceLabel?: string): IssuedSession | SecondStep {
+    const { loginId, finishLoginRequest } = body
+    if (typeof loginId !== 'string') throw new ValidationError('loginId is required')
+    assertOpaqueMessage(finishLoginRequest, 'finishLoginRequest')
+
+    return keepingRefusals(db, () => {
+      const proof = proofs.find(loginId)
+      // One try for each start, whatever comes of it.
+      proofs.end(loginId)
+      if (!proof || !isSignInKind(proof.kind)) throw new AuthError()
+      const isProven = opaque.isProven(proof.server_state, finishLoginRequest)
+      const account = proofs.accountOf(proof)
+      if (!isProven || !account) throw new AuthError()
+
+      if (hasTwoStep(account.id)) {
+        const challengeToken = proofs.start({ kind: 'two-factor', account, serverState: proof.kind })
+        return { twoFactorRequired: true, challengeToken }
+      }
+      return sessions.issue(account.id, proof.kind, deviceLabel)
+    })
+  }
+
+  return { start, finish }
+}
+
+function isSignInKind(kind: unknown): kind is SignInKind {
+  return kind === 'password' || kind === 'recovery'
+}

@@ -1,0 +1,137 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { registering } from '../../../test/opaque-client.ts'
+import { anAccountService, refusal } from '../test/account-service.ts'
+
+const WRONG_CODE = '400 invalid_code: that code is wrong or has expired'
+const MINUTE = 60_000
+
+let accounts: ReturnType<typeof anAccountService>
+beforeEach(() => {
+  accounts = anAccountService()
+})
+afterEach(() => accounts.close())
+
+const { registrationRequest } = registering('correct horse')
+const register = (email: string, code: unknown, request = registrationRequest) =>
+  accounts.service.signupRegister({ email, code, registrationRequest: request })
+
+/** A sign-up whose code was accepted: what its finish takes. */
+async function pendingSignup() {
+  const code = await accounts.mailedCode('ada@example.org')
+  const { registrationRequest, recordFor } = registering('correct horse')
+  const { signupId, registrationResponse } = register('ada@example.org', code, registrationRequest)
+  return { signupId, registrationRecord: recordFor(registrationResponse) }
+}
+
+describe('sign-up', () => {
+  it('ends with a session of an account that has no vault yet', async () => {
+    const issued = await accounts.signUp(' Ada@Example.org ')
+    const session = accounts.sessionOf(issued)
+    expect(issued.accountId).toMatch(/^acct-[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/)
+    expect(accounts.service.describeSession(session)).toEqual({
+      accountId: issued.accountId,
+      email: 'ada@example.org',
+      method: 'signup',
+      recoveryKeyRegistered: false,
+      vaultInitialized: false,
+      fresh: true,
+    })
+  })
+
+  it.each([
+    ['no text', { email: 7 }, 'email is required'],
+    ['two at signs', { email: 'a@b@c.org' }, 'enter a valid email address'],
+    ['a domain that ends with its only dot', { email: 'a@b.' }, 'enter a valid email address'],
+    ['an address of 255 characters', { email: `${'a'.repeat(249)}@b.org` }, 'enter a valid email address'],
+  ])('refuses an address: %s', async (_about, body, message) => {
+    await expect(accounts.service.signupStart(body)).rejects.toThrow(message)
+  })
+
+  it('answers the same for an address that has an account, and tells only its owner', async () => {
+    await accounts.signUp('ada@example.org')
+    expect(await accounts.service.signupStart({ email: 'ada@example.org' })).toEqual({ ok: true })
+    expect(accounts.outbox.latest('ada@example.org')).toMatchObject({
+      subject: 'Orvane Tavra: you already have an account',
+      text: expect.not.stringMatching(/\d{6}/),
+    })
+    expect(refusal(() => register('ada@example.org', '000000'))).toBe(WRONG_CODE)
+  })
+
+  it('fails when the mail can not be handed over, and the code stays good', async () => {
+    const sent: string[] = []
+    const mailer = {
+      async send({ subject }: { subject: string }) {
+        sent.push(subject.split(': ')[1]!)
+        throw new Error('mail provider returned HTTP 422')
+      },
+    }
+    const failing = anAccountService({ mailer })
+    await expect(failing.service.signupStart({ email: 'ada@example.org' })).rejects.toThrow('HTTP 422')
+    const body = { email: 'ada@example.org', code: sent[0], registrationRequest }
+    expect(failing.service.signupRegister(body)).toHaveProperty('signupId')
+    failing.close()
+  })
+
+  it('lets one of two sign-ups of an address win', async () => {
+    const [first, second] = [await pendingSignup(), await pendingSignup()]
+    expect(accounts.service.signupFinish(first)).toHaveProperty('sessionToken')
+    expect(refusal(() => accounts.service.signupFinish(second))).toBe(
+      '409 account_exists: an account with that email exists',
+    )
+  })
+
+  it('expires 15 minutes after the code was accepted', async () => {
+    const finish = await pendingSignup()
+    accounts.clock.advance(15 * MINUTE)
+    expect(refusal(() => accounts.service.signupFinish(finish))).toBe(
+      '400 signup_expired: sign-up expired; start again',
+    )
+  })
+
+  it('never stores a record that no later sign-in could read', async () => {
+    const finish = await pendingSignup()
+    expect(() => accounts.service.signupFinish({ ...finish, registrationRecord: 'A'.repeat(256) })).toThrow(
+      'registrationRecord is not a valid OPAQUE message',
+    )
+    expect(accounts.service.signupFinish(finish)).toHaveProperty('sessionToken')
+  })
+})
+
+describe('a mailed code', () => {
+  it('is good for one registration', async () => {
+    const code = await accounts.mailedCode('ada@example.org')
+    expect(register('ada@example.org', ` ${code} `)).toHaveProperty('registrationResponse')
+    expect(refusal(() => register('ada@example.org', code))).toBe(WRONG_CODE)
+  })
+
+  it.each([
+    ['of the wrong form', 'too short'],
+    ['well formed but unreadable', 'A'.repeat(43)],
+  ])('is not used up by a request that is %s', async (_about, request) => {
+    const code = await accounts.mailedCode('ada@example.org')
+    expect(() => register('ada@example.org', code, request)).toThrow(
+      'registrationRequest is not a valid OPAQUE message',
+    )
+    expect(register('ada@example.org', code)).toHaveProperty('signupId')
+  })
+
+  it('is refused from the moment it expires', async () => {
+    const code = await accounts.mailedCode('ada@example.org')
+    accounts.clock.advance(10 * MINUTE)
+    expect(refusal(() => register('ada@example.org', code))).toBe(WRONG_CODE)
+  })
+
+  it('survives four wrong guesses, and not the fifth', async () => {
+    const wrong = (code = '') => (code === '000000' ? '000001' : '000000')
+    for (const [guesses, outcome] of [
+      [4, 'accepted'],
+      [5, WRONG_CODE],
+    ] as const) {
+      const code = await accounts.mailedCode('ada@example.org')
+      for (let guess = 0; guess < guesses; guess++) {
+        expect(refusal(() => register('ada@example.org', wrong(code)))).toBe(WRONG_CODE)
+      }
+      expect(refusal(() => register('ada@example.org', code))).toBe(outcome)
+    }
+  })
+})

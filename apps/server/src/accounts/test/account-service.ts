@@ -1,0 +1,68 @@
+import { aClock } from '../../../test/clock.ts'
+import { proving, registering } from '../../../test/opaque-client.ts'
+import { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { AccountService, type AccountServiceOptions } from '../account-service.ts'
+import { DevOutbox } from '../mail/dev-outbox.ts'
+import type { IssuedSession } from '../sessions/sessions.ts'
+import type { SignInKind } from '../sign-in/proofs.ts'
+
+export const PASSWORD = 'correct horse'
+export const TWO_STEP_KEY = Buffer.alloc(32, 7).toString('base64')
+
+await AccountService.ready()
+const serverSetup = AccountService.createServerSetup()
+
+/** The real account service over a store in memory, and what people do with it from their side. */
+export function anAccountService(options: Partial<AccountServiceOptions> = {}) {
+  const clock = aClock()
+  const outbox = new DevOutbox()
+  const { store = new CiphertextStore() } = options
+  const service = new AccountService({
+    store,
+    serverSetup,
+    mailer: outbox,
+    now: clock.now,
+    twoFactorKey: TWO_STEP_KEY,
+    ...options,
+  })
+
+  async function mailedCode(email: string, address?: string) {
+    await service.signupStart({ email }, address)
+    return outbox.messages.at(-1)?.subject.split(': ')[1]
+  }
+
+  async function signUp(email: string, password = PASSWORD) {
+    const code = await mailedCode(email)
+    const { registrationRequest, recordFor } = registering(password)
+    const { signupId, registrationResponse } = service.signupRegister({ email, code, registrationRequest })
+    return service.signupFinish({ signupId, registrationRecord: recordFor(registrationResponse) })
+  }
+
+  /** The session, or the challenge for the second step. */
+  function signIn(email: string, password = PASSWORD, kind: SignInKind = 'password') {
+    const { startLoginRequest, finishFor } = proving(password)
+    const { loginId, loginResponse } = service.loginStart({ email, startLoginRequest, kind })
+    return service.loginFinish({ loginId, finishLoginRequest: finishFor(loginResponse) })
+  }
+
+  const sessionOf = (issued: IssuedSession | object) =>
+    service.authenticate('sessionToken' in issued ? issued.sessionToken : undefined)
+
+  function close() {
+    service.close()
+    store.close()
+  }
+
+  return { service, store, db: store.db, clock, outbox, mailedCode, signUp, signIn, sessionOf, close }
+}
+
+/** What a refusal says to the client. */
+export function refusal(work: () => unknown) {
+  try {
+    work()
+  } catch (error) {
+    const { statusCode, code, message } = error as { statusCode?: number; code?: string; message: string }
+    return statusCode ? `${statusCode} ${code}: ${message}` : message
+  }
+  return 'accepted'
+}

@@ -1,0 +1,105 @@
+/**
+ * The second step of sign-in: a code from an authenticator app, or one of ten recovery codes.
+ *
+ * It is off without a row, set up while the row's secret waits for its first code, and on from then.
+ */
+import { query } from '../../database/query.ts'
+import { type PlainObject, ValidationError } from '../../validate/checks.ts'
+import { type AccountContext, countSignInAttempt, keepingRefusals } from '../context.ts'
+import { AuthError } from '../errors.ts'
+import { requireFresh } from '../sessions/fresh.ts'
+import type { AccountSession, IssuedSession } from '../sessions/sessions.ts'
+import type { SignInKind } from '../sign-in/proofs.ts'
+import { authenticatorLink, isCurrentCode, newSecret, type SealedSecret, sealSecret } from './authenticator-secrets.ts'
+import { createRecoveryCodes } from './recovery-codes.ts'
+
+const SIX_DIGITS = /^[0-9]{6}$/
+
+export function createTwoStep(context: AccountContext, key: Buffer | null) {
+  const { db, now, accounts, proofs, sessions } = context
+  const recoveryCodes = createRecoveryCodes(db, now)
+  const findSecret = query<SealedSecret>(db, 'SELECT * FROM account_two_step WHERE account_id = ? AND enabled = ?')
+  const saveSecret = query(
+    db,
+    `INSERT OR REPLACE INTO account_two_step (account_id, secret_iv, secret_ciphertext, secret_tag, enabled)
+     VALUES (?, ?, ?, ?, 0)`,
+  )
+  const enable = query(db, 'UPDATE account_two_step SET enabled = 1 WHERE account_id = ?')
+  const remove = query(db, 'DELETE FROM account_two_step WHERE account_id = ?')
+
+  const isEnabled = (accountId: string) => findSecret.get(accountId, 1) !== undefined
+
+  function setUp(session: AccountSession) {
+    requireFresh(session)
+    const { accountId } = session
+    const secret = newSecret()
+    const sealed = sealSecret(key, accountId, secret)
+    if (isEnabled(accountId)) throw new AuthError('two-step sign-in is already enabled', 409, 'already_enabled')
+    const account = accounts.byId(accountId)
+    if (!account) throw new AuthError()
+    saveSecret.run(accountId, sealed.secret_iv, sealed.secret_ciphertext, sealed.secret_tag)
+    return { secret, uri: authenticatorLink(secret, account.email) }
+  }
+
+  function confirm(session: AccountSession, body: PlainObject, clientAddress: string) {
+    requireFresh(session)
+    return keepingRefusals(db, () => {
+      assertCurrentCode(session.accountId, 0, body.code, clientAddress)
+      enable.run(session.accountId)
+      return { recoveryCodes: recoveryCodes.replace(session.accountId) }
+    })
+  }
+
+  function disable(session: AccountSession, body: PlainObject, clientAddress: string) {
+    requireFresh(session)
+    return keepingRefusals(db, () => {
+      assertCurrentCode(session.accountId, 1, body.code, clientAddress)
+      remove.run(session.accountId)
+      recoveryCodes.removeAll(session.accountId)
+      return { enabled: false }
+    })
+  }
+
+  /** Takes a code for the secret that is in the given state. Every attempt counts as one to sign in. */
+  function assertCurrentCode(accountId: string, enabled: 0 | 1, code: unknown, clientAddress: string) {
+    const account = accounts.byId(accountId)
+    if (account) countSignInAttempt(context, clientAddress, account.email)
+    const sealed = findSecret.get(accountId, enabled)
+    if (!sealed || typeof code !== 'string' || !SIX_DIGITS.test(code)) {
+      throw new AuthError('enter the current 6-digit code', 400, 'invalid_code')
+    }
+    if (!isCurrentCode(key, accountId, sealed, code, now())) {
+      throw new AuthError('that code is incorrect', 400, 'invalid_code')
+    }
+  }
+
+  /** Turns the challenge that a sign-in ended with into a session. Wrong codes leave it for another try. */
+  function finishSignIn(body: PlainObject, clientAddress: string, deviceLabel?: string): IssuedSession {
+    const { challengeToken, code } = body
+    if (!isTextUpTo(challengeToken, 128) || !isTextUpTo(code, 64)) {
+      throw new ValidationError('invalid second-factor request')
+    }
+    return keepingRefusals(db, () => {
+      const challenge = proofs.find(challengeToken)
+      const account = challenge?.kind === 'two-factor' ? proofs.accountOf(challenge) : undefined
+      if (!challenge || !account) throw new AuthError()
+      countSignInAttempt(context, clientAddress, account.email)
+      if (!isSecondFactor(account.id, code)) throw new AuthError()
+
+      proofs.end(challengeToken)
+      return sessions.issue(account.id, challenge.server_state as SignInKind, deviceLabel)
+    })
+  }
+
+  function isSecondFactor(accountId: string, code: string): boolean {
+    const sealed = findSecret.get(accountId, 1)
+    if (!sealed) return false
+    return isCurrentCode(key, accountId, sealed, code, now()) || recoveryCodes.use(accountId, code)
+  }
+
+  return { isEnabled, setUp, confirm, disable, finishSignIn }
+}
+
+function isTextUpTo(value: unknown, maxLength: number): value is string {
+  return typeof value === 'string' && value.length <= maxLength
+}

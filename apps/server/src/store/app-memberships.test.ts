@@ -1,0 +1,62 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
+import { openDatabase } from '../database/open.ts'
+import { CiphertextStore } from './ciphertext-store.ts'
+
+let store: CiphertextStore
+
+beforeEach(() => {
+  store = new CiphertextStore()
+})
+
+function end(state: 'suspended' | 'deleted') {
+  store.db.exec(`UPDATE account_app_memberships SET generation = 4, state = '${state}', operation_id = 'op-1'`)
+}
+
+describe('enrolling in an application', () => {
+  it('starts the first generation and then changes nothing', () => {
+    expect(store.appMembership('ada', 'mirel')).toBeNull()
+    const membership = { generation: 1, state: 'active', operationId: null }
+    expect(store.enrolApp('ada', 'mirel', 1000)).toEqual(membership)
+    expect(store.enrolApp('ada', 'mirel', 2000)).toEqual(membership)
+    expect(store.appMembership('ada', 'mirel')).toEqual(membership)
+    expect(store.appMembership('ada', 'tavra')).toBeNull()
+    expect(store.db.prepare('SELECT updated_at FROM account_app_memberships').all()).toEqual([{ updated_at: 1000 }])
+  })
+
+  it('starts a new generation after a deletion', () => {
+    store.enrolApp('ada', 'mirel', 1000)
+    end('deleted')
+    expect(store.enrolApp('ada', 'mirel', 2000)).toEqual({ generation: 5, state: 'active', operationId: null })
+  })
+
+  it('is refused while a deletion is pending', () => {
+    store.enrolApp('ada', 'mirel', 1000)
+    end('suspended')
+    expect(() => store.enrolApp('ada', 'mirel', 2000)).toThrow(
+      expect.objectContaining({ message: 'deletion pending', code: 'deletion_pending' }),
+    )
+    expect(store.appMembership('ada', 'mirel')).toEqual({ generation: 4, state: 'suspended', operationId: 'op-1' })
+  })
+
+  it('reaches the third application in a database from before it', () => {
+    const directory = mkdtempSync(join(tmpdir(), 'memberships-'))
+    onTestFinished(() => rmSync(directory, { recursive: true }))
+    const path = join(directory, 'vault.sqlite')
+    const older = openDatabase(path)
+    older.exec(`
+      CREATE TABLE account_app_memberships (
+        account_id TEXT NOT NULL, app TEXT NOT NULL CHECK (app IN ('mirel', 'tavra')), generation INTEGER NOT NULL,
+        state TEXT NOT NULL, operation_id TEXT, updated_at INTEGER NOT NULL, PRIMARY KEY (account_id, app)
+      ) STRICT;
+      INSERT INTO account_app_memberships VALUES ('ada', 'mirel', 3, 'active', NULL, 1)`)
+    older.close()
+
+    const upgraded = new CiphertextStore(path)
+    expect(upgraded.appMembership('ada', 'mirel')).toMatchObject({ generation: 3 })
+    expect(upgraded.enrolApp('ada', 'kol', 2)).toMatchObject({ generation: 1 })
+    upgraded.close()
+  })
+})

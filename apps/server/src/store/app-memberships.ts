@@ -1,0 +1,53 @@
+import type { Database } from '../database/open.ts'
+import { query } from '../database/query.ts'
+import { DeletionPendingError } from './errors.ts'
+
+export type AppId = 'mirel' | 'tavra' | 'kol'
+
+/**
+ * An account's membership of one application. A deletion of the application's data suspends it until that
+ * application has confirmed. Whoever enrols again after a deletion starts a new generation, so that a late
+ * instruction to delete can't reach the new data.
+ */
+export interface AppMembership {
+  generation: number
+  state: 'active' | 'suspended' | 'deleted'
+  /** The deletion that suspended or ended it. */
+  operationId: string | null
+}
+
+interface MembershipRow {
+  generation: number
+  state: AppMembership['state']
+  operation_id: string | null
+}
+
+export function createAppMemberships(db: Database) {
+  const findRow = query<MembershipRow>(
+    db,
+    'SELECT generation, state, operation_id FROM account_app_memberships WHERE account_id = ? AND app = ?',
+  )
+  const saveActive = query(
+    db,
+    `INSERT OR REPLACE INTO account_app_memberships (account_id, app, generation, state, operation_id, updated_at)
+     VALUES (?, ?, ?, 'active', NULL, ?)`,
+  )
+
+  function find(accountId: string, app: AppId): AppMembership | null {
+    const row = findRow.get(accountId, app)
+    return row ? { generation: row.generation, state: row.state, operationId: row.operation_id } : null
+  }
+
+  /** The active membership, a new one where there is none. */
+  function enrol(accountId: string, app: AppId, now: number): AppMembership {
+    const current = find(accountId, app)
+    if (current?.state === 'active') return current
+    if (current?.state === 'suspended') throw new DeletionPendingError()
+
+    const generation = (current?.generation ?? 0) + 1
+    saveActive.run(accountId, app, generation, now)
+    return { generation, state: 'active', operationId: null }
+  }
+
+  return { find, enrol }
+}

@@ -1,0 +1,18 @@
+import type { Database } from '../database/open.ts'
+import { query } from '../database/query.ts'
+
+const COUNT_ONE = `
+  INSERT INTO privacy_pass_daily_counts (account_id, day, count) VALUES (?, ?, 1)
+  ON CONFLICT (account_id, day) DO UPDATE SET count = count + 1 WHERE count < ?`
+
+/** How many anonymous tokens each account was given on each day. */
+export function createDailyCounts(db: Database) {
+  const countOne = query(db, COUNT_ONE)
+
+  /** Counts one more token, or answers false when the account has had `cap` of them that day. */
+  function consume(accountId: string, day: string, cap: number): boolean {
+    return countOne.run(accountId, day, cap).changes === 1
+  }
+
+  return { consume }
+}

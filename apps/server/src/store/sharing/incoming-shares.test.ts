@@ -1,0 +1,54 @@
+import { beforeEach, expect, it } from 'vitest'
+import { CiphertextStore } from '../ciphertext-store.ts'
+import { AccessDeniedError } from '../errors.ts'
+import { anItem, aVault } from '../test/records.ts'
+import { aMembership, anItemShare, aVaultKeyEnvelope } from '../test/sharing.ts'
+
+let store: CiphertextStore
+
+/** Ada shares two vaults with Ben, and an item of each. */
+beforeEach(() => {
+  store = new CiphertextStore()
+  for (const [vaultId, itemId] of [
+    ['work', 'wiki'],
+    ['home', 'bank'],
+  ] as const) {
+    store.putVault('ada', vaultId, aVault({ id: vaultId }))
+    store.putItem('ada', itemId, anItem({ id: itemId, vaultId }))
+    store.commitVaultShare('ada', vaultId, aMembership('ben', { vaultId }), aVaultKeyEnvelope('ben', { vaultId }))
+    store.putItemShare('ada', itemId, 'ben', anItemShare('ben', { itemId, vaultId }))
+  }
+})
+
+const sharedVaults = () => store.listIncomingVaultShares('ben').map(({ membership }) => membership.vaultId)
+const sharedItems = () => store.listIncomingItemShares('ben').map(({ itemId }) => itemId)
+
+it('shows people what was shared with them, and nobody else', () => {
+  expect(sharedVaults()).toEqual(['home', 'work'])
+  expect(sharedItems()).toEqual(['bank', 'wiki'])
+  expect(store.listIncomingVaultShares('ada')).toEqual([])
+  expect(store.listIncomingItemShares('ada')).toEqual([])
+  expect(() => store.getVaultShare('ada', 'home')).toThrow(new AccessDeniedError())
+})
+
+it('leaves out what was taken back', () => {
+  const revoked = aMembership('ben', { vaultId: 'home', revision: 2, status: 'revoked' })
+  store.putVaultMembership('ada', 'home', 'ben', revoked, 1)
+  store.putItemShare('ada', 'bank', 'ben', anItemShare('ben', { itemId: 'bank', revision: 2, status: 'revoked' }), 1)
+  expect(sharedVaults()).toEqual(['work'])
+  expect(sharedItems()).toEqual(['wiki'])
+  expect(() => store.getVaultShare('ben', 'home')).toThrow(new AccessDeniedError())
+})
+
+it('leaves out a vault whose envelope is missing, and says so when it is asked for', () => {
+  const moved = aMembership('ben', { vaultId: 'home', revision: 2, generation: 2 })
+  store.putVaultMembership('ada', 'home', 'ben', moved, 1)
+  expect(sharedVaults()).toEqual(['work'])
+  expect(() => store.getSharedVaultSnapshot('ben', 'home')).toThrow(new AccessDeniedError('share envelope unavailable'))
+})
+
+it('refuses what no longer exists', () => {
+  store.db.exec("DELETE FROM vaults WHERE id = 'home'; DELETE FROM vault_items WHERE id = 'wiki'")
+  expect(() => store.getSharedVaultSnapshot('ben', 'home')).toThrow(new AccessDeniedError('vault unavailable'))
+  expect(() => store.getSharedItem('ben', 'wiki')).toThrow(new AccessDeniedError('item unavailable'))
+})

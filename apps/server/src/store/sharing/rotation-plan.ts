@@ -1,0 +1,91 @@
+/**
+ * What a vault's rotation must cover.
+ *
+ * Whoever loses access may have kept every key that they could open. An item that is left out would stay open to them,
+ * and a member or recipient who is left out would lose what they should keep.
+ */
+import type { ItemShare, VaultRotationPlan } from '@orvane-tavra/web-core/records'
+import { AccessDeniedError } from '../errors.ts'
+import { matches } from './matches.ts'
+
+export interface ActiveMember {
+  member_user_id: string
+  generation: number
+}
+
+export interface ActiveItemShare {
+  item_id: string
+  recipient_user_id: string
+  revision: number
+  generation: number
+}
+
+export function assertPlanParts({ vault, items, memberships, envelopes, itemShares = [] }: VaultRotationPlan) {
+  if (!vault || ![items, memberships, envelopes, itemShares].every(Array.isArray)) {
+    throw new AccessDeniedError('invalid rotation plan')
+  }
+}
+
+/** Every active member moves to the new generation, and whoever stays gets an envelope of it. */
+export function assertEveryMember(plan: VaultRotationPlan, activeMembers: ActiveMember[], generation: number) {
+  const planned = membershipsByMember(plan)
+  if (activeMembers.some((member) => planned.get(member.member_user_id)?.generation !== generation)) {
+    throw new AccessDeniedError('rotation must advance every active membership')
+  }
+  const sealed = new Map(plan.envelopes.map((envelope) => [envelope.recipientUserId, envelope]))
+  const staying = plan.memberships.filter(({ status }) => status === 'active')
+  if (staying.some((member) => sealed.get(member.memberUserId)?.generation !== generation)) {
+    throw new AccessDeniedError('every active member requires a new-generation envelope')
+  }
+  if (plan.envelopes.some((envelope) => envelope.generation !== generation)) {
+    throw new AccessDeniedError('stale envelope generation in rotation')
+  }
+}
+
+export function assertEveryItem({ vault, items }: VaultRotationPlan, liveItemIds: ReadonlySet<string>) {
+  const ids = new Set(items.map(({ id }) => id))
+  const isComplete = ids.size === items.length && ids.size === liveItemIds.size
+  if (!isComplete || !items.every((item) => liveItemIds.has(item.id) && item.vaultId === vault.id && !item.deleted)) {
+    throw new AccessDeniedError('rotation must advance every live vault item exactly once')
+  }
+}
+
+/** Whoever a single item is shared with gets its new key, or loses it together with their membership. */
+export function assertEveryItemShare(
+  plan: VaultRotationPlan,
+  activeShares: ActiveItemShare[],
+  liveItemIds: ReadonlySet<string>,
+) {
+  const { vault, itemShares = [] } = plan
+  const planned = new Map(itemShares.map((share) => [shareKey(share.itemId, share.recipientUserId), share]))
+  if (planned.size !== itemShares.length || planned.size !== activeShares.length) {
+    throw new AccessDeniedError('rotation must refresh every active item share')
+  }
+
+  const members = membershipsByMember(plan)
+  const place = { vaultId: vault.id, ownerUserId: vault.userId }
+
+  function isRefreshed(share: ItemShare | undefined, stored: ActiveItemShare) {
+    const generation = stored.generation + 1
+    const expected = { ...place, itemId: stored.item_id, recipientUserId: stored.recipient_user_id, generation }
+    if (!liveItemIds.has(stored.item_id) || !matches(share, { ...expected, revision: stored.revision + 1 }))
+      return false
+    if (share?.status === 'active') return matches(share.envelope, { ...expected, kind: 'itemKeyEnvelope' })
+    return share?.envelope === null && members.get(stored.recipient_user_id)?.status === 'revoked'
+  }
+
+  for (const stored of activeShares) {
+    if (!isRefreshed(planned.get(shareKey(stored.item_id, stored.recipient_user_id)), stored)) {
+      throw new AccessDeniedError('rotation must advance active item share envelopes')
+    }
+  }
+}
+
+/** Where somebody is named twice, the later membership counts. */
+function membershipsByMember({ memberships }: VaultRotationPlan) {
+  return new Map(memberships.map((membership) => [membership.memberUserId, membership]))
+}
+
+function shareKey(itemId: string, recipientUserId: string) {
+  return JSON.stringify([itemId, recipientUserId])
+}

@@ -1,0 +1,16 @@
+/** What every write on behalf of a vault's owner asks first, in this order. */
+import type { Database } from '../../database/open.ts'
+import { query } from '../../database/query.ts'
+import { AccessDeniedError } from '../errors.ts'
+
+/** Internal vaults hold what keeps the others safe, such as the owner's private sharing keys. */
+export function assertShareableVault(vaultId: unknown): asserts vaultId is string {
+  if (typeof vaultId !== 'string' || vaultId.startsWith('__')) {
+    throw new AccessDeniedError('internal vaults cannot be shared')
+  }
+}
+
+export function assertVaultOwner(db: Database, userId: string, vaultId: string) {
+  const owner = query<{ user_id: string }>(db, 'SELECT user_id FROM vaults WHERE id = ?').get(vaultId)
+  if (owner?.user_id !== userId) throw new AccessDeniedError()
+}

@@ -1,0 +1,28 @@
+import type { Database } from '../../database/open.ts'
+import type { createItemStore } from '../items.ts'
+import type { createVaultStore } from '../vaults.ts'
+import { createSharingIdentities } from './identities.ts'
+import { createIncomingShares } from './incoming-shares.ts'
+import { createItemRotation } from './item-rotation.ts'
+import { createItemShares } from './item-shares.ts'
+import { createVaultRotation } from './vault-rotation.ts'
+import { createVaultShares } from './vault-shares.ts'
+
+interface RecordStores {
+  vaults: ReturnType<typeof createVaultStore>
+  items: ReturnType<typeof createItemStore>
+}
+
+/** Everything about sharing between people. What a rotation re-seals is written through the stores of the records. */
+export function createSharingStore(db: Database, { vaults, items }: RecordStores) {
+  const vaultShares = createVaultShares(db)
+  const itemShares = createItemShares(db)
+  return {
+    identities: createSharingIdentities(db),
+    vaultShares,
+    itemShares,
+    vaultRotation: createVaultRotation(db, { vaults, items, vaultShares, itemShares }),
+    itemRotation: createItemRotation(db, { items, itemShares }),
+    incoming: createIncomingShares(db),
+  }
+}

@@ -1,0 +1,88 @@
+import type { VaultRotationPlan } from '@orvane-tavra/web-core/records'
+import type { Database } from '../../database/open.ts'
+import { query } from '../../database/query.ts'
+import { AccessDeniedError } from '../errors.ts'
+import type { createItemStore } from '../items.ts'
+import type { createVaultStore } from '../vaults.ts'
+import type { createItemShares } from './item-shares.ts'
+import {
+  type ActiveItemShare,
+  type ActiveMember,
+  assertEveryItem,
+  assertEveryItemShare,
+  assertEveryMember,
+  assertPlanParts,
+} from './rotation-plan.ts'
+import { assertShareableVault, assertVaultOwner } from './shareable-vault.ts'
+import type { createVaultShares } from './vault-shares.ts'
+
+interface Writers {
+  vaults: ReturnType<typeof createVaultStore>
+  items: ReturnType<typeof createItemStore>
+  vaultShares: ReturnType<typeof createVaultShares>
+  itemShares: ReturnType<typeof createItemShares>
+}
+
+interface StoredItem {
+  id: string
+  revision: number
+  is_deleted: 0 | 1
+  holds_ciphertext: 0 | 1
+}
+
+/** Large vaults have many thousands of items. Parsing each record here would take twice as long. */
+const FIND_ITEMS = `
+  SELECT id, revision, record_json ->> 'deleted' IS 1 AS is_deleted,
+    coalesce(record_json ->> 'encryptedItemKey', record_json ->> 'encryptedPayload') IS NOT NULL AS holds_ciphertext
+  FROM vault_items WHERE vault_id = ?`
+
+const FIND_ACTIVE_ITEM_SHARES = `
+  SELECT item_id, recipient_user_id, item_shares.revision, generation
+  FROM vault_items JOIN item_shares ON item_id = id WHERE vault_id = ? AND status = 'active'`
+
+/** A new key for a shared vault and everything in it, usually because somebody loses access. */
+export function createVaultRotation(db: Database, { vaults, items, vaultShares, itemShares }: Writers) {
+  const findActiveMembers = query<ActiveMember>(
+    db,
+    `SELECT member_user_id, generation FROM vault_memberships
+     WHERE vault_id = ? AND status = 'active' ORDER BY generation DESC`,
+  )
+  const findItems = query<StoredItem>(db, FIND_ITEMS)
+  const findActiveItemShares = query<ActiveItemShare>(db, FIND_ACTIVE_ITEM_SHARES)
+
+  /** Needs an open transaction. */
+  function commit(ownerUserId: string, vaultId: string, plan: VaultRotationPlan) {
+    assertShareableVault(vaultId)
+    assertVaultOwner(db, ownerUserId, vaultId)
+    assertPlanParts(plan)
+    if (plan.vault.id !== vaultId || plan.vault.userId !== ownerUserId) throw new AccessDeniedError()
+
+    const activeMembers = findActiveMembers.all(vaultId)
+    const generation = (activeMembers[0]?.generation ?? 0) + 1
+    assertEveryMember(plan, activeMembers, generation)
+    const storedItems = findItems.all(vaultId)
+    const liveItemIds = new Set(storedItems.filter((item) => !item.is_deleted).map((item) => item.id))
+    assertEveryItem(plan, liveItemIds)
+    assertEveryItemShare(plan, findActiveItemShares.all(vaultId), liveItemIds)
+
+    const { vault, memberships, envelopes, itemShares: shares = [] } = plan
+    vaults.put(ownerUserId, vaultId, vault, vault.revision - 1)
+    for (const item of plan.items) items.put(ownerUserId, item.id, item, item.revision - 1)
+    for (const { id, revision, is_deleted, holds_ciphertext } of storedItems) {
+      // A tombstone of old may still hold what the old keys open.
+      if (!is_deleted || !holds_ciphertext) continue
+      const place = { id, vaultId, userId: ownerUserId, revision: revision + 1 }
+      items.put(ownerUserId, id, { kind: 'item', ...place, deleted: true }, revision)
+    }
+    for (const membership of memberships) {
+      vaultShares.putMembership(ownerUserId, vaultId, membership.memberUserId, membership, membership.revision - 1)
+    }
+    for (const envelope of envelopes) vaultShares.putEnvelope(ownerUserId, vaultId, envelope.recipientUserId, envelope)
+    for (const share of shares) {
+      itemShares.put(ownerUserId, share.itemId, share.recipientUserId, share, share.revision - 1)
+    }
+    return { generation, vault, items: plan.items, itemShares: shares }
+  }
+
+  return { commit }
+}

@@ -1,0 +1,126 @@
+/**
+ * Who is a member of a shared vault, and the Vault Key sealed to each member.
+ *
+ * A membership names the generation of the key that its member holds, and the member reads the envelope of just that
+ * one. An envelope is written once and never replaced. Memberships stay when they are revoked.
+ */
+import type { VaultKeyEnvelope, VaultMembership } from '@orvane-tavra/web-core/records'
+import type { Database } from '../../database/open.ts'
+import { query } from '../../database/query.ts'
+import { AccessDeniedError } from '../errors.ts'
+import { assertNextRevision } from '../revision-rule.ts'
+import { matches } from './matches.ts'
+import { assertShareableVault, assertVaultOwner } from './shareable-vault.ts'
+
+const SAVE_MEMBERSHIP = `
+  INSERT OR REPLACE INTO vault_memberships
+    (vault_id, member_user_id, owner_user_id, revision, generation, status, record_json, updated_at)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?)`
+
+const SAVE_ENVELOPE = `
+  INSERT INTO vault_key_envelopes (vault_id, recipient_user_id, generation, record_json, created_at)
+  VALUES (?, ?, ?, ?, ?)`
+
+export function createVaultShares(db: Database) {
+  const findMembership = query<Pick<VaultMembership, 'revision' | 'generation' | 'status'>>(
+    db,
+    'SELECT revision, generation, status FROM vault_memberships WHERE vault_id = ? AND member_user_id = ?',
+  )
+  const findRecords = query<{ record_json: string }>(
+    db,
+    'SELECT record_json FROM vault_memberships WHERE vault_id = ? ORDER BY member_user_id',
+  )
+  const findHighest = query<{ generation: number | null }>(
+    db,
+    'SELECT max(generation) AS generation FROM vault_memberships WHERE vault_id = ?',
+  )
+  const findEnvelope = query(
+    db,
+    'SELECT 1 FROM vault_key_envelopes WHERE vault_id = ? AND recipient_user_id = ? AND generation = ?',
+  )
+  const saveMembership = query(db, SAVE_MEMBERSHIP)
+  const saveEnvelope = query(db, SAVE_ENVELOPE)
+
+  function list(ownerUserId: string, vaultId: string): VaultMembership[] {
+    assertShareableVault(vaultId)
+    assertVaultOwner(db, ownerUserId, vaultId)
+    return findRecords.all(vaultId).map((row) => JSON.parse(row.record_json))
+  }
+
+  function putMembership(
+    ownerUserId: string,
+    vaultId: string,
+    memberUserId: string,
+    record: VaultMembership,
+    ifRevision: number | null,
+  ) {
+    assertShareableVault(vaultId)
+    assertVaultOwner(db, ownerUserId, vaultId)
+    const { revision, generation, status } = record
+    assertNextRevision(findMembership.get(vaultId, memberUserId)?.revision ?? 0, ifRevision, revision)
+
+    const writtenAt = new Date().toISOString()
+    const recordJson = JSON.stringify(record)
+    saveMembership.run(vaultId, memberUserId, ownerUserId, revision, generation, status, recordJson, writtenAt)
+    return { record }
+  }
+
+  function putEnvelope(ownerUserId: string, vaultId: string, recipientUserId: string, record: VaultKeyEnvelope) {
+    assertShareableVault(vaultId)
+    assertVaultOwner(db, ownerUserId, vaultId)
+    const { generation } = record
+    const membership = findMembership.get(vaultId, recipientUserId)
+    if (membership?.status !== 'active' || membership.generation !== generation) {
+      throw new AccessDeniedError('active membership generation required')
+    }
+    if (!matches(record, { kind: 'vaultKeyEnvelope', vaultId, ownerUserId, recipientUserId, role: 'viewer' })) {
+      throw new AccessDeniedError('vault envelope identity mismatch')
+    }
+    assertNoEnvelope(vaultId, recipientUserId, generation)
+
+    saveEnvelope.run(vaultId, recipientUserId, generation, JSON.stringify(record), new Date().toISOString())
+    return { record }
+  }
+
+  /**
+   * Lets a new member in at the vault's current generation, or gives an active one a new envelope at the next. Needs an
+   * open transaction.
+   */
+  function commit(
+    ownerUserId: string,
+    vaultId: string,
+    membership: VaultMembership,
+    envelope: VaultKeyEnvelope,
+    ifRevision: number | null,
+  ) {
+    assertShareableVault(vaultId)
+    assertVaultOwner(db, ownerUserId, vaultId)
+    const { memberUserId, generation, role } = membership
+    if (
+      !matches(membership, { vaultId, ownerUserId, status: 'active' }) ||
+      !matches(envelope, { vaultId, ownerUserId, recipientUserId: memberUserId, generation, role })
+    ) {
+      throw new AccessDeniedError('membership and envelope mismatch')
+    }
+
+    const current = findHighest.get(vaultId)?.generation ?? 1
+    const isActive = findMembership.get(vaultId, memberUserId)?.status === 'active'
+    if (generation !== current && !(isActive && generation === current + 1)) {
+      throw new AccessDeniedError('stale vault share generation')
+    }
+    // Before the membership is written: a share sent twice is refused for this, not for its revision.
+    assertNoEnvelope(vaultId, memberUserId, generation)
+
+    putMembership(ownerUserId, vaultId, memberUserId, membership, ifRevision)
+    putEnvelope(ownerUserId, vaultId, memberUserId, envelope)
+    return { membership, envelope }
+  }
+
+  function assertNoEnvelope(vaultId: string, recipientUserId: string, generation: number) {
+    if (findEnvelope.get(vaultId, recipientUserId, generation)) {
+      throw new AccessDeniedError('vault envelope already exists for generation')
+    }
+  }
+
+  return { list, putMembership, putEnvelope, commit }
+}

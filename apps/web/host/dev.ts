@@ -1,0 +1,26 @@
+/** npm run dev: like npm start, but page and server follow every change of their sources. */
+import { randomBytes } from 'node:crypto'
+import { createServer } from 'node:http'
+import { join } from 'node:path'
+import { createServer as createViteServer } from 'vite'
+import { endWithSentence, startWithOwnVault } from './own-vault.ts'
+import { isVaultPath, pathOf } from './web-host.ts'
+
+/** In dev-token mode page and server share a token that is drawn at each start. */
+const token = process.env.ORVANE_TAVRA_AUTH === 'dev-token' ? randomBytes(32).toString('base64url') : undefined
+const env = { NODE_ENV: 'development', ORVANE_TAVRA_API_TOKEN: token, ...process.env }
+
+await startWithOwnVault(env, async (vault) => {
+  const host = createServer((request, response) => {
+    if (isVaultPath(pathOf(request))) vault(request, response)
+    else vite.middlewares(request, response)
+  })
+  const vite = await createViteServer({
+    root: join(import.meta.dirname, '..'),
+    // The other loaders write a file beside the configuration, and this process starts again at every change.
+    configLoader: 'native',
+    define: { __TAVRA_DEV_TOKEN__: JSON.stringify(env.ORVANE_TAVRA_API_TOKEN ?? null) },
+    server: { middlewareMode: { server: host }, hmr: { server: host } },
+  })
+  return host
+}).catch(endWithSentence)

@@ -1,0 +1,68 @@
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type RequestListener, type Server } from 'node:http'
+import { join } from 'node:path'
+import {
+  closePromptly,
+  DATA_FOLDER,
+  databasePathFromEnv,
+  type Environment,
+  installGracefulShutdown,
+  openVaultServer,
+  readOrCreatePrivateFile,
+  serverSettingsFromEnv,
+} from '@orvane-tavra/server'
+
+/**
+ * A vault server in this very process, behind the one address that people open. `serve` builds the server of that
+ * address, which hands the vault its requests: the caller's address stays true and no second port opens.
+ */
+export async function startWithOwnVault(
+  env: Environment,
+  serve: (vault: RequestListener, origin: string) => Promise<Server>,
+) {
+  const settings = { ...env, PORT: env.PORT || '4173' }
+  const origin = env.ORVANE_TAVRA_WEB_ORIGIN || `http://localhost:${settings.PORT}`
+  const { port, bindAddress } = serverSettingsFromEnv(settings)
+  // A taken port shows here, before anything is built or opened.
+  await listen(createServer(), port, bindAddress).then((probe) => probe[Symbol.asyncDispose]())
+
+  const { server, workers, auth } = await openVaultServer({
+    ...settings,
+    ORVANE_TAVRA_WEB_ORIGIN: origin,
+    ORVANE_TAVRA_2FA_KEY: env.ORVANE_TAVRA_2FA_KEY || ownTwoStepKey(env),
+  })
+
+  const host = await serve((request, response) => server.emit('request', request, response), origin)
+  closePromptly(host)
+  installGracefulShutdown({ servers: [host], workers })
+  await listen(host, port, bindAddress)
+
+  console.log(`\nOrvane Tavra is at ${origin}\n\n  Its data lies in ${databasePathFromEnv(env)}`)
+  if (auth.mode === 'accounts' && auth.devOutbox) {
+    console.log(`  No mail is sent. Read a sign-up code at ${origin}/api/dev/outbox?email=<address>`)
+  }
+  console.log('  Ctrl+C stops it.\n')
+}
+
+/** Without a key nobody could turn two-step sign-in on. In production its keeping is the operator's decision. */
+function ownTwoStepKey(env: Environment): string | undefined {
+  if (env.NODE_ENV === 'production') return undefined
+  return readOrCreatePrivateFile(join(DATA_FOLDER, 'two-step-key.txt'), () => randomBytes(32).toString('base64'))
+}
+
+async function listen(server: Server, port: number, address: string): Promise<Server> {
+  try {
+    await once(server.listen(port, address), 'listening')
+    return server
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    throw new Error(`Port ${port} is taken. Stop what uses it, or choose another one: PORT=${port + 10} npm start`)
+  }
+}
+
+/** For the end of a start: a person reads a sentence, not a stack. */
+export function endWithSentence(error: Error) {
+  console.error(error.message)
+  process.exit(1)
+}

@@ -1,0 +1,12 @@
+/** npm start: builds the web app and serves it together with the vault server, from one process at one address. */
+import { join } from 'node:path'
+import { build } from 'vite'
+import { endWithSentence, startWithOwnVault } from './own-vault.ts'
+import { createWebHost } from './web-host.ts'
+
+const root = join(import.meta.dirname, '..')
+
+await startWithOwnVault(process.env, async (vault, origin) => {
+  await build({ root, logLevel: 'warn' })
+  return createWebHost({ files: join(root, 'dist'), vault, origin })
+}).catch(endWithSentence)

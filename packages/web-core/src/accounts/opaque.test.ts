@@ -1,0 +1,15 @@
+import { expect, it, vi } from 'vitest'
+
+let isOffline = true
+vi.doMock('@serenity-kit/opaque', async (importOriginal) => {
+  if (isOffline) throw new TypeError('Failed to fetch dynamically imported module')
+  return importOriginal()
+})
+const { opaqueReady, preloadOpaque } = await import('./opaque.ts')
+
+it('loads again after a load that failed, whether or not anybody waited for it', async () => {
+  preloadOpaque()
+  await expect(opaqueReady()).rejects.toThrow()
+  isOffline = false
+  await expect(opaqueReady()).resolves.toHaveProperty('client')
+})
