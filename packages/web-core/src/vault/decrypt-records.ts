@@ -1,9 +1,9 @@
 import { EnvelopePurpose, open, withBytes } from '../crypto.ts'
 import type { Bytes } from '../encoding.ts'
+import { nextTurn } from '../next-turn.ts'
 import type { ItemRecord, LiveItemRecord } from '../records/index.ts'
 import { itemPayloadContext } from './contexts.ts'
 import { decodePayload, type ItemPayload } from './items.ts'
-import { nextTurn } from './next-turn.ts'
 import type { VaultSession } from './vault-session.ts'
 
 export interface DecryptedItem {

@@ -1,0 +1,94 @@
+/**
+ * Which saved logins need attention, and why. Nothing leaves the device, and the report holds no password.
+ *
+ * To score thousands of passwords at once would freeze a page. So the scores can be worked out beforehand, a few
+ * milliseconds at a time. Each is kept for as long as its payload is in memory: payloads never change, since an edit
+ * makes a new one, and a lock that lets go of them lets go of the scores.
+ */
+import { nextTurn } from '../next-turn.ts'
+import { passwordStrength, passwordStrengthReady } from '../password/index.ts'
+import type { DecryptedItem, ItemPayload } from '../vault/index.ts'
+import { type SavedLogin, savedLogins } from './saved-logins.ts'
+
+export const HealthIssue = Object.freeze({
+  weak: 'weak',
+  reused: 'reused',
+  short: 'short',
+  insecureUrl: 'insecure_url',
+})
+export type HealthIssue = (typeof HealthIssue)[keyof typeof HealthIssue]
+
+export interface LoginWithIssues {
+  itemId: string
+  title: string
+  issues: HealthIssue[]
+  /** From 0, the weakest, to 4; null while the strength estimator isn't loaded. */
+  strengthScore: number | null
+}
+
+/** The logins with the most issues stand first, and among those the weakest. */
+export type HealthReport = LoginWithIssues[] & {
+  /** The strength estimator wasn't loaded, so that no login counts as weak yet. */
+  strengthPending: boolean
+}
+
+const HIGHEST_WEAK_SCORE = 2
+const LEAST_LENGTH = 12
+const TURN_MS = 8
+
+const scores = new WeakMap<ItemPayload, number>()
+
+export function analysePasswordHealth(items: readonly DecryptedItem[]): HealthReport {
+  const logins = savedLogins(items)
+  const uses = new Map<string, number>()
+  for (const { password } of logins) uses.set(password, (uses.get(password) ?? 0) + 1)
+
+  const report: LoginWithIssues[] = []
+  for (const login of logins) {
+    const strengthScore = strengthScoreOf(login)
+    const issues = issuesOf(login, strengthScore, uses.get(login.password)! > 1)
+    if (issues.length > 0) report.push({ itemId: login.itemId, title: login.title, issues, strengthScore })
+  }
+  uses.clear()
+
+  report.sort((a, b) => b.issues.length - a.issues.length || (a.strengthScore ?? 0) - (b.strengthScore ?? 0))
+  return Object.assign(report, { strengthPending: !passwordStrengthReady() })
+}
+
+/**
+ * Scores the passwords ahead of a report, which is then there at once. Without the estimator there is nothing to do.
+ * Aborted when the vault is locked, it lets go of the items.
+ */
+export async function preparePasswordHealth(
+  items: readonly DecryptedItem[],
+  { signal }: { signal?: AbortSignal } = {},
+): Promise<void> {
+  if (!passwordStrengthReady()) return
+  let turnEndsAt = performance.now() + TURN_MS
+  for (const login of savedLogins(items)) {
+    signal?.throwIfAborted()
+    strengthScoreOf(login)
+    if (performance.now() >= turnEndsAt) {
+      await nextTurn()
+      turnEndsAt = performance.now() + TURN_MS
+    }
+  }
+}
+
+function strengthScoreOf({ payload, password }: SavedLogin): number | null {
+  const known = scores.get(payload)
+  if (known !== undefined) return known
+  const strength = passwordStrength(password)
+  if (!strength) return null
+  scores.set(payload, strength.score)
+  return strength.score
+}
+
+function issuesOf({ payload, password }: SavedLogin, strengthScore: number | null, isReused: boolean): HealthIssue[] {
+  const issues: HealthIssue[] = []
+  if (strengthScore !== null && strengthScore <= HIGHEST_WEAK_SCORE) issues.push(HealthIssue.weak)
+  if (password.length < LEAST_LENGTH) issues.push(HealthIssue.short)
+  if (isReused) issues.push(HealthIssue.reused)
+  if (typeof payload.url === 'string' && /^http:\/\//i.test(payload.url)) issues.push(HealthIssue.insecureUrl)
+  return issues
+}

@@ -1,0 +1,24 @@
+import type { DecryptedItem, ItemPayload } from '../vault/index.ts'
+
+export interface SavedLogin {
+  itemId: string
+  title: string
+  password: string
+  payload: ItemPayload
+}
+
+/** The logins that have a password, without what the product itself keeps in its internal vaults. */
+export function savedLogins(items: readonly DecryptedItem[]): SavedLogin[] {
+  const logins: SavedLogin[] = []
+  for (const { record, payload } of items) {
+    const { type, title, password } = payload
+    if (type !== 'login' || typeof password !== 'string' || !password || record.vaultId.startsWith('__')) continue
+    logins.push({
+      itemId: record.id,
+      title: typeof title === 'string' && title ? title : 'Untitled',
+      password,
+      payload,
+    })
+  }
+  return logins
+}

@@ -1,0 +1,3 @@
+/** New passwords, and how strong a password is. */
+export { generatePassword, type PasswordOptions } from './generate.ts'
+export { loadPasswordStrength, type PasswordStrength, passwordStrength, passwordStrengthReady } from './strength.ts'
