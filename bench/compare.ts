@@ -35,3 +35,21 @@ export function median(values: number[]): number {
   const middle = sorted.length >> 1
   return sorted.length % 2 ? sorted[middle]! : (sorted[middle - 1]! + sorted[middle]!) / 2
 }
+
+/** Messages to oneself arrive whenever nothing else runs: the longest gap between two is the longest task. */
+export async function longestTaskDuring(work: () => Promise<unknown>): Promise<number> {
+  const { port1, port2 } = new MessageChannel()
+  let longest = 0
+  let last = performance.now()
+  port1.onmessage = () => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
+    port2.postMessage(null)
+  }
+  port2.postMessage(null)
+  await work()
+  longest = Math.max(longest, performance.now() - last)
+  port1.close()
+  port2.close()
+  return longest
+}

@@ -11,7 +11,7 @@ import { type Bytes, base64ToBytes, utf8, utf8Decoder } from '../packages/web-co
 import type { AdapterKind } from '../packages/web-core/src/key-adapter.ts'
 import type { Envelope, LiveItemRecord } from '../packages/web-core/src/records/index.ts'
 import { createInitialVault, decryptItemRecords, unlockVault } from '../packages/web-core/src/vault/index.ts'
-import { ratio } from './compare.ts'
+import { longestTaskDuring, ratio } from './compare.ts'
 
 const PASSWORD = 'a master password'
 const ITEMS = 10_000
@@ -95,22 +95,4 @@ async function openWithWebCrypto(key: Bytes, purpose: EnvelopePurpose, place: En
 function openAtOnce(key: Bytes, purpose: EnvelopePurpose, place: EnvelopeContext, envelope: Envelope): Bytes {
   const cipher = gcm(key, base64ToBytes(envelope.nonce), encodeEnvelopeAad(purpose, place))
   return cipher.decrypt(base64ToBytes(envelope.ciphertext)) as Bytes
-}
-
-/** Messages to oneself arrive whenever nothing else runs: the longest gap between two is the longest task. */
-async function longestTaskDuring(work: () => Promise<unknown>): Promise<number> {
-  const { port1, port2 } = new MessageChannel()
-  let longest = 0
-  let last = performance.now()
-  port1.onmessage = () => {
-    longest = Math.max(longest, performance.now() - last)
-    last = performance.now()
-    port2.postMessage(null)
-  }
-  port2.postMessage(null)
-  await work()
-  longest = Math.max(longest, performance.now() - last)
-  port1.close()
-  port2.close()
-  return longest
 }

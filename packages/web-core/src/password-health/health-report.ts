@@ -5,9 +5,11 @@
  * milliseconds at a time. Each is kept for as long as its payload is in memory: payloads never change, since an edit
  * makes a new one, and a lock that lets go of them lets go of the scores.
  */
+
+import type { ItemPayload } from '../item-types/index.ts'
 import { nextTurn } from '../next-turn.ts'
 import { passwordStrength, passwordStrengthReady } from '../password/index.ts'
-import type { DecryptedItem, ItemPayload } from '../vault/index.ts'
+import type { DecryptedItem } from '../vault/index.ts'
 import { type SavedLogin, savedLogins } from './saved-logins.ts'
 
 export const HealthIssue = Object.freeze({

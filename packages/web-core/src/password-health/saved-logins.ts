@@ -1,4 +1,5 @@
-import type { DecryptedItem, ItemPayload } from '../vault/index.ts'
+import type { ItemPayload } from '../item-types/index.ts'
+import type { DecryptedItem } from '../vault/index.ts'
 
 export interface SavedLogin {
   itemId: string

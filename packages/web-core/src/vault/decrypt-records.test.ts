@@ -16,6 +16,7 @@ beforeAll(async () => {
     { ...first, revision: 7 },
     { ...first, encryptedItemKey: { ...first.encryptedItemKey, nonce: 'no base64' } },
     { ...first, encryptedPayload: undefined as never },
+    await owner.session.createItem(owner.vault.id, 'no-object', [] as never),
   ]
 })
 

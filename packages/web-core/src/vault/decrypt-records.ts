@@ -1,9 +1,10 @@
 import { EnvelopePurpose, open, withBytes } from '../crypto.ts'
 import type { Bytes } from '../encoding.ts'
+import type { ItemPayload } from '../item-types/index.ts'
 import { nextTurn } from '../next-turn.ts'
 import type { ItemRecord, LiveItemRecord } from '../records/index.ts'
 import { itemPayloadContext } from './contexts.ts'
-import { decodePayload, type ItemPayload } from './items.ts'
+import { decodePayload } from './items.ts'
 import type { VaultSession } from './vault-session.ts'
 
 export interface DecryptedItem {

@@ -6,14 +6,12 @@
  */
 import { withBytes } from '../crypto.ts'
 import { type Bytes, utf8, utf8Decoder } from '../encoding.ts'
+import type { ItemPayload } from '../item-types/index.ts'
 import type { KeyAdapter } from '../key-adapter.ts'
 import type { ItemRecord, ItemTombstone, LiveItemRecord } from '../records/index.ts'
 import { type ItemPlace, itemKeyContext, itemPayloadContext } from './contexts.ts'
 import { isAuthenticationFailure } from './errors.ts'
 import { type Keyring, withKey } from './keyring.ts'
-
-/** What an item holds: any JSON object. */
-export type ItemPayload = Record<string, unknown>
 
 export async function createItem(
   keys: Keyring,
@@ -136,5 +134,8 @@ function encodePayload(payload: object): Bytes {
 }
 
 export function decodePayload(plaintext: Bytes): ItemPayload {
-  return JSON.parse(utf8Decoder.decode(plaintext))
+  const payload: unknown = JSON.parse(utf8Decoder.decode(plaintext))
+  if (typeof payload !== 'object' || payload === null || Array.isArray(payload))
+    throw new Error('malformed item payload')
+  return payload as ItemPayload
 }

@@ -1,5 +1,6 @@
 import { randomBytes, wipe, withBytes } from '../crypto.ts'
 import type { Bytes } from '../encoding.ts'
+import type { ItemPayload } from '../item-types/index.ts'
 import { prepareKdf } from '../kdf-internal.ts'
 import type { AdapterKind, KeyAdapter } from '../key-adapter.ts'
 import type {
@@ -11,7 +12,7 @@ import type {
   VaultRecord,
 } from '../records/index.ts'
 import { RawKeyFlowNeedsReunlockError } from './errors.ts'
-import { createItem, type ItemPayload, openItem, openItemKey, rekeyItem, tombstoneOf, updateItem } from './items.ts'
+import { createItem, openItem, openItemKey, rekeyItem, tombstoneOf, updateItem } from './items.ts'
 import {
   type NewPasskey,
   type NewRecoveryKey,

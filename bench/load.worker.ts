@@ -1,0 +1,37 @@
+/** Callers of a server in a thread of their own, so that what they cost doesn't slow the server down. */
+import { Agent, request } from 'node:http'
+import { parentPort } from 'node:worker_threads'
+
+export interface Load {
+  port: number
+  method: string
+  headers: Record<string, string>
+  requests: { path: string; body?: string }[]
+  /** They take turns until no request is left. */
+  callers: number
+}
+
+parentPort?.on('message', async ({ requests, callers, ...common }: Load) => {
+  const agent = new Agent({ keepAlive: true, maxSockets: callers })
+  const startedAt = performance.now()
+  let next = 0
+  async function call() {
+    while (next < requests.length) await send({ agent, ...common, ...requests[next++]! })
+  }
+  await Promise.all(Array.from({ length: callers }, call))
+  agent.destroy()
+  parentPort?.postMessage(performance.now() - startedAt)
+})
+
+function send({
+  body,
+  ...options
+}: Omit<Load, 'requests' | 'callers'> & { agent: Agent; path: string; body?: string }) {
+  return new Promise<void>((resolve, reject) => {
+    const sent = request({ host: '127.0.0.1', ...options }, (response) => {
+      if (response.statusCode !== 200) reject(new Error(`HTTP ${response.statusCode}`))
+      response.resume().on('end', resolve)
+    })
+    sent.on('error', reject).end(body)
+  })
+}

@@ -1,0 +1,150 @@
+/**
+ * Which secrets must be replaced because agents had them.
+ *
+ * When all agents are stopped, every item whose secret one of them used, saw or changed is flagged, unless the secret
+ * has been replaced since. The flag lies within the item and goes when the secret changes.
+ */
+import type { OrvaneTavraApi } from '../api/index.ts'
+import { type ItemPayload, listOf, type NeededRotation, textOf, titleOf } from '../item-types/index.ts'
+import type { ItemRecord } from '../records/index.ts'
+import { isRevisionConflict } from '../sync-conflicts/revision-conflict.ts'
+import type { DecryptedItem, VaultSession } from '../vault/index.ts'
+import { fieldsOf, ROTATABLE_FIELDS, secretChangedAt } from './secret-change.ts'
+
+/** What gives a secret away, in the order in which it is listed. */
+export const TOUCH_OPERATIONS: readonly string[] = ['USE', 'REVEAL', 'EDIT']
+
+/** A failed use may have given it away as well. */
+export const TOUCH_EVENT_TYPES: readonly string[] = ['execution.started', 'execution.succeeded', 'execution.failed']
+
+const MAX_AGENTS = 10
+
+/** What is read of an agent's audit event. */
+export interface AgentEvent {
+  targetType: string
+  targetId: string
+  eventType: string
+  operation: string
+  agentId?: string | null
+  createdAt: string
+}
+
+export interface TouchedItem {
+  itemId: string
+  title: string
+  type: string
+  agents: string[]
+  operations: string[]
+  lastTouchedAt: string
+}
+
+export interface RotationFlagging {
+  api: Pick<OrvaneTavraApi, 'putItem'>
+  session: Pick<VaultSession, 'updateItem'>
+  items: readonly DecryptedItem[]
+  touched: readonly TouchedItem[]
+  now?: Date
+}
+
+export interface FlagResult {
+  /** The ids of the items that are flagged now and weren't before. */
+  flagged: string[]
+  skipped: { itemId: string; reason: string }[]
+}
+
+/** The items whose present secret an agent had, the latest first. */
+export function touchedItems(
+  events: readonly AgentEvent[] = [],
+  items: readonly { record: ItemRecord; payload: ItemPayload | null }[] = [],
+  { operations = TOUCH_OPERATIONS }: { operations?: readonly string[] } = {},
+): TouchedItem[] {
+  const candidates = new Map<string, ItemPayload>()
+  for (const { record, payload } of items) {
+    if (!payload || record.deleted || record.vaultId.startsWith('__') || neededRotationOf(payload)) continue
+    if (fieldsOf(ROTATABLE_FIELDS, payload).length > 0) candidates.set(record.id, payload)
+  }
+
+  const touches = events.filter((event) => {
+    if (event.targetType !== 'item' || !TOUCH_EVENT_TYPES.includes(event.eventType)) return false
+    const payload = candidates.get(event.targetId)
+    return payload && operations.includes(event.operation) && event.createdAt > secretChangedAt(payload)
+  })
+  const touchesByItem = Map.groupBy(touches, (event) => event.targetId)
+  return Array.from(touchesByItem, ([itemId, ofItem]) => ({
+    itemId,
+    title: titleOf(candidates.get(itemId)!),
+    type: textOf(candidates.get(itemId)!.type),
+    agents: distinct(ofItem.flatMap((event) => event.agentId || [])),
+    operations: inOrder(ofItem.map((event) => event.operation)),
+    lastTouchedAt: ofItem.map((event) => event.createdAt).reduce(laterIso),
+  })).sort((a, b) => Number(a.lastTouchedAt < b.lastTouchedAt) - Number(a.lastTouchedAt > b.lastTouchedAt))
+}
+
+/** The payload with its flag, which adds to one that it has already. */
+export function markNeedsRotation(payload: ItemPayload, touch: TouchedItem, now: Date = new Date()): ItemPayload {
+  const earlier = neededRotationOf(payload)
+  const flaggedAt = now.toISOString()
+  const rotation: NeededRotation = {
+    status: 'needed',
+    reason: 'agents_stopped',
+    flaggedAt: earlier && earlier.flaggedAt < flaggedAt ? earlier.flaggedAt : flaggedAt,
+    lastTouchedAt: laterIso(touch.lastTouchedAt, earlier?.lastTouchedAt),
+    agents: distinct([...listOf(earlier?.agents), ...touch.agents]).slice(0, MAX_AGENTS),
+    operations: inOrder([...listOf(earlier?.operations), ...touch.operations]),
+  }
+  return { ...payload, rotation }
+}
+
+/**
+ * Flags the touched items, one after another. What can't be flagged is skipped with the reason, and an item that
+ * another device has changed meanwhile is left as it is.
+ */
+export async function flagItemsForRotation({
+  api,
+  session,
+  items,
+  touched,
+  now = new Date(),
+}: RotationFlagging): Promise<FlagResult> {
+  const itemsById = new Map(items.map((item) => [item.record.id, item]))
+  const result: FlagResult = { flagged: [], skipped: [] }
+  for (const touch of touched) {
+    const { itemId } = touch
+    const item = itemsById.get(itemId)
+    if (!item) {
+      result.skipped.push({ itemId, reason: 'item unavailable' })
+      continue
+    }
+    if (neededRotationOf(item.payload)) continue
+    try {
+      const record = await session.updateItem(item.record, markNeedsRotation(item.payload, touch, now))
+      await api.putItem(record, item.record.revision)
+      result.flagged.push(itemId)
+    } catch (error) {
+      result.skipped.push({ itemId, reason: reasonOf(error) })
+    }
+  }
+  return result
+}
+
+function neededRotationOf({ rotation }: ItemPayload): NeededRotation | null {
+  return rotation?.status === 'needed' ? rotation : null
+}
+
+function reasonOf(error: unknown): string {
+  if (isRevisionConflict(error)) return 'changed_elsewhere'
+  return (error instanceof Error && error.message) || 'could not flag item'
+}
+
+function distinct(agents: string[]): string[] {
+  return [...new Set(agents)].sort()
+}
+
+function inOrder(operations: string[]): string[] {
+  return TOUCH_OPERATIONS.filter((operation) => operations.includes(operation))
+}
+
+/** The later of two times, of which the second may be absent. */
+function laterIso(time: string, other: string | undefined): string {
+  return other && other > time ? other : time
+}

@@ -1,0 +1,19 @@
+import { type ItemPayload, itemTypeOf, textOf } from '../item-types/index.ts'
+
+/** The HTTPS address where an item's secret can be changed, or null. */
+export function rotationLink(payload: ItemPayload): string | null {
+  const type = itemTypeOf(payload)
+  if (type === 'api_secret') return httpsUrl(textOf(payload.rotateUrl))?.href ?? null
+  if (type !== 'login') return null
+
+  const address = textOf(payload.url).trim()
+  const hasScheme = /^[a-z][a-z\d+.-]*:/i.test(address)
+  const site = httpsUrl(hasScheme ? address : `https://${address}`)
+  // Where browsers and password managers look for a site's own page: the W3C's "change password" address.
+  return site && `${site.origin}/.well-known/change-password`
+}
+
+function httpsUrl(address: string): URL | null {
+  const url = URL.parse(address)
+  return url?.protocol === 'https:' ? url : null
+}

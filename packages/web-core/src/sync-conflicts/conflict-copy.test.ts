@@ -1,0 +1,89 @@
+import { expect, it } from 'vitest'
+import type { ItemPayload } from '../item-types/index.ts'
+import {
+  conflictCopyPayload,
+  conflictFields,
+  detachConflictCopy,
+  type MergePicks,
+  mergeConflictPayload,
+} from './conflict-copy.ts'
+
+const now = new Date('2026-03-04T05:06:07.890Z')
+const marks = { conflictOf: 'bank', conflictAt: now.toISOString() }
+
+/** As another client may write it: an assignment under this key would set something else. */
+const withOddKey = (value: string) => JSON.parse(`{ "__proto__": "${value}" }`)
+
+it.each([
+  ['a titled item', 'Bank', 'Bank (conflict copy 2026-03-04 05:06 UTC)'],
+  ['an item without a title', '', 'Untitled (conflict copy 2026-03-04 05:06 UTC)'],
+  ['a copy of a copy', 'Bank (conflict copy 2020-01-01 00:00 UTC)', 'Bank (conflict copy 2026-03-04 05:06 UTC)'],
+  ['other brackets', 'Bank (joint)', 'Bank (joint) (conflict copy 2026-03-04 05:06 UTC)'],
+])('marks a conflict copy: %s', (_name, title, markedTitle) => {
+  const edit = { type: 'login', title, password: 'mine', passkeys: [1], createdAt: '2019' }
+  expect(conflictCopyPayload(edit, 'bank', now)).toEqual({ ...edit, title: markedTitle, ...marks })
+})
+
+const current: ItemPayload = {
+  type: 'login',
+  title: 'Bank',
+  password: 'first',
+  url: 'bank.example',
+  passkeys: [{ id: 1 }],
+  secretHistory: [{ field: 'password', value: 'old', replacedAt: '2025' }],
+  createdAt: '2019',
+  updatedAt: '2026',
+  ...withOddKey('current'),
+}
+const copy: ItemPayload = {
+  ...marks,
+  type: 'login',
+  title: 'Bank (conflict copy 2026-03-04 05:06 UTC)',
+  password: 'later',
+  passkeys: [{ id: 1 }],
+  constructor: 'a field of another client',
+  notes: null as never,
+  secretHistory: [{ field: 'password', value: 'other', replacedAt: '2026' }],
+  rotation: undefined,
+  createdAt: '2020',
+  ...withOddKey('copy'),
+}
+
+it('compares what a person can choose between, the current item first', () => {
+  expect(conflictFields(current, copy)).toEqual([
+    { key: 'title', current: 'Bank', copy: 'Bank', same: true },
+    { key: 'password', current: 'first', copy: 'later', same: false },
+    { key: 'url', current: 'bank.example', copy: '', same: false },
+    { key: 'passkeys', current: [{ id: 1 }], copy: [{ id: 1 }], same: true },
+    { key: '__proto__', current: 'current', copy: 'copy', same: false },
+    { key: 'constructor', current: '', copy: 'a field of another client', same: false },
+    { key: 'notes', current: '', copy: '', same: true },
+  ])
+})
+
+it('merges by the picks, takes the later edit where there is none, and keeps what is known about the secret', () => {
+  const common = { type: 'login', title: 'Bank', passkeys: [{ id: 1 }], secretHistory: current.secretHistory }
+  expect(mergeConflictPayload(current, copy)).toEqual({
+    ...common,
+    password: 'later',
+    constructor: 'a field of another client',
+    ...withOddKey('copy'),
+  })
+  const picks = { password: 'current', url: 'current', constructor: 'current', ...withOddKey('current') } as MergePicks
+  expect(mergeConflictPayload(current, copy, picks)).toEqual({
+    ...common,
+    password: 'first',
+    url: 'bank.example',
+    ...withOddKey('current'),
+  })
+  expect(() => mergeConflictPayload(current, { ...copy, type: 'card' })).toThrow(
+    'cannot merge items of different types',
+  )
+})
+
+it('turns a conflict copy into an item like any other', () => {
+  const { title, type, password } = detachConflictCopy(copy, 'other device')
+  expect({ title, type, password }).toEqual({ title: 'Bank (other device)', type: 'login', password: 'later' })
+  const detached = detachConflictCopy({ ...marks, title: 'Bank', createdAt: '2020', updatedAt: '2021' })
+  expect(detached).toEqual({ title: 'Bank (copy)' })
+})

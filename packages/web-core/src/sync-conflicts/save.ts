@@ -1,0 +1,86 @@
+/**
+ * Saving and deleting without losing what another device wrote.
+ *
+ * The server takes a write only when it names the revision that it replaces. An edit that comes too late becomes an
+ * item of its own, a conflict copy, and a deletion that comes too late deletes nothing.
+ *
+ * When the answer to a write is lost, the caller is told of a failure although the server may have taken the write.
+ * A second attempt then meets the revision that the first one made, so the same text is kept twice and never lost.
+ * For that reason nothing here asks whether a conflicting revision came from this device.
+ */
+import type { OrvaneTavraApi } from '../api/index.ts'
+import type { ItemPayload } from '../item-types/index.ts'
+import type { ItemRecord, LiveItemRecord } from '../records/index.ts'
+import type { VaultSession } from '../vault/index.ts'
+import { conflictCopyPayload } from './conflict-copy.ts'
+import { isRevisionConflict } from './revision-conflict.ts'
+
+export interface ItemSave {
+  api: Pick<OrvaneTavraApi, 'putItem'>
+  session: Pick<VaultSession, 'createItem' | 'updateItem'>
+  /** Where a new item goes. An edited one stays in its vault, and so does its conflict copy. */
+  vaultId: string
+  /** The record that the person edited; null for a new item. */
+  existing: LiveItemRecord | null
+  payload: ItemPayload
+  newId?: () => string
+  now?: () => Date
+}
+
+export type SaveResult =
+  | { record: LiveItemRecord; conflict: false }
+  /** `record` is the conflict copy of the item `originalId`, which stays as the other device left it. */
+  | { record: LiveItemRecord; conflict: true; originalId: string }
+
+export interface ItemDeletion {
+  api: Pick<OrvaneTavraApi, 'putItem'>
+  session: Pick<VaultSession, 'deleteItem'>
+  existing: ItemRecord
+}
+
+export type DeleteResult = { deleted: true; conflict: false } | { deleted: false; conflict: true }
+
+/** Saves an item; an edit that another device's write has overtaken goes into a conflict copy. */
+export async function saveItemKeepingBoth({
+  api,
+  session,
+  vaultId,
+  existing,
+  payload,
+  newId = () => crypto.randomUUID(),
+  now = () => new Date(),
+}: ItemSave): Promise<SaveResult> {
+  async function saveAsNew(vaultOfItem: string, newPayload: ItemPayload) {
+    const record = await session.createItem(vaultOfItem, newId(), newPayload)
+    await api.putItem(record)
+    return record
+  }
+
+  if (!existing) return { record: await saveAsNew(vaultId, payload), conflict: false }
+
+  const record = await session.updateItem(existing, payload)
+  if (await isOvertaken(api.putItem(record, existing.revision))) {
+    const copy = await saveAsNew(existing.vaultId, conflictCopyPayload(payload, existing.id, now()))
+    return { record: copy, conflict: true, originalId: existing.id }
+  }
+  return { record, conflict: false }
+}
+
+/** Deletes an item, unless another device has changed it since. */
+export async function deleteItemUnlessChanged({ api, session, existing }: ItemDeletion): Promise<DeleteResult> {
+  if (await isOvertaken(api.putItem(session.deleteItem(existing), existing.revision))) {
+    return { deleted: false, conflict: true }
+  }
+  return { deleted: true, conflict: false }
+}
+
+/** Whether a write came too late. Every other failure stays a failure. */
+async function isOvertaken(write: Promise<unknown>): Promise<boolean> {
+  try {
+    await write
+    return false
+  } catch (error) {
+    if (isRevisionConflict(error)) return true
+    throw error
+  }
+}

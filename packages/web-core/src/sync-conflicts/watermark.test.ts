@@ -1,0 +1,66 @@
+import { expect, it } from 'vitest'
+import type { SyncChange } from '../records/index.ts'
+import { checkFreshness, createWatermarkStore, latestRevisions, type TextStorage } from './watermark.ts'
+
+it('takes the highest revision of each record, in whatever order the feed has them', () => {
+  const change = (entityType: string, entityId: string, revision: number) =>
+    ({ entityType, entityId, revision }) as SyncChange
+  const changes = [change('item', 'a', 2), change('item', 'a', 3), change('item', 'a', 1), change('vault', 'a', 1)]
+  expect(latestRevisions([...changes, change('item', '__proto__', 4)])).toEqual({
+    'item:a': 3,
+    'vault:a': 1,
+    'item:__proto__': 4,
+  })
+})
+
+it.each([
+  ['a device that has seen nothing', {}, { 'item:a': 3 }, { 'item:a': 3 }, []],
+  [
+    'newer and equal revisions',
+    { 'item:a': 3, 'item:b': 1 },
+    { 'item:b': 2, 'item:a': 3 },
+    { 'item:a': 3, 'item:b': 2 },
+    [],
+  ],
+  [
+    'older revisions, and records left out',
+    { 'item:gone': 1, 'item:a': 3 },
+    { 'item:a': 2, 'item:b': 1 },
+    { 'item:gone': 1, 'item:a': 3, 'item:b': 1 },
+    [
+      { kind: 'rollback', key: 'item:a', seen: 3, served: 2 },
+      { kind: 'missing', key: 'item:gone', seen: 1 },
+    ],
+  ],
+])('only moves the watermark forward: %s', (_name, stored, latest, watermark, violations) => {
+  expect(checkFreshness(stored, latest)).toEqual({ watermark, violations })
+})
+
+it('keeps the watermark of each person', () => {
+  const stored = new Map<string, string>()
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  }
+  createWatermarkStore(storage, 'ada').save({ 'item:a': 3 })
+  expect(stored).toEqual(new Map([['orvane-tavra:watermark:ada', '{"item:a":3}']]))
+  expect(createWatermarkStore(storage, 'ada').load()).toEqual({ 'item:a': 3 })
+  expect(createWatermarkStore(storage, 'bob').load()).toEqual({})
+})
+
+const refuse = () => {
+  throw new Error('The operation is insecure.')
+}
+
+it.each<[string, TextStorage | null]>([
+  ['no storage', null],
+  ['a storage that refuses', { getItem: refuse, setItem: refuse }],
+  ...['[1]', 'null', '7', '{"item:a":'].map((text): [string, TextStorage] => [
+    text,
+    { getItem: () => text, setItem: refuse },
+  ]),
+])('starts empty and fails at nothing: %s', (_name, storage) => {
+  const store = createWatermarkStore(storage, 'ada')
+  store.save({ 'item:a': 3 })
+  expect(store.load()).toEqual({})
+})

@@ -1,0 +1,74 @@
+/**
+ * The rollback watermark: the highest revision of every record that this device has seen.
+ *
+ * A server that serves an older revision, or leaves out a record that it has served before, shows stale data. The
+ * watermark only moves forward, so what was served once too low is reported until it is right again.
+ */
+import type { SyncChange } from '../records/index.ts'
+
+/** From `watermarkKey` to a revision. Ids and numbers only, so that it may lie beside the vault in the open. */
+export type Revisions = Readonly<Record<string, number>>
+
+export type FreshnessViolation =
+  { kind: 'rollback'; key: string; seen: number; served: number } | { kind: 'missing'; key: string; seen: number }
+
+/** What the watermark needs of the browser's local storage. */
+export interface TextStorage {
+  getItem(key: string): string | null
+  setItem(key: string, value: string): void
+}
+
+/** The colon keeps every key apart from the names that all objects inherit. */
+export function watermarkKey(entityType: SyncChange['entityType'], entityId: string): string {
+  return `${entityType}:${entityId}`
+}
+
+/** The highest revision of each record in the change feed. */
+export function latestRevisions(changes: readonly SyncChange[]): Revisions {
+  const latest: Record<string, number> = {}
+  for (const { entityType, entityId, revision } of changes) {
+    const key = watermarkKey(entityType, entityId)
+    latest[key] = Math.max(latest[key] ?? 0, revision)
+  }
+  return latest
+}
+
+/** Compares what the whole change feed served with what the device has seen, and answers the next watermark. */
+export function checkFreshness(
+  watermark: Revisions = {},
+  latest: Revisions = {},
+): { watermark: Revisions; violations: FreshnessViolation[] } {
+  const next: Record<string, number> = { ...watermark }
+  const violations: FreshnessViolation[] = []
+  for (const [key, served] of Object.entries(latest)) {
+    const seen = next[key]
+    if (seen !== undefined && served < seen) violations.push({ kind: 'rollback', key, seen, served })
+    else next[key] = served
+  }
+  for (const [key, seen] of Object.entries(watermark)) {
+    if (!Object.hasOwn(latest, key)) violations.push({ kind: 'missing', key, seen })
+  }
+  return { watermark: next, violations }
+}
+
+/** Keeps a person's watermark on the device. Without a storage that works, every session starts with an empty one. */
+export function createWatermarkStore(storage: TextStorage | null | undefined, userId: string) {
+  const key = `orvane-tavra:watermark:${userId}`
+  return {
+    load(): Revisions {
+      try {
+        const stored = JSON.parse(storage?.getItem(key) ?? '')
+        return stored !== null && typeof stored === 'object' && !Array.isArray(stored) ? stored : {}
+      } catch {
+        return {}
+      }
+    },
+    save(watermark: Revisions): void {
+      try {
+        storage?.setItem(key, JSON.stringify(watermark))
+      } catch {
+        // A browser may refuse to store, in a private window for one.
+      }
+    },
+  }
+}
