@@ -18,10 +18,14 @@ export function writeText(view: DataView<ArrayBuffer>, offset: number, text: str
 
 /** Standard base64 with padding. */
 export function bytesToBase64(bytes: Uint8Array): string {
+  // Newer platforms do it themselves, many times as fast.
+  const platform = bytes as { toBase64?(): string }
+  if (platform.toBase64) return platform.toBase64()
+
   let binary = ''
   // In slices, since a call takes only so many arguments.
   for (let start = 0; start < bytes.length; start += 0x8000) {
-    binary += String.fromCharCode(...bytes.subarray(start, start + 0x8000))
+    binary += String.fromCharCode.apply(null, bytes.subarray(start, start + 0x8000) as unknown as number[])
   }
   return btoa(binary)
 }
@@ -31,6 +35,15 @@ export function base64ToBytes(text: string): Bytes {
   const bytes = new Uint8Array(binary.length)
   for (let i = 0; i < binary.length; i++) bytes[i] = binary.charCodeAt(i)
   return bytes
+}
+
+/** Base64 in the alphabet that is safe in URLs, without padding (RFC 4648, section 5). */
+export function bytesToBase64url(bytes: Uint8Array): string {
+  return bytesToBase64(bytes).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
+}
+
+export function base64urlToBytes(text: string): Bytes {
+  return base64ToBytes(text.replaceAll('-', '+').replaceAll('_', '/'))
 }
 
 export function concatBytes(...parts: Uint8Array[]): Bytes {

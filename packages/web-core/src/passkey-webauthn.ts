@@ -5,9 +5,9 @@
  * never leaves the device. Nobody checks what the passkey signs: signing in to the account is another matter, so the
  * challenges are random bytes that are forgotten.
  */
-import { base64urlToBytes, bytesToBase64url } from './base64url.ts'
+
 import { randomBytes, withBytes } from './crypto.ts'
-import { type Bytes, base64ToBytes, utf8 } from './encoding.ts'
+import { type Bytes, base64ToBytes, base64urlToBytes, bytesToBase64url, utf8 } from './encoding.ts'
 import type { KeyBundle } from './records/index.ts'
 import type { VaultSession } from './vault/index.ts'
 

@@ -7,9 +7,10 @@
  * handed to the caller when it stays open: a change that is started anew has other registrations and settles
  * nothing.
  */
+import { isObject } from '../is-object.ts'
 import type { KeyBundle, WriteResult } from '../records/index.ts'
 import { AccountError } from './account-error.ts'
-import { isObject, refusalOf, request, type Server } from './request.ts'
+import { refusalOf, request, type Server } from './request.ts'
 
 const CREDENTIALS_FINISH_RETRIES = 3
 

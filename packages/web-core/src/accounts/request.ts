@@ -1,4 +1,5 @@
 import type { HttpTransport } from '../api/index.ts'
+import { isObject } from '../is-object.ts'
 import { AccountError } from './account-error.ts'
 
 export interface Server {
@@ -29,10 +30,6 @@ export async function request({ baseUrl, fetch }: Server, path: string, options:
   const response = await fetch(baseUrl + path, { method: body === undefined ? 'GET' : 'POST', headers, body })
   const answer: unknown = await response.json().catch(() => null)
   return { ok: response.ok, status: response.status, answer: isObject(answer) ? answer : null }
-}
-
-export function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** What the server said against the request, in its own words where it has any. */

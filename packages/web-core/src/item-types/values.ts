@@ -1,7 +1,12 @@
 /** A payload's value as text, whatever another client wrote there. What is absent reads as empty. */
 export function textOf(value: unknown): string {
   if (typeof value === 'string') return value
-  return value == null ? '' : JSON.stringify(value)
+  try {
+    return value == null ? '' : JSON.stringify(value)
+  } catch {
+    // Nested more deeply than can be written out.
+    return ''
+  }
 }
 
 /** A payload's value as a list; empty when another client wrote something else there. */

@@ -6,6 +6,7 @@
  */
 import { withBytes } from '../crypto.ts'
 import { type Bytes, utf8, utf8Decoder } from '../encoding.ts'
+import { isObject } from '../is-object.ts'
 import type { ItemPayload } from '../item-types/index.ts'
 import type { KeyAdapter } from '../key-adapter.ts'
 import type { ItemRecord, ItemTombstone, LiveItemRecord } from '../records/index.ts'
@@ -135,7 +136,6 @@ function encodePayload(payload: object): Bytes {
 
 export function decodePayload(plaintext: Bytes): ItemPayload {
   const payload: unknown = JSON.parse(utf8Decoder.decode(plaintext))
-  if (typeof payload !== 'object' || payload === null || Array.isArray(payload))
-    throw new Error('malformed item payload')
-  return payload as ItemPayload
+  if (!isObject(payload)) throw new Error('malformed item payload')
+  return payload
 }

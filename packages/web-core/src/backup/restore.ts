@@ -1,0 +1,42 @@
+import type { OrvaneTavraApi } from '../api/index.ts'
+import { isObject } from '../is-object.ts'
+import type { ItemPayload } from '../item-types/index.ts'
+import type { LiveItemRecord } from '../records/index.ts'
+import type { VaultSession } from '../vault/index.ts'
+import { ownVaultId, VaultKind } from '../vault-ids.ts'
+
+export interface NewItems {
+  api: Pick<OrvaneTavraApi, 'putItem'>
+  session: VaultSession
+  items: Iterable<ItemPayload>
+  /** The person's own vault, unless another is named. */
+  vaultId?: string
+  newId?: () => string
+  /** Called for every item that the server has taken. */
+  onSaved?: (record: LiveItemRecord) => void
+}
+
+/**
+ * Saves payloads as new items, one after another and just as they are. It stops at the first failure, and what was
+ * saved until then stays.
+ */
+export async function restoreBackupItems({
+  api,
+  session,
+  items,
+  // No vault has an empty id, so without an own vault the session finds no key.
+  vaultId = ownVaultId(session.vaultIds(), VaultKind.personal) ?? '',
+  newId = () => crypto.randomUUID(),
+  onSaved,
+}: NewItems): Promise<LiveItemRecord[]> {
+  const saved: LiveItemRecord[] = []
+  for (const payload of items) {
+    // A damaged entry. No client could read an item made of it.
+    if (!isObject(payload)) continue
+    const record = await session.createItem(vaultId, newId(), payload)
+    await api.putItem(record)
+    saved.push(record)
+    onSaved?.(record)
+  }
+  return saved
+}

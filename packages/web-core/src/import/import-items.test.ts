@@ -1,0 +1,27 @@
+import { expect, it, vi } from 'vitest'
+import { aVault } from '../../test/a-vault.ts'
+import type { ItemRecord } from '../records/index.ts'
+import { decryptItemRecords } from '../vault/index.ts'
+import { importItems } from './index.ts'
+
+it('saves items with the date of their save and with one-time codes that work', async () => {
+  const { session } = await aVault()
+  const putItem = async (record: ItemRecord) => ({ record, syncSeq: 1 })
+  const onSaved = vi.fn()
+  const totpSecrets = [
+    'otpauth://totp/Bank:ada?secret=jbswy3dpehpk3pxp&issuer=Bank',
+    'otpauth://totp/Shop?secret=JBSWY3DPEHPK3PXP&digits=8',
+    undefined,
+  ]
+  const items = totpSecrets.map((totpSecret) => ({ type: 'login', password: ' =1 ', totpSecret }))
+  const records = await importItems({ api: { putItem }, session, items, onSaved })
+
+  const date = expect.stringMatching(/^\d{4}-\d\d-\d\dT[\d:.]{12}Z$/)
+  const common = { type: 'login', password: ' =1 ', createdAt: date, updatedAt: date }
+  expect((await decryptItemRecords(session, records)).map(({ payload }) => payload)).toEqual([
+    { ...common, totpSecret: 'JBSWY3DPEHPK3PXP' },
+    { ...common, totpSecret: totpSecrets[1] },
+    common,
+  ])
+  expect(onSaved).toHaveBeenCalledTimes(3)
+})

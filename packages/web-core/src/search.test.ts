@@ -1,0 +1,37 @@
+import { expect, it } from 'vitest'
+import { ITEM_TYPE_ORDER, ITEM_TYPES } from './item-types/index.ts'
+import { searchDecryptedItems } from './search.ts'
+
+const items = [
+  { payload: { type: 'login', title: 'Bank (old)', username: 'ada', url: 'https://bank.example', notes: 'ÉTÉ 😀' } },
+  { payload: { type: 'card', title: 'Visa', cardholder: 'Ada L.', collection: 'Money' } },
+  { payload: { type: 'api_secret', service: 'Mail', endpoint: 'https://api.example' } },
+  { payload: { title: 2024 as never, notes: null as never } },
+]
+
+it.each([
+  ['a title in another case', 'bAnK', [0]],
+  ['several fields', 'ada', [0, 1]],
+  ['a type', 'API_S', [2]],
+  ['letters with accents', 'été', [0]],
+  ['signs that mean something in a pattern', 'k (', [0]],
+  ['one such sign', '.', [0, 1, 2]],
+  ['a number that another client wrote', '2024', [3]],
+  ['spaces within', 'a l', [1]],
+  ['nothing at all', 'null', []],
+])('finds %s', (_what, query, found) => {
+  expect(searchDecryptedItems(items, ` ${query} `)).toEqual(found.map((index) => items[index]))
+})
+
+it.each(['', ' \t'])('answers the list itself to %j', (query) => {
+  expect(searchDecryptedItems(items, query)).toBe(items)
+})
+
+it.each(ITEM_TYPE_ORDER)('looks at the open fields of the type %s only', (type) => {
+  const unsearched = ['address', 'birthDate', 'expiry', 'documentExpiry', 'rotateUrl']
+  for (const { key, secret } of ITEM_TYPES[type].fields) {
+    const item = { payload: { type, [key]: 'a needle' } }
+    const isFound = searchDecryptedItems([item], 'needle').length === 1
+    expect([key, isFound]).toEqual([key, !secret && !unsearched.includes(key)])
+  }
+})

@@ -1,0 +1,27 @@
+/** The search of the unlocked vault. It runs on the device, after every key, and never looks at a secret. */
+import { ITEM_TYPE_ORDER, type ItemPayload, secretFieldKeys, textOf } from './item-types/index.ts'
+
+// biome-ignore format: a list of words
+const SEARCHABLE = [
+  'type', 'title', 'username', 'url', 'service', 'endpoint', 'notes', 'collection', 'cardholder', 'fullName', 'email',
+  'phone', 'documentType',
+]
+
+const searchableKeys = new Map<unknown, string[]>(
+  ITEM_TYPE_ORDER.map((type) => {
+    const secret: string[] = secretFieldKeys(type)
+    return [type, SEARCHABLE.filter((key) => !secret.includes(key))]
+  }),
+)
+
+/** The items with a field that contains the query, in any case. Without a query, the list itself. */
+export function searchDecryptedItems<Item extends { payload: ItemPayload }>(items: Item[], query: string): Item[] {
+  const wanted = query.trim()
+  if (!wanted) return items
+  // Long notes take several times as long to lower-case as to look through.
+  const pattern = new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'iu')
+  return items.filter(({ payload }) => {
+    const keys = searchableKeys.get(payload.type) ?? SEARCHABLE
+    return keys.some((key) => pattern.test(textOf(payload[key])))
+  })
+}
