@@ -1,0 +1,66 @@
+/** Opening what somebody else has shared. Nothing is written to the server. */
+import type { OrvaneTavraApi } from '../api/index.ts'
+import { withBytes } from '../crypto.ts'
+import type { SharingIdentity } from '../records/index.ts'
+import { openItemKeyEnvelope, openVaultKeyEnvelope, type PrivateSharingIdentity } from '../sharing/index.ts'
+import { decryptSharedItem, type VaultSession } from '../vault/index.ts'
+
+/**
+ * Reads a shared vault and puts its key into the session, which then decrypts its items. After the owner has replaced
+ * the key, accepting again brings the new one.
+ */
+export async function acceptSharedVault({
+  api,
+  session,
+  vaultId,
+  recipientPrivateIdentity,
+}: {
+  api: OrvaneTavraApi
+  session: VaultSession
+  vaultId: string
+  recipientPrivateIdentity: PrivateSharingIdentity
+}) {
+  const snapshot = await api.getSharedVaultSnapshot(vaultId)
+  const { membership, envelope } = snapshot
+  if (membership.vaultId !== vaultId || envelope.vaultId !== vaultId) {
+    throw new Error('server answered with another shared vault')
+  }
+  const vaultKey = await openVaultKeyEnvelope({
+    envelope,
+    ownerPublicIdentity: await ownerIdentity(api, membership.ownerUserId),
+    recipientPrivateIdentity,
+    expectedGeneration: membership.generation,
+  })
+  await withBytes(vaultKey, (key) => {
+    // Somebody else's key in its place would seal whatever the person saves there from now on.
+    if (session.vaultIds().includes(vaultId)) throw new Error('this vault is your own')
+    return session.addVaultKey(vaultId, key, { shared: true })
+  })
+  return snapshot
+}
+
+/** Reads a shared item. Its payload is null when the owner has deleted it. */
+export async function acceptSharedItem({
+  api,
+  itemId,
+  recipientPrivateIdentity,
+}: {
+  api: OrvaneTavraApi
+  itemId: string
+  recipientPrivateIdentity: PrivateSharingIdentity
+}) {
+  const { share, item } = await api.getSharedItem(itemId)
+  const itemKey = await openItemKeyEnvelope({
+    envelope: share.envelope!,
+    ownerPublicIdentity: await ownerIdentity(api, share.ownerUserId),
+    recipientPrivateIdentity,
+    expectedGeneration: share.generation,
+  })
+  return { share, item, payload: await withBytes(itemKey, (key) => decryptSharedItem(item, key)) }
+}
+
+async function ownerIdentity(api: OrvaneTavraApi, ownerUserId: string): Promise<SharingIdentity> {
+  const identity = await api.getSharingIdentity(ownerUserId)
+  if (!identity) throw new Error('owner sharing identity unavailable')
+  return identity
+}

@@ -1,0 +1,13 @@
+/**
+ * Memberships and item shares name the generation of the key that they hold. A new key comes with a new generation, one
+ * more than that of everybody who had the old key.
+ */
+import type { ItemShare, VaultMembership } from '../records/index.ts'
+
+export function highestGeneration(records: readonly (VaultMembership | ItemShare)[]): number {
+  return Math.max(1, ...records.map(({ generation }) => generation ?? 1))
+}
+
+export function isActive({ status }: VaultMembership | ItemShare): boolean {
+  return status === 'active'
+}

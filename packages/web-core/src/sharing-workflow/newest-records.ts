@@ -1,0 +1,15 @@
+import { type OrvaneTavraApi, reduceSyncChanges, type SyncState } from '../api/index.ts'
+import type { VaultSession } from '../vault/index.ts'
+
+/**
+ * Reads the account's records as they are now. The session learns every key that its vaults have had: another device may
+ * have given one a new key since this one was unlocked.
+ */
+export async function readNewestRecords(
+  api: Pick<OrvaneTavraApi, 'sync'>,
+  session: Pick<VaultSession, 'takeVaultRecords'>,
+): Promise<SyncState> {
+  const { changes } = await api.sync()
+  await session.takeVaultRecords(changes.flatMap((change) => (change.entityType === 'vault' ? change.record : [])))
+  return reduceSyncChanges({}, changes)
+}

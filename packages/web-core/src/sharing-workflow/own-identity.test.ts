@@ -1,0 +1,84 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { proofOf, startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { aVault, type TestVault } from '../../test/a-vault.ts'
+import { OrvaneTavraApi } from '../api/index.ts'
+import type { LiveItemRecord } from '../records/index.ts'
+import { generateSharingIdentity } from '../sharing/index.ts'
+import { type DecryptedItem, decryptItemRecords } from '../vault/index.ts'
+import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
+import { ensureSharingIdentity } from './index.ts'
+import { readNewestRecords } from './newest-records.ts'
+
+let server: TestServer
+let people = 0
+let ana: TestVault
+let api: OrvaneTavraApi
+
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.stop())
+
+beforeEach(async () => {
+  ana = await aVault({ userId: `ana-${++people}` })
+  const token = proofOf(ana.userId).authorization.replace('Bearer ', '')
+  api = new OrvaneTavraApi({ baseUrl: server.url, userId: ana.userId, token })
+  await api.putVault(ana.vault)
+})
+
+async function readItems() {
+  const { items } = await readNewestRecords(api, ana.session)
+  return decryptItemRecords(ana.session, [...items.values()])
+}
+
+async function ensure(items?: DecryptedItem[]) {
+  return ensureSharingIdentity({ api, session: ana.session, decryptedItems: items ?? (await readItems()) })
+}
+
+async function store(vaultId: string, payload: object): Promise<LiveItemRecord> {
+  const record = await ana.session.createItem(vaultId, crypto.randomUUID(), payload)
+  await api.putItem(record)
+  return record
+}
+
+it('makes one identity for an account, and finds it from then on', async () => {
+  const made = await ensure()
+  expect(made).toMatchObject({ created: true, publicRecord: await api.getSharingIdentity() })
+  expect(isVaultOfKind(made.itemRecord.vaultId, VaultKind.system)).toBe(true)
+  expect(await ensure()).toEqual({ ...made, created: false })
+})
+
+it('recovers when two devices made one at the same moment', async () => {
+  const atOnce = await Promise.allSettled([ensure([]), ensure([])])
+  expect(atOnce.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+
+  const published = await api.getSharingIdentity()
+  const items = await readItems()
+  for (const found of [items, items.toReversed()]) {
+    const { privateIdentity, publicRecord } = await ensure(found)
+    expect(publicRecord).toEqual(published)
+    expect(privateIdentity.keyId).toBe(published?.keyId)
+  }
+})
+
+it('publishes what an earlier attempt has only stored, and moves it out of a vault that can be shared', async () => {
+  const { privatePayload, publicRecord } = await generateSharingIdentity(ana.userId)
+  const misplaced = await store(ana.vault.id, privatePayload)
+
+  const found = await ensure()
+  expect(found).toMatchObject({ privateIdentity: privatePayload, publicRecord, created: false })
+  expect(await api.getSharingIdentity()).toEqual(publicRecord)
+  expect(isVaultOfKind(found.itemRecord.vaultId, VaultKind.system)).toBe(true)
+  const { items } = await readNewestRecords(api, ana.session)
+  expect(items.get(misplaced.id)).toMatchObject({ deleted: true, revision: 2 })
+})
+
+it('writes nothing when the directory holds a key that no stored identity has', async () => {
+  const { privatePayload } = await generateSharingIdentity(ana.userId)
+  await store(ana.vault.id, privatePayload)
+  await api.putSharingIdentity((await generateSharingIdentity(ana.userId)).publicRecord)
+
+  const before = server.store.sync(ana.userId)
+  await expect(ensure()).rejects.toThrow('server sharing identity does not match encrypted local identity')
+  expect(server.store.sync(ana.userId)).toEqual(before)
+})

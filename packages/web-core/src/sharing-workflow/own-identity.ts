@@ -1,0 +1,87 @@
+import type { OrvaneTavraApi } from '../api/index.ts'
+import type { LiveItemRecord, SharingIdentity } from '../records/index.ts'
+import {
+  generateSharingIdentity,
+  INTERNAL_SHARING_IDENTITY_TYPE,
+  type PrivateSharingIdentity,
+  publicSharingIdentityFromPrivate,
+} from '../sharing/index.ts'
+import type { DecryptedItem, VaultSession } from '../vault/index.ts'
+import { isVaultOfKind, newVaultId, ownVaultId, VaultKind } from '../vault-ids.ts'
+
+export interface OwnSharingIdentity {
+  privateIdentity: PrivateSharingIdentity
+  publicRecord: SharingIdentity
+  /** The item that holds the private identity. */
+  itemRecord: LiveItemRecord
+  /** Only when this call made the identity. */
+  created: boolean
+}
+
+/**
+ * Makes sure that the account has a sharing identity: the private half in its system vault, the public half in the key
+ * directory. Run after every unlock, with the decrypted items of the session's own vaults.
+ *
+ * The private half is stored first. So after a failure the next run publishes what it finds, and makes no second one.
+ * Two devices that run this at the same moment can still store two. The one that the directory took is the account's.
+ */
+export async function ensureSharingIdentity({
+  api,
+  session,
+  decryptedItems,
+}: {
+  api: OrvaneTavraApi
+  session: VaultSession
+  decryptedItems: readonly DecryptedItem[]
+}): Promise<OwnSharingIdentity> {
+  const stored = decryptedItems.filter(({ payload }) => payload.type === INTERNAL_SHARING_IDENTITY_TYPE)
+  if (stored.length === 0) return createIdentity(api, session)
+
+  const published = await api.getSharingIdentity()
+  const found = published ? stored.find(({ payload }) => payload.keyId === published.keyId) : stored[0]
+  if (!found) throw new Error('server sharing identity does not match encrypted local identity')
+
+  const isInPlace = isVaultOfKind(found.record.vaultId, VaultKind.system)
+  const itemRecord = isInPlace ? found.record : await moveToSystemVault(api, session, found)
+  const privateIdentity = found.payload as unknown as PrivateSharingIdentity
+  const publicRecord = published ?? (await publish(api, session, publicSharingIdentityFromPrivate(privateIdentity)))
+  return { privateIdentity, publicRecord, itemRecord, created: false }
+}
+
+async function createIdentity(api: OrvaneTavraApi, session: VaultSession): Promise<OwnSharingIdentity> {
+  const vaultId = await ensureSystemVault(api, session)
+  const { privatePayload, publicRecord } = await generateSharingIdentity(session.userId)
+  const itemRecord = await session.createItem(vaultId, crypto.randomUUID(), privatePayload)
+  await api.putItem(itemRecord)
+  await publish(api, session, publicRecord)
+  return { privateIdentity: privatePayload, publicRecord, itemRecord, created: true }
+}
+
+/** Out of a vault that can be shared, where the private keys would go along. */
+async function moveToSystemVault(api: OrvaneTavraApi, session: VaultSession, { record, payload }: DecryptedItem) {
+  const vaultId = await ensureSystemVault(api, session)
+  const moved = await session.createItem(vaultId, crypto.randomUUID(), payload)
+  await api.putItem(moved)
+  await api.putItem(session.deleteItem(record), record.revision)
+  return moved
+}
+
+async function ensureSystemVault(api: OrvaneTavraApi, session: VaultSession): Promise<string> {
+  const existing = ownVaultId(session.vaultIds(), VaultKind.system)
+  if (existing) return existing
+
+  const vault = await session.createVault(newVaultId(VaultKind.system))
+  try {
+    await api.putVault(vault)
+  } catch (error) {
+    if (session.hasVault(vault.id)) session.removeVaultKey(vault.id)
+    throw error
+  }
+  return vault.id
+}
+
+async function publish(api: OrvaneTavraApi, session: VaultSession, record: SharingIdentity): Promise<SharingIdentity> {
+  session.assertUnlocked()
+  await api.putSharingIdentity(record)
+  return record
+}

@@ -1,0 +1,93 @@
+/** Whose keys may be sealed to: what the key directory answers is checked before anything depends on it. */
+import type { OrvaneTavraApi } from '../api/index.ts'
+import { assertRecipientPins, type RecipientPins, recipientPinStatus } from '../recipient-pins.ts'
+import type { SharingIdentity } from '../records/index.ts'
+import { assertPublicIdentity, type PrivateSharingIdentity, sharingFingerprint } from '../sharing/index.ts'
+import type { VaultSession } from '../vault/index.ts'
+
+export type RotationRefusalCode = 'RECIPIENT_PINS_UNAVAILABLE' | 'RECIPIENT_KEY_CHANGED' | 'RECIPIENT_KEY_UNVERIFIED'
+
+/** A revocation stopped before anything was rotated. */
+export class RotationRefusal extends Error {
+  readonly code: RotationRefusalCode
+  /** The user to share with again, by their sharing code, before the next attempt. */
+  readonly userId?: string
+
+  constructor(code: RotationRefusalCode, userId: string | null, reason: string) {
+    super(`${reason}: nothing was revoked`)
+    this.code = code
+    if (userId !== null) this.userId = userId
+  }
+}
+
+/** Looks up somebody to share with. The person compares the fingerprint, or a sharing code does. */
+export async function inspectRecipientIdentity(
+  api: Pick<OrvaneTavraApi, 'userId' | 'getSharingIdentity'>,
+  recipientUserId: string,
+): Promise<{ identity: SharingIdentity; fingerprint: string }> {
+  if (!recipientUserId || recipientUserId === api.userId) throw new Error('choose another Orvane Tavra user')
+  const identity = await api.getSharingIdentity(recipientUserId)
+  if (!identity) throw new Error('recipient has no Orvane Tavra sharing identity')
+  await assertPublicIdentity(identity)
+  // The pin of anybody else would match their own key.
+  if (identity.userId !== recipientUserId) throw new Error(answeredForAnother(recipientUserId))
+  return { identity, fingerprint: sharingFingerprint(identity.keyId) }
+}
+
+/**
+ * The identities of everybody who keeps access when a key is replaced. Each is looked up once, and what was checked is
+ * what the new key is sealed to.
+ */
+export async function verifiedRotationIdentities({
+  api,
+  session,
+  ownerPrivateIdentity,
+  recipientPins,
+  userIds,
+}: {
+  api: Pick<OrvaneTavraApi, 'getSharingIdentity'>
+  session: Pick<VaultSession, 'userId'>
+  ownerPrivateIdentity: PrivateSharingIdentity
+  recipientPins: RecipientPins | null
+  userIds: Iterable<string>
+}): Promise<Map<string, SharingIdentity>> {
+  assertPinsAvailable(recipientPins)
+  const identities = new Map<string, SharingIdentity>()
+  for (const userId of new Set(userIds)) {
+    const identity = await api.getSharingIdentity(userId)
+    if (!identity) throw new Error(`sharing identity missing for ${userId}`)
+    if (identity.userId !== userId) {
+      throw new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, answeredForAnother(userId))
+    }
+    if (userId !== session.userId) assertPinned(recipientPins, identity)
+    else if (identity.keyId !== ownerPrivateIdentity.keyId) {
+      throw new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, 'your own sharing key changed in the directory')
+    }
+    await assertPublicIdentity(identity)
+    identities.set(userId, identity)
+  }
+  return identities
+}
+
+function assertPinsAvailable(recipientPins: RecipientPins | null): void {
+  try {
+    assertRecipientPins(recipientPins)
+  } catch {
+    throw new RotationRefusal('RECIPIENT_PINS_UNAVAILABLE', null, 'recipient pins unavailable')
+  }
+}
+
+function assertPinned(recipientPins: RecipientPins | null, identity: SharingIdentity): void {
+  const { userId } = identity
+  const { status } = recipientPinStatus(recipientPins, identity)
+  if (status === 'changed') {
+    throw new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, `recipient key changed for ${userId}`)
+  }
+  if (status === 'new') {
+    throw new RotationRefusal('RECIPIENT_KEY_UNVERIFIED', userId, `recipient key not verified for ${userId}`)
+  }
+}
+
+function answeredForAnother(userId: string): string {
+  return `key directory answered for another user instead of ${userId}`
+}

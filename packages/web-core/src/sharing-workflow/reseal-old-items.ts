@@ -1,0 +1,58 @@
+import type { OrvaneTavraApi } from '../api/index.ts'
+import type { RecipientPins } from '../recipient-pins.ts'
+import type { PrivateSharingIdentity } from '../sharing/index.ts'
+import { isRevisionConflict } from '../sync-conflicts/revision-conflict.ts'
+import type { DecryptedItem, VaultSession } from '../vault/index.ts'
+import { isActive } from './generations.ts'
+import { commitNewItemKey } from './item-shares.ts'
+import { RotationRefusal, verifiedRotationIdentities } from './recipients.ts'
+
+interface Resealing {
+  api: OrvaneTavraApi
+  session: VaultSession
+  ownerPrivateIdentity: PrivateSharingIdentity
+  recipientPins: RecipientPins | null
+}
+
+/**
+ * Seals again what another device of the owner saved under a Vault Key that a revocation had replaced by then. Until
+ * that is done, no member of the vault can read it, and whoever was shut out still has the key to it.
+ *
+ * Run right after every refresh, on the items that it decrypted. Answers them as they are stored now.
+ */
+export async function resealOldItems({
+  items,
+  ...resealing
+}: Resealing & { items: readonly DecryptedItem[] }): Promise<DecryptedItem[]> {
+  const stored: DecryptedItem[] = []
+  for (const item of items) {
+    stored.push(resealing.session.isUnderOldKey(item.record) ? await resealUnlessOvertaken(resealing, item) : item)
+  }
+  return stored
+}
+
+async function resealUnlessOvertaken(resealing: Resealing, item: DecryptedItem): Promise<DecryptedItem> {
+  try {
+    return await reseal(resealing, item)
+  } catch (error) {
+    // Another device was faster, or a recipient's key has to be confirmed first. The next refresh tries again.
+    if (isRevisionConflict(error) || error instanceof RotationRefusal) return item
+    throw error
+  }
+}
+
+async function reseal(
+  { api, session, ownerPrivateIdentity, recipientPins }: Resealing,
+  { record, payload }: DecryptedItem,
+): Promise<DecryptedItem> {
+  const now = new Date().toISOString()
+  const shares = (await api.listItemShares(record.id)).filter(isActive)
+  const userIds = shares.map(({ recipientUserId }) => recipientUserId)
+  const identities =
+    userIds.length > 0
+      ? await verifiedRotationIdentities({ api, session, ownerPrivateIdentity, recipientPins, userIds })
+      : new Map()
+  const item = await session.updateItem(record, payload)
+  await commitNewItemKey({ api, session }, item, shares, { ownerPrivateIdentity, identities, now })
+  return { record: item, payload }
+}

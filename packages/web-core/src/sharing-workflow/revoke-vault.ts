@@ -1,0 +1,194 @@
+/**
+ * Taking a vault back from a member.
+ *
+ * Whoever had the vault may have kept every key in it. So the vault and all of its items get new ones, sealed to
+ * everybody who keeps access, and one call stores all of that. Everything is checked before the first key is made, and
+ * until that call nobody's access has changed.
+ *
+ * Two kinds of items can't go along, because nobody can seal their key again: deleted ones, and damaged ones that no key
+ * of the vault opens. Where such an item is still shared with somebody, its shares end first.
+ */
+import type { OrvaneTavraApi, SyncState } from '../api/index.ts'
+import { EnvelopePurpose, unwrapKey, withBytes } from '../crypto.ts'
+import type { Bytes } from '../encoding.ts'
+import type { RecipientPins } from '../recipient-pins.ts'
+import type {
+  ItemRecord,
+  ItemShare,
+  LiveItemRecord,
+  VaultKeyEnvelope,
+  VaultMembership,
+  VaultRecord,
+} from '../records/index.ts'
+import { createVaultKeyEnvelope, type PrivateSharingIdentity } from '../sharing/index.ts'
+import { isUnreadable } from '../vault/errors.ts'
+import { itemKeyContext, type VaultSession } from '../vault/index.ts'
+import { highestGeneration, isActive } from './generations.ts'
+import { endItemShare, type NewItemKey, renewItemShare } from './item-shares.ts'
+import { readNewestRecords } from './newest-records.ts'
+import { verifiedRotationIdentities } from './recipients.ts'
+
+/** The server is asked about one item at a time, so many questions are under way at once. */
+const QUESTIONS_AT_ONCE = 8
+
+export interface VaultRevocation {
+  api: OrvaneTavraApi
+  session: VaultSession
+  ownerPrivateIdentity: PrivateSharingIdentity
+  vaultRecord: VaultRecord
+  itemRecords: readonly ItemRecord[]
+  recipientUserId: string
+  recipientPins: RecipientPins | null
+  /** Hears how many of the vault's items have been looked at, which takes the longest in a large vault. */
+  onProgress?: (items: number, allItems: number) => void
+}
+
+export async function revokeVaultRecipient({
+  api,
+  session,
+  ownerPrivateIdentity,
+  vaultRecord,
+  itemRecords,
+  recipientUserId,
+  recipientPins,
+  onProgress,
+}: VaultRevocation) {
+  const now = new Date().toISOString()
+  const vaultId = vaultRecord.id
+  const members = (await api.listVaultMemberships(vaultId)).filter(isActive)
+  if (!members.some(({ memberUserId }) => memberUserId === recipientUserId)) {
+    throw new Error('recipient is not an active vault member')
+  }
+
+  const records = withDeletedItems(itemRecords, await readNewestRecords(api, session)).filter(
+    (record) => record.vaultId === vaultId,
+  )
+  const shares = await listActiveShares(api, session, records, onProgress)
+  const lostItemIds = await findLostItems(session, records, shares)
+  const lostShares = shares.filter(({ itemId }) => lostItemIds.has(itemId))
+  const keptShares = shares.filter(({ itemId }) => !lostItemIds.has(itemId))
+
+  const everybody = [
+    ...members.map(({ memberUserId }) => memberUserId),
+    ...keptShares.map((share) => share.recipientUserId),
+  ]
+  const userIds = everybody.filter((userId) => userId !== recipientUserId)
+  const identities = await verifiedRotationIdentities({ api, session, ownerPrivateIdentity, recipientPins, userIds })
+  const newKey = { ownerPrivateIdentity, identities, leavingUserId: recipientUserId, now }
+
+  const { vault, items, vaultKey } = await session.rotateVaultKey(vaultRecord, records)
+  return withBytes(vaultKey, async () => {
+    const itemShares = await renewItemShares(keptShares, items, vaultKey, newKey)
+    const { memberships, envelopes } = await renewMemberships(members, vaultKey, newKey)
+
+    for (const share of lostShares) {
+      session.assertUnlocked()
+      const ended = endItemShare(share, share.generation, now)
+      await api.putItemShare(share.itemId, share.recipientUserId, ended, share.revision)
+    }
+    session.assertUnlocked()
+    const answer = await api.commitVaultRotation(vaultId, { vault, items, memberships, envelopes, itemShares })
+    await keepNewKey(session, vaultRecord, vaultKey)
+    return { ...answer, memberships, envelopes, itemShares }
+  })
+}
+
+/** Callers may know the live items only, but a deleted one can still be shared. */
+function withDeletedItems(records: readonly ItemRecord[], newest: SyncState): ItemRecord[] {
+  const byId = new Map(records.map((record) => [record.id, record]))
+  for (const record of newest.items.values()) if (record.deleted) byId.set(record.id, record)
+  return [...byId.values()]
+}
+
+async function listActiveShares(
+  api: OrvaneTavraApi,
+  session: VaultSession,
+  records: readonly ItemRecord[],
+  onProgress: VaultRevocation['onProgress'],
+): Promise<ItemShare[]> {
+  const shares: ItemShare[] = []
+  for (let start = 0; start < records.length; start += QUESTIONS_AT_ONCE) {
+    session.assertUnlocked()
+    const some = records.slice(start, start + QUESTIONS_AT_ONCE)
+    const answers = await Promise.all(some.map(({ id }) => api.listItemShares(id)))
+    shares.push(...answers.flat().filter(isActive))
+    onProgress?.(start + some.length, records.length)
+  }
+  return shares
+}
+
+/** The shared items whose key nobody can seal again. */
+async function findLostItems(session: VaultSession, records: readonly ItemRecord[], shares: readonly ItemShare[]) {
+  const sharedIds = new Set(shares.map(({ itemId }) => itemId))
+  const lost = new Set<string>()
+  for (const record of records) {
+    if (!sharedIds.has(record.id)) continue
+    const isLost = record.deleted || (await session.decryptItem(record).then(() => false, isUnreadable))
+    if (isLost) lost.add(record.id)
+  }
+  return lost
+}
+
+async function renewItemShares(
+  shares: readonly ItemShare[],
+  items: readonly LiveItemRecord[],
+  vaultKey: Bytes,
+  newKey: NewItemKey,
+): Promise<ItemShare[]> {
+  const sharesByItem = Map.groupBy(shares, ({ itemId }) => itemId)
+  const renewed: ItemShare[] = []
+  for (const item of items) {
+    const sharesOfItem = sharesByItem.get(item.id)
+    if (!sharesOfItem) continue
+    const purpose = EnvelopePurpose.vaultWrappedItemKey
+    await withBytes(
+      await unwrapKey(vaultKey, purpose, itemKeyContext(item), item.encryptedItemKey),
+      async (itemKey) => {
+        for (const share of sharesOfItem) {
+          renewed.push(await renewItemShare(share, share.generation + 1, itemKey, newKey))
+        }
+      },
+    )
+  }
+  return renewed
+}
+
+async function renewMemberships(
+  members: readonly VaultMembership[],
+  vaultKey: Bytes,
+  { ownerPrivateIdentity, identities, leavingUserId, now }: NewItemKey,
+) {
+  const generation = highestGeneration(members) + 1
+  const memberships: VaultMembership[] = []
+  const envelopes: VaultKeyEnvelope[] = []
+  for (const member of members) {
+    const { vaultId, memberUserId, role } = member
+    const isLeaving = memberUserId === leavingUserId
+    const status = isLeaving ? 'revoked' : 'active'
+    memberships.push({ ...member, revision: member.revision + 1, generation, status, updatedAt: now })
+    if (isLeaving) continue
+    const recipientPublicIdentity = identities.get(memberUserId)!
+    envelopes.push(
+      await createVaultKeyEnvelope({
+        ownerPrivateIdentity,
+        recipientPublicIdentity,
+        vaultId,
+        generation,
+        role,
+        vaultKey,
+      }),
+    )
+  }
+  return { memberships, envelopes }
+}
+
+/** From here on the session seals under the new key. What its caller still has of before opens under the old one. */
+async function keepNewKey(session: VaultSession, vaultRecord: VaultRecord, vaultKey: Bytes): Promise<void> {
+  try {
+    await session.addVaultKey(vaultRecord.id, vaultKey)
+    await session.takeVaultRecords([vaultRecord])
+  } catch (error) {
+    // A session that was locked meanwhile keeps nothing, and the vault has its new key all the same.
+    if (session.hasVault(vaultRecord.id)) throw error
+  }
+}

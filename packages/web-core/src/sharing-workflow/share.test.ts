@@ -1,0 +1,81 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { wasmAdapter } from '../core-module-adapter.ts'
+import { inspectRecipientIdentity, shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
+import { aCircle, type Person } from './test/a-person.ts'
+
+let server: TestServer
+let ana: Person
+let ben: Person
+let cy: Person
+let dee: Person
+
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.stop())
+
+beforeEach(async () => {
+  ;({ ana, ben, cy, dee } = await aCircle(server))
+})
+
+it('counts the generations of a vault', async () => {
+  const first = await ana.phone.share(ben)
+  expect(first.membership).toMatchObject({ revision: 1, generation: 1 })
+  expect(await ana.phone.share(cy)).toMatchObject({ generation: 1 })
+  // Ben has it already, and moves ahead alone.
+  expect(await ana.phone.share(ben)).toMatchObject({ membership: { revision: 2 }, generation: 2 })
+  expect(await ana.phone.share(dee)).toMatchObject({ generation: 2 })
+
+  const { generation, memberships } = await ana.phone.revoke(ben)
+  expect(generation).toBe(3)
+  expect(memberships.map((membership) => membership.generation)).toEqual([3, 3, 3])
+  const { createdAt } = first.membership
+  const again = await ana.phone.share(ben)
+  expect(again.membership).toMatchObject({ revision: 4, generation: 3, status: 'active', createdAt })
+  for (const { phone } of [ben, cy, dee]) expect(await phone.read(ana.vaultId)).toEqual(['Bank', 'Mail'])
+})
+
+it('counts the generations of an item', async () => {
+  const first = await ana.phone.shareItem('Bank', ben)
+  expect(await ana.phone.shareItem('Bank', ben)).toMatchObject({ revision: 2, generation: 1 })
+  await ana.phone.revokeItem('Bank', ben)
+  await ana.phone.refresh()
+  const again = await ana.phone.shareItem('Bank', ben)
+  expect(again).toMatchObject({ revision: 4, generation: 2, status: 'active', createdAt: first.createdAt })
+  expect(await ben.phone.readItem(again.itemId)).toBe('Bank')
+})
+
+it('shares the keys of today from a device that has slept through a revocation', async () => {
+  const tablet = await ana.unlock(wasmAdapter)
+  await ana.phone.share(ben)
+  const confirmed = await ana.phone.confirm(cy)
+  await ana.phone.revoke(ben)
+
+  await shareVaultWithRecipient({ ...tablet, ...confirmed })
+  expect(await cy.phone.read(ana.vaultId)).toEqual(['Bank', 'Mail'])
+  const itemRecord = tablet.record('Bank')
+  await shareItemWithRecipient({ ...tablet, ...confirmed, itemRecord })
+  expect(await cy.phone.readItem(itemRecord.id)).toBe('Bank')
+
+  await ana.phone.refresh()
+  await ana.phone.delete('Bank')
+  const share = shareItemWithRecipient({ ...tablet, ...confirmed, itemRecord })
+  await expect(share).rejects.toThrow('this item has been deleted')
+})
+
+it('shares with no other key than the one that was confirmed', async () => {
+  const confirmed = await ana.phone.confirm(ben)
+  const share = { ...ana.phone, ...confirmed, expectedRecipientKeyId: cy.phone.ownerPrivateIdentity.keyId }
+  const changed = 'recipient fingerprint changed before share'
+  await expect(shareVaultWithRecipient(share)).rejects.toThrow(changed)
+  await expect(shareItemWithRecipient({ ...share, itemRecord: ana.phone.record('Bank') })).rejects.toThrow(changed)
+})
+
+it.each<[string, () => string, string]>([
+  ['nobody', () => '', 'choose another Orvane Tavra user'],
+  ['oneself', () => ana.userId, 'choose another Orvane Tavra user'],
+  ['somebody unknown', () => 'nobody', 'recipient has no Orvane Tavra sharing identity'],
+])('finds no recipient in %s', async (_who, userId, refusal) => {
+  await expect(inspectRecipientIdentity(ana.api, userId())).rejects.toThrow(refusal)
+})
