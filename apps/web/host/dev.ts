@@ -3,7 +3,8 @@ import { randomBytes } from 'node:crypto'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { createServer as createViteServer } from 'vite'
-import { endWithSentence, startWithOwnVault } from './own-vault.ts'
+import { endWithSentence } from './listen.ts'
+import { startWithOwnVault } from './own-vault.ts'
 import { isVaultPath, pathOf } from './web-host.ts'
 
 /** In dev-token mode page and server share a token that is drawn at each start. */

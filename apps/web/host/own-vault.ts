@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { join } from 'node:path'
 import {
@@ -12,6 +11,7 @@ import {
   readOrCreatePrivateFile,
   serverSettingsFromEnv,
 } from '@orvane-tavra/server'
+import { listen } from './listen.ts'
 
 /**
  * A vault server in this very process, behind the one address that people open. `serve` builds the server of that
@@ -49,20 +49,4 @@ export async function startWithOwnVault(
 function ownTwoStepKey(env: Environment): string | undefined {
   if (env.NODE_ENV === 'production') return undefined
   return readOrCreatePrivateFile(join(DATA_FOLDER, 'two-step-key.txt'), () => randomBytes(32).toString('base64'))
-}
-
-async function listen(server: Server, port: number, address: string): Promise<Server> {
-  try {
-    await once(server.listen(port, address), 'listening')
-    return server
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
-    throw new Error(`Port ${port} is taken. Stop what uses it, or choose another one: PORT=${port + 10} npm start`)
-  }
-}
-
-/** For the end of a start: a person reads a sentence, not a stack. */
-export function endWithSentence(error: Error) {
-  console.error(error.message)
-  process.exit(1)
 }

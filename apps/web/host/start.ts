@@ -1,7 +1,8 @@
 /** npm start: builds the web app and serves it together with the vault server, from one process at one address. */
 import { join } from 'node:path'
 import { build } from 'vite'
-import { endWithSentence, startWithOwnVault } from './own-vault.ts'
+import { endWithSentence } from './listen.ts'
+import { startWithOwnVault } from './own-vault.ts'
 import { createWebHost } from './web-host.ts'
 
 const root = join(import.meta.dirname, '..')

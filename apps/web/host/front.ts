@@ -1,0 +1,28 @@
+/**
+ * Serves the web app in front of a vault server elsewhere, whose address is the setting ORVANE_TAVRA_VAULT_SERVER.
+ * With ORVANE_TAVRA_TRUST_PROXY=1 that server learns from this host whose request it answers.
+ */
+import { join } from 'node:path'
+import { closePromptly, installGracefulShutdown, serverSettingsFromEnv } from '@orvane-tavra/server'
+import { build } from 'vite'
+import { endWithSentence, listen } from './listen.ts'
+import { createVaultProxy } from './vault-proxy.ts'
+import { createWebHost } from './web-host.ts'
+
+const root = join(import.meta.dirname, '..')
+
+async function start({ ORVANE_TAVRA_VAULT_SERVER: vaultServer = '', ...env }: NodeJS.ProcessEnv) {
+  const { port, bindAddress } = serverSettingsFromEnv({ ...env, PORT: env.PORT || '4173' })
+  if (!/^https?:$/.test(URL.parse(vaultServer)?.protocol ?? '')) {
+    throw new Error('ORVANE_TAVRA_VAULT_SERVER must be the address of a vault server, such as https://vault.example')
+  }
+  await build({ root, logLevel: 'warn' })
+  const vault = createVaultProxy(vaultServer)
+  const host = createWebHost({ files: join(root, 'dist'), vault, origin: env.ORVANE_TAVRA_WEB_ORIGIN })
+  closePromptly(host)
+  installGracefulShutdown({ servers: [host], workers: [] })
+  await listen(host, port, bindAddress)
+  console.log(`The web app is at port ${port}, in front of ${vaultServer}`)
+}
+
+await start(process.env).catch(endWithSentence)
