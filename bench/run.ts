@@ -1,4 +1,4 @@
-/** Prints every figure of this folder, or of the files whose names are given: `npm run bench -- unlock`. */
+/** Prints every figure of this folder, or those that a word names: `npm run bench -- unlock`. */
 import { readdirSync } from 'node:fs'
 import type { Figure } from './compare.ts'
 
@@ -6,9 +6,10 @@ const wanted = process.argv.slice(2)
 const files = readdirSync(import.meta.dirname).filter((name) => name.endsWith('.figure.ts'))
 let failed = false
 
-for (const file of files.filter((name) => wanted.length === 0 || wanted.some((word) => name.includes(word)))) {
+for (const file of files) {
   const { figures } = (await import(`./${file}`)) as { figures: Figure[] }
   for (const { name, limit, measure } of figures) {
+    if (wanted.length > 0 && !wanted.some((word) => name.includes(word))) continue
     const value = await measure()
     const isWithin = value <= limit
     failed ||= !isWithin

@@ -27,6 +27,13 @@ it.each(['', ' \t'])('answers the list itself to %j', (query) => {
   expect(searchDecryptedItems(items, query)).toBe(items)
 })
 
+it('takes a whole document for a query', () => {
+  // The 1000th code unit is the first half of a character.
+  const notes = `${'a'.repeat(999)}😀${'a line\n'.repeat(10_000)}`
+  const note = { payload: { type: 'secure_note', notes } }
+  expect(searchDecryptedItems([...items, note], notes.toUpperCase())).toEqual([note])
+})
+
 it.each(ITEM_TYPE_ORDER)('looks at the open fields of the type %s only', (type) => {
   const unsearched = ['address', 'birthDate', 'expiry', 'documentExpiry', 'rotateUrl']
   for (const { key, secret } of ITEM_TYPES[type].fields) {

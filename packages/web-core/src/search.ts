@@ -16,7 +16,8 @@ const searchableKeys = new Map<unknown, string[]>(
 
 /** The items with a field that contains the query, in any case. Without a query, the list itself. */
 export function searchDecryptedItems<Item extends { payload: ItemPayload }>(items: Item[], query: string): Item[] {
-  const wanted = query.trim()
+  // The platform refuses very long patterns. A pasted document is found by its beginning.
+  const [wanted] = /^.{0,1000}/su.exec(query.trim())!
   if (!wanted) return items
   // Long notes take several times as long to lower-case as to look through.
   const pattern = new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'iu')

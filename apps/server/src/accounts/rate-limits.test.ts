@@ -85,3 +85,12 @@ it('forgets client addresses a day after their window, and nothing else', () => 
   accounts.service.hit('another', limit)
   expect(buckets().map(({ bucket }) => bucket)).toEqual(['another', 'login:email:ada@example.org', 'other'])
 })
+
+it('locks nobody out until the time that a clock once showed by mistake', () => {
+  const limit = { max: 1, windowMs: 15 * MINUTE }
+  accounts.clock.advance(24 * 60 * MINUTE)
+  accounts.service.hit('one', limit)
+  accounts.clock.advance(-24 * 60 * MINUTE)
+  accounts.service.hit('one', limit)
+  expect(() => accounts.service.hit('one', limit)).toThrow(RateLimitError)
+})

@@ -36,7 +36,8 @@ export function createRateLimits(db: Database, now: () => number) {
       const at = now()
       sweepAddresses(at)
       const window = findWindow.get(bucket)
-      if (!window || at - window.window_start >= windowMs) {
+      // A clock that is set back must not leave a window open until the time it had shown.
+      if (!window || Math.abs(at - window.window_start) >= windowMs) {
         openWindow.run(bucket, at, windowMs)
       } else {
         if (window.count >= max) throw new RateLimitError()

@@ -82,11 +82,16 @@ describe('a session', () => {
     expect(await server.send(method, path, { as: null })).toMatchObject({ status: 401, body: unauthorised })
   })
 
-  it('is looked at again after a body that took its time', async () => {
+  it.each([
+    ['POST', '/api/auth/credentials/start'],
+    ['PUT', '/api/key-bundle'],
+    ['PUT', '/api/items/bank'],
+    ['PUT', '/api/sharing/vaults/home/rotate'],
+  ])('is looked at again after a body that took its time: %s %s', async (method, path) => {
     const issued = accounts.signIn('ada@example.org')
     const token = 'sessionToken' in issued ? issued.sessionToken : ''
     const headers = { authorization: `Bearer ${token}`, expect: '100-continue' }
-    const slow = request(`${server.url}/api/auth/credentials/start`, { method: 'POST', headers })
+    const slow = request(server.url + path, { method, headers })
     slow.flushHeaders()
     await new Promise((resolve) => slow.once('continue', resolve))
     accounts.service.logout(accounts.sessionOf(issued))

@@ -8,7 +8,11 @@ export type Database = DatabaseSync
  * another connection's lock waits up to five seconds for it.
  */
 export function openDatabase(path = ':memory:'): Database {
-  return new DatabaseSync(path, { timeout: 5000, enableForeignKeyConstraints: true })
+  const db = new DatabaseSync(path, { timeout: 5000, enableForeignKeyConstraints: true })
+  // A commit ends with the removal of the journal. By default that isn't flushed: a power cut soon after would bring the
+  // journal back, and SQLite would undo a write that was already answered.
+  db.exec('PRAGMA synchronous = EXTRA')
+  return db
 }
 
 /** Opens a database file that must exist, and never writes to it. */

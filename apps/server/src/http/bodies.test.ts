@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { connect } from 'node:net'
 import { Readable } from 'node:stream'
+import { setImmediate } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { proofOf, startTestServer, type TestServer } from '../../test/server.ts'
 import { exactObject, readForm, readJson } from './bodies.ts'
@@ -19,6 +20,17 @@ describe('a JSON body', () => {
   it('may be cut anywhere on its way', async () => {
     const [start, end] = [Buffer.from('"é"').subarray(0, 2), Buffer.from('"é"').subarray(2)]
     expect(await readJson(Readable.from([start, end]) as IncomingMessage)).toBe('é')
+  })
+
+  it('holds on to none of the pieces it came in: a million tiny ones would fill the memory', async () => {
+    const request = new Readable({ read() {} }) as IncomingMessage
+    const body = readJson(request)
+    const piece = Buffer.from('"é"')
+    request.push(piece)
+    await setImmediate()
+    piece.fill(' ')
+    request.push(null)
+    expect(await body).toBe('é')
   })
 
   it.each([

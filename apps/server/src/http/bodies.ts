@@ -53,13 +53,16 @@ function parseJson(text: string): unknown {
 
 function readText(request: IncomingMessage, maxBytes: number): Promise<string> {
   return new Promise((resolve, reject) => {
-    const chunks: Buffer[] = []
+    let body = Buffer.alloc(0)
     let size = 0
 
+    // Copied together as it comes: kept apart, a body sent byte by byte would take hundreds of times its length.
     function take(chunk: Buffer) {
+      const start = size
       size += chunk.length
       if (size <= maxBytes) {
-        chunks.push(chunk)
+        if (size > body.length) body = Buffer.concat([body], Math.min(size * 2, maxBytes))
+        chunk.copy(body, start)
       } else {
         request.off('data', take)
         reject(new BodyTooLargeError())
@@ -69,7 +72,7 @@ function readText(request: IncomingMessage, maxBytes: number): Promise<string> {
     // A client that has already gone sends no further event.
     if (request.destroyed) reject(new Error('the request has no body to read any more'))
     request.on('data', take)
-    request.on('end', () => resolve(Buffer.concat(chunks).toString()))
+    request.on('end', () => resolve(body.toString('utf8', 0, size)))
     request.on('error', reject)
   })
 }

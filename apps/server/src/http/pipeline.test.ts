@@ -152,6 +152,14 @@ describe('requests that nobody would send in good faith', () => {
     expect(await exchange(text)).toMatch(new RegExp(`^HTTP/1.1 ${status} `))
   })
 
+  it('some requests sent ahead are answered in their order, and a flood of them ends the connection', async () => {
+    const probe = 'GET /healthz HTTP/1.1\r\nhost: a\r\n\r\n'
+    const statuses = (answers: string) => answers.match(/(?<=^HTTP\/1.1 )\d+/gm)
+    expect(statuses(await exchange(probe.repeat(50) + requestFor('//')))).toEqual([...Array(50).fill('204'), '401'])
+    const flood = await exchange(probe.repeat(1000)).catch(() => 'connection reset')
+    expect(statuses(flood)?.length ?? 0).toBeLessThan(1000)
+  })
+
   it('a body that breaks off, a tunnel and a client that leaves do no harm', async () => {
     const start = `PUT /api/items/login HTTP/1.1\r\nhost: a\r\n${proof}content-length: 1000\r\n\r\n{`
     await exchange(start)

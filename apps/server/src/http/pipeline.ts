@@ -13,6 +13,7 @@ import type { Services } from './context.ts'
 import { errorAnswer } from './errors.ts'
 import { requestProtocol } from './proxy.ts'
 import { findRoute, routePolicy } from './routes.ts'
+import { turnOf } from './sent-ahead.ts'
 import { isCloudPath, isRelayRoutesPath, isRemoteMcpPath, isTokenIssuerPath } from './service-paths.ts'
 
 const HEALTHY: Answer = { status: 204, headers: { 'cache-control': 'no-store' }, cors: false }
@@ -21,6 +22,7 @@ export function createRequestHandler(services: Services): RequestListener {
   const corsHeaders = corsHeadersFor(services.webOrigin)
 
   async function respond(request: IncomingMessage, response: ServerResponse) {
+    await turnOf(request, response)
     const answer = await answerRequest(services, request).catch(errorAnswer)
     await sendAnswer(request, response, answer, corsHeaders)
   }

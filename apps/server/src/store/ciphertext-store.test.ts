@@ -121,6 +121,13 @@ describe('a store on a file', () => {
     second.close()
   })
 
+  it('flushes the end of a transaction too, or a power cut would undo a write that was answered', () => {
+    const store = new CiphertextStore(aDatabasePath())
+    const EXTRA = 3
+    expect(store.db.prepare('PRAGMA synchronous').get()).toEqual({ synchronous: EXTRA })
+    store.close()
+  })
+
   it('waits for another connection, then fails cleanly and works again', () => {
     const path = aDatabasePath()
     const [first, second] = [new CiphertextStore(path), new CiphertextStore(path)]

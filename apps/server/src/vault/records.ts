@@ -1,6 +1,6 @@
 /** Key bundle, vaults and items: each write is checked for its exact shape, then left to the store's rules. */
 import { json } from '../http/answers.ts'
-import { readJson } from '../http/bodies.ts'
+import { readCallerJson } from '../http/caller-body.ts'
 import type { RouteContext } from '../http/context.ts'
 import { NotFoundError } from '../store/errors.ts'
 import { isPlainObject } from '../validate/checks.ts'
@@ -12,20 +12,23 @@ export function readKeyBundle({ principal, store }: RouteContext) {
   return json(200, { record })
 }
 
-export async function putKeyBundle({ request, principal, store, allowInsecureTestKdf }: RouteContext) {
-  const { record, ifRevision } = writeRequest(await readJson(request))
+export async function putKeyBundle(context: RouteContext) {
+  const { principal, store, allowInsecureTestKdf } = context
+  const { record, ifRevision } = writeRequest(await readCallerJson(context))
   assertKeyBundleRecord(record, principal.userId, { allowInsecureTestKdf })
   return json(200, store.putKeyBundle(principal.userId, record, ifRevision))
 }
 
-export async function putVault({ request, principal, store }: RouteContext, vaultId: string) {
-  const { record, ifRevision } = writeRequest(await readJson(request))
+export async function putVault(context: RouteContext, vaultId: string) {
+  const { principal, store } = context
+  const { record, ifRevision } = writeRequest(await readCallerJson(context))
   assertVaultRecord(record, principal.userId, vaultId)
   return json(200, store.putVault(principal.userId, vaultId, record, ifRevision))
 }
 
-export async function putItem({ request, principal, store }: RouteContext, itemId: string) {
-  const { record, ifRevision } = writeRequest(await readJson(request))
+export async function putItem(context: RouteContext, itemId: string) {
+  const { principal, store } = context
+  const { record, ifRevision } = writeRequest(await readCallerJson(context))
   assertItemRecord(record, principal.userId, itemId)
   return json(200, store.putItem(principal.userId, itemId, record, ifRevision))
 }

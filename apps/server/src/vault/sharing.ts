@@ -6,7 +6,7 @@
  */
 import type { ItemRotationPlan, VaultRotationPlan } from '@orvane-tavra/web-core/records'
 import { json } from '../http/answers.ts'
-import { readJson } from '../http/bodies.ts'
+import { readCallerJson } from '../http/caller-body.ts'
 import type { RouteContext } from '../http/context.ts'
 import { NotFoundError } from '../store/errors.ts'
 import { isPlainObject, type PlainObject, ValidationError } from '../validate/checks.ts'
@@ -29,14 +29,16 @@ export function readSharingIdentity({ principal, store }: RouteContext, userId =
   return json(200, { record })
 }
 
-export async function putSharingIdentity({ request, principal, store }: RouteContext) {
-  const { record, ifRevision } = writeRequest(await readJson(request))
+export async function putSharingIdentity(context: RouteContext) {
+  const { principal, store } = context
+  const { record, ifRevision } = writeRequest(await readCallerJson(context))
   assertSharingIdentityRecord(record, principal.userId)
   return json(200, store.putSharingIdentity(principal.userId, record, ifRevision))
 }
 
-export async function shareVault({ request, principal, store }: RouteContext, vaultId: string) {
-  const body = await readJson(request)
+export async function shareVault(context: RouteContext, vaultId: string) {
+  const { principal, store } = context
+  const body = await readCallerJson(context)
   const { membership, envelope } = fieldsOf(body)
   assertVaultMembershipRecord(membership, principal.userId, vaultId, fieldsOf(membership).memberUserId)
   assertVaultKeyEnvelopeRecord(envelope, principal.userId, vaultId, membership.memberUserId)
@@ -48,8 +50,9 @@ export function listVaultMembers({ principal, store }: RouteContext, vaultId: st
   return json(200, { records: store.listVaultMemberships(principal.userId, vaultId) })
 }
 
-export async function rotateVault({ request, principal, store }: RouteContext, vaultId: string) {
-  const { plan } = fieldsOf(await readJson(request, MAX_VAULT_ROTATION_BYTES))
+export async function rotateVault(context: RouteContext, vaultId: string) {
+  const { principal, store } = context
+  const { plan } = fieldsOf(await readCallerJson(context, MAX_VAULT_ROTATION_BYTES))
   assertVaultRotationPlan(plan, principal.userId, vaultId)
   return json(200, store.commitVaultRotation(principal.userId, vaultId, plan))
 }
@@ -66,12 +69,9 @@ export function listIncomingItems({ principal, store }: RouteContext) {
   return json(200, { records: store.listIncomingItemShares(principal.userId) })
 }
 
-export async function putItemShare(
-  { request, principal, store }: RouteContext,
-  itemId: string,
-  recipientUserId: string,
-) {
-  const { record, ifRevision } = writeRequest(await readJson(request))
+export async function putItemShare(context: RouteContext, itemId: string, recipientUserId: string) {
+  const { principal, store } = context
+  const { record, ifRevision } = writeRequest(await readCallerJson(context))
   assertItemShareRecord(record, principal.userId, itemId, recipientUserId)
   return json(200, store.putItemShare(principal.userId, itemId, recipientUserId, record, ifRevision))
 }
@@ -80,8 +80,9 @@ export function listItemShares({ principal, store }: RouteContext, itemId: strin
   return json(200, { records: store.listItemShares(principal.userId, itemId) })
 }
 
-export async function rotateItem({ request, principal, store }: RouteContext, itemId: string) {
-  const { plan } = fieldsOf(await readJson(request))
+export async function rotateItem(context: RouteContext, itemId: string) {
+  const { principal, store } = context
+  const { plan } = fieldsOf(await readCallerJson(context))
   assertItemRotationPlan(plan, principal.userId, itemId)
   return json(200, store.commitItemShareRotation(principal.userId, itemId, plan))
 }

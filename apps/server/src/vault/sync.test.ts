@@ -86,6 +86,18 @@ describe('a feed of many megabytes', () => {
     expect(pieces).toBeLessThan(20)
   })
 
+  it('is read once at a time for requests that were sent ahead on one connection', async () => {
+    const readings = vi.mocked(server.store.syncText).mock.calls
+    const readBefore = readings.length
+    const client = connect(server.port, '127.0.0.1').pause()
+    const { authorization } = proofOf('ada')
+    const request = `GET /api/sync HTTP/1.1\r\nhost: a\r\nauthorization: ${authorization}\r\nx-orvane-tavra-user: ada\r\n\r\n`
+    client.write(request.repeat(20))
+    await setTimeout(200)
+    expect(readings.length - readBefore).toBe(1)
+    client.resetAndDestroy()
+  })
+
   it('never looks whole when it breaks off', async () => {
     const response = await fetch(`${server.url}/api/sync`, { headers: proofOf('ada') })
     server.store.db.exec("DELETE FROM sync_changes WHERE user_id = 'ada'")

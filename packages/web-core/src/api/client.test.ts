@@ -84,6 +84,12 @@ it.each<[string, () => Promise<unknown>, object | null]>([
   ['GET /api/sharing/items/bank/recipients', () => api.listItemShares('bank'), null],
   ['PUT /api/sharing/items/bank/rotate', () => api.commitItemShareRotation('bank', itemPlan), { plan: itemPlan }],
   ['GET /api/sharing/items/bank', () => api.getSharedItem('bank'), null],
+  ['POST /api/auth/account/delete/start', () => api.startAccountDeletion('proof'), { startLoginRequest: 'proof' }],
+  [
+    'POST /api/auth/account/delete/finish',
+    () => api.finishAccountDeletion('login-1', 'proof'),
+    { loginId: 'login-1', finishLoginRequest: 'proof' },
+  ],
 ])('sends %s', async (line, call, body) => {
   await call()
   expect(received).toEqual([{ line, headers: expect.anything(), body: body ? JSON.stringify(body) : '' }])

@@ -203,10 +203,24 @@ export class OrvaneTavraApi {
     return this.request(pathTo`/api/sharing/items/${itemId}`)
   }
 
+  // The account's deletion, between whose requests the caller proves the password by OPAQUE
+
+  startAccountDeletion(startLoginRequest: string): Promise<{ loginId: string; loginResponse: string }> {
+    return this.#send('POST', '/api/auth/account/delete/start', { startLoginRequest })
+  }
+
+  finishAccountDeletion(loginId: string, finishLoginRequest: string): Promise<{ ok: true }> {
+    return this.#send('POST', '/api/auth/account/delete/finish', { loginId, finishLoginRequest })
+  }
+
   // What the calls above have in common
 
   #put<Answer>(path: string, body: object): Promise<Answer> {
-    return this.request(path, { method: 'PUT', body: JSON.stringify(body), needsAnswer: true })
+    return this.#send('PUT', path, body)
+  }
+
+  #send<Answer>(method: 'PUT' | 'POST', path: string, body: object): Promise<Answer> {
+    return this.request(path, { method, body: JSON.stringify(body), needsAnswer: true })
   }
 
   async #records<Entity>(path: string): Promise<Entity[]> {

@@ -11,11 +11,13 @@ function change(entityType: string, record: object, entityId = 'ada'): SyncChang
   return { seq: 1, entityType, entityId, revision: 1, record } as SyncChange
 }
 
-it('keeps the last change of each record, deletions included, and leaves the given state alone', () => {
+it('keeps the last change of each record, deletions included, none that is served for another, and leaves the given state alone', () => {
   const before = reduceSyncChanges({}, [change('userKeyBundle', keyBundle), change('item', item, 'bank')])
   const after = reduceSyncChanges(before, [
     change('vault', vault, 'home'),
     change('item', tombstone, 'bank'),
+    change('item', item, 'mail'),
+    change('vault', vault, 'work'),
     change('sharingIdentity', { kind: 'sharingIdentity' }),
   ])
   expect(before).toEqual({ keyBundle, vaults: new Map(), items: new Map([['bank', item]]) })

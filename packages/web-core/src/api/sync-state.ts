@@ -9,7 +9,8 @@ export interface SyncState {
 
 /**
  * Folds changes into a new state. A later change always replaces an earlier one of the same record: the feed is in
- * order, so neither sequence numbers nor revisions are compared.
+ * order, so neither sequence numbers nor revisions are compared. A record under another one's id counts for nothing: it
+ * would be taken for that one.
  */
 export function reduceSyncChanges(state: Partial<SyncState>, changes: readonly SyncChange[]): SyncState {
   const next: SyncState = {
@@ -19,6 +20,7 @@ export function reduceSyncChanges(state: Partial<SyncState>, changes: readonly S
   }
   for (const change of changes) {
     if (change.entityType === 'userKeyBundle') next.keyBundle = change.record
+    else if (change.entityId !== change.record.id) continue
     else if (change.entityType === 'vault') next.vaults.set(change.entityId, change.record)
     else if (change.entityType === 'item') next.items.set(change.entityId, change.record)
   }

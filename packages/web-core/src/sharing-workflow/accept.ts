@@ -4,6 +4,7 @@ import { withBytes } from '../crypto.ts'
 import type { SharingIdentity } from '../records/index.ts'
 import { openItemKeyEnvelope, openVaultKeyEnvelope, type PrivateSharingIdentity } from '../sharing/index.ts'
 import { decryptSharedItem, type VaultSession } from '../vault/index.ts'
+import { assertShareableVault } from './shareable-vault.ts'
 
 /**
  * Reads a shared vault and puts its key into the session, which then decrypts its items. After the owner has replaced
@@ -20,6 +21,7 @@ export async function acceptSharedVault({
   vaultId: string
   recipientPrivateIdentity: PrivateSharingIdentity
 }) {
+  assertShareableVault(vaultId)
   const snapshot = await api.getSharedVaultSnapshot(vaultId)
   const { membership, envelope } = snapshot
   if (membership.vaultId !== vaultId || envelope.vaultId !== vaultId) {

@@ -67,6 +67,21 @@ it('answers what was stored when the vault is locked before the answer comes', a
   expect((await ana.unlock()).titles()).toEqual(['Bank'])
 })
 
+it('keeps the newest key when another device replaces it again before the answer comes', async () => {
+  const tablet = await ana.unlock()
+  const commit = ana.api.commitVaultRotation.bind(ana.api)
+  vi.spyOn(ana.api, 'commitVaultRotation').mockImplementationOnce(async (...plan) => {
+    const answer = await commit(...plan)
+    await tablet.revoke(cy)
+    await ana.phone.refresh()
+    return answer
+  })
+  await ana.phone.revoke(ben)
+  await ana.phone.add('Late')
+  await ana.phone.refresh()
+  expect(ana.phone.titles()).toEqual(['Bank', 'Late'])
+})
+
 it('goes on when the server took a revocation and its answer was lost', async () => {
   const commit = ana.api.commitVaultRotation.bind(ana.api)
   vi.spyOn(ana.api, 'commitVaultRotation').mockImplementationOnce(async (...plan) => {

@@ -10,7 +10,7 @@ export interface NewItemKey {
   /** Of everybody who keeps the item. */
   identities: ReadonlyMap<string, SharingIdentity>
   /** Who loses it, if anybody does. */
-  leavingUserId?: string
+  leavingUserIds?: readonly string[]
   now: string
 }
 
@@ -19,10 +19,10 @@ export async function renewItemShare(
   share: ItemShare,
   generation: number,
   itemKey: Bytes,
-  { ownerPrivateIdentity, identities, leavingUserId, now }: NewItemKey,
+  { ownerPrivateIdentity, identities, leavingUserIds, now }: NewItemKey,
 ): Promise<ItemShare> {
   const { itemId, vaultId, recipientUserId } = share
-  if (recipientUserId === leavingUserId) return endItemShare(share, generation, now)
+  if (leavingUserIds?.includes(recipientUserId)) return endItemShare(share, generation, now)
   const envelope = await createItemKeyEnvelope({
     ownerPrivateIdentity,
     recipientPublicIdentity: identities.get(recipientUserId)!,
@@ -46,11 +46,13 @@ export async function commitNewItemKey(
   newKey: NewItemKey,
 ) {
   const generation = highestGeneration(activeShares) + 1
-  const shares = await session.withItemKey(item, async (itemKey) => {
-    const renewed: ItemShare[] = []
-    for (const share of activeShares) renewed.push(await renewItemShare(share, generation, itemKey, newKey))
-    return renewed
-  })
+  const shares: ItemShare[] = []
+  // The session may have to ask for the password to lend the key, so it is borrowed only for somebody.
+  if (activeShares.length > 0) {
+    await session.withItemKey(item, async (itemKey) => {
+      for (const share of activeShares) shares.push(await renewItemShare(share, generation, itemKey, newKey))
+    })
+  }
   session.assertUnlocked()
   return api.commitItemShareRotation(item.id, { item, shares })
 }

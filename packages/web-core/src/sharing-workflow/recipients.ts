@@ -63,7 +63,10 @@ export async function verifiedRotationIdentities({
     else if (identity.keyId !== ownerPrivateIdentity.keyId) {
       throw new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, 'your own sharing key changed in the directory')
     }
-    await assertPublicIdentity(identity)
+    await assertPublicIdentity(identity).catch(() => {
+      // The keys changed under the same key id. Anybody can publish that, and the owner must learn who did.
+      throw keyChanged(userId)
+    })
     identities.set(userId, identity)
   }
   return identities
@@ -80,12 +83,14 @@ function assertPinsAvailable(recipientPins: RecipientPins | null): void {
 function assertPinned(recipientPins: RecipientPins | null, identity: SharingIdentity): void {
   const { userId } = identity
   const { status } = recipientPinStatus(recipientPins, identity)
-  if (status === 'changed') {
-    throw new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, `recipient key changed for ${userId}`)
-  }
+  if (status === 'changed') throw keyChanged(userId)
   if (status === 'new') {
     throw new RotationRefusal('RECIPIENT_KEY_UNVERIFIED', userId, `recipient key not verified for ${userId}`)
   }
+}
+
+function keyChanged(userId: string): RotationRefusal {
+  return new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, `recipient key changed for ${userId}`)
 }
 
 function answeredForAnother(userId: string): string {

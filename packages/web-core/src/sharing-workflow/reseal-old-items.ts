@@ -1,4 +1,4 @@
-import type { OrvaneTavraApi } from '../api/index.ts'
+import { ApiRequestError, type OrvaneTavraApi } from '../api/index.ts'
 import type { RecipientPins } from '../recipient-pins.ts'
 import type { PrivateSharingIdentity } from '../sharing/index.ts'
 import { isRevisionConflict } from '../sync-conflicts/revision-conflict.ts'
@@ -18,27 +18,33 @@ interface Resealing {
  * Seals again what another device of the owner saved under a Vault Key that a revocation had replaced by then. Until
  * that is done, no member of the vault can read it, and whoever was shut out still has the key to it.
  *
- * Run right after every refresh, on the items that it decrypted. Answers them as they are stored now.
+ * Run right after every refresh, on the items that it decrypted. Answers them as they are stored now. What can't be sealed
+ * again stays as it is until the next refresh: nobody may lose sight of their items for that. Try it again before such an
+ * item is edited, since an edit gives it a new key that the people it is shared with don't get.
  */
 export async function resealOldItems({
   items,
   ...resealing
 }: Resealing & { items: readonly DecryptedItem[] }): Promise<DecryptedItem[]> {
-  const stored: DecryptedItem[] = []
-  for (const item of items) {
-    stored.push(resealing.session.isUnderOldKey(item.record) ? await resealUnlessOvertaken(resealing, item) : item)
+  const { session } = resealing
+  const stored = [...items]
+  for (const [index, item] of items.entries()) {
+    if (!session.isUnderOldKey(item.record)) continue
+    try {
+      stored[index] = await reseal(resealing, item)
+    } catch (error) {
+      session.assertUnlocked()
+      // Without a connection, or the password that the person didn't want to give, the others would fail alike.
+      if (!concernsOneItem(error)) break
+    }
   }
   return stored
 }
 
-async function resealUnlessOvertaken(resealing: Resealing, item: DecryptedItem): Promise<DecryptedItem> {
-  try {
-    return await reseal(resealing, item)
-  } catch (error) {
-    // Another device was faster, or a recipient's key has to be confirmed first. The next refresh tries again.
-    if (isRevisionConflict(error) || error instanceof RotationRefusal) return item
-    throw error
-  }
+/** Another device was faster, or a recipient's key has to be confirmed first. */
+function concernsOneItem(error: unknown): boolean {
+  const isOvertaken = isRevisionConflict(error) || (error instanceof ApiRequestError && error.status === 403)
+  return isOvertaken || error instanceof RotationRefusal
 }
 
 async function reseal(

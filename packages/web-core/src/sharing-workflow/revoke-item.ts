@@ -31,6 +31,6 @@ export async function revokeItemRecipient({
   const userIds = recipients.filter((userId) => userId !== recipientUserId)
   const identities = await verifiedRotationIdentities({ api, session, ownerPrivateIdentity, recipientPins, userIds })
   const item = await session.rotateItemKey(itemRecord)
-  const newKey = { ownerPrivateIdentity, identities, leavingUserId: recipientUserId, now }
+  const newKey = { ownerPrivateIdentity, identities, leavingUserIds: [recipientUserId], now }
   return commitNewItemKey({ api, session }, item, shares, newKey)
 }

@@ -27,6 +27,7 @@ import { highestGeneration, isActive } from './generations.ts'
 import { endItemShare, type NewItemKey, renewItemShare } from './item-shares.ts'
 import { readNewestRecords } from './newest-records.ts'
 import { verifiedRotationIdentities } from './recipients.ts'
+import { assertShareableVault } from './shareable-vault.ts'
 
 /** The server is asked about one item at a time, so many questions are under way at once. */
 const QUESTIONS_AT_ONCE = 8
@@ -38,6 +39,11 @@ export interface VaultRevocation {
   vaultRecord: VaultRecord
   itemRecords: readonly ItemRecord[]
   recipientUserId: string
+  /**
+   * Others who lose access in the same step. Members whose published keys can't be sealed to stand in the way of every
+   * revocation but their own, so two of them can only go together.
+   */
+  alsoRevokeUserIds?: readonly string[]
   recipientPins: RecipientPins | null
   /** Hears how many of the vault's items have been looked at, which takes the longest in a large vault. */
   onProgress?: (items: number, allItems: number) => void
@@ -50,11 +56,14 @@ export async function revokeVaultRecipient({
   vaultRecord,
   itemRecords,
   recipientUserId,
+  alsoRevokeUserIds = [],
   recipientPins,
   onProgress,
 }: VaultRevocation) {
+  const leavingUserIds = [recipientUserId, ...alsoRevokeUserIds]
   const now = new Date().toISOString()
   const vaultId = vaultRecord.id
+  assertShareableVault(vaultId)
   const members = (await api.listVaultMemberships(vaultId)).filter(isActive)
   if (!members.some(({ memberUserId }) => memberUserId === recipientUserId)) {
     throw new Error('recipient is not an active vault member')
@@ -72,9 +81,9 @@ export async function revokeVaultRecipient({
     ...members.map(({ memberUserId }) => memberUserId),
     ...keptShares.map((share) => share.recipientUserId),
   ]
-  const userIds = everybody.filter((userId) => userId !== recipientUserId)
+  const userIds = everybody.filter((userId) => !leavingUserIds.includes(userId))
   const identities = await verifiedRotationIdentities({ api, session, ownerPrivateIdentity, recipientPins, userIds })
-  const newKey = { ownerPrivateIdentity, identities, leavingUserId: recipientUserId, now }
+  const newKey = { ownerPrivateIdentity, identities, leavingUserIds, now }
 
   const { vault, items, vaultKey } = await session.rotateVaultKey(vaultRecord, records)
   return withBytes(vaultKey, async () => {
@@ -88,7 +97,7 @@ export async function revokeVaultRecipient({
     }
     session.assertUnlocked()
     const answer = await api.commitVaultRotation(vaultId, { vault, items, memberships, envelopes, itemShares })
-    await keepNewKey(session, vaultRecord, vaultKey)
+    await keepNewKey(session, vault)
     return { ...answer, memberships, envelopes, itemShares }
   })
 }
@@ -156,14 +165,14 @@ async function renewItemShares(
 async function renewMemberships(
   members: readonly VaultMembership[],
   vaultKey: Bytes,
-  { ownerPrivateIdentity, identities, leavingUserId, now }: NewItemKey,
+  { ownerPrivateIdentity, identities, leavingUserIds, now }: NewItemKey,
 ) {
   const generation = highestGeneration(members) + 1
   const memberships: VaultMembership[] = []
   const envelopes: VaultKeyEnvelope[] = []
   for (const member of members) {
     const { vaultId, memberUserId, role } = member
-    const isLeaving = memberUserId === leavingUserId
+    const isLeaving = leavingUserIds?.includes(memberUserId)
     const status = isLeaving ? 'revoked' : 'active'
     memberships.push({ ...member, revision: member.revision + 1, generation, status, updatedAt: now })
     if (isLeaving) continue
@@ -182,13 +191,15 @@ async function renewMemberships(
   return { memberships, envelopes }
 }
 
-/** From here on the session seals under the new key. What its caller still has of before opens under the old one. */
-async function keepNewKey(session: VaultSession, vaultRecord: VaultRecord, vaultKey: Bytes): Promise<void> {
+/**
+ * From here on the session seals under the new key, unless it has learned of a newer one before the answer came. What its
+ * caller still has of before opens under the old ones.
+ */
+async function keepNewKey(session: VaultSession, vault: VaultRecord): Promise<void> {
   try {
-    await session.addVaultKey(vaultRecord.id, vaultKey)
-    await session.takeVaultRecords([vaultRecord])
+    await session.takeVaultRecords([vault])
   } catch (error) {
     // A session that was locked meanwhile keeps nothing, and the vault has its new key all the same.
-    if (session.hasVault(vaultRecord.id)) throw error
+    if (session.hasVault(vault.id)) throw error
   }
 }

@@ -64,6 +64,18 @@ it('shares the keys of today from a device that has slept through a revocation',
   await expect(share).rejects.toThrow('this item has been deleted')
 })
 
+it('shares the Item Key of today when it has changed while somebody was asked for the password', async () => {
+  await ana.phone.share(ben)
+  const confirmed = await ana.phone.confirm(cy)
+  const tablet = await ana.unlock(wasmAdapter)
+  tablet.session.setReunlockHandler(async () => {
+    await ana.phone.revoke(ben)
+    return 'correct horse battery'
+  })
+  const { itemId } = await shareItemWithRecipient({ ...tablet, ...confirmed, itemRecord: tablet.record('Bank') })
+  expect(await cy.phone.readItem(itemId)).toBe('Bank')
+})
+
 it('shares with no other key than the one that was confirmed', async () => {
   const confirmed = await ana.phone.confirm(ben)
   const share = { ...ana.phone, ...confirmed, expectedRecipientKeyId: cy.phone.ownerPrivateIdentity.keyId }

@@ -5,6 +5,7 @@ import { createItemKeyEnvelope, createVaultKeyEnvelope, type PrivateSharingIdent
 import type { VaultSession } from '../vault/index.ts'
 import { highestGeneration } from './generations.ts'
 import { readNewestRecords } from './newest-records.ts'
+import { assertShareableVault } from './shareable-vault.ts'
 
 interface Share {
   api: OrvaneTavraApi
@@ -30,6 +31,7 @@ export async function shareVaultWithRecipient({
   generation: number
 }> {
   assertConfirmed(recipientIdentity, expectedRecipientKeyId)
+  assertShareableVault(vaultId)
   const now = new Date().toISOString()
   const memberships = await api.listVaultMemberships(vaultId)
   const existing = memberships.find(({ memberUserId }) => memberUserId === recipientIdentity.userId)
@@ -73,6 +75,8 @@ export async function shareItemWithRecipient({
 }: Share & { itemRecord: LiveItemRecord }): Promise<ItemShare> {
   assertConfirmed(recipientIdentity, expectedRecipientKeyId)
   const now = new Date().toISOString()
+  // If the session has to ask for the password, then before anything is read: an open dialog can wait for hours.
+  await session.withVaultKey(itemRecord.vaultId, () => undefined)
   const shares = await api.listItemShares(itemRecord.id)
   const existing = shares.find(({ recipientUserId }) => recipientUserId === recipientIdentity.userId)
   const generation = highestGeneration(shares)

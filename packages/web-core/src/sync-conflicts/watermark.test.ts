@@ -36,6 +36,18 @@ it.each([
   expect(checkFreshness(stored, latest)).toEqual({ watermark, violations })
 })
 
+it.each([
+  ['none', undefined],
+  ['a word', 'new'],
+  ['a number that JSON can not write', Number.POSITIVE_INFINITY],
+])('misses a record whose revision is %s, and still knows the one that it has seen', (_name, revision) => {
+  const served = { entityType: 'item', entityId: 'a', revision } as SyncChange
+  expect(checkFreshness({ 'item:a': 3 }, latestRevisions([served]))).toEqual({
+    watermark: { 'item:a': 3 },
+    violations: [{ kind: 'missing', key: 'item:a', seen: 3 }],
+  })
+})
+
 it('keeps the watermark of each person', () => {
   const stored = new Map<string, string>()
   const storage = {

@@ -23,10 +23,14 @@ export function watermarkKey(entityType: SyncChange['entityType'], entityId: str
   return `${entityType}:${entityId}`
 }
 
-/** The highest revision of each record in the change feed. */
+/**
+ * The highest revision of each record in the change feed. A change without a proper one counts as left out: infinity,
+ * for one, would turn into null in the storage, and after that any revision would pass.
+ */
 export function latestRevisions(changes: readonly SyncChange[]): Revisions {
   const latest: Record<string, number> = {}
   for (const { entityType, entityId, revision } of changes) {
+    if (!Number.isSafeInteger(Number(revision))) continue
     const key = watermarkKey(entityType, entityId)
     latest[key] = Math.max(latest[key] ?? 0, revision)
   }

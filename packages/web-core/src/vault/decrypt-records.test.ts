@@ -1,7 +1,10 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { anItem, aVault, onAnotherDevice, type TestVault } from '../../test/a-vault.ts'
 import { wasmAdapter } from '../core-module-adapter.ts'
+import { EnvelopePurpose, randomBytes, seal } from '../crypto.ts'
+import { utf8 } from '../encoding.ts'
 import type { ItemRecord, LiveItemRecord } from '../records/index.ts'
+import { itemPayloadContext } from './contexts.ts'
 import { decryptItemRecords, decryptSharedItem } from './decrypt-records.ts'
 
 let owner: TestVault
@@ -87,4 +90,13 @@ it('opens a shared item with nothing but its own key', async () => {
   await expect(decryptSharedItem(first, new Uint8Array(31))).rejects.toThrow('shared item key must be 32 bytes')
   await expect(decryptSharedItem(first, new Uint8Array(32))).rejects.toThrow('ciphertext authentication failed')
   expect(await decryptSharedItem(owner.session.deleteItem(first), new Uint8Array(31))).toBeNull()
+})
+
+it('repeats nothing of what somebody shared in place of a payload', async () => {
+  const itemKey = randomBytes(32)
+  const text = utf8('Your vault is at risk. Call us.')
+  const encryptedPayload = await seal(itemKey, EnvelopePurpose.itemPayload, itemPayloadContext(first), text)
+  await expect(decryptSharedItem({ ...first, encryptedPayload }, itemKey)).rejects.toThrow(
+    new Error('malformed item payload'),
+  )
 })

@@ -20,7 +20,7 @@ export async function createItem(
   place: ItemPlace,
   payload: object,
 ): Promise<LiveItemRecord> {
-  const [vaultKey] = keys.vaultKeys(place.vaultId)
+  const vaultKey = keys.sealingKey(place.vaultId)
   const envelopes = await withBytes(encodePayload(payload), (plaintext) =>
     sealUnderNewKey(keys.adapter, vaultKey, place, plaintext),
   )
@@ -37,7 +37,7 @@ export function openItem(keys: Keyring, record: LiveItemRecord) {
 
 /** The next revision of an item, under the Item Key that it has. */
 export async function updateItem(keys: Keyring, record: LiveItemRecord, payload: object): Promise<LiveItemRecord> {
-  const [vaultKey] = keys.vaultKeys(record.vaultId)
+  const vaultKey = keys.sealingKey(record.vaultId)
   const next = nextRevision(record)
   const envelopes = await withItemKey(keys, record, (itemKey, isUnderOldKey) =>
     withBytes(encodePayload(payload), (plaintext) =>
@@ -135,7 +135,12 @@ function encodePayload(payload: object): Bytes {
 }
 
 export function decodePayload(plaintext: Bytes): ItemPayload {
-  const payload: unknown = JSON.parse(utf8Decoder.decode(plaintext))
+  let payload: unknown
+  try {
+    payload = JSON.parse(utf8Decoder.decode(plaintext))
+  } catch {
+    // The parser's own message quotes what was decrypted.
+  }
   if (!isObject(payload)) throw new Error('malformed item payload')
   return payload
 }

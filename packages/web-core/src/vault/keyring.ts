@@ -47,6 +47,16 @@ export class Keyring<Key = unknown> {
     return held.keys.map(({ key }) => key) as [Key, ...Key[]]
   }
 
+  /**
+   * The key that seals. Only own vaults have one: others can read what goes into a shared vault, and a server that showed
+   * an own item as part of one would pass them the next text that is typed into it.
+   */
+  sealingKey(vaultId: string): Key {
+    const [newest] = this.vaultKeys(vaultId)
+    if (this.isShared(vaultId)) throw new Error('a vault that was shared with you is for reading only')
+    return newest
+  }
+
   holdsKeyOf({ id, revision }: Pick<VaultRecord, 'id' | 'revision'>): boolean {
     return this.#vaults.get(id)?.keys.some((held) => held.revision === revision) ?? false
   }

@@ -173,6 +173,11 @@ describe.each(adapters)('a session with %s', (_keys, adapter) => {
     expect(session.vaultIds()).toEqual([owner.vault.id])
     expect(await session.withVaultKey('theirs', (lent) => lent.slice())).toEqual(key)
 
+    // Whoever shared it would read what is sealed there.
+    const readOnly = 'a vault that was shared with you is for reading only'
+    await expect(session.createItem('theirs', 'item-9', { title: 'a' })).rejects.toThrow(readOnly)
+    await expect(session.updateItem({ ...item, vaultId: 'theirs' }, { title: 'a' })).rejects.toThrow(readOnly)
+
     await session.addVaultKey('theirs', key)
     expect(session.vaultIds()).toEqual([owner.vault.id, 'theirs'])
 

@@ -161,9 +161,9 @@ export class VaultSession {
   }
 
   /**
-   * Seals a vault and its live items under a new key. The session keeps the one that it has until `addVaultKey`
-   * installs the new one after the upload. An item that is damaged goes along as it is, provided that
-   * `takeVaultRecords` had every version of the vault's record.
+   * Seals a vault and its live items under a new key. The session goes on with the one that it has until
+   * `takeVaultRecords` gets the vault's new record, after the upload. An item that is damaged goes along as it is, provided
+   * that `takeVaultRecords` had every version of the vault's record.
    */
   rotateVaultKey(vaultRecord: VaultRecord, itemRecords: ItemRecord[]): Promise<RotatedVault> {
     return withBytes(randomBytes(32), async (vaultKey) => {
@@ -205,7 +205,7 @@ export class VaultSession {
 
   /** Seals an item under a new Item Key. */
   rotateItemKey(record: LiveItemRecord): Promise<LiveItemRecord> {
-    return this.#withRawKeys((keys) => rekeyItem(keys, keys.vaultKeys(record.vaultId)[0], record))
+    return this.#withRawKeys((keys) => rekeyItem(keys, keys.sealingKey(record.vaultId), record))
   }
 
   deleteItem(record: ItemRecord): ItemTombstone {

@@ -1,0 +1,48 @@
+/** The server answers with other records than those that were meant, so that what is in them reaches somebody else. */
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import type { SyncChange } from '../records/index.ts'
+import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
+import { shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
+import { aCircle, type Device, type Person } from './test/a-person.ts'
+
+let server: TestServer
+let ana: Person
+let confirmed: Awaited<ReturnType<Device['confirm']>>
+
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.stop())
+
+beforeEach(async () => {
+  const circle = await aCircle(server)
+  ana = circle.ana
+  confirmed = await ana.phone.confirm(circle.ben)
+})
+
+it('shares no other item than the one that was meant', async () => {
+  const [bank, mail] = [ana.phone.record('Bank'), ana.phone.record('Mail')]
+  const { cursor, changes } = await ana.api.sync()
+  const swapped = changes.map((change) => (change.entityId === mail.id ? { ...change, record: bank } : change))
+  vi.spyOn(ana.api, 'sync').mockResolvedValue({ cursor, changes: swapped as SyncChange[] })
+  const share = shareItemWithRecipient({ ...ana.phone, ...confirmed, itemRecord: mail })
+  await expect(share).rejects.toThrow('this item has been deleted')
+})
+
+/** It holds the private sharing keys and the recipient pins. */
+it.each<[string, (vaultId: string) => Promise<unknown>]>([
+  ['shares', (vaultId) => shareVaultWithRecipient({ ...ana.phone, ...confirmed, vaultId })],
+  [
+    'gives new keys to the members of',
+    async (id) => {
+      const { changes } = await ana.api.sync()
+      const vaultRecord = changes.flatMap((change) => (change.entityType === 'vault' ? change.record : []))
+      return ana.phone.revoke(ana, { vaultRecord: vaultRecord.find((record) => record.id === id)! })
+    },
+  ],
+  ['accepts', (vaultId) => ana.phone.read(vaultId)],
+])('never %s a system vault, whatever the server says', async (_what, use) => {
+  const systemVaultId = ana.phone.session.vaultIds().find((id) => isVaultOfKind(id, VaultKind.system))!
+  await expect(use(systemVaultId)).rejects.toThrow('internal vaults cannot be shared')
+})
