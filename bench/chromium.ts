@@ -7,7 +7,7 @@ export async function callInChromium<Answer>(module: string, name: string, ...va
   const root = new URL('..', import.meta.url).pathname
   const server = await createServer({ root, configFile: false, logLevel: 'error', server: { port: 0, hmr: false } })
   await server.listen()
-  const browser = await chromium.launch({ executablePath: findChromium() })
+  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--js-flags=--expose-gc'] })
   try {
     const page = await browser.newPage()
     await page.goto(`${server.resolvedUrls!.local[0]}bench/page.html`)

@@ -25,6 +25,8 @@ export async function ratio(run: Run, floor: Run, turns = 15): Promise<number> {
 }
 
 async function timeOf(run: Run): Promise<number> {
+  // What the run before has left to clear away must not count for this one.
+  globalThis.gc?.()
   const start = performance.now()
   await run()
   return performance.now() - start
@@ -38,6 +40,7 @@ export function median(values: number[]): number {
 
 /** Messages to oneself arrive whenever nothing else runs: the longest gap between two is the longest task. */
 export async function longestTaskDuring(work: () => Promise<unknown>): Promise<number> {
+  globalThis.gc?.()
   const { port1, port2 } = new MessageChannel()
   let longest = 0
   let last = performance.now()

@@ -1,6 +1,11 @@
 /** Prints every figure of this folder, or those that a word names: `npm run bench -- unlock`. */
 import { readdirSync } from 'node:fs'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import type { Figure } from './compare.ts'
+
+setFlagsFromString('--expose-gc')
+globalThis.gc = runInNewContext('gc')
 
 const wanted = process.argv.slice(2)
 const files = readdirSync(import.meta.dirname).filter((name) => name.endsWith('.figure.ts'))
