@@ -4,16 +4,13 @@ import { installGracefulShutdown } from './http/shutdown.ts'
 import { openVaultServer } from './open-server.ts'
 import type { Environment } from './settings/environment.ts'
 
-const DEV_TOKEN_WARNING =
-  'Orvane Tavra is using the shared development token (ORVANE_TAVRA_AUTH=dev-token). Do not expose this server publicly.'
 const DEV_OUTBOX_WARNING =
   'Orvane Tavra accounts: no mail provider set, so sign-up codes go to the development outbox (GET /api/dev/outbox?email=...).'
 
 /** The standalone vault server. */
 async function start(env: Environment) {
   const { server, workers, auth, port, bindAddress } = await openVaultServer(env)
-  if (auth.mode === 'dev-token') console.warn(DEV_TOKEN_WARNING)
-  else if (auth.devOutbox) console.warn(DEV_OUTBOX_WARNING)
+  if (auth.mode === 'accounts' && auth.devOutbox) console.warn(DEV_OUTBOX_WARNING)
   installGracefulShutdown({ servers: [server], workers })
 
   server.listen(port, bindAddress)

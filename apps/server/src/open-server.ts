@@ -5,6 +5,9 @@ import type { Environment } from './settings/environment.ts'
 import { localStore } from './settings/local-store.ts'
 import { serverSettingsFromEnv } from './settings/server-settings.ts'
 
+const DEV_TOKEN_WARNING =
+  'Orvane Tavra is using the shared development token (ORVANE_TAVRA_AUTH=dev-token). Do not expose this server publicly.'
+
 /**
  * Opens everything of a vault server but its listener, so that a wrong setting never leaves half a server running.
  * Whoever listens also stops the workers.
@@ -12,6 +15,7 @@ import { serverSettingsFromEnv } from './settings/server-settings.ts'
 export async function openVaultServer(env: Environment) {
   const { port, bindAddress, webOrigin, allowInsecureTestKdf } = serverSettingsFromEnv(env)
   const auth = await authFromEnv(env)
+  if (auth.mode === 'dev-token') console.warn(DEV_TOKEN_WARNING)
   const store = localStore(env)
   const pruner = createDeletionRecordPruner({ db: store.db }).start()
   const server = createOrvaneTavraServer(store, { auth, webOrigin, allowInsecureTestKdf })

@@ -17,7 +17,11 @@ beforeEach(() => {
 })
 afterEach(() => warned.mockRestore())
 
-const MAIL = { RESEND_API_KEY: 'key', ORVANE_TAVRA_MAIL_FROM: 'vault@example.org' }
+const MAIL = {
+  RESEND_API_KEY: 'key',
+  ORVANE_TAVRA_MAIL_FROM: 'vault@example.org',
+  ORVANE_TAVRA_MAIL_API_URL: 'https://mail.example',
+}
 const PRODUCTION = { NODE_ENV: 'production', ORVANE_TAVRA_OPAQUE_SETUP: 'setup', ...MAIL }
 
 it('draws a server setup once and keeps mail in memory where nothing is set', async () => {
@@ -48,6 +52,7 @@ it('takes everything from the environment in production', async () => {
 it.each([
   ['a server setup', { ORVANE_TAVRA_OPAQUE_SETUP: '' }, 'ORVANE_TAVRA_OPAQUE_SETUP is required in production'],
   ['a sender', { ORVANE_TAVRA_MAIL_FROM: '' }, 'RESEND_API_KEY and ORVANE_TAVRA_MAIL_FROM are required in production'],
+  ['a mail API address', { ORVANE_TAVRA_MAIL_API_URL: '' }, 'ORVANE_TAVRA_MAIL_API_URL must be a URL'],
   ['a mail API address that is one', { ORVANE_TAVRA_MAIL_API_URL: 'proxy' }, 'ORVANE_TAVRA_MAIL_API_URL must be a URL'],
 ])('does not start in production without %s', async (_about, env, message) => {
   await expect(accountSettingsFromEnv({ ...PRODUCTION, ...env }, folder)).rejects.toThrow(message)

@@ -43,9 +43,12 @@ function serverSetupFromEnv(env: Environment, production: boolean, dataFolder: s
 }
 
 function mailerFromEnv(env: Environment, production: boolean): Mailer {
-  const { RESEND_API_KEY: apiKey, ORVANE_TAVRA_MAIL_FROM: from, ORVANE_TAVRA_MAIL_API_URL: apiUrl } = env
-  if (apiUrl && !URL.canParse(apiUrl)) throw new Error('ORVANE_TAVRA_MAIL_API_URL must be a URL')
-  if (apiKey && from) return new ResendMailer({ apiKey, from, apiUrl: apiUrl || undefined })
+  const { RESEND_API_KEY: apiKey, ORVANE_TAVRA_MAIL_FROM: from, ORVANE_TAVRA_MAIL_API_URL: apiUrl = '' } = env
+  if (apiKey && from) {
+    // The key and people's codes go there, so no address is built in.
+    if (!URL.canParse(apiUrl)) throw new Error('ORVANE_TAVRA_MAIL_API_URL must be a URL')
+    return new ResendMailer({ apiKey, from, apiUrl })
+  }
   if (production) throw new Error('RESEND_API_KEY and ORVANE_TAVRA_MAIL_FROM are required in production')
   return new DevOutbox()
 }

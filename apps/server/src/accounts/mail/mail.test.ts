@@ -48,7 +48,7 @@ describe('the mail provider', () => {
   })
 
   it('needs a key and a sender', () => {
-    expect(() => new ResendMailer({ apiKey: '', from: 'vault@example.org' })).toThrow(
+    expect(() => new ResendMailer({ apiKey: '', from: 'vault@example.org', apiUrl: 'https://mail.example' })).toThrow(
       'ResendMailer needs an API key and a from address',
     )
   })

@@ -5,8 +5,8 @@ const SEND_DEADLINE_MS = 10_000
 interface ResendMailerOptions {
   apiKey: string
   from: string
-  /** Where the provider's API answers: its own address unless a proxy or a test stands in front. */
-  apiUrl?: string
+  /** Where the provider's API answers. */
+  apiUrl: string
   fetch?: typeof globalThis.fetch
 }
 
@@ -17,7 +17,7 @@ export class ResendMailer implements Mailer {
   readonly #endpoint: string
   readonly #fetch: typeof globalThis.fetch
 
-  constructor({ apiKey, from, apiUrl = 'https://api.resend.com', fetch = globalThis.fetch }: ResendMailerOptions) {
+  constructor({ apiKey, from, apiUrl, fetch = globalThis.fetch }: ResendMailerOptions) {
     if (!apiKey || !from) throw new Error('ResendMailer needs an API key and a from address')
     this.#apiKey = apiKey
     this.#from = from
