@@ -1,5 +1,5 @@
 import '@orvane-tavra/tavra-ui/tokens.css'
-import '@orvane-tavra/tavra-ui/components.css'
+import './components.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { App } from './App.tsx'
