@@ -20,6 +20,7 @@ export default defineConfig({
             '@noble/hashes/argon2.js',
             '@zxcvbn-ts/core',
             '@zxcvbn-ts/language-common',
+            'simple-icons',
           ],
         },
         test: {
@@ -38,6 +39,7 @@ export default defineConfig({
         test: {
           name: 'journeys',
           include: ['journeys/**/*.test.ts'],
+          globalSetup: './journeys/support/built-site.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

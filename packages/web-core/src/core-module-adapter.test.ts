@@ -28,12 +28,16 @@ describe('the core module', () => {
     expect(reading).toHaveBeenCalledTimes(1)
   })
 
-  it('stays failed when it could not be loaded', async () => {
-    const { adapter, reading } = await freshAdapter(() => Promise.reject(new Error('offline')))
+  it('is loaded again after a connection that failed', async () => {
+    const { readWasm } = await import('../wasm/files.node.ts')
+    let isOnline = false
+    const { adapter } = await freshAdapter(async (name) => {
+      if (!isOnline) throw new Error('offline')
+      return readWasm(name)
+    })
     await expect(adapter.randomKey('UserKey')).rejects.toThrow('offline')
-    const reads = reading.mock.calls.length
-    await expect(adapter.deriveKek('password', salt, DEFAULT_KDF)).rejects.toThrow('offline')
-    expect(reading).toHaveBeenCalledTimes(reads)
+    isOnline = true
+    await adapter.deriveKek('password', salt, DEFAULT_KDF)
   })
 })
 

@@ -19,9 +19,12 @@ export type KeyHandle = KeyEncryptionKey
 
 let loading: Promise<VaultCore> | undefined
 
-/** The module, loaded once. A load that failed stays failed until the page or process starts again. */
+/** The module, loaded once. After a failure the next call tries again. */
 export function loadVaultCoreWasm(): Promise<VaultCore> {
-  loading ??= load()
+  loading ??= load().catch((error) => {
+    loading = undefined
+    throw error
+  })
   return loading
 }
 

@@ -15,11 +15,17 @@ const FAST_MIN_BYTES = 8
 let fastArgon2id: FastArgon2id | undefined
 let loading: Promise<void> | undefined
 
-/** Loads the fast library, once. */
+/** Loads the fast library, once. After a failure the next call tries again. */
 export function loadFastKdf(): Promise<void> {
-  loading ??= loadArgon2id().then((loaded) => {
-    fastArgon2id = loaded
-  })
+  loading ??= loadArgon2id().then(
+    (loaded) => {
+      fastArgon2id = loaded
+    },
+    (error) => {
+      loading = undefined
+      throw error
+    },
+  )
   return loading
 }
 

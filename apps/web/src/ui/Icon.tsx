@@ -1,7 +1,6 @@
 /** Icons are drawn on a square of 24 with a line of 2.2, round ends and no fill; how they look is in the stylesheet. */
 const ICONS = {
-  agents:
-    'M7 9h10a3 3 0 0 1 3 3v5a3 3 0 0 1-3 3H7a3 3 0 0 1-3-3v-5a3 3 0 0 1 3-3zM9.5 13.5v2M14.5 13.5v2M12 9V5H8.5',
+  agents: 'M7 9h10a3 3 0 0 1 3 3v5a3 3 0 0 1-3 3H7a3 3 0 0 1-3-3v-5a3 3 0 0 1 3-3zM9.5 13.5v2M14.5 13.5v2M12 9V5H8.5',
   arrow: 'M5 12h14M13 6l6 6-6 6',
   back: 'M19 12H5M11 6l-6 6 6 6',
   close: 'M6 6l12 12M18 6L6 18',

@@ -1,4 +1,5 @@
 /** The unlocked vault: making one, opening it, and everything that its keys are used for. */
+export { loadVaultCoreWasm } from '../core-module-adapter.ts'
 export { itemKeyContext } from './contexts.ts'
 export { createInitialVault, type NewVault } from './create.ts'
 export { type DecryptedItem, decryptItemRecords, decryptSharedItem } from './decrypt-records.ts'

@@ -1,0 +1,74 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { copyWithAutoClear } from './copy-with-auto-clear.ts'
+
+let clipboard = ''
+let isRefused = false
+
+beforeEach(() => {
+  clipboard = ''
+  isRefused = false
+  vi.useFakeTimers()
+  vi.stubGlobal('window', new EventTarget())
+  vi.stubGlobal('navigator', {
+    clipboard: {
+      async writeText(text: string) {
+        if (isRefused) throw new DOMException('Document is not focused.', 'NotAllowedError')
+        clipboard = text
+      },
+    },
+  })
+})
+
+afterEach(async () => {
+  // What is still due belongs to this test.
+  await vi.runAllTimersAsync()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+it('wipes the clipboard half a minute after the last copy', async () => {
+  await copyWithAutoClear('first')
+  await vi.advanceTimersByTimeAsync(20_000)
+  await copyWithAutoClear('second')
+  await vi.advanceTimersByTimeAsync(29_999)
+  expect(clipboard).toBe('second')
+  await vi.advanceTimersByTimeAsync(1)
+  expect(clipboard).toBe('')
+})
+
+it('says that it could not copy, and still wipes what was copied before', async () => {
+  await copyWithAutoClear('first')
+  isRefused = true
+  await expect(copyWithAutoClear('second')).rejects.toThrow('not focused')
+  isRefused = false
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(clipboard).toBe('')
+})
+
+it.each([
+  ['the page has the focus back', 'focus'],
+  ['something is pressed, where a browser asks for that', 'pointerup'],
+])('wipes after a refusal as soon as %s', async (_case, event) => {
+  await copyWithAutoClear('secret')
+  isRefused = true
+  await vi.advanceTimersByTimeAsync(30_000)
+  window.dispatchEvent(new Event(event))
+  await vi.advanceTimersByTimeAsync(0)
+  isRefused = false
+  expect(clipboard).toBe('secret')
+
+  window.dispatchEvent(new Event(event))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(clipboard).toBe('')
+})
+
+it('leaves a newer copy alone when the page has the focus back', async () => {
+  await copyWithAutoClear('first')
+  isRefused = true
+  await vi.advanceTimersByTimeAsync(30_000)
+  isRefused = false
+  await copyWithAutoClear('second')
+  window.dispatchEvent(new Event('focus'))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(clipboard).toBe('second')
+})

@@ -1,0 +1,45 @@
+/**
+ * How secrets get to the clipboard: what was copied is wiped half a minute after the last copy, whatever the clipboard
+ * then holds.
+ *
+ * Browsers let a page write only while it has the focus, and some only right after a press. A wipe that is refused is
+ * therefore tried again as soon as the person comes back to the page or presses something in it.
+ */
+const CLEAR_AFTER_MS = 30_000
+const NEXT_CHANCES = ['focus', 'pointerup']
+
+let newestCopy = 0
+
+/** Fails when the browser refuses to copy; what was copied before is then still wiped in its time. */
+export async function copyWithAutoClear(text: string): Promise<void> {
+  await navigator.clipboard.writeText(text)
+  const copy = ++newestCopy
+  setTimeout(() => void clearAfter(copy), CLEAR_AFTER_MS)
+}
+
+/** For what is copied to be kept. It also outlives the wipe of what was copied before it. */
+export async function copyToKeep(text: string): Promise<void> {
+  await navigator.clipboard.writeText(text)
+  newestCopy++
+}
+
+async function clearAfter(copy: number): Promise<void> {
+  while (copy === newestCopy) {
+    try {
+      return await navigator.clipboard.writeText('')
+    } catch {
+      await nextChance()
+    }
+  }
+}
+
+function nextChance(): Promise<void> {
+  const waiting = new AbortController()
+  return new Promise((resolve) => {
+    const end = () => {
+      waiting.abort()
+      resolve()
+    }
+    for (const event of NEXT_CHANCES) window.addEventListener(event, end, { signal: waiting.signal })
+  })
+}

@@ -1,0 +1,39 @@
+/**
+ * Fetches the password-strength estimator for one screen, and tries again when that fails.
+ *
+ * The estimator itself is loaded once for the whole page: screens that ask at the same time wait for the same load.
+ */
+import { loadPasswordStrength, passwordStrengthReady } from '@orvane-tavra/web-core'
+import { createStore } from './store.ts'
+
+const RETRY_DELAYS_MS = [2_000, 5_000, 15_000]
+
+export function strengthCheckerLoader(load = loadPasswordStrength) {
+  const { get, set, subscribe } = createStore({ ready: passwordStrengthReady(), failed: false })
+
+  /** Answers the function that ends it, for when the screen goes away. */
+  function start() {
+    let stopped = false
+    let timer: ReturnType<typeof setTimeout> | undefined
+
+    async function attempt(number: number) {
+      try {
+        await load()
+        if (!stopped) set({ ready: true, failed: false })
+      } catch {
+        if (stopped) return
+        const delay = RETRY_DELAYS_MS[number]
+        if (delay === undefined) set({ ready: false, failed: true })
+        else timer = setTimeout(attempt, delay, number + 1)
+      }
+    }
+
+    if (!get().ready) void attempt(0)
+    return () => {
+      stopped = true
+      clearTimeout(timer)
+    }
+  }
+
+  return { get, subscribe, start }
+}

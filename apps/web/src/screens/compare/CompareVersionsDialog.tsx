@@ -1,0 +1,90 @@
+import { type ItemPayload, type MergePicks, textOf } from '@orvane-tavra/web-core'
+import { useState } from 'react'
+import { Feedback } from '../../ui/Feedback.tsx'
+import { ModalDialog } from '../../ui/ModalDialog.tsx'
+import { useFeedback } from '../../ui/use-feedback.ts'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import './compare.css'
+import { COMPARE_SECRET_KEYS, fieldsToCompare, formatSavedAt } from './compare-fields.ts'
+import { FieldRow, type Side } from './FieldRow.tsx'
+
+interface CompareVersionsDialogProps {
+  /** Saved first. */
+  current: { payload: ItemPayload }
+  /** The edit that came later, from another device. */
+  copy: { payload: ItemPayload }
+  onMerge: (picks: MergePicks) => unknown
+  onKeepBoth: () => unknown
+  onClose: () => void
+}
+
+/** Two versions of an item side by side. Where nothing is picked the later one counts, as it does in the merge. */
+export function CompareVersionsDialog({ current, copy, onMerge, onKeepBoth, onClose }: CompareVersionsDialogProps) {
+  const [picks, setPicks] = useState<ReadonlyMap<string, Side>>(new Map())
+  const [showsSecrets, setShowsSecrets] = useState(false)
+  const { busy, feedback, run } = useFeedback()
+  const keptFocus = useKeptFocus<HTMLDivElement>()
+  const fields = fieldsToCompare(current.payload, copy.payload)
+  const hidesSomething = fields.some(({ key, same }) => !same && COMPARE_SECRET_KEYS.has(key))
+
+  return (
+    <ModalDialog
+      className="compare"
+      title={`Two versions of ${textOf(current.payload.title) || 'this item'}`}
+      description="Pick a version for each field that differs. Matching fields are merged automatically."
+      closeLabel="Close compare dialog"
+      closeOnBackdrop
+      onClose={onClose}
+    >
+      {hidesSomething && (
+        <div className="actions">
+          <button
+            type="button"
+            className="button"
+            aria-pressed={showsSecrets}
+            onClick={() => setShowsSecrets(!showsSecrets)}
+          >
+            {showsSecrets ? 'Hide secrets' : 'Show secrets'}
+          </button>
+        </div>
+      )}
+      <table>
+        <thead>
+          <tr>
+            <td />
+            <th scope="col">{withTime('Saved first', current.payload)}</th>
+            <th scope="col">{withTime('Saved later', copy.payload)}</th>
+          </tr>
+        </thead>
+        <tbody>
+          {fields.map((field) => (
+            <FieldRow
+              key={field.key}
+              field={field}
+              pick={picks.get(field.key) ?? 'copy'}
+              showsSecrets={showsSecrets}
+              onPick={(side) => setPicks(new Map(picks).set(field.key, side))}
+            />
+          ))}
+        </tbody>
+      </table>
+      {feedback && <Feedback feedback={feedback} />}
+      <div className="actions" {...keptFocus}>
+        <button type="button" className="button" disabled={busy} onClick={() => run(onKeepBoth)}>
+          Keep both as separate items
+        </button>
+        <button
+          type="button"
+          className="button button-main"
+          disabled={busy}
+          onClick={() => run(() => onMerge(Object.fromEntries(picks)))}
+        >
+          Save merged version
+        </button>
+      </div>
+    </ModalDialog>
+  )
+}
+
+const withTime = (label: string, { updatedAt }: ItemPayload) =>
+  [label, formatSavedAt(updatedAt)].filter(Boolean).join(' · ')

@@ -1,0 +1,61 @@
+import type { ConflictField } from '@orvane-tavra/web-core'
+import { useId } from 'react'
+import { COMPARE_SECRET_KEYS, compareFieldLabel, describeValue, maskedValue } from './compare-fields.ts'
+
+const SIDES = [
+  { side: 'current', saved: 'first' },
+  { side: 'copy', saved: 'later' },
+] as const
+
+export type Side = (typeof SIDES)[number]['side']
+
+interface FieldRowProps {
+  field: ConflictField
+  pick: Side
+  showsSecrets: boolean
+  onPick: (side: Side) => void
+}
+
+/** A field in both versions, to pick one of them where they differ. */
+export function FieldRow({ field, pick, showsSecrets, onPick }: FieldRowProps) {
+  const id = useId()
+  const label = compareFieldLabel(field.key)
+  const isSecret = COMPARE_SECRET_KEYS.has(field.key)
+  const look = isSecret ? 'chip compare-secret' : 'chip'
+
+  if (field.same) {
+    return (
+      <tr>
+        <th scope="row">{label}</th>
+        <td>
+          <button type="button" className={look} disabled aria-label={`${label} is the same in both`}>
+            {isSecret ? maskedValue('') : describeValue(field.current) || '—'}
+          </button>
+        </td>
+        <td aria-hidden="true">Same</td>
+      </tr>
+    )
+  }
+  return (
+    <tr>
+      <th scope="row">{label}</th>
+      {SIDES.map(({ side, saved }) => {
+        const text = describeValue(field[side])
+        return (
+          <td key={side}>
+            <button
+              type="button"
+              className={look}
+              aria-pressed={pick === side}
+              aria-label={`${label} from the version saved ${saved}`}
+              aria-describedby={id + side}
+              onClick={() => onPick(side)}
+            >
+              <span id={id + side}>{text ? isSecret && !showsSecrets ? maskedValue(text) : text : <em>Empty</em>}</span>
+            </button>
+          </td>
+        )
+      })}
+    </tr>
+  )
+}

@@ -1,0 +1,43 @@
+import { textOf } from '@orvane-tavra/web-core'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+
+interface PasskeyListProps {
+  passkeys: readonly unknown[]
+  onRemove: (passkey: unknown) => void
+  /** Removing it is final for the site, so the person is asked. */
+  confirm?: (question: string) => boolean
+}
+
+const askBrowser = (question: string) => window.confirm(question)
+
+/** The website passkeys of a login. One that is removed here is gone once the item is saved. */
+export function PasskeyList({ passkeys, onRemove, confirm = askBrowser }: PasskeyListProps) {
+  return (
+    <div className="field" {...useKeptFocus<HTMLDivElement>()}>
+      <span className="label">Passkeys</span>
+      <ul className="card card-lines">
+        {passkeys.map((passkey) => {
+          const { userName, rpId, credentialId } = readPasskey(passkey)
+          const question = `Remove this passkey? You won't be able to sign in to ${rpId} with it any more.`
+          return (
+            <li key={credentialId} className="line">
+              <div>
+                <b>{userName || 'Account'}</b>
+                <p className="note">{rpId}</p>
+              </div>
+              <button type="button" className="button" onClick={() => confirm(question) && onRemove(passkey)}>
+                Remove
+              </button>
+            </li>
+          )
+        })}
+      </ul>
+    </div>
+  )
+}
+
+/** Whatever the client that made it wrote there. */
+function readPasskey(passkey: unknown) {
+  const { userName, rpId, credentialId } = Object(passkey) as Record<string, unknown>
+  return { userName: textOf(userName), rpId: textOf(rpId), credentialId: textOf(credentialId) }
+}

@@ -1,0 +1,14 @@
+/** The number of a card as it stands on the card: in groups of four, on some brands of 4, 6 and 5. */
+
+/** The digits in their groups, as far as they go. What is no card number stays as it is. */
+export function groupCardDigits(value: string): string {
+  if (!/^\d{1,19}$/.test(value)) return value
+  const isShort = value.length <= 15 && /^3[47]/.test(value)
+  if (isShort) return value.replace(/^(\d{4})(\d{0,6})(\d*)$/, '$1 $2 $3').trimEnd()
+  return value.replace(/\d{4}(?=\d)/g, '$& ')
+}
+
+export const withoutBlanks = (text: string) => text.replace(/\s/g, '')
+
+/** Where a position between grouped digits lies once the groups are gone. */
+export const plainPosition = (grouped: string, position: number) => withoutBlanks(grouped.slice(0, position)).length

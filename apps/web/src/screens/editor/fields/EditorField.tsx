@@ -1,0 +1,79 @@
+import { cardBrand, type ItemPayload, textOf } from '@orvane-tavra/web-core'
+import { editorFieldWarning } from './editor-field-warning.ts'
+import { generateFieldPassword } from './generate-field-password.ts'
+import { Labelled, TextBox, TextInput } from './Labelled.tsx'
+import type { EditorFieldDefinition } from './layout-editor-fields.ts'
+import { PasswordStrength } from './PasswordStrength.tsx'
+import { Problem } from './Problem.tsx'
+import { SecretInput } from './SecretInput.tsx'
+
+/** Except for a login, which is mostly made of them. */
+const OPTIONAL = ['pin', 'rotateUrl', 'username', 'password', 'url']
+
+interface EditorFieldProps {
+  formId: string
+  field: EditorFieldDefinition
+  payload: ItemPayload
+  /** The login begins with its one-time code: how to sign in is an extra. */
+  codeFirst: boolean
+  /** The editor was opened to replace the password. */
+  isRotation: boolean
+  onChange: (value: string) => void
+  onRevealChange?: (isShown: boolean) => void
+}
+
+export function EditorField(props: EditorFieldProps) {
+  const { formId, field, payload, codeFirst, isRotation, onChange, onRevealChange } = props
+  const { key, label, placeholder, inputMode } = field
+  const id = `${formId}-${key}`
+  const type = textOf(payload.type)
+  const value = textOf(payload[key])
+  const brand = key === 'number' ? cardBrand(value) : 'Card'
+  const warning = editorFieldWarning(type, key, value)
+  const warningId = warning ? `${formId}-hint-${key}` : undefined
+
+  return (
+    <Labelled
+      id={id}
+      label={label}
+      tag={brand === 'Card' ? null : brand}
+      isOptional={OPTIONAL.includes(key) && (type !== 'login' || codeFirst)}
+    >
+      {field.secret ? (
+        <SecretInput
+          id={id}
+          field={field}
+          value={value}
+          onChange={onChange}
+          onGenerate={field.generate && (() => onChange(generateFieldPassword()))}
+          onRevealChange={onRevealChange}
+          warningId={warningId}
+        />
+      ) : field.multiline ? (
+        <TextBox id={id} rows={3} value={value} placeholder={placeholder} onType={onChange} />
+      ) : (
+        <TextInput
+          id={id}
+          isMono={field.mono || field.link}
+          value={value}
+          placeholder={placeholder}
+          inputMode={inputMode}
+          onType={onChange}
+          aria-describedby={warningId}
+          aria-invalid={warning ? true : undefined}
+        />
+      )}
+      {type === 'login' && key === 'password' && (
+        <>
+          <PasswordStrength password={value} ownWords={[textOf(payload.username), textOf(payload.title)]} />
+          {isRotation && <p role="status">Change this on the website too, then Save.</p>}
+        </>
+      )}
+      {field.mayWarn && (
+        <Problem id={`${formId}-hint-${key}`} role="status">
+          {warning}
+        </Problem>
+      )}
+    </Labelled>
+  )
+}

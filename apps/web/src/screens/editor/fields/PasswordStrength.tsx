@@ -1,0 +1,24 @@
+import { passwordStrength } from '@orvane-tavra/web-core'
+import { useStrengthChecker } from '../../../lib/use-strength-checker.ts'
+
+interface PasswordStrengthProps {
+  password: string
+  /** What a guess would begin with, such as the username. */
+  ownWords: string[]
+}
+
+/** Keeps its room while the estimator is on its way. */
+export function PasswordStrength({ password, ownWords }: PasswordStrengthProps) {
+  useStrengthChecker()
+  const strength = passwordStrength(password, ownWords.filter(Boolean))
+  return (
+    <div className="meter">
+      {strength && (
+        <>
+          <progress value={strength.score + 1} max={5} aria-label="Password strength" />
+          <span>{strength.score}/4</span>
+        </>
+      )}
+    </div>
+  )
+}

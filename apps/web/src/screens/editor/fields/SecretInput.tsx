@@ -1,0 +1,61 @@
+import { useState } from 'react'
+import { useGroupedDigits } from '../card/use-grouped-digits.ts'
+import type { EditorFieldDefinition } from './layout-editor-fields.ts'
+
+interface SecretInputProps {
+  id: string
+  field: Pick<EditorFieldDefinition, 'key' | 'label' | 'mono' | 'inputMode' | 'placeholder' | 'grouped'>
+  value: string
+  onChange: (value: string) => void
+  onGenerate?: () => void
+  onRevealChange?: (isShown: boolean) => void
+  /** The id of what is odd about the value, while something is. */
+  warningId?: string
+}
+
+/** Masked until "Show" is pressed. */
+export function SecretInput(props: SecretInputProps) {
+  const { id, field, value, onChange, onGenerate, onRevealChange, warningId } = props
+  const [isShown, setShown] = useState(false)
+  const { key, label, mono, inputMode, placeholder, grouped = false } = field
+  const { ref, ...input } = useGroupedDigits(value, grouped, onChange)
+  const toggle = isShown ? 'Hide' : 'Show'
+
+  return (
+    <div className="input-box">
+      <input
+        {...input}
+        ref={ref}
+        id={id}
+        type={isShown ? 'text' : 'password'}
+        className={mono || key === 'password' ? 'input input-mono' : 'input'}
+        aria-label={label}
+        aria-describedby={warningId}
+        aria-invalid={warningId ? true : undefined}
+        inputMode={inputMode}
+        placeholder={placeholder}
+        autoComplete={key === 'password' ? 'new-password' : 'off'}
+        spellCheck={false}
+      />
+      <span className="actions">
+        <button
+          type="button"
+          className="button button-quiet"
+          aria-pressed={isShown}
+          aria-label={`${toggle} ${label === 'PIN' ? label : label.toLowerCase()}`}
+          onClick={() => {
+            setShown(!isShown)
+            onRevealChange?.(!isShown)
+          }}
+        >
+          {toggle}
+        </button>
+        {onGenerate && (
+          <button type="button" className="button" aria-label="Generate password" onClick={onGenerate}>
+            Generate
+          </button>
+        )}
+      </span>
+    </div>
+  )
+}

@@ -1,0 +1,81 @@
+/** Which fields the editor shows for an item, in which groups, and what it adds to their definitions. */
+import { type FieldDefinition, type FieldKey, ITEM_TYPES, type ItemType } from '@orvane-tavra/web-core'
+
+export interface EditorFieldDefinition extends Omit<FieldDefinition, 'key' | 'inputMode'> {
+  /** A secure note's summary is known to the editor alone. */
+  key: FieldKey | 'summary'
+  inputMode?: 'numeric' | 'email' | 'tel'
+  /** Shown in groups of digits while nobody works on it. */
+  grouped?: true
+  /** Something may be odd about its value, and room is kept for saying so. */
+  mayWarn?: true
+}
+
+export interface FieldGroup {
+  title?: string
+  /** The fields of a row stand side by side. */
+  rows: EditorFieldDefinition[][]
+}
+
+interface LayoutGroup {
+  title?: string
+  rows: EditorFieldDefinition['key'][][]
+}
+
+export const EDITOR_LAYOUT: Readonly<Record<ItemType, readonly LayoutGroup[]>> = {
+  login: [{ rows: [['username'], ['password'], ['url']] }],
+  card: [{ rows: [['number'], ['cardholder'], ['expiry', 'cvv', 'pin']] }],
+  identity: [
+    { title: 'Personal', rows: [['fullName', 'birthDate']] },
+    { title: 'Contact', rows: [['email', 'phone'], ['address']] },
+    { title: 'ID document', rows: [['documentType', 'documentExpiry'], ['documentNumber']] },
+  ],
+  api_secret: [
+    { title: 'Connection', rows: [['service'], ['endpoint']] },
+    { title: 'Credentials', rows: [['secret'], ['rotateUrl']] },
+  ],
+  secure_note: [{ rows: [['summary']] }],
+}
+
+type Hints = { [Key in EditorFieldDefinition['key']]?: Partial<EditorFieldDefinition> }
+
+export const EDITOR_FIELD_HINTS: Readonly<Record<ItemType, Hints>> = {
+  login: {},
+  card: {
+    cardholder: { placeholder: 'As printed on the card' },
+    number: { placeholder: '0000 0000 0000 0000', grouped: true, mayWarn: true },
+    expiry: { mayWarn: true },
+    cvv: { placeholder: '3 or 4 digits' },
+  },
+  identity: {
+    birthDate: { placeholder: 'DD/MM/YYYY' },
+    documentExpiry: { placeholder: 'DD/MM/YYYY' },
+    email: { inputMode: 'email' },
+    phone: { inputMode: 'tel' },
+  },
+  api_secret: { service: { placeholder: 'e.g. Stripe' } },
+  secure_note: { summary: { placeholder: 'One line you can find it by' } },
+}
+
+const NOTE_FIELDS: readonly EditorFieldDefinition[] = [{ key: 'summary', label: 'Summary' }]
+
+/** The fields of a type in their groups. One that has no place in the layout follows below, on a row of its own. */
+export function layoutEditorFields(
+  type: ItemType,
+  fields: readonly EditorFieldDefinition[] = type === 'secure_note' ? NOTE_FIELDS : ITEM_TYPES[type].fields,
+): FieldGroup[] {
+  const left = new Map(fields.map((field) => [field.key, { ...field, ...EDITOR_FIELD_HINTS[type][field.key] }]))
+  function take(key: EditorFieldDefinition['key']) {
+    const field = left.get(key)
+    left.delete(key)
+    return field ? [field] : []
+  }
+
+  const groups: FieldGroup[] = EDITOR_LAYOUT[type].map(({ title, rows }) => ({
+    title,
+    rows: rows.map((keys) => keys.flatMap(take)).filter((row) => row.length > 0),
+  }))
+  // The one-time code has a section to itself.
+  const others = [...left.values()].filter((field) => !field.totp)
+  return others.length > 0 ? [...groups, { rows: others.map((field) => [field]) }] : groups
+}

@@ -1,0 +1,52 @@
+import { textOf } from '@orvane-tavra/web-core'
+import { useId } from 'react'
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
+import { changeSetup, type EditorState, setSecretKey } from '../editor-state.ts'
+import { Labelled } from '../fields/Labelled.tsx'
+import { SecretInput } from '../fields/SecretInput.tsx'
+import type { Change } from '../use-item-editor.ts'
+import { LiveTotpCode } from './LiveTotpCode.tsx'
+import { OneTimeCodeSetup } from './OneTimeCodeSetup.tsx'
+
+const SECRET_KEY = { key: 'totpSecret', label: 'Secret key', mono: true } as const
+
+/** A login's one-time code: its secret, the code that it makes now, and how to bring in another one. */
+export function OneTimeCodeSection({ state, change }: { state: EditorState; change: Change }) {
+  const { payload, codeFirst, setup, hasSecretKey } = state
+  const id = useId()
+  const secret = textOf(payload.totpSecret)
+
+  const setupButton = (
+    <button
+      type="button"
+      className="button"
+      onClick={() => change(changeSetup, secret ? { open: true } : { open: true, method: 'paste' })}
+    >
+      {secret ? 'Edit one-time code' : 'Add one-time code'}
+    </button>
+  )
+
+  return (
+    <section className="form" aria-label="One-time code (2FA)" {...useKeptFocus<HTMLElement>()}>
+      {codeFirst ? (
+        <h2 className="eyebrow">ONE-TIME CODE</h2>
+      ) : (
+        <div className="line">
+          <div>
+            <h2>One-time code (2FA)</h2>
+            <p className="note">Add the 6-digit code a site asks for after your password.</p>
+          </div>
+          {setupButton}
+        </div>
+      )}
+      {hasSecretKey && (
+        <Labelled id={id} label="Secret key">
+          <SecretInput id={id} field={SECRET_KEY} value={secret} onChange={(key) => change(setSecretKey, key)} />
+        </Labelled>
+      )}
+      <LiveTotpCode secret={secret} title={textOf(payload.title)} />
+      {codeFirst && (hasSecretKey || !setup.open) && <div className="actions">{setupButton}</div>}
+      {setup.open && <OneTimeCodeSetup setup={setup} codeFirst={codeFirst} change={change} />}
+    </section>
+  )
+}

@@ -1,0 +1,70 @@
+import { useEffect, useId, useRef } from 'react'
+import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
+import { applyTotpInput, changeSetup, type EditorState, endScan, type SetupMethod } from '../editor-state.ts'
+import { Labelled, TextBox } from '../fields/Labelled.tsx'
+import { Problem } from '../fields/Problem.tsx'
+import type { Change } from '../use-item-editor.ts'
+import { ScanQrImage } from './ScanQrImage.tsx'
+
+const METHODS: readonly { value: SetupMethod; label: string }[] = [
+  { value: 'scan', label: 'Scan QR image' },
+  { value: 'paste', label: 'Paste otpauth link' },
+  { value: 'type', label: 'Type secret key' },
+]
+
+interface OneTimeCodeSetupProps {
+  setup: EditorState['setup']
+  codeFirst: boolean
+  change: Change
+}
+
+/** Three ways to bring in the secret of a login's one-time codes. */
+export function OneTimeCodeSetup({ setup, codeFirst, change }: OneTimeCodeSetupProps) {
+  const id = useId()
+  const panel = useRef<HTMLDivElement>(null)
+  const { method, text } = setup
+  const error =
+    setup.error && codeFirst ? 'That secret key is invalid. Check the Base32 characters and try again.' : setup.error
+
+  // Saving is refused at the other end of the form.
+  useEffect(() => {
+    if (setup.error) panel.current?.scrollIntoView({ block: 'nearest' })
+  }, [setup])
+
+  return (
+    <div ref={panel} className="card editor-setup">
+      <div>
+        <ChoiceGroup
+          label="Add one-time code by"
+          options={METHODS}
+          value={method}
+          onPick={(next) => change(changeSetup, { method: next, text: '', error: '' })}
+        />
+      </div>
+      {method === 'scan' ? (
+        <ScanQrImage onEnd={(result) => change(endScan, result)} />
+      ) : (
+        <Labelled id={id} label={method === 'paste' ? 'otpauth:// link' : 'Secret key'}>
+          <TextBox
+            id={id}
+            rows={3}
+            value={text}
+            spellCheck={false}
+            onType={(next) => change(changeSetup, { text: next })}
+          />
+        </Labelled>
+      )}
+      <Problem role="alert">{error}</Problem>
+      <div className="actions">
+        {method !== 'scan' && (
+          <button type="button" className="button" onClick={() => change(applyTotpInput, text)}>
+            Validate and show code
+          </button>
+        )}
+        <button type="button" className="button button-quiet" onClick={() => change(changeSetup, { open: false })}>
+          Done
+        </button>
+      </div>
+    </div>
+  )
+}

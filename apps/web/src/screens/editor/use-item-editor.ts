@@ -1,0 +1,33 @@
+import type { ItemPayload } from '@orvane-tavra/web-core'
+import { useState } from 'react'
+import { useFeedback } from '../../ui/use-feedback.ts'
+import { type EditorStart, type EditorState, finishEditing, startEditing } from './editor-state.ts'
+
+/** Makes one of the moves of `editor-state.ts`. */
+export type Change = <Rest extends unknown[]>(
+  move: (state: EditorState, ...rest: Rest) => EditorState,
+  ...rest: Rest
+) => void
+
+interface EditorOptions extends EditorStart {
+  onSave: (payload: ItemPayload) => unknown
+  onDelete?: () => unknown
+}
+
+/** The working copy and what becomes of it. While it is saved or deleted neither can be started again. */
+export function useItemEditor({ onSave, onDelete, ...start }: EditorOptions) {
+  const [state, setState] = useState(() => startEditing(start))
+  const { busy, feedback, run } = useFeedback()
+
+  const change: Change = (move, ...rest) => setState((last) => move(last, ...rest))
+
+  function save() {
+    if (busy) return
+    void run(() => {
+      const end = finishEditing(state)
+      return 'refused' in end ? setState(end.refused) : onSave(end.payload)
+    })
+  }
+
+  return { state, change, save, remove: () => void run(() => onDelete?.()), busy, feedback }
+}

@@ -1,0 +1,35 @@
+import { Orb } from '@orvane-tavra/tavra-ui'
+import { AuthCard } from './pieces/AuthCard.tsx'
+
+interface StatusScreenProps {
+  title: string
+  subtitle: string
+  /** What can be done about it; the first is the likeliest way on. */
+  actions?: readonly { label: string; run: () => void }[]
+}
+
+/** What the whole page is waiting for, or what keeps it from starting. */
+export function StatusScreen({ title, subtitle, actions = [] }: StatusScreenProps) {
+  return (
+    <AuthCard narrow>
+      <div className="lockup">
+        <Orb size={44} label="" float={actions.length === 0} />
+      </div>
+      <header className="centred">
+        <h1>{title}</h1>
+        <p className="quiet" role="status">
+          {subtitle}
+        </p>
+      </header>
+      {actions.length > 0 && (
+        <div className="group">
+          {actions.map(({ label, run }, index) => (
+            <button key={label} type="button" className={index ? 'button' : 'button button-main'} onClick={run}>
+              {label}
+            </button>
+          ))}
+        </div>
+      )}
+    </AuthCard>
+  )
+}

@@ -1,0 +1,10 @@
+/** What a person meets before the vault is open. */
+export { CreateVaultScreen } from './create/CreateVaultScreen.tsx'
+export { RecoverScreen } from './recover/RecoverScreen.tsx'
+export { RecoveryKitScreen } from './recovery-kit/RecoveryKitScreen.tsx'
+export { StatusScreen } from './StatusScreen.tsx'
+export { ServerChoiceScreen } from './server-choice/ServerChoiceScreen.tsx'
+export { SignInScreen } from './sign-in/SignInScreen.tsx'
+export { TwoStepSignInScreen } from './sign-in/TwoStepSignInScreen.tsx'
+export { SignUpScreen } from './sign-up/SignUpScreen.tsx'
+export { UnlockScreen } from './unlock/UnlockScreen.tsx'

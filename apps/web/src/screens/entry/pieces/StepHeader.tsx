@@ -1,0 +1,13 @@
+import { Icon } from '../../../ui/Icon.tsx'
+
+/** The way back is always drawn, so that what stands below keeps its place from step to step. */
+export function StepHeader({ onBack, step }: { onBack?: () => void; step?: number }) {
+  return (
+    <header className="door-head">
+      <button type="button" className="button button-quiet button-icon" aria-label="Back" onClick={onBack}>
+        <Icon name="back" />
+      </button>
+      <p className="note">{step && `Step ${step} of 4`}</p>
+    </header>
+  )
+}

@@ -1,0 +1,72 @@
+import { useState } from 'react'
+import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
+import { Icon } from '../../../ui/Icon.tsx'
+import { AuthCard } from '../pieces/AuthCard.tsx'
+import { FormMessages } from '../pieces/FormMessages.tsx'
+import { StepHeader } from '../pieces/StepHeader.tsx'
+import { GROUPS_TO_CONFIRM, matchGroups } from './key-groups.ts'
+
+interface ConfirmKeyStepProps {
+  step?: number
+  code: string
+  typed: readonly string[]
+  onType: (typed: string[]) => void
+  onBack: () => void
+  onConfirmed: () => void
+}
+
+export function ConfirmKeyStep({ step, code, typed, onType, onBack, onConfirmed }: ConfirmKeyStepProps) {
+  const [tried, setTried] = useState(false)
+  const matches = matchGroups(code, typed)
+  const allMatch = !matches.includes(false)
+
+  return (
+    <AuthCard>
+      <StepHeader onBack={onBack} step={step} />
+      <header>
+        <h1>Confirm your recovery key</h1>
+        <p className="quiet">Enter groups 1, 4, 6 and 8 from your recovery key to confirm you've saved it correctly.</p>
+      </header>
+      <form
+        className="form"
+        onSubmit={(event) => {
+          event.preventDefault()
+          setTried(true)
+          if (allMatch) onConfirmed()
+        }}
+      >
+        <div className="key-groups">
+          {GROUPS_TO_CONFIRM.map((group, field) => (
+            <label key={group} className={matches[field] ? 'field matched' : 'field'}>
+              <span className="label">Group {group + 1}</span>
+              <span className="input-box">
+                <input
+                  className="input input-mono"
+                  name={`group-${group + 1}`}
+                  autoComplete="off"
+                  autoCapitalize="characters"
+                  spellCheck={false}
+                  maxLength={4}
+                  placeholder="····"
+                  ref={field === 0 ? focusOnArrival : undefined}
+                  value={typed[field]}
+                  onChange={(event) => onType(typed.with(field, event.target.value))}
+                />
+                <Icon name="tick" />
+              </span>
+            </label>
+          ))}
+        </div>
+        <FormMessages texts={[tried && !allMatch && "Those groups don't match. Check your saved key."]} />
+        <button
+          type="submit"
+          className="button button-main"
+          disabled={typed.some((group) => group.trim().length !== 4)}
+        >
+          Verify key
+          <Icon name="arrow" />
+        </button>
+      </form>
+    </AuthCard>
+  )
+}

@@ -1,0 +1,46 @@
+import { useState } from 'react'
+import { ConfirmKeyStep } from './ConfirmKeyStep.tsx'
+import { GROUPS_TO_CONFIRM } from './key-groups.ts'
+import { SaveKeyStep } from './SaveKeyStep.tsx'
+import { VaultReadyStep } from './VaultReadyStep.tsx'
+
+interface RecoveryKitScreenProps {
+  /** The new Recovery Key as text. */
+  code: string
+  onDone: () => void
+  onBack?: () => void
+  /** The kit goes on with the numbered steps of a new vault. */
+  firstRun?: boolean
+  /** Something else is waiting for the open vault. */
+  skipReady?: boolean
+}
+
+/** Shows a new Recovery Key, and lets nobody on who hasn't kept it. */
+export function RecoveryKitScreen({
+  code,
+  onDone,
+  onBack,
+  firstRun = false,
+  skipReady = false,
+}: RecoveryKitScreenProps) {
+  const [step, setStep] = useState<'save' | 'confirm' | 'ready'>('save')
+  const [typed, setTyped] = useState(() => GROUPS_TO_CONFIRM.map(() => ''))
+  const numbered = (number: number) => (firstRun ? number : undefined)
+
+  if (step === 'save') {
+    return <SaveKeyStep step={numbered(2)} code={code} onBack={onBack} onSaved={() => setStep('confirm')} />
+  }
+  if (step === 'confirm') {
+    return (
+      <ConfirmKeyStep
+        step={numbered(3)}
+        code={code}
+        typed={typed}
+        onType={setTyped}
+        onBack={() => setStep('save')}
+        onConfirmed={skipReady ? onDone : () => setStep('ready')}
+      />
+    )
+  }
+  return <VaultReadyStep step={numbered(4)} onDone={onDone} />
+}

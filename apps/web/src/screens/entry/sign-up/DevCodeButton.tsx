@@ -1,0 +1,17 @@
+import { useState } from 'react'
+
+/** Shows the sign-up code of a server that mails nothing. It is typed like any other. */
+export function DevCodeButton({ readCode }: { readCode: () => Promise<string | null | undefined> }) {
+  const [answer, setAnswer] = useState('Development server: show the code')
+
+  async function show() {
+    const code = await readCode().catch(() => null)
+    setAnswer(code || 'no code found')
+  }
+
+  return (
+    <button type="button" className="link-quiet" aria-live="polite" onClick={show}>
+      {answer}
+    </button>
+  )
+}

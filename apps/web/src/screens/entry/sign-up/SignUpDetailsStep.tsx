@@ -1,0 +1,89 @@
+import { useState } from 'react'
+import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
+import { AccountName } from '../pieces/AccountName.tsx'
+import { AuthCard } from '../pieces/AuthCard.tsx'
+import { Field } from '../pieces/Field.tsx'
+import { FormMessages } from '../pieces/FormMessages.tsx'
+import { PasswordRuleMeter } from '../pieces/PasswordRuleMeter.tsx'
+import { isLongEnough } from '../pieces/password-rules.ts'
+import { StepHeader } from '../pieces/StepHeader.tsx'
+import { SubmitButton } from '../pieces/SubmitButton.tsx'
+import { useAction } from '../pieces/use-action.ts'
+import { DevCodeButton } from './DevCodeButton.tsx'
+
+const CODE_LENGTH = 6
+
+export interface NewAccount {
+  email: string
+  code: string
+  password: string
+}
+
+interface SignUpDetailsStepProps {
+  inDesktop: boolean
+  email: string
+  onSubmit: (account: NewAccount) => Promise<unknown>
+  onBack: () => void
+  onShowDevCode?: (email: string) => Promise<string | null | undefined>
+  error?: string
+}
+
+export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
+  const { inDesktop, email, onSubmit, onBack, onShowDevCode, error } = props
+  const [code, setCode] = useState('')
+  const [password, setPassword] = useState('')
+  const [confirmation, setConfirmation] = useState('')
+  const { busy, run } = useAction(() => onSubmit({ email, code, password }))
+  const differ = password !== confirmation
+  const isComplete = code.length === CODE_LENGTH && isLongEnough(password) && !differ
+
+  return (
+    <AuthCard>
+      <StepHeader onBack={onBack} step={1} />
+      <header>
+        <h1>Set your vault password</h1>
+        <p className="quiet">
+          Enter the code we sent to <b>{email}</b>. Then choose the password that signs you in and encrypts your vault.
+          It never leaves this device.
+        </p>
+      </header>
+      <form className="form" onSubmit={run}>
+        <AccountName email={email} />
+        <Field
+          label={inDesktop ? 'Sign-up code' : 'Code from the email'}
+          name="code"
+          inputMode="numeric"
+          autoComplete="one-time-code"
+          look="mono"
+          ref={focusOnArrival}
+          value={code}
+          // Not by `maxLength`: that would cut a pasted "123 456" before its space is gone.
+          onType={(text) => setCode(text.replace(/\D/g, '').slice(0, CODE_LENGTH))}
+        >
+          {onShowDevCode && <DevCodeButton readCode={() => onShowDevCode(email)} />}
+        </Field>
+        <Field
+          label="Vault password"
+          type="password"
+          name="password"
+          autoComplete="new-password"
+          placeholder="At least 12 characters"
+          value={password}
+          onType={setPassword}
+        >
+          <PasswordRuleMeter password={password} />
+        </Field>
+        <Field
+          label="Confirm password"
+          type="password"
+          name="confirm-password"
+          autoComplete="new-password"
+          value={confirmation}
+          onType={setConfirmation}
+        />
+        <FormMessages texts={[password && confirmation && differ && "Passwords don't match.", error]} />
+        <SubmitButton label="Create account" busyLabel="Creating account…" busy={busy} disabled={!isComplete} arrow />
+      </form>
+    </AuthCard>
+  )
+}

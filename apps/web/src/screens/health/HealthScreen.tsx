@@ -1,0 +1,46 @@
+import type { DecryptedItem } from '@orvane-tavra/web-core'
+import { usePasswordHealth } from '../../lib/use-password-health.ts'
+import { BreachCheckCard } from './BreachCheckCard.tsx'
+import { IssueCounts } from './IssueCounts.tsx'
+import { NeedsAttention } from './NeedsAttention.tsx'
+import { PasskeysCard, type PasskeysCardProps } from './PasskeysCard.tsx'
+import { TwoFactorList } from './TwoFactorList.tsx'
+import { useBreachCheck } from './use-breach-check.ts'
+import './health.css'
+
+interface HealthScreenProps extends PasskeysCardProps {
+  /** The person's own. */
+  items: DecryptedItem[]
+  onOpenItem: (itemId: string) => void
+  onOpenTotpSetup: (itemId: string) => void
+}
+
+/** How safe the saved logins are, and what can be done about those that aren't. */
+export function HealthScreen({ items, onOpenItem, onOpenTotpSetup, ...passkeys }: HealthScreenProps) {
+  const { report, strength } = usePasswordHealth(items)
+  const breachCheck = useBreachCheck(items)
+  const logins = report ?? []
+  return (
+    <div className="stack health">
+      <header>
+        <h1>Health</h1>
+        {report && (
+          <p className="quiet">
+            {report.length} {report.length === 1 ? 'login needs' : 'logins need'} attention. Fix opens the site so you
+            can change the password, then saves the new one here.
+          </p>
+        )}
+      </header>
+      <NeedsAttention logins={logins} items={items} strength={strength} onOpenItem={onOpenItem} />
+      <details open>
+        <summary>More security tools</summary>
+        <div className="stack">
+          <IssueCounts logins={logins} strength={strength} />
+          <BreachCheckCard {...breachCheck} onOpenItem={onOpenItem} />
+          <PasskeysCard {...passkeys} />
+          <TwoFactorList items={items} onOpenItem={onOpenItem} onOpenTotpSetup={onOpenTotpSetup} />
+        </div>
+      </details>
+    </div>
+  )
+}

@@ -1,0 +1,78 @@
+import { type DecryptedItem, type LoginWithIssues, textOf } from '@orvane-tavra/web-core'
+import type { StrengthState } from '../../lib/use-password-health.ts'
+import { ISSUE_TEXTS, worstIssueTag } from './password-issues.ts'
+import { useLongList } from './use-long-list.tsx'
+
+const STRENGTH_NEWS: Record<StrengthState, string> = {
+  known: '',
+  pending: 'Checking password strength…',
+  failed: "Couldn't load the password-strength check, so weak passwords aren't counted here yet. Reload to try again.",
+}
+
+interface NeedsAttentionProps {
+  logins: readonly LoginWithIssues[]
+  items: readonly DecryptedItem[]
+  strength: StrengthState
+  onOpenItem: (itemId: string) => void
+}
+
+export function NeedsAttention({ logins, items, strength, onOpenItem }: NeedsAttentionProps) {
+  const addresses = new Map(items.map(({ record, payload }) => [record.id, payload.url]))
+  const { shown, showMore } = useLongList(logins)
+  return (
+    <section className="group" aria-labelledby="needs-attention">
+      <h2 id="needs-attention">Needs attention</h2>
+      {logins.length > 0 && (
+        <ul className="card card-lines">
+          {shown.map((login) => (
+            <li key={login.itemId} className="line">
+              <button
+                type="button"
+                className="row"
+                aria-label={`Open ${login.title}`}
+                onClick={() => onOpenItem(login.itemId)}
+              >
+                <span className="tile tile-letter tile-small" aria-hidden="true">
+                  {[...login.title][0]?.toUpperCase()}
+                </span>
+                <span className="row-text">
+                  <b>{login.title}</b>
+                  <small>{login.issues.map((issue) => ISSUE_TEXTS[issue]).join(' · ')}</small>
+                </span>
+                <span className="tag tag-danger">{worstIssueTag(login)}</span>
+              </button>
+              <FixButton
+                title={login.title}
+                address={webAddress(addresses.get(login.itemId))}
+                onOpen={() => onOpenItem(login.itemId)}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      {showMore}
+      {logins.length === 0 && strength === 'known' && <p className="card">No weak, short, reused or http:// logins.</p>}
+      <p role="status">{STRENGTH_NEWS[strength]}</p>
+    </section>
+  )
+}
+
+/** Leads to where the password is changed. */
+function FixButton({ title, address, onOpen }: { title: string; address?: string; onOpen: () => void }) {
+  const label = `Fix ${title}`
+  return address ? (
+    <a className="button" href={address} target="_blank" rel="noopener noreferrer" aria-label={label}>
+      Fix
+    </a>
+  ) : (
+    <button type="button" className="button" aria-label={label} onClick={onOpen}>
+      Fix
+    </button>
+  )
+}
+
+/** Anything but a website's address, a script above all, is no link. */
+function webAddress(url: unknown): string | undefined {
+  const site = URL.parse(textOf(url))
+  return site?.protocol === 'https:' || site?.protocol === 'http:' ? site.href : undefined
+}

@@ -1,0 +1,41 @@
+import { type DecryptedItem, textOf, titleOf } from '@orvane-tavra/web-core'
+import { useLongList } from './use-long-list.tsx'
+
+interface TwoFactorListProps {
+  items: readonly DecryptedItem[]
+  onOpenItem: (itemId: string) => void
+  onOpenTotpSetup: (itemId: string) => void
+}
+
+/** Every login, and whether the vault has its one-time code. */
+export function TwoFactorList({ items, onOpenItem, onOpenTotpSetup }: TwoFactorListProps) {
+  const logins = items.filter(({ payload }) => payload.type === 'login')
+  const { shown, showMore } = useLongList(logins)
+  if (logins.length === 0) return null
+  return (
+    <section className="group" aria-labelledby="two-factor">
+      <h2 id="two-factor">Two-factor authentication</h2>
+      <div className="card card-lines">
+        {shown.map(({ record, payload }) => {
+          const isSetUp = textOf(payload.totpSecret) !== ''
+          return (
+            <button
+              key={record.id}
+              type="button"
+              className="line"
+              onClick={() => (isSetUp ? onOpenItem(record.id) : onOpenTotpSetup(record.id))}
+            >
+              <span>
+                <b>{titleOf(payload)}</b>
+                <br />
+                <span className="note">Two-factor authentication: {isSetUp ? 'Set up' : 'Not set up'}</span>
+              </span>
+              <span className="note">{isSetUp ? 'Open ›' : 'Add one-time code ›'}</span>
+            </button>
+          )
+        })}
+      </div>
+      {showMore}
+    </section>
+  )
+}

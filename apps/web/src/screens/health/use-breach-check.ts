@@ -1,0 +1,33 @@
+import { type BreachedLogin, checkBreachedPasswords, type DecryptedItem } from '@orvane-tavra/web-core'
+import { useEffect, useRef, useState } from 'react'
+import { sentenceOf } from '../../lib/sentence-of.ts'
+
+interface BreachCheck {
+  running: boolean
+  /** Null before the first check. */
+  breaches: BreachedLogin[] | null
+  error: string
+}
+
+/** Looks the passwords up in the public list when asked to, and stops when the screen goes away. */
+export function useBreachCheck(items: readonly DecryptedItem[], findBreaches = checkBreachedPasswords) {
+  const [state, setState] = useState<BreachCheck>({ running: false, breaches: null, error: '' })
+  const current = useRef<AbortController>(null)
+  useEffect(() => () => current.current?.abort(), [])
+
+  async function run() {
+    const leaving = new AbortController()
+    const { signal } = leaving
+    current.current = leaving
+    setState((last) => ({ ...last, running: true, error: '' }))
+    try {
+      const breaches = await findBreaches(items, { fetchImpl: (url, init) => fetch(url, { ...init, signal }) })
+      setState({ running: false, breaches, error: '' })
+    } catch (error) {
+      // The last result stays on screen: a failed check says nothing against it.
+      setState((last) => ({ ...last, running: false, error: sentenceOf(error) }))
+    }
+  }
+
+  return { ...state, run }
+}

@@ -1,0 +1,125 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '@orvane-tavra/tavra-ui/tokens.css'
+import '../../components.css'
+import { ImportCard } from './ImportCard.tsx'
+import { ImportScreen } from './ImportScreen.tsx'
+import type { OnImport } from './use-import.ts'
+
+beforeEach(() => localStorage.clear())
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const anExport = (count: number, name = 'export.CSV') => {
+  const rows = Array.from({ length: count }, (_, row) => `Login ${row},https://site.example,ada,secret\n`)
+  return new File([`title,url,username,password\n${rows.join('')}`], name)
+}
+
+/** An import that goes on until the test ends it. */
+function pausedImport() {
+  const end = Promise.withResolvers<void>()
+  const onImport = vi.fn<OnImport>((_payloads, onProgress) => {
+    onProgress(1, 2)
+    return end.promise
+  })
+  return { end, onImport }
+}
+
+const choose = (file: File) => page.getByLabelText('Password export').upload(file)
+
+function drop(file: File) {
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(file)
+  const event = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true })
+  page
+    .getByText(/^CSV or JSON/)
+    .or(page.getByText('Importing 1 of 2…'))
+    .element()
+    .dispatchEvent(event)
+  return event
+}
+
+it('imports one file at a time, says how far it is, and keeps the keyboard', async () => {
+  const { end, onImport } = pausedImport()
+  const onViewItems = vi.fn()
+  await render(<ImportScreen onImport={onImport} onViewItems={onViewItems} />)
+  await button('Bitwarden').click()
+  await userEvent.keyboard('{Tab}')
+  await expect.element(button('Choose a file')).toHaveFocus()
+
+  await choose(anExport(2))
+  await expect.element(page.getByText('Importing 1 of 2…')).toBeVisible()
+  await expect.element(page.getByRole('status')).toHaveTextContent('Importing your items…')
+  await expect.element(button('Choose a file')).toBeDisabled()
+  expect(drop(anExport(1)).defaultPrevented).toBe(true)
+
+  end.resolve()
+  await expect.element(page.getByText('2 items imported and encrypted in this vault. From CSV.')).toBeVisible()
+  await expect.element(button('Choose a file')).toHaveFocus()
+  expect(onImport).toHaveBeenCalledOnce()
+  await button('View items').click()
+  expect(onViewItems).toHaveBeenCalledOnce()
+})
+
+it('says how much was saved when the import stops halfway, and takes the same file again', async () => {
+  const { end, onImport } = pausedImport()
+  await render(<ImportScreen onImport={onImport} onViewItems={() => {}} />)
+  expect(drop(anExport(2)).defaultPrevented).toBe(true)
+  await expect.element(page.getByText('Importing 1 of 2…')).toBeVisible()
+  const failure = 'Saved 1 of 2 items, then the server could not be reached.'
+  end.reject(new Error(failure))
+  await expect.element(page.getByRole('alert')).toHaveTextContent(failure)
+  expect(localStorage.length).toBe(0)
+
+  onImport.mockResolvedValue(undefined)
+  await choose(anExport(1))
+  await expect.element(page.getByText(/^1 item imported/)).toBeVisible()
+  expect(page.getByRole('alert').query()).toBeNull()
+})
+
+it('refuses a file that is no export by its name', async () => {
+  const { onImport } = pausedImport()
+  await render(<ImportScreen onImport={onImport} onViewItems={() => {}} />)
+  drop(anExport(1, 'export.txt'))
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Choose a CSV or JSON password export.')
+  expect(onImport).not.toHaveBeenCalled()
+})
+
+it('tells how to get an export out of the manager that was picked', async () => {
+  await render(<ImportScreen onImport={async () => {}} onViewItems={() => {}} />)
+  await button('Bitwarden').click()
+  await button('Apple').click()
+  await expect.element(button('Apple')).toHaveAttribute('aria-pressed', 'true')
+  await expect.element(button('Bitwarden')).toHaveAttribute('aria-pressed', 'false')
+  await expect.element(page.getByRole('region', { name: 'Export from Apple' }).getByRole('list')).toBeVisible()
+})
+
+it('suggests an import until there was one with items in it, or somebody closes the suggestion', async () => {
+  const suggestion = page.getByRole('heading', { name: 'Bring your passwords' })
+  const onImport = vi.fn()
+  const both = (
+    <>
+      <ImportCard onImport={onImport} />
+      <ImportScreen onImport={async () => {}} onViewItems={() => {}} />
+    </>
+  )
+  const screen = await render(both)
+  await button('Import').click()
+  expect(onImport).toHaveBeenCalledOnce()
+
+  await choose(anExport(0))
+  await expect.element(page.getByText(/^0 items imported/)).toBeVisible()
+  await screen.rerender(<div key="again">{both}</div>)
+  await expect.element(suggestion).toBeVisible()
+
+  await choose(anExport(1))
+  await expect.element(page.getByText(/^1 item imported/)).toBeVisible()
+  await screen.rerender(<div key="once more">{both}</div>)
+  await expect.element(suggestion).not.toBeInTheDocument()
+
+  localStorage.clear()
+  await screen.rerender(<ImportCard onImport={onImport} />)
+  await button('Close import suggestion').click()
+  await expect.element(suggestion).not.toBeInTheDocument()
+  expect(localStorage.getItem('ot.import.cardDismissed')).toBe('1')
+})

@@ -1,0 +1,42 @@
+import { itemCount } from '@orvane-tavra/tavra-ui'
+import { DropZone } from './DropZone.tsx'
+import { importFormatLabels } from './import-format-labels.ts'
+import { ProviderSteps } from './ProviderSteps.tsx'
+import { type OnImport, useImport } from './use-import.ts'
+import './import.css'
+
+interface ImportScreenProps {
+  onImport: OnImport
+  onViewItems: () => void
+}
+
+export function ImportScreen({ onImport, onViewItems }: ImportScreenProps) {
+  const { state, importFile } = useImport(onImport)
+  return (
+    <div className="stack">
+      <header>
+        <h1>Import from a file</h1>
+        <p className="quiet">Your export is read on this device, then each item is encrypted before it's saved.</p>
+      </header>
+      <ProviderSteps />
+      <div className="group">
+        <DropZone state={state} onFile={importFile} />
+        {state.step === 'failed' && (
+          <div className="banner banner-danger" role="alert">
+            <p>{state.error}</p>
+          </div>
+        )}
+        {state.step === 'done' && (
+          <div className="banner banner-ok" role="status">
+            <p>
+              {itemCount(state.count)} imported and encrypted in this vault. From {importFormatLabels[state.format]}.
+            </p>
+            <button type="button" className="button button-main" onClick={onViewItems}>
+              View items
+            </button>
+          </div>
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,12 @@
+import type { ImportResult } from '@orvane-tavra/web-core'
+
+/** What the result calls the file. */
+export const importFormatLabels: Record<ImportResult['format'], string> = {
+  'chrome-csv': 'Chrome / Google',
+  'apple-csv': 'Apple',
+  'proton-pass-csv': 'Proton Pass',
+  '1password-csv': '1Password',
+  'bitwarden-csv': 'Bitwarden',
+  'generic-csv': 'CSV',
+  json: 'JSON',
+}

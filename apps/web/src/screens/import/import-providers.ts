@@ -1,0 +1,70 @@
+/** The password managers that an export can be brought from, and how to get it there. */
+import { type SimpleIcon, si1password, siApple, siBitwarden, siGoogle, siProton } from 'simple-icons'
+
+export interface ImportProvider {
+  id: string
+  name: string
+  icon?: Pick<SimpleIcon, 'hex' | 'path'>
+  /** No two of one provider are alike. */
+  steps: readonly string[]
+}
+
+const LAST_STEP = 'Choose the file below. Delete it after the import: anyone who opens it can read your passwords.'
+
+export const importProviders: readonly ImportProvider[] = [
+  {
+    id: 'google',
+    name: 'Google',
+    icon: siGoogle,
+    steps: [
+      'In Chrome, open the menu, then Passwords and autofill, then Google Password Manager.',
+      'Choose Settings, then Download file beside Export passwords.',
+      "Confirm that it's you and save the CSV file.",
+      LAST_STEP,
+    ],
+  },
+  {
+    id: 'apple',
+    name: 'Apple',
+    icon: siApple,
+    steps: [
+      'On your Mac, open the Passwords app.',
+      'In the menu bar, choose File, then Export All Passwords to File.',
+      "Confirm that it's you and save the CSV file.",
+      LAST_STEP,
+    ],
+  },
+  {
+    id: 'proton-pass',
+    name: 'Proton Pass',
+    icon: siProton,
+    steps: [
+      'In Proton Pass, open Settings, then Export.',
+      'Choose CSV as the file format, then Export.',
+      'Tavra takes logins and notes. It refuses a file that also holds aliases, cards or identities.',
+      LAST_STEP,
+    ],
+  },
+  {
+    id: '1password',
+    name: '1Password',
+    icon: si1password,
+    steps: [
+      'In the 1Password desktop app, choose File, then Export, then your account.',
+      'Enter your account password and choose CSV as the file format.',
+      'Choose Export Data and save the file.',
+      LAST_STEP,
+    ],
+  },
+  {
+    id: 'bitwarden',
+    name: 'Bitwarden',
+    icon: siBitwarden,
+    steps: [
+      "Custom fields can't be imported. If your logins have any, move what they hold to the notes first.",
+      'In the Bitwarden web app, open Tools, then Export.',
+      'Choose .csv as the file format, then Export, and enter your master password.',
+      LAST_STEP,
+    ],
+  },
+]

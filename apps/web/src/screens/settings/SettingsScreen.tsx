@@ -1,0 +1,74 @@
+import { type ComponentType, useState } from 'react'
+import { readStored, writeStored } from '../../lib/browser-storage.ts'
+import { AboutSection } from './AboutSection.tsx'
+import { AccountSection, type AccountSectionProps } from './account/AccountSection.tsx'
+import { AdvancedSection, type AdvancedSectionProps } from './advanced/AdvancedSection.tsx'
+import { BackupSection, type BackupSectionProps } from './backup/BackupSection.tsx'
+import { DevicesSection, type DevicesSectionProps } from './devices/DevicesSection.tsx'
+import { AccessibilitySection } from './display/AccessibilitySection.tsx'
+import { AppearanceSection } from './display/AppearanceSection.tsx'
+import { CompactSettings, type CompactSettingsProps } from './display/CompactSettings.tsx'
+import { QuickSettings } from './display/QuickSettings.tsx'
+import './settings.css'
+
+export interface AllSettingsProps
+  extends CompactSettingsProps,
+    AccountSectionProps,
+    DevicesSectionProps,
+    BackupSectionProps,
+    AdvancedSectionProps {}
+
+export type SettingsScreenProps = ({ compact: true } & CompactSettingsProps) | ({ compact?: false } & AllSettingsProps)
+
+const SECTIONS = new Map<string, ComponentType<AllSettingsProps>>([
+  ['Account', AccountSection],
+  ['Devices', DevicesSection],
+  ['Backup', BackupSection],
+  ['Advanced', AdvancedSection],
+  ['Appearance', AppearanceSection],
+  ['Accessibility', AccessibilitySection],
+  ['About', AboutSection],
+])
+/** In the order of the column. */
+export const SETTINGS_SECTIONS = [...SECTIONS.keys()]
+
+const OPEN_SECTION_KEY = 'ot.settings.section'
+
+export function SettingsScreen(props: SettingsScreenProps) {
+  return props.compact ? <CompactSettings {...props} /> : <AllSettings {...props} />
+}
+
+function AllSettings(props: AllSettingsProps) {
+  const [open, setOpen] = useState(() => readStored('session', OPEN_SECTION_KEY) ?? '')
+  const openName = SECTIONS.has(open) ? open : 'Account'
+  const Section = SECTIONS.get(openName)!
+
+  function show(name: string) {
+    setOpen(name)
+    writeStored('session', OPEN_SECTION_KEY, name)
+  }
+
+  return (
+    <div className="sections">
+      <nav aria-label="Settings sections">
+        <h1>Settings</h1>
+        {SETTINGS_SECTIONS.map((name) => (
+          <button
+            key={name}
+            type="button"
+            className="menu-row"
+            aria-label={`${name} section`}
+            aria-current={name === openName ? 'true' : undefined}
+            onClick={() => show(name)}
+          >
+            {name}
+          </button>
+        ))}
+      </nav>
+      <div className="stack settings">
+        <QuickSettings {...props} />
+        <Section {...props} />
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,87 @@
+import { copyToKeep } from '../../../lib/copy-with-auto-clear.ts'
+import { Feedback } from '../../../ui/Feedback.tsx'
+import { Icon } from '../../../ui/Icon.tsx'
+import { useFeedback } from '../../../ui/use-feedback.ts'
+import { useKeptFocus } from '../use-kept-focus.ts'
+import { AutoLock } from './AutoLock.tsx'
+import { ChangePassword } from './ChangePassword.tsx'
+import { TwoStepCard } from './TwoStepCard.tsx'
+import type { TwoStepAccess } from './use-two-step.ts'
+
+export interface AccountSectionProps {
+  userId: string
+  email?: string
+  /** Missing until the own sharing identity is known. */
+  sharingCode?: string
+  /** Only where the server knows accounts. */
+  twoStep?: TwoStepAccess
+  autoLockSeconds?: number
+  onChangePassword: (current: string, next: string) => Promise<unknown>
+  onReplaceRecoveryKey: () => Promise<unknown>
+  /** Only inside the desktop window: a browser locks nothing by itself. */
+  onSetAutoLockSeconds?: (seconds: number) => Promise<unknown>
+}
+
+const NEW_RECOVERY_KEY_QUESTION = 'Create a new recovery key? The current one stops working straight away.'
+
+export function AccountSection(props: AccountSectionProps) {
+  const { userId, email, sharingCode, twoStep, autoLockSeconds = 300, onSetAutoLockSeconds } = props
+  const { feedback, busy, run } = useFeedback()
+  const keptFocus = useKeptFocus<HTMLDivElement>()
+  const name = email || userId
+
+  function replaceRecoveryKey() {
+    if (window.confirm(NEW_RECOVERY_KEY_QUESTION)) void run(props.onReplaceRecoveryKey)
+  }
+
+  function copySharingCode(code: string) {
+    void run(() => copyToKeep(code), 'Copied. Send it to anyone who wants to share with you.')
+  }
+
+  return (
+    <>
+      <section className="card" aria-label="Account">
+        <div className="who">
+          <span className="tile tile-letter" aria-hidden="true">
+            {(name.match(/./u)?.[0] ?? '?').toUpperCase()}
+          </span>
+          <b>{name}</b>
+        </div>
+      </section>
+
+      <section className="group" aria-label="Vault security">
+        <h2>Vault security</h2>
+        <div className="card card-lines" {...keptFocus}>
+          <ChangePassword busy={busy} run={run} onChangePassword={props.onChangePassword} />
+          <button type="button" className="line" disabled={busy} onClick={replaceRecoveryKey}>
+            <span>Create new recovery key</span>
+            <Icon name="more" />
+          </button>
+          {onSetAutoLockSeconds && (
+            <AutoLock seconds={autoLockSeconds} onPick={(seconds) => run(() => onSetAutoLockSeconds(seconds))} />
+          )}
+        </div>
+      </section>
+
+      {sharingCode && (
+        <section className="card" aria-label="Your sharing code">
+          <header>
+            <h2>Your sharing code</h2>
+            <p className="note">
+              Send it to someone before they share with you. It identifies your key and can’t unlock anything.
+            </p>
+          </header>
+          <div className="well line">
+            <code>{sharingCode}</code>
+            <button type="button" className="button" onClick={() => copySharingCode(sharingCode)}>
+              Copy
+            </button>
+          </div>
+        </section>
+      )}
+
+      {twoStep && <TwoStepCard {...twoStep} />}
+      <Feedback feedback={feedback} />
+    </>
+  )
+}

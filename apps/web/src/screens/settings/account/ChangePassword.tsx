@@ -1,0 +1,89 @@
+import { type FormEvent, useState } from 'react'
+import { Icon } from '../../../ui/Icon.tsx'
+import type { useFeedback } from '../../../ui/use-feedback.ts'
+import { NewPasswordFields } from '../NewPasswordFields.tsx'
+import { newPasswordProblem } from '../new-password-problem.ts'
+
+type ChangePasswordProps = Pick<ReturnType<typeof useFeedback>, 'busy' | 'run'> & {
+  onChangePassword: (current: string, next: string) => Promise<unknown>
+}
+
+/** A row that opens the form. What was typed goes with the form. */
+export function ChangePassword(props: ChangePasswordProps) {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <button
+        type="button"
+        className="line"
+        aria-label="Change master password ›"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <span>Change master password</span>
+        <Icon name={isOpen ? 'down' : 'more'} />
+      </button>
+      {isOpen && <ChangePasswordForm {...props} onChanged={() => setOpen(false)} />}
+    </>
+  )
+}
+
+interface ChangePasswordFormProps extends ChangePasswordProps {
+  onChanged: () => void
+}
+
+function ChangePasswordForm({ busy, run, onChangePassword, onChanged }: ChangePasswordFormProps) {
+  const [typed, setTyped] = useState({ current: '', next: '', confirmation: '' })
+  const [problem, setProblem] = useState('')
+
+  function type(change: Partial<typeof typed>) {
+    setTyped({ ...typed, ...change })
+    setProblem('')
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (busy) return
+    const { current, next, confirmation } = typed
+    const found = current ? newPasswordProblem('new', next, confirmation) : 'Enter your current password.'
+    setProblem(found)
+    if (found) return
+    void run(async () => {
+      await onChangePassword(current, next)
+      onChanged()
+    }, 'Password changed. Your recovery key still works.')
+  }
+
+  return (
+    <form className="form settings-form" noValidate onSubmit={submit}>
+      <div className="field">
+        <label className="label" htmlFor="current-password">
+          Current password
+        </label>
+        <input
+          className="input"
+          id="current-password"
+          type="password"
+          autoComplete="current-password"
+          value={typed.current}
+          onChange={(event) => type({ current: event.target.value })}
+        />
+      </div>
+      <NewPasswordFields
+        placeholder="New password (12+ characters)"
+        value={typed.next}
+        onChange={(next) => type({ next })}
+        confirmation={typed.confirmation}
+        onConfirmationChange={(confirmation) => type({ confirmation })}
+      />
+      <p className="error" role="alert">
+        {problem}
+      </p>
+      <div className="actions">
+        <button type="submit" className="button" disabled={busy}>
+          Change password
+        </button>
+      </div>
+    </form>
+  )
+}

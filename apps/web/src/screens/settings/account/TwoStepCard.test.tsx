@@ -1,0 +1,73 @@
+import { decodeQR } from 'qr/decode.js'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { TwoStepCard } from './TwoStepCard.tsx'
+
+const uri = 'otpauth://totp/Orvane%20Tavra:ada%40example.org?secret=JBSWY3DPEHPK3PXP&issuer=Orvane%20Tavra'
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const code = page.getByLabelText('Current 6-digit code')
+
+/** An account whose two-step sign-in is off until it is confirmed with 123456. */
+function anAccount() {
+  const check = async (typed: string) => {
+    if (typed !== '123456') throw new Error('that code is incorrect')
+  }
+  return {
+    twoStepStatus: vi.fn(async () => ({ enabled: false })),
+    twoStepSetup: async () => ({ secret: 'JBSWY3DPEHPK3PXP', uri }),
+    twoStepConfirm: async (_token: string, typed: string) => {
+      await check(typed)
+      return { recoveryCodes: ['first-code', 'second-code'] }
+    },
+    twoStepDisable: async (_token: string, typed: string) => {
+      await check(typed)
+      return { enabled: false as const }
+    },
+  }
+}
+
+async function scan(picture: HTMLImageElement): Promise<string> {
+  await picture.decode()
+  const { width, height } = picture
+  const context = new OffscreenCanvas(width, height).getContext('2d')!
+  context.drawImage(picture, 0, 0, width, height)
+  return decodeQR(context.getImageData(0, 0, width, height))
+}
+
+it('turns two-step sign-in on and off again', async () => {
+  await render(<TwoStepCard accounts={anAccount()} token="token" />)
+  await expect.element(page.getByText('Off', { exact: true })).toBeVisible()
+  await button('Set up two-step sign-in').click()
+  await expect.element(page.getByText('JBSWY3DPEHPK3PXP')).toBeVisible()
+  const picture = page.getByAltText('Authenticator setup QR code')
+  await expect.element(picture).toBeVisible()
+  expect(await scan(picture.element() as HTMLImageElement)).toBe(uri)
+
+  for (const wrong of ['12345', '1234567', '12345a', ' 123456']) {
+    await code.fill(wrong)
+    await expect.element(button('Confirm and enable')).toBeDisabled()
+  }
+  await code.fill('654321')
+  await button('Confirm and enable').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('that code is incorrect')
+  await code.fill('123456')
+  await button('Confirm and enable').click()
+
+  await expect.element(page.getByText('second-code')).toBeVisible()
+  await expect.element(page.getByText('Enabled', { exact: true })).toBeVisible()
+  await button('Done').click()
+  await expect.element(page.getByText('second-code')).not.toBeInTheDocument()
+
+  // The keyboard goes on in the card, whose button has gone.
+  await userEvent.keyboard('{Tab}123456{Enter}')
+  await expect.element(page.getByText('Two-step sign-in disabled.')).toBeVisible()
+  await expect.element(button('Set up two-step sign-in')).toBeVisible()
+})
+
+it('offers the set-up when the status can’t be read', async () => {
+  const accounts = { ...anAccount(), twoStepStatus: () => Promise.reject(new Error('away')) }
+  await render(<TwoStepCard accounts={accounts} token="token" />)
+  await expect.element(page.getByText('Off', { exact: true })).toBeVisible()
+  await expect.element(button('Set up two-step sign-in')).toBeEnabled()
+})

@@ -1,0 +1,58 @@
+import type { AccountClient, TwoStepSecret } from '@orvane-tavra/web-core/accounts'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useFeedback } from '../../../ui/use-feedback.ts'
+
+export interface TwoStepAccess {
+  accounts: Pick<AccountClient, 'twoStepStatus' | 'twoStepSetup' | 'twoStepConfirm' | 'twoStepDisable'>
+  /** The session's. */
+  token: string
+}
+
+/** Two-step sign-in of the account. The recovery codes are held here only, until the person is done with them. */
+export function useTwoStep({ accounts, token }: TwoStepAccess) {
+  const { feedback, busy, run } = useFeedback()
+  /** Null until it is known. */
+  const [enabled, setEnabled] = useState<boolean | null>(null)
+  const [setup, setSetup] = useState<TwoStepSecret | null>(null)
+  const [recoveryCodes, setRecoveryCodes] = useState<string[] | null>(null)
+  const [code, setCode] = useState('')
+
+  const readStatus = useEffectEvent((of: string) => accounts.twoStepStatus(of))
+  useEffect(() => {
+    let isOvertaken = false
+    const show = (isEnabled: boolean) => !isOvertaken && setEnabled(isEnabled)
+    // When the status can't be read, the set-up is offered: the server refuses a second one.
+    readStatus(token).then(
+      (status) => show(status.enabled),
+      () => show(false),
+    )
+    return () => {
+      isOvertaken = true
+    }
+  }, [token])
+
+  const start = () =>
+    run(async () => {
+      setSetup(await accounts.twoStepSetup(token))
+      setCode('')
+    })
+
+  const confirm = () =>
+    run(async () => {
+      const issued = await accounts.twoStepConfirm(token, code)
+      setRecoveryCodes(issued.recoveryCodes)
+      setSetup(null)
+      setEnabled(true)
+      setCode('')
+    }, 'Two-step sign-in enabled.')
+
+  const disable = () =>
+    run(async () => {
+      await accounts.twoStepDisable(token, code)
+      setEnabled(false)
+      setCode('')
+    }, 'Two-step sign-in disabled.')
+
+  const forgetCodes = () => setRecoveryCodes(null)
+  return { enabled, setup, recoveryCodes, code, setCode, feedback, busy, run, start, confirm, disable, forgetCodes }
+}

@@ -1,0 +1,42 @@
+import { useKeptFocus } from '../use-kept-focus.ts'
+
+interface SignOutProps {
+  action: string
+  /** Read out instead of the action. */
+  name?: string
+  question: string
+  confirm: string
+  confirmName: string
+  keepName: string
+  busy: boolean
+  isAsking: boolean
+  onAsk: (isAsking: boolean) => void
+  onConfirm: () => void
+}
+
+/** A button that gives way to its own question. */
+export function SignOut(props: SignOutProps) {
+  const { action, name = action, question, confirm, confirmName, keepName, busy, isAsking, onAsk, onConfirm } = props
+  const keptFocus = useKeptFocus<HTMLFieldSetElement>()
+  return (
+    <fieldset className="actions sign-out" aria-label={isAsking ? question : name} disabled={busy} {...keptFocus}>
+      {isAsking ? (
+        <>
+          <p>{question}</p>
+          <div className="actions">
+            <button type="button" className="button button-danger" aria-label={confirmName} onClick={onConfirm}>
+              {confirm}
+            </button>
+            <button type="button" className="button" aria-label={keepName} onClick={() => onAsk(false)}>
+              Cancel
+            </button>
+          </div>
+        </>
+      ) : (
+        <button type="button" className="button" aria-label={name} onClick={() => onAsk(true)}>
+          {action}
+        </button>
+      )}
+    </fieldset>
+  )
+}

@@ -1,0 +1,74 @@
+import type { HttpTransport } from '@orvane-tavra/web-core'
+
+/** One place where the account is signed in. */
+export interface SignedInDevice {
+  id: string
+  label: string
+  method: string
+  /** ISO 8601 in UTC. */
+  createdAt: string
+  lastUsedAt: string
+  /** The session that asks. */
+  current: boolean
+}
+
+interface ErrorDetails {
+  status?: number
+  code?: string
+}
+
+export class AccountSessionsError extends Error {
+  override name = 'AccountSessionsError'
+  /** The HTTP status, or 0 when no answer stands behind the error. */
+  readonly status: number
+  readonly code: string
+
+  constructor(message: string, { status = 0, code = '' }: ErrorDetails = {}) {
+    super(message)
+    this.status = status
+    this.code = code
+  }
+}
+
+/** Lists and ends the sessions of an account. It keeps no token: each call brings its own. */
+export class AccountSessionsClient {
+  readonly baseUrl: string
+  readonly fetch: HttpTransport
+
+  constructor({
+    baseUrl,
+    // Looked up at each call, since a page may replace it.
+    fetchImpl = (url, init) => globalThis.fetch(url, init),
+  }: { baseUrl: string; fetchImpl?: HttpTransport }) {
+    this.baseUrl = baseUrl.replace(/\/$/, '')
+    this.fetch = fetchImpl
+  }
+
+  /** The session that asks comes first. */
+  list(token: string): Promise<{ sessions: SignedInDevice[] }> {
+    return this.#call('/api/auth/sessions', token)
+  }
+
+  revoke(token: string, id: string): Promise<{ ok: true }> {
+    return this.#call('/api/auth/sessions/revoke', token, { id })
+  }
+
+  /** With a body the request is a POST, without one a GET. */
+  async #call<Answer>(path: string, token: string, body?: object): Promise<Answer> {
+    const { fetch } = this
+    const response = await fetch(this.baseUrl + path, {
+      method: body ? 'POST' : 'GET',
+      headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
+      body: body && JSON.stringify(body),
+    })
+    const { ok, status } = response
+    const answer = (await response.json().catch(() => null)) as { error?: string; message?: string } | null
+    if (!ok) {
+      const code = answer?.error ?? ''
+      throw new AccountSessionsError(answer?.message || code || `HTTP ${status}`, { status, code })
+    }
+    // The page of something in between: the server may never have heard of the request.
+    if (!answer) throw new AccountSessionsError("The server's answer could not be read.", { status })
+    return answer as Answer
+  }
+}

@@ -1,0 +1,31 @@
+import { BrandTile, itemCount } from '@orvane-tavra/tavra-ui'
+import { titleOf } from '@orvane-tavra/web-core'
+import { itemSubtitle } from '../../../lib/item-texts.ts'
+import type { OpenedShare } from './incoming-shares.ts'
+import { whatIsInside } from './what-is-inside.ts'
+
+/** The items of a share, whose secrets stay unseen. */
+export function OpenedShareCard({ title, items, unreadableCount }: OpenedShare) {
+  return (
+    <section className="group">
+      <h2>{title}</h2>
+      <ul className="card card-lines">
+        {items.map(({ record, payload }) => (
+          <li key={record.id} className="line">
+            <div className="who">
+              <BrandTile payload={payload} size="small" />
+              <div>
+                <b className="one-line">{titleOf(payload)}</b>
+                <p className="note one-line">{itemSubtitle(payload)}</p>
+                <p className="shared-text" tabIndex={payload.type === 'secure_note' ? 0 : undefined}>
+                  {whatIsInside(payload)}
+                </p>
+              </div>
+            </div>
+          </li>
+        ))}
+      </ul>
+      {unreadableCount > 0 && <p className="note">{itemCount(unreadableCount)} can't be opened.</p>}
+    </section>
+  )
+}

@@ -1,0 +1,95 @@
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
+import type { IncomingShare, Reader } from './incoming-shares.ts'
+import { OpenedShareCard } from './OpenedShareCard.tsx'
+import { type Decision, useIncomingShares } from './use-incoming-shares.ts'
+import '../sharing.css'
+
+interface SharedWithMePanelProps extends Omit<Reader, 'ownerIdentity'> {
+  /** There soon after the unlock. */
+  ownerIdentity: Reader['ownerIdentity'] | null
+}
+
+export function SharedWithMePanel({ api, session, ownerIdentity }: SharedWithMePanelProps) {
+  if (!ownerIdentity) {
+    return (
+      <div role="status">
+        <h1>Preparing secure sharing identity…</h1>
+      </div>
+    )
+  }
+  return <IncomingShares api={api} session={session} ownerIdentity={ownerIdentity} />
+}
+
+function IncomingShares(reader: Reader) {
+  const { rows, problem, accept, decline } = useIncomingShares(reader)
+  return (
+    <section className="stack sharing" {...useKeptFocus<HTMLElement>()}>
+      <div className="group">
+        <header>
+          <h1>Shared with me</h1>
+          <p className="quiet">Check the sender's fingerprint with them before accepting.</p>
+        </header>
+        {problem && (
+          <p className="error" role="alert">
+            {problem}
+          </p>
+        )}
+        {rows?.length === 0 && !problem && <p className="card">Nothing has been shared with you yet.</p>}
+        {rows && rows.length > 0 && (
+          <ul className="card card-lines">
+            {rows.map(({ share, title, decision }) => (
+              <IncomingShareRow
+                key={`${share.type}:${share.id}`}
+                share={share}
+                name={title ?? share.id}
+                decision={decision}
+                onAccept={() => accept(share)}
+                onDecline={() => decline(share)}
+              />
+            ))}
+          </ul>
+        )}
+      </div>
+      {rows?.map(
+        ({ share, decision }) =>
+          decision?.status === 'Accepted' && <OpenedShareCard key={`${share.type}:${share.id}`} {...decision.opened} />,
+      )}
+    </section>
+  )
+}
+
+interface IncomingShareRowProps {
+  share: IncomingShare
+  name: string
+  decision?: Decision
+  onAccept: () => void
+  onDecline: () => void
+}
+
+function IncomingShareRow({ share, name, decision, onAccept, onDecline }: IncomingShareRowProps) {
+  const isOpening = decision?.status === 'opening'
+  return (
+    <li className="line">
+      <div>
+        <b className="one-line">{name}</b>
+        <p className="note">
+          {share.type === 'vault' ? 'Vault from' : 'From'} {share.ownerUserId}
+        </p>
+      </div>
+      {decision && !isOpening ? (
+        <span className="tag" role="status">
+          {decision.status}
+        </span>
+      ) : (
+        <fieldset className="actions" disabled={isOpening}>
+          <button type="button" className="button" aria-label={`Decline ${name}`} onClick={onDecline}>
+            Decline
+          </button>
+          <button type="button" className="button" aria-label={`Accept ${name}`} onClick={onAccept}>
+            {isOpening ? 'Opening…' : 'Accept'}
+          </button>
+        </fieldset>
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,59 @@
+import { useId } from 'react'
+import type { Access } from './access.ts'
+import type { Change } from './use-sharing.ts'
+
+interface AccessListProps {
+  people: Access[] | null
+  problem: string
+  change: Change | null
+  onRevoke: (userId: string) => void
+}
+
+export function AccessList({ people, problem, change, onRevoke }: AccessListProps) {
+  return (
+    <section className="group">
+      <h3>People with access {people && <span className="tag">{people.length}</span>}</h3>
+      {problem && (
+        <p className="error" role="alert">
+          {problem}
+        </p>
+      )}
+      {people && people.length > 0 && (
+        <ul className="access-list">
+          {people.map((person) => (
+            <PersonWithAccess key={person.userId} {...person} change={change} onRevoke={onRevoke} />
+          ))}
+        </ul>
+      )}
+    </section>
+  )
+}
+
+type PersonProps = Access & Pick<AccessListProps, 'change' | 'onRevoke'>
+
+function PersonWithAccess({ userId, generation, change, onRevoke }: PersonProps) {
+  const id = useId()
+  const isLeaving = change?.leaving.includes(userId)
+  return (
+    <li className="line">
+      <div className="who">
+        <span className="tile tile-letter tile-small" aria-hidden="true">
+          {userId[0]?.toUpperCase() ?? '?'}
+        </span>
+        <div>
+          <b id={id}>{userId}</b>
+          <p className="note">{(isLeaving && change?.progress) || `Generation ${generation} · read only`}</p>
+        </div>
+      </div>
+      <button
+        type="button"
+        className="button"
+        aria-describedby={id}
+        disabled={change !== null}
+        onClick={() => onRevoke(userId)}
+      >
+        {isLeaving ? 'Rotating…' : 'Revoke'}
+      </button>
+    </li>
+  )
+}

@@ -1,0 +1,41 @@
+interface RecipientFieldProps {
+  text: string
+  isLookingUp: boolean
+  problem: string
+  write: (text: string) => void
+  lookUp: () => void
+}
+
+export function RecipientField({ text, isLookingUp, problem, write, lookUp }: RecipientFieldProps) {
+  const canLookUp = text.trim() !== '' && !isLookingUp
+  return (
+    <form
+      className="field"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (canLookUp) lookUp()
+      }}
+    >
+      <div className="input-box">
+        <input
+          className="input"
+          aria-label="Recipient user ID or sharing code"
+          placeholder="User ID or sharing code"
+          autoComplete="off"
+          autoCapitalize="off"
+          spellCheck={false}
+          value={text}
+          onChange={(event) => write(event.target.value)}
+        />
+        <button type="submit" className="button" aria-label="Look up recipient" disabled={!canLookUp}>
+          {isLookingUp ? 'Checking…' : 'Look up'}
+        </button>
+      </div>
+      {problem && (
+        <p className="error" role="alert">
+          {problem}
+        </p>
+      )}
+    </form>
+  )
+}

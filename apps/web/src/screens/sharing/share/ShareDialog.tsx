@@ -1,0 +1,70 @@
+import { ModalDialog } from '../../../ui/ModalDialog.tsx'
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
+import { AccessList } from './AccessList.tsx'
+import { nameOfTarget } from './access.ts'
+import { checkRecipient } from './check-recipient.ts'
+import { RecipientField } from './RecipientField.tsx'
+import { RecipientPanels } from './RecipientPanels.tsx'
+import { type SharingOptions, useSharing } from './use-sharing.ts'
+import '../sharing.css'
+
+/** Shares a vault or an item with somebody whose key was checked, and takes it back. */
+export function ShareDialog(props: SharingOptions) {
+  const { target, recipientPins, onClose } = props
+  const { recipient, access, change, problem, sharedWith, share, revoke } = useSharing(props)
+  const { recipient: found, isConfirmed, isAcknowledged } = recipient
+  const check = found && checkRecipient(found, recipientPins.payload, isAcknowledged)
+  const canShare = isConfirmed && Boolean(check?.card) && !change
+  const isSharing = change !== null && change.leaving.length === 0
+
+  return (
+    <ModalDialog
+      title={target.type === 'vault' ? 'Share vault' : `Share ${nameOfTarget(target)}`}
+      description={`The ${target.type} is encrypted to the recipient's key. Confirm their fingerprint with them in person or on a call.`}
+      closeLabel="Close share dialog"
+      closeOnBackdrop
+      onClose={onClose}
+    >
+      <div className="form sharing" {...useKeptFocus<HTMLDivElement>()}>
+        <RecipientField {...recipient} />
+        {found && check && (
+          <RecipientPanels
+            recipient={found}
+            check={check}
+            arePinsReadable={recipientPins.payload !== null}
+            isConfirmed={isConfirmed}
+            isAcknowledged={isAcknowledged}
+            onConfirm={recipient.confirm}
+            onAcknowledge={recipient.acknowledge}
+          />
+        )}
+        {problem && (
+          <div className="banner banner-danger" role="alert">
+            <p>{problem.text}</p>
+            {problem.together && (
+              <button type="button" className="button" onClick={() => revoke(problem.together!)}>
+                Revoke together
+              </button>
+            )}
+          </div>
+        )}
+        <div className="actions">
+          <button type="button" className="button" aria-label="Cancel sharing" onClick={onClose}>
+            Cancel
+          </button>
+          <button
+            type="button"
+            className="button"
+            aria-label="Send encrypted share"
+            disabled={!canShare}
+            onClick={() => share(found!)}
+          >
+            {isSharing ? 'Encrypting…' : 'Share'}
+          </button>
+        </div>
+        {sharedWith.length > 0 && <p className="note">Shared with: {sharedWith.join(', ')}</p>}
+        <AccessList {...access} change={change} onRevoke={(userId) => revoke([userId])} />
+      </div>
+    </ModalDialog>
+  )
+}

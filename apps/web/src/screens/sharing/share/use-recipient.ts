@@ -1,0 +1,49 @@
+import type { OrvaneTavraApi } from '@orvane-tavra/web-core'
+import { useState } from 'react'
+import { sentenceOf } from '../../../lib/sentence-of.ts'
+import { lookUpRecipient, type Recipient } from './recipient.ts'
+
+/** What the field says, and everything that hangs on it: another text starts from nothing. */
+interface Entry {
+  text: string
+  isLookingUp: boolean
+  recipient: Recipient | null
+  problem: string
+  isConfirmed: boolean
+  /** The person will check a key that has changed. */
+  isAcknowledged: boolean
+}
+
+const entryOf = (text: string): Entry => ({
+  text,
+  isLookingUp: false,
+  recipient: null,
+  problem: '',
+  isConfirmed: false,
+  isAcknowledged: false,
+})
+
+export function useRecipient(api: OrvaneTavraApi) {
+  const [entry, setEntry] = useState(() => entryOf(''))
+  const { text } = entry
+
+  async function lookUp() {
+    const started = { ...entryOf(text), isLookingUp: true }
+    setEntry(started)
+    const found = await lookUpRecipient(api, text).then(
+      (recipient) => ({ ...entryOf(text), recipient }),
+      (error) => ({ ...entryOf(text), problem: sentenceOf(error) }),
+    )
+    setEntry((current) => (current === started ? found : current))
+  }
+
+  return {
+    ...entry,
+    lookUp,
+    write: (next: string) => setEntry(entryOf(next)),
+    confirm: (isConfirmed: boolean) => setEntry((current) => ({ ...current, isConfirmed })),
+    acknowledge: () => setEntry((current) => ({ ...current, isAcknowledged: true })),
+    /** Empties the field, unless it names somebody else by now. */
+    forget: (recipient: Recipient) => setEntry((current) => (current.recipient === recipient ? entryOf('') : current)),
+  }
+}

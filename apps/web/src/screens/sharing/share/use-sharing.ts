@@ -1,0 +1,110 @@
+import { useEffect, useRef, useState } from 'react'
+import {
+  type FreshVault,
+  giveAccess,
+  nameOfTarget,
+  type Owner,
+  type People,
+  type ShareTarget,
+  type StoredPins,
+  takeAccess,
+} from './access.ts'
+import { type ChangeProblem, listOf, whyNotChanged, whyNotRevoked } from './change-problem.ts'
+import type { Recipient } from './recipient.ts'
+import { useAccessList } from './use-access-list.ts'
+import { useRecipient } from './use-recipient.ts'
+
+export interface SharingOptions extends Owner {
+  target: ShareTarget
+  recipientPins: StoredPins
+  onClose: () => void
+  /** Refreshes the vault and answers what it holds now. */
+  onChanged: () => Promise<FreshVault>
+  /** Hears what was done, also after the dialog was left. */
+  onShared: (text: string) => void
+  /** Hears what went wrong after the dialog was left. */
+  onFailed: (text: string) => void
+}
+
+/** A change of access that is under way. */
+export interface Change {
+  /** Who loses access; nobody while something is being shared. */
+  leaving: readonly string[]
+  progress: string
+}
+
+/** One change of access at a time. Each goes on to its end when the dialog is left. */
+export function useSharing(options: SharingOptions) {
+  const { target, api, session, recipientPins, onClose, onChanged, onShared, onFailed } = options
+  const recipient = useRecipient(api)
+  const access = useAccessList(api, target)
+  const [change, setChange] = useState<Change | null>(null)
+  const [problem, setProblem] = useState<ChangeProblem | null>(null)
+  const [sharedWith, setSharedWith] = useState<readonly string[]>([])
+  const isOpen = useRef(false)
+  const name = nameOfTarget(target)
+
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+    }
+  }, [])
+
+  /** `work` answers what to say about its success. Answers whether there was any. */
+  async function run(
+    leaving: readonly string[],
+    attempt: string,
+    work: () => Promise<string>,
+    explain: (error: unknown) => ChangeProblem | Promise<ChangeProblem>,
+  ) {
+    setProblem(null)
+    setChange({ leaving, progress: '' })
+    let isDone = false
+    try {
+      onShared(await work())
+      isDone = true
+    } catch (error) {
+      const why = await explain(error)
+      if (isOpen.current) setProblem(why)
+      // A lock ends everything under way, and says so itself.
+      else if (session.hasVault(vaultIdOf(target))) onFailed(`Could not ${attempt}: ${why.text}`)
+    }
+    // After a failure too: the recipient's key may be remembered by now, and the next attempt must know.
+    await Promise.all([onChanged().catch(() => {}), isOpen.current && access.reload()])
+    setChange(null)
+    return isDone
+  }
+
+  function share(chosen: Recipient) {
+    const { userId } = chosen.identity
+    async function work() {
+      await giveAccess(options, target, chosen, recipientPins)
+      recipient.forget(chosen)
+      setSharedWith((others) => [...others.filter((other) => other !== userId), userId])
+      return `${name} shared with ${userId}`
+    }
+    return run([], `share ${name} with ${userId}`, work, whyNotChanged)
+  }
+
+  async function revoke(leaving: People) {
+    const people = listOf(leaving)
+    async function work() {
+      // What another device has added must get the new key as well.
+      const fresh = await onChanged()
+      await takeAccess(options, target, leaving, fresh, (items, allItems) =>
+        setChange({ leaving, progress: `Checked ${items} of ${allItems} items` }),
+      )
+      return `${people} can no longer open ${name}`
+    }
+    const explain = (error: unknown) => whyNotRevoked(error, options, target, leaving)
+    const isDone = await run(leaving, `revoke access for ${people}`, work, explain)
+    if (isDone && isOpen.current) onClose()
+  }
+
+  return { recipient, access, change, problem, sharedWith, share, revoke }
+}
+
+function vaultIdOf(target: ShareTarget): string {
+  return target.type === 'vault' ? target.vault.id : target.item.record.vaultId
+}

@@ -1,0 +1,100 @@
+import type { ReactNode } from 'react'
+import { ALL_ITEMS, type ListFilter, PANELS, type PanelId } from '../../../lib/places.ts'
+import { Icon } from '../../../ui/Icon.tsx'
+import { AgentsFlyout, ItemsFlyout, SharingFlyout, VaultsFlyout } from './flyouts.tsx'
+import { useFlyout } from './use-flyout.ts'
+
+export interface DockProps {
+  panels: ReadonlySet<PanelId>
+  /** By the labels of the rows. */
+  counts: Readonly<Partial<Record<string, number>>>
+  filter: ListFilter
+  /** The open panel or item. */
+  selectedId: string | null
+  collections: readonly { name: string; count: number }[]
+  collectionsOpen: boolean
+  onToggleCollections: () => void
+  onFilter: (filter: ListFilter) => void
+  onOpen: (id: PanelId) => void
+  onShare: () => void
+  /** How many agents wait for an answer, and how many shares for being accepted. */
+  approvals: number
+  shares: number
+}
+
+interface DockEntry {
+  name: 'agents' | 'items' | 'vaults' | 'health' | 'sharing' | 'settings'
+  label: string
+  /** What belongs to the section; its button opens the first of them. The items own every place without a row. */
+  panels: readonly PanelId[]
+  /** More ways to go, or only the section's name. */
+  Flyout: ((props: FlyoutProps) => ReactNode) | string
+  hasPopup?: true
+}
+
+/** `choose` acts and closes the flyout. */
+export type FlyoutProps = DockProps & { choose: (act: () => void) => void }
+
+// biome-ignore format: a table reads by its columns
+const ENTRIES: readonly DockEntry[] = [
+  { name: 'agents',   label: 'Agents view',   panels: [PANELS.agents], Flyout: AgentsFlyout,  hasPopup: true },
+  { name: 'items',    label: 'Items view',    panels: [],              Flyout: ItemsFlyout,   hasPopup: true },
+  { name: 'vaults',   label: 'Vaults view',   panels: [PANELS.vaults], Flyout: VaultsFlyout },
+  { name: 'health',   label: 'Health view',   panels: [PANELS.health], Flyout: 'Health' },
+  { name: 'sharing',  label: 'Sharing view',  panels: [PANELS.shared], Flyout: SharingFlyout, hasPopup: true },
+  { name: 'settings', label: 'Settings view', panels: [PANELS.account, PANELS.settings, PANELS.import], Flyout: 'Settings' },
+]
+
+const sectionOf = (id: string | null) =>
+  ENTRIES.find(({ panels }) => panels.some((panel) => panel === id))?.name ?? 'items'
+
+export function Dock(props: DockProps) {
+  const { panels, selectedId, onFilter, onOpen } = props
+  const flyout = useFlyout<DockEntry['name']>()
+  const current = sectionOf(selectedId)
+
+  function activate({ name, panels: [panel], Flyout }: DockEntry) {
+    if (name === current && typeof Flyout !== 'string') return flyout.toggle(name)
+    if (panel) return onOpen(panel)
+    onFilter(ALL_ITEMS)
+    flyout.close()
+  }
+
+  function choose(act: () => void) {
+    act()
+    flyout.close()
+  }
+
+  return (
+    <nav className="dock" aria-label="Dock" {...flyout.dockEvents}>
+      {ENTRIES.filter(({ panels: [panel] }) => !panel || panels.has(panel)).map((entry) => {
+        const { name, label, Flyout, hasPopup } = entry
+        const isOpen = flyout.open === name
+        return (
+          <div key={name} className="dock-entry" {...flyout.entryEvents(name)}>
+            <button
+              type="button"
+              className="dock-button"
+              aria-label={label}
+              aria-current={name === current ? 'page' : undefined}
+              aria-haspopup={hasPopup}
+              aria-expanded={isOpen}
+              onClick={() => activate(entry)}
+            >
+              <Icon name={name} />
+            </button>
+            {isOpen && (typeof Flyout === 'string' ? <Tip text={Flyout} /> : <Flyout {...props} choose={choose} />)}
+          </div>
+        )
+      })}
+    </nav>
+  )
+}
+
+function Tip({ text }: { text: string }) {
+  return (
+    <div className="menu dock-tip" role="tooltip">
+      {text}
+    </div>
+  )
+}

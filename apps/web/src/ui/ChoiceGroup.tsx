@@ -1,0 +1,37 @@
+import { type ReactNode, useId } from 'react'
+
+interface ChoiceGroupProps<T extends string | number> {
+  label: string
+  options: readonly {
+    value: T
+    label: ReactNode
+    /** What is read out, where the label alone would say too little. */
+    name?: string
+  }[]
+  /** One that is no option leaves all of them unchosen. */
+  value: T | null
+  onPick: (value: T) => void
+  look?: 'segments' | 'chips'
+}
+
+/** One of several. The browser's own radio buttons bring the one tab stop and the arrow keys. */
+export function ChoiceGroup<T extends string | number>(props: ChoiceGroupProps<T>) {
+  const { label, options, value, onPick, look = 'segments' } = props
+  const group = useId()
+  return (
+    <div className={look} role="radiogroup" aria-label={label}>
+      {options.map((option) => (
+        <label key={option.value} className={look === 'segments' ? 'segment' : 'chip'}>
+          <input
+            type="radio"
+            name={group}
+            aria-label={option.name}
+            checked={option.value === value}
+            onChange={() => onPick(option.value)}
+          />
+          {option.label}
+        </label>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,90 @@
+import { type ReactNode, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { holdFocus } from './hold-focus.ts'
+import { Icon } from './Icon.tsx'
+
+interface ModalDialogProps {
+  title: ReactNode
+  /** For a dialog that shows by itself what it is: the title is only read out. */
+  titleHidden?: boolean
+  /** Explains the title and is read out with it. */
+  description?: ReactNode
+  /** Called on Escape, by the close button and, where `closeOnBackdrop` says so, by a press beside the dialog. */
+  onClose: () => void
+  /** Puts a close button beside the title, which is read out like this. */
+  closeLabel?: string
+  closeOnBackdrop?: boolean
+  role?: 'dialog' | 'alertdialog'
+  className?: string
+  children?: ReactNode
+}
+
+/** A card in front of everything else. It starts in its first field, and gives the focus back when it goes. */
+export function ModalDialog(props: ModalDialogProps) {
+  const {
+    title,
+    titleHidden,
+    description,
+    onClose,
+    closeLabel,
+    closeOnBackdrop,
+    role = 'dialog',
+    className = '',
+  } = props
+  const id = useId()
+  const layer = useRef<HTMLDivElement>(null)
+  const dialog = useRef<HTMLElement>(null)
+  // Read before anything in the dialog can take the focus.
+  const [opener] = useState(() => document.activeElement)
+  const close = useEffectEvent(onClose)
+
+  // Before the layer leaves the page, so that a screen that opens in its place can still take the focus.
+  useLayoutEffect(() => {
+    const letGo = holdFocus(layer.current!, dialog.current!, () => close())
+    return () => {
+      letGo()
+      if (opener instanceof HTMLElement) opener.focus()
+    }
+  }, [opener])
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: a short way for the pointer; the keyboard has Escape
+    <div
+      ref={layer}
+      className="scrim"
+      onMouseDown={(event) => {
+        if (event.target !== event.currentTarget) return
+        // Or the press would take the focus away from the dialog, and from whoever gets it back.
+        event.preventDefault()
+        if (closeOnBackdrop) onClose()
+      }}
+    >
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles are modal */}
+      <section
+        ref={dialog}
+        className={`card dialog ${className}`}
+        role={role}
+        aria-modal="true"
+        aria-labelledby={`${id}title`}
+        aria-describedby={description ? `${id}description` : undefined}
+        tabIndex={-1}
+      >
+        <header className={titleHidden ? 'unseen' : 'dialog-head'}>
+          <h2 id={`${id}title`}>{title}</h2>
+          {closeLabel && (
+            <button type="button" className="button button-quiet button-icon" aria-label={closeLabel} onClick={onClose}>
+              <Icon name="close" />
+            </button>
+          )}
+          {description && (
+            <p id={`${id}description`} className="quiet">
+              {description}
+            </p>
+          )}
+        </header>
+        {props.children}
+      </section>
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,146 @@
+/** The views before the open vault, each with its data and the flows behind its buttons. */
+import { passkeysSupported } from '@orvane-tavra/web-core'
+import {
+  CreateVaultScreen,
+  RecoverScreen,
+  RecoveryKitScreen,
+  ServerChoiceScreen,
+  SignInScreen,
+  SignUpScreen,
+  StatusScreen,
+  TwoStepSignInScreen,
+  UnlockScreen,
+} from '../screens/entry/index.ts'
+import { type App, update } from './app.ts'
+import { bootVaultApp } from './flows/boot-vault-app.ts'
+import { changeServer } from './flows/change-server.ts'
+import { createNewVault, editOnboardingPassword, finishRecoveryKit } from './flows/entry/create-new-vault.ts'
+import { resetLocalVaultWithRecoveryKey, signInWithRecoveryKey } from './flows/entry/recover-vault.ts'
+import { submitSignIn } from './flows/entry/sign-in.ts'
+import { completeSignup, sendSignupCode } from './flows/entry/sign-up.ts'
+import { submitTwoStepCode } from './flows/entry/two-step-code.ts'
+import { unlockWithPasskey, unlockWithPassword } from './flows/entry/unlock-vault.ts'
+import type { AppState, Place } from './state.ts'
+
+const PASSKEY_HELP =
+  'No passkey on this vault yet. Unlock with your password, then add one from Security in the profile menu.'
+
+export function EntryPlace({ app, state }: { app: App; state: AppState }) {
+  const { place, error, mode } = state
+  const goTo = (next: Place) => () => update(app, { place: next, error: '' })
+  const clearError = () => update(app, { error: '' })
+
+  switch (place.view) {
+    case 'loading':
+      return <StatusScreen title="Orvane Tavra" subtitle="Opening encrypted vault state…" />
+
+    case 'error': {
+      const actions: { label: string; run: () => void }[] = [{ label: 'Try again', run: () => void bootVaultApp(app) }]
+      // A dead or mistyped address must not lock anybody out.
+      if (app.desktop) actions.push({ label: 'Choose another server', run: goTo({ view: 'server-choice' }) })
+      const subtitle = error || 'Unable to reach the local sync service.'
+      return <StatusScreen title="Orvane Tavra" subtitle={subtitle} actions={actions} />
+    }
+
+    case 'server-choice':
+      return (
+        <ServerChoiceScreen
+          initialChoice={state.serverChoice}
+          onSubmit={(choice) => changeServer(app, choice)}
+          error={error}
+        />
+      )
+
+    case 'signin':
+      return (
+        <SignInScreen
+          onSubmit={(credentials) => submitSignIn(app, credentials)}
+          onCreate={goTo({ view: 'signup' })}
+          onRecover={goTo({ view: 'recover' })}
+          error={error}
+        />
+      )
+
+    case 'two-step-signin':
+      return (
+        <TwoStepSignInScreen
+          onSubmit={(code) => submitTwoStepCode(app, code)}
+          onCancel={goTo({ view: 'signin' })}
+          error={error}
+        />
+      )
+
+    case 'signup':
+      return (
+        <SignUpScreen
+          onSendCode={(email) => sendSignupCode(app, email)}
+          onSubmit={(account) => completeSignup(app, account)}
+          onCancel={goTo({ view: 'signin' })}
+          onShowDevCode={app.desktop ? async (email) => (await app.loadAccounts()).devCode(email) : undefined}
+          error={error}
+        />
+      )
+
+    case 'setup': {
+      const { step, kit } = place
+      return (
+        <CreateVaultScreen
+          key={step}
+          initialStep={step}
+          onSubmit={(password) => (kit ? editOnboardingPassword(app, password) : createNewVault(app, password))}
+          // With a vault just made, there is a Recovery Key still to be kept.
+          onExisting={kit ? undefined : goTo({ view: 'locked' })}
+          onEdit={clearError}
+          error={error}
+        />
+      )
+    }
+
+    case 'locked': {
+      const hasPasskey = Boolean(state.remote.keyBundle?.passkeys?.length) && passkeysSupported()
+      return (
+        <UnlockScreen
+          accountLabel={state.account?.email}
+          onSubmit={(password) => unlockWithPassword(app, password)}
+          onPasskey={hasPasskey ? () => unlockWithPasskey(app) : undefined}
+          passkeyHelp={PASSKEY_HELP}
+          onRecover={goTo({ view: 'recover' })}
+          onCreate={goTo({ view: 'setup', step: 'welcome' })}
+          onEdit={clearError}
+          error={error}
+        />
+      )
+    }
+
+    case 'recover':
+      return mode === 'accounts' ? (
+        <RecoverScreen
+          withEmail
+          onSubmit={(recoveryKey, newPassword, email) => signInWithRecoveryKey(app, email, recoveryKey, newPassword)}
+          onCancel={goTo({ view: 'signin' })}
+          error={error}
+        />
+      ) : (
+        <RecoverScreen
+          onSubmit={(recoveryKey, newPassword) => resetLocalVaultWithRecoveryKey(app, recoveryKey, newPassword)}
+          onCancel={goTo({ view: 'locked' })}
+          error={error}
+        />
+      )
+
+    case 'recovery-kit': {
+      const { kit } = place
+      return (
+        <RecoveryKitScreen
+          code={kit.recoveryKey}
+          firstRun={kit.newVaultPassword !== undefined}
+          onBack={kit.newVaultPassword ? goTo({ view: 'setup', step: 'create', kit }) : undefined}
+          onDone={() => finishRecoveryKit(app)}
+        />
+      )
+    }
+
+    default:
+      return null
+  }
+}

@@ -1,0 +1,49 @@
+import { lazy, Suspense, useEffect } from 'react'
+import type { createDisplayPreferences } from '../lib/display-preferences.ts'
+import { useStore } from '../lib/use-store.ts'
+import type { App } from './app.ts'
+import { CrashGuard } from './CrashGuard.tsx'
+import { EntryPlace } from './EntryPlace.tsx'
+import { loadOpenVault } from './load-open-vault.ts'
+import { listenToPage } from './page-events.ts'
+import { ReenterPasswordDialog } from './ReenterPasswordDialog.tsx'
+import { checkVaultPassword } from './reunlock.ts'
+
+const OpenVault = lazy(loadOpenVault)
+
+interface VaultAppProps {
+  app: App
+  preferences: ReturnType<typeof createDisplayPreferences>
+}
+
+/** Draws the place where the person is. A lock builds everything afresh, so that no screen keeps what was typed. */
+export function VaultApp({ app, preferences }: VaultAppProps) {
+  const state = useStore(app.state)
+  const display = useStore(preferences)
+  useEffect(() => listenToPage(app), [app])
+
+  const { place, open, generation } = state
+  if (place.view !== 'unlocked') {
+    return (
+      <>
+        <EntryPlace key={generation} app={app} state={state} />
+        <div aria-live="polite">{open.toast && <p className="toast">{open.toast}</p>}</div>
+      </>
+    )
+  }
+  return (
+    <CrashGuard key={generation} onReload={app.reload}>
+      <Suspense fallback={<EntryPlace app={app} state={{ ...state, place: { view: 'loading' } }} />}>
+        <OpenVault app={app} preferences={display} />
+      </Suspense>
+      {open.passwordRequestId && (
+        <ReenterPasswordDialog
+          key={open.passwordRequestId}
+          onCheck={(password) => checkVaultPassword(app, password)}
+          onDone={(password) => app.passwordPrompt.settle(open.passwordRequestId, password)}
+          onCancel={() => app.passwordPrompt.settle(open.passwordRequestId, '')}
+        />
+      )}
+    </CrashGuard>
+  )
+}

@@ -1,0 +1,21 @@
+import { type DecryptedItem, textOf } from '@orvane-tavra/web-core'
+import { copyWithAutoClear } from '../../lib/copy-with-auto-clear.ts'
+import { type App, update } from '../app.ts'
+import { showToast } from '../open-vault/selection.ts'
+
+/** Answers whether the browser let the text be copied. */
+export async function copyToClipboard(app: App, text: string): Promise<boolean> {
+  try {
+    await copyWithAutoClear(text)
+    return true
+  } catch {
+    update(app, { error: 'Copy failed. The browser blocked clipboard access.' })
+    return false
+  }
+}
+
+/** Copies what an item is most likely wanted for, from where nothing else would say that it was copied. */
+export async function copyItem(app: App, { payload }: DecryptedItem): Promise<void> {
+  const value = [payload.password, payload.secret, payload.notes].map(textOf).find(Boolean) ?? ''
+  if (await copyToClipboard(app, value)) showToast(app, value ? 'Copied' : 'There is nothing to copy in this item.')
+}

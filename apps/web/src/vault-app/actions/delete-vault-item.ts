@@ -1,0 +1,28 @@
+import { type DecryptedItem, deleteItemUnlessChanged } from '@orvane-tavra/web-core'
+import { type App, runFlow, updateOpen } from '../app.ts'
+import { fromHere, showToast } from '../open-vault/selection.ts'
+import { heldSession } from '../refresh/held-session.ts'
+import { showWritten } from '../refresh/refresh-vault.ts'
+import { refreshAfterWrite } from './refresh-after-write.ts'
+import { storedRecord } from './store-item.ts'
+
+const CHANGED_MEANWHILE = 'This item changed on another device, so it was not deleted. Review the latest version first.'
+
+/** Deletes an item for good, unless another device has changed it since. */
+export async function deleteVaultItem(app: App, item: DecryptedItem): Promise<void> {
+  await runFlow(app, async (step) => {
+    const session = heldSession(app)
+    const existing = storedRecord(app, item)
+    const goTo = fromHere(app)
+    const { deleted } = await step(deleteItemUnlessChanged({ api: app.api, session, existing }))
+    if (deleted) {
+      goTo(null)
+      await step(showWritten(app, [session.deleteItem(existing)]))
+      showToast(app, 'Item deleted.')
+      await refreshAfterWrite(app, step, 'Item deleted.')
+    } else {
+      updateOpen(app, { notice: CHANGED_MEANWHILE })
+      await refreshAfterWrite(app, step, CHANGED_MEANWHILE)
+    }
+  })
+}

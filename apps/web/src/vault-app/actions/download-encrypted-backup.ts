@@ -1,0 +1,18 @@
+import { itemCount } from '@orvane-tavra/tavra-ui'
+import { createEncryptedBackup } from '@orvane-tavra/web-core'
+import { downloadFile } from '../../lib/download-file.ts'
+import { type App, stepsOf, updateOpen } from '../app.ts'
+import { heldSession } from '../refresh/held-session.ts'
+
+/** Offers the whole vault as one file, sealed under a password of its own, and answers how many items are in it. */
+export async function downloadEncryptedBackup(app: App, password: string): Promise<number> {
+  const records = [...app.state.get().remote.items.values()]
+  const backup = await stepsOf(app)(createEncryptedBackup(heldSession(app), records, password))
+  const today = new Date().toISOString().slice(0, 10)
+  downloadFile(`orvane-tavra-backup-${today}.json`, JSON.stringify(backup.file, null, 2), 'application/json')
+  if (backup.unreadableCount > 0) {
+    const lost = itemCount(backup.unreadableCount)
+    updateOpen(app, { notice: `The backup lacks ${lost} that can't be opened on this device.` })
+  }
+  return backup.itemCount
+}

@@ -1,0 +1,179 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
+import { editItem } from '../open-vault/selection.ts'
+import { refreshVault } from '../refresh/refresh-vault.ts'
+import { anOpenVault } from '../test/an-open-vault.ts'
+import { importItems } from './add-items.ts'
+import { deleteVaultItem } from './delete-vault-item.ts'
+import { keepBothVersions } from './keep-both-versions.ts'
+import { mergeConflictCopies } from './merge-conflict-copies.ts'
+import { saveVaultItem, togglePin } from './save-vault-item.ts'
+
+let server: TestServer
+let person: Awaited<ReturnType<typeof anOpenVault>>
+
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.stop())
+beforeEach(async () => {
+  person = await anOpenVault(server)
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+const openVault = () => person.app.state.get().open
+const itemCalled = (title: string) => openVault().items.find(({ payload }) => payload.title === title)!
+
+/** Requests with the given words in method and path stay without an answer, after the first few. */
+function loseConnection(words: string, { after = 0 } = {}) {
+  const { fetch } = globalThis
+  let count = 0
+  vi.spyOn(globalThis, 'fetch').mockImplementation((url, init) => {
+    const isMeant = `${init?.method} ${url}`.includes(words) && ++count > after
+    return isMeant ? Promise.reject(new TypeError('Failed to fetch')) : fetch(url, init)
+  })
+}
+
+/** An item that this device has open in the editor while another device saves it. */
+async function anItemEditedTwice() {
+  const { app, vault, addElsewhere } = person
+  const item = await addElsewhere('Bank')
+  await refreshVault(app)
+  editItem(app, itemCalled('Bank'))
+  const edited = await vault.session.updateItem(item.record, { ...item.payload, username: 'phone' })
+  await app.api.putItem(edited, 1)
+  return openVault().editing!.item
+}
+
+async function aConflictPair() {
+  const item = await anItemEditedTwice()
+  await saveVaultItem(person.app, { ...item.payload, username: 'laptop' }, item)
+  const copy = openVault().items.find(({ payload }) => payload.conflictOf)!
+  return { current: itemCalled('Bank'), copy }
+}
+
+it('saves a new item, opens it and says so', async () => {
+  await saveVaultItem(person.app, { type: 'login', title: 'Bank' }, null)
+  const { record } = itemCalled('Bank')
+  expect(openVault()).toMatchObject({ panel: record.id, toast: 'Bank saved and encrypted', notice: '' })
+})
+
+it('shows a saved item when the list can’t be refreshed, and goes on from there', async () => {
+  const { app } = person
+  loseConnection('/api/sync')
+  await saveVaultItem(app, { type: 'login', title: 'Bank' }, null)
+  expect(app.state.get().error).toBe('')
+  expect(openVault().notice).toBe('Saved. The list could not be refreshed: the server could not be reached.')
+
+  const item = itemCalled('Bank')
+  await saveVaultItem(app, { ...item.payload, title: 'Old bank' }, item)
+  vi.restoreAllMocks()
+  await refreshVault(app)
+  expect(person.titles()).toEqual(['Old bank'])
+})
+
+it('keeps the editor open when an edit could not be saved', async () => {
+  const { app } = person
+  const item = await anItemEditedTwice()
+  loseConnection('PUT')
+  expect(await saveVaultItem(app, { ...item.payload, username: 'laptop' }, item)).toBeUndefined()
+  expect(app.state.get().error).toBe("The server can't be reached. Check your connection and try again.")
+  expect(openVault().editing?.item).toBe(item)
+})
+
+it('leaves the person where they have gone while it saves', async () => {
+  const { app, addElsewhere } = person
+  await addElsewhere('Bank')
+  await refreshVault(app)
+  const saving = saveVaultItem(app, { type: 'login', title: 'Mail' }, null)
+  editItem(app, itemCalled('Bank'))
+  await saving
+  expect(openVault().editing?.item).toBe(itemCalled('Bank'))
+})
+
+it('pins an item once, however often that is pressed', async () => {
+  const { app, addElsewhere } = person
+  await addElsewhere('Bank')
+  await refreshVault(app)
+  const item = itemCalled('Bank')
+  await Promise.all([togglePin(app, item), togglePin(app, item)])
+  expect(openVault().items.map(({ payload }) => payload.pinned)).toEqual([true])
+  await togglePin(app, itemCalled('Bank'))
+  expect(itemCalled('Bank').payload).not.toHaveProperty('pinned')
+})
+
+it('keeps an edit that another device was faster with beside the item', async () => {
+  const item = await anItemEditedTwice()
+  // The editor goes on from what it began with, whatever comes in meanwhile.
+  await refreshVault(person.app)
+  await saveVaultItem(person.app, { ...item.payload, username: 'laptop' }, item)
+  expect(openVault().items.map(({ payload }) => payload.username)).toEqual(['phone', 'laptop'])
+  expect(openVault()).toMatchObject({ panel: item.record.id, editing: null, toast: '' })
+})
+
+it('deletes an item only as the person knows it', async () => {
+  const { app } = person
+  await deleteVaultItem(app, await anItemEditedTwice())
+  expect(openVault().notice).toBe(
+    'This item changed on another device, so it was not deleted. Review the latest version first.',
+  )
+  await deleteVaultItem(app, itemCalled('Bank'))
+  expect(openVault()).toMatchObject({ items: [], panel: null, editing: null, toast: 'Item deleted.' })
+})
+
+it('merges two versions into one', async () => {
+  const { app } = person
+  await mergeConflictCopies(app, await aConflictPair(), { username: 'copy' })
+  expect(openVault().items.map(({ payload }) => payload.username)).toEqual(['laptop'])
+  expect(openVault().toast).toBe('Merged. Both devices now have the same version.')
+})
+
+it.each([
+  [
+    'the item has changed again',
+    async () => {
+      const { app, vault } = person
+      const { record, payload } = itemCalled('Bank')
+      await app.api.putItem(await vault.session.updateItem(record, payload), record.revision)
+    },
+    'The item changed again on another device, so the merge was kept as another copy. Compare again.',
+    3,
+  ],
+  [
+    'the copy can’t be deleted',
+    async () => loseConnection('PUT', { after: 1 }),
+    'Merged. The other version could not be deleted: the server could not be reached.',
+    2,
+  ],
+])('says what came of a merge when %s', async (_case, happen, notice, itemCount) => {
+  const { app } = person
+  const pair = await aConflictPair()
+  await happen()
+  await mergeConflictCopies(app, pair, {})
+  expect(openVault()).toMatchObject({ notice, comparing: null })
+  expect(openVault().items).toHaveLength(itemCount)
+})
+
+it('makes an ordinary item of the other version', async () => {
+  await keepBothVersions(person.app, await aConflictPair())
+  expect(person.titles()).toEqual(['Bank', 'Bank (other device)'])
+  expect(openVault().toast).toBe('Kept both. The other version is saved as “Bank (other device)”.')
+  expect(itemCalled('Bank (other device)').payload).not.toHaveProperty('conflictOf')
+})
+
+it('says how far an import came, and shows what it saved', async () => {
+  const { app } = person
+  const payloads = ['Bank', 'Mail', 'Shop'].map((title) => ({ type: 'login', title }))
+  const onProgress = vi.fn()
+  loseConnection('PUT', { after: 2 })
+  await expect(importItems(app, payloads, onProgress)).rejects.toThrow(
+    'Saved 2 of 3 items, then the server could not be reached.',
+  )
+  expect(onProgress.mock.calls).toEqual([
+    [1, 3],
+    [2, 3],
+  ])
+  expect(person.titles()).toEqual(['Bank', 'Mail'])
+})

@@ -1,0 +1,13 @@
+import { detachConflictCopy } from '@orvane-tavra/web-core'
+import { type App, updateOpen } from '../app.ts'
+import { showToast } from '../open-vault/selection.ts'
+import type { ConflictPair } from '../state.ts'
+import { saveVaultItem } from './save-vault-item.ts'
+
+/** Makes an ordinary item of a conflict copy. */
+export async function keepBothVersions(app: App, { copy }: Pick<ConflictPair, 'copy'>): Promise<void> {
+  const payload = detachConflictCopy(copy.payload, 'other device')
+  const result = await saveVaultItem(app, payload, copy, { toast: false })
+  updateOpen(app, { comparing: null })
+  if (result?.conflict === false) showToast(app, `Kept both. The other version is saved as “${payload.title}”.`)
+}

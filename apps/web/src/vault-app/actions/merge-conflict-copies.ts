@@ -1,0 +1,48 @@
+import {
+  type DecryptedItem,
+  deleteItemUnlessChanged,
+  type MergePicks,
+  mergeConflictPayload,
+  stampPayload,
+} from '@orvane-tavra/web-core'
+import { sentenceOf } from '../../lib/sentence-of.ts'
+import { type App, LockedMeanwhile, type Step, stepsOf, updateOpen, worded } from '../app.ts'
+import { showToast } from '../open-vault/selection.ts'
+import { heldSession } from '../refresh/held-session.ts'
+import { showWritten } from '../refresh/refresh-vault.ts'
+import type { ConflictPair } from '../state.ts'
+import { refreshAfterWrite } from './refresh-after-write.ts'
+import { storedRecord, storeItem } from './store-item.ts'
+import { whatHappened } from './what-happened.ts'
+
+const CHANGED_AGAIN = 'The item changed again on another device, so the merge was kept as another copy. Compare again.'
+const COPY_CHANGED = 'Merged. The other version has changed meanwhile, so it was not deleted. Compare again.'
+
+/** Saves what the person picked from two versions as the one item, and deletes the copy. */
+export async function mergeConflictCopies(app: App, { current, copy }: ConflictPair, picks: MergePicks): Promise<void> {
+  const step = stepsOf(app)
+  const merged = mergeConflictPayload(current.payload, copy.payload, picks)
+  const saving = storeItem(app, step, current, stampPayload(merged, current.payload))
+  // Told in the dialog, which covers the error line.
+  const { conflict } = await worded(saving, sentenceOf)
+  const problem = conflict ? CHANGED_AGAIN : await deleteCopy(app, step, copy)
+  updateOpen(app, { comparing: null, panel: current.record.id, editing: null })
+  if (problem) updateOpen(app, { notice: problem })
+  else showToast(app, 'Merged. Both devices now have the same version.')
+  await refreshAfterWrite(app, step, problem || 'Merged.')
+}
+
+/** Answers why the copy is still there, if it is. The merge is saved by then, and a failure says nothing against it. */
+async function deleteCopy(app: App, step: Step, copy: DecryptedItem): Promise<string> {
+  const session = heldSession(app)
+  const existing = storedRecord(app, copy)
+  try {
+    const { deleted } = await step(deleteItemUnlessChanged({ api: app.api, session, existing }))
+    if (!deleted) return COPY_CHANGED
+    await step(showWritten(app, [session.deleteItem(existing)]))
+    return ''
+  } catch (error) {
+    if (error instanceof LockedMeanwhile) throw error
+    return `Merged. The other version could not be deleted: ${whatHappened(error)}`
+  }
+}

@@ -1,0 +1,16 @@
+import { type App, LockedMeanwhile, type Step, updateOpen } from '../app.ts'
+import { refreshVault } from '../refresh/refresh-vault.ts'
+import { whatHappened } from './what-happened.ts'
+
+/**
+ * Reads the vault anew after something was stored. That stays stored, whatever becomes of the refresh: a failed one is told
+ * of without a word against the write, and the next one catches up.
+ */
+export async function refreshAfterWrite(app: App, step: Step, done = 'Saved.'): Promise<void> {
+  try {
+    await step(refreshVault(app))
+  } catch (error) {
+    if (error instanceof LockedMeanwhile) throw error
+    updateOpen(app, { notice: `${done} The list could not be refreshed: ${whatHappened(error)}` })
+  }
+}

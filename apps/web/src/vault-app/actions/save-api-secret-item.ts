@@ -1,0 +1,13 @@
+import { type ItemPayload, stampPayload } from '@orvane-tavra/web-core'
+import { type App, stepsOf } from '../app.ts'
+import { refreshAfterWrite } from './refresh-after-write.ts'
+import { storeItem } from './store-item.ts'
+
+/** Keeps a provider's key as a new item, and answers its id. */
+export async function saveApiSecretItem(app: App, payload: ItemPayload): Promise<string> {
+  if (!app.unlocked) throw new Error('Unlock Tavra first.')
+  const step = stepsOf(app)
+  const { record } = await storeItem(app, step, null, stampPayload(payload))
+  await refreshAfterWrite(app, step)
+  return record.id
+}

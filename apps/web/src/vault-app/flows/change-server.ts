@@ -1,0 +1,22 @@
+import type { ServerChoice } from '../../lib/desktop-bridge.ts'
+import { sentenceOf } from '../../lib/sentence-of.ts'
+import { type App, update } from '../app.ts'
+import { lockVault } from './lock-vault.ts'
+
+/** Goes over to another server, where the page starts anew. The locks that this brings about don't stop it. */
+export async function changeServer(app: App, choice: ServerChoice): Promise<void> {
+  if (app.unlocked || app.api.token) lockVault(app)
+  update(app, { error: '' })
+  try {
+    await app.desktop?.setServerChoice(choice)
+    app.reload()
+  } catch (error) {
+    update(app, { error: sentenceOf(error) })
+  }
+}
+
+/** The desktop locks after this time. A browser has no such timer. */
+export async function setAutoLockSeconds(app: App, seconds: number): Promise<void> {
+  await app.desktop?.setIdleSeconds(seconds)
+  update(app, { autoLockSeconds: seconds })
+}

@@ -1,0 +1,61 @@
+import { sentenceOf } from '../../lib/sentence-of.ts'
+import { refreshAfterWrite } from '../actions/refresh-after-write.ts'
+import { type App, type Step, stepsOf, update, worded } from '../app.ts'
+import { codeOf } from '../connection.ts'
+import { heldSession } from '../refresh/held-session.ts'
+import { opensKeyBundle } from '../reunlock.ts'
+import { enterVault } from './after-unlock/load-unlocked-vault.ts'
+import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
+import { discardSignIn, storeSignedInSession } from './signed-in-session.ts'
+
+/** `onCommitted` runs as soon as the server has the new password, whatever becomes of the rest. */
+export async function changeVaultPassword(
+  app: App,
+  current: string,
+  next: string,
+  { onCommitted }: { onCommitted?: () => void } = {},
+): Promise<void> {
+  const step = stepsOf(app)
+  await worded(registerPassword(app, step, current, next), sentenceOf)
+  update(app, { newSecrets: null })
+  onCommitted?.()
+  await refreshAfterWrite(app, step, 'Vault password changed.')
+}
+
+async function registerPassword(app: App, step: Step, current: string, next: string): Promise<void> {
+  const session = heldSession(app)
+  const earlier = await settleNewSecrets(app, step)
+  if (earlier?.recoveryKey) {
+    enterVault(app)
+    throw new Error('Your new Recovery Key had been saved after all. Keep it first, then change the password.')
+  }
+  if (earlier && (await step(opensKeyBundle(next, earlier.keyBundle)))) return
+
+  const keyBundle = currentKeyBundle(app)
+  if (!(await step(opensKeyBundle(current, keyBundle)))) throw new Error('Your current vault password is incorrect.')
+
+  const reunlock = app.unlocked?.reunlock
+  reunlock?.arm(current)
+  const changed = await step(session.changePassword(keyBundle, next)).finally(() => reunlock?.disarm())
+
+  await signInAfresh(app, step, current)
+  await worded(registerNewSecrets(app, step, { password: next, keyBundle: changed }), refusal)
+}
+
+/**
+ * Credentials are changed by a session of the last minutes only. Where a second step would be asked for, the present one
+ * has to do.
+ */
+async function signInAfresh(app: App, step: Step, password: string): Promise<void> {
+  const { account } = app.state.get()
+  if (!account) return
+  const accounts = await step(app.loadAccounts())
+  const answer = await step(accounts.login({ email: account.email, password }), discardSignIn(app))
+  if ('sessionToken' in answer) storeSignedInSession(app, answer, account.email)
+}
+
+function refusal(error: unknown): string {
+  return codeOf(error) === 'reauth_required'
+    ? 'For your safety, lock and sign in again, then change the password within 10 minutes.'
+    : sentenceOf(error)
+}

@@ -1,0 +1,26 @@
+import { writeStored } from '../../lib/browser-storage.ts'
+import { forgetLastEmail } from '../../lib/last-email.ts'
+import { sentenceOf } from '../../lib/sentence-of.ts'
+import { type App, stepsOf, worded } from '../app.ts'
+import { showToast } from '../open-vault/selection.ts'
+import { lockVault } from './lock-vault.ts'
+
+/** Deletes the account with everything that it holds, once the server has seen proof of the vault password. */
+export async function deleteVaultAccount(app: App, password: string): Promise<void> {
+  const { token, userId } = app.api
+  if (app.state.get().mode !== 'accounts' || !token || !userId) {
+    throw new Error('Sign in again before deleting this account.')
+  }
+  const accounts = await stepsOf(app)(app.loadAccounts())
+  await worded(accounts.deleteAccount(token, password), sentenceOf)
+
+  // Also when a lock came meanwhile: this browser has nothing more to remember.
+  writeStored('local', `orvane-tavra:watermark:${userId}`, null)
+  forgetLastEmail()
+  if (app.api.token !== token) return
+  // Its session went with the account.
+  app.api.token = null
+  lockVault(app, { signOut: true })
+  app.api.userId = ''
+  showToast(app, 'Vault deleted.')
+}

@@ -1,0 +1,64 @@
+import { createInitialVault } from '@orvane-tavra/web-core'
+import { type App, hold, runFlow, type Step, update } from '../../app.ts'
+import { readRemoteState } from '../../refresh/refresh-vault.ts'
+import { enterVault, loadUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
+import { storeNewVault } from '../after-unlock/own-vault.ts'
+import { changeVaultPassword } from '../change-vault-password.ts'
+import { registerNewSecrets, settleNewSecrets } from '../new-secrets.ts'
+import { openWithPassword } from './unlock-vault.ts'
+
+const ALREADY_HAS_VAULT =
+  'This device already has a vault. Unlock it, or use your recovery key if you forgot the password.'
+
+export function createNewVault(app: App, password: string): Promise<void> {
+  return runFlow(app, async (step) => {
+    if (app.state.get().remote.keyBundle) throw new Error(ALREADY_HAS_VAULT)
+    await makeVault(app, step, password)
+  })
+}
+
+/** Makes the first vault of an account, and shows its Recovery Key as soon as the server has it. */
+export async function makeVault(app: App, step: Step, password: string): Promise<void> {
+  if (await settleNewSecrets(app, step)) {
+    // An earlier attempt had succeeded after all.
+    await step(readRemoteState(app))
+    return openWithPassword(app, step, password)
+  }
+
+  const made = await step(createInitialVault(password, app.api.userId), ({ session }) => session.lock())
+  const { session, recoveryCode: recoveryKey, keyBundle, vault } = made
+  try {
+    await registerNewSecrets(app, step, { recoveryKey, keyBundle })
+  } catch (error) {
+    session.lock()
+    throw error
+  }
+  hold(app, session, keyBundle)
+  enterVault(app, password)
+  await step(storeNewVault(app, session, vault))
+  await loadUnlockedVault(app, step, password)
+}
+
+/** Back from the first Recovery Key to the password of the new vault. */
+export function editOnboardingPassword(app: App, password: string): Promise<void> {
+  return runFlow(app, async (step) => {
+    const { place } = app.state.get()
+    if (place.view !== 'setup' || !place.kit?.newVaultPassword) return
+    const kit = { ...place.kit, newVaultPassword: password }
+    if (password !== place.kit.newVaultPassword) {
+      const onCommitted = () => update(app, { place: { ...place, kit } })
+      await step(changeVaultPassword(app, place.kit.newVaultPassword, password, { onCommitted }))
+    }
+    update(app, { place: { view: 'recovery-kit', kit } })
+  })
+}
+
+/** The person has kept the Recovery Key. A load that failed behind its screen is made up for. */
+export function finishRecoveryKit(app: App): Promise<void> {
+  return runFlow(app, async (step) => {
+    const { place } = app.state.get()
+    if (place.view !== 'recovery-kit') return
+    update(app, { place: { view: 'unlocked' } })
+    await loadUnlockedVault(app, step, place.kit.newVaultPassword)
+  })
+}

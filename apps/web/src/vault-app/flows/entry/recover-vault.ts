@@ -1,0 +1,80 @@
+/** Opening the vault with its Recovery Key. It gets a new password and a new Recovery Key at once. */
+import { recoverVault } from '@orvane-tavra/web-core'
+import type { AccountSession } from '@orvane-tavra/web-core/accounts'
+import { type App, hold, runFlow, type Step, update, worded } from '../../app.ts'
+import { codeOf } from '../../connection.ts'
+import { readRemoteState } from '../../refresh/refresh-vault.ts'
+import { enterVault, loadUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
+import { registerNewSecrets, settleNewSecrets } from '../new-secrets.ts'
+import { discardSignIn, storeSignedInSession } from '../signed-in-session.ts'
+import { refusedWith, signIn } from './sign-in.ts'
+import { openWithPassword } from './unlock-vault.ts'
+
+export function signInWithRecoveryKey(
+  app: App,
+  email: string,
+  recoveryKey: string,
+  newPassword: string,
+): Promise<void> {
+  return runFlow(app, async (step) => {
+    // An earlier attempt had succeeded after all, so the used Recovery Key no longer signs in, and the new password does.
+    if (await settleNewSecrets(app, step)) return signIn(app, step, { email, password: newPassword })
+
+    const accounts = await step(app.loadAccounts())
+    const answer = await worded(
+      step(accounts.loginWithRecoveryKey({ email, recoveryKey }), discardSignIn(app)),
+      refusedWith("That email and Recovery Key don't match an account."),
+    )
+    if ('sessionToken' in answer) return resetWithRecoveryKey(app, step, answer, email, recoveryKey, newPassword)
+    const { challengeToken } = answer
+    update(app, { place: { view: 'two-step-signin', email, challengeToken, secret: { recoveryKey, newPassword } } })
+  })
+}
+
+export async function resetWithRecoveryKey(
+  app: App,
+  step: Step,
+  session: AccountSession,
+  email: string,
+  recoveryKey: string,
+  newPassword: string,
+): Promise<void> {
+  storeSignedInSession(app, session, email)
+  await step(readRemoteState(app))
+  await resetVault(app, step, recoveryKey, newPassword)
+}
+
+export function resetLocalVaultWithRecoveryKey(app: App, recoveryKey: string, newPassword: string): Promise<void> {
+  return runFlow(app, async (step) => {
+    if (await settleNewSecrets(app, step)) return openWithPassword(app, step, newPassword)
+    await resetVault(app, step, recoveryKey, newPassword)
+  })
+}
+
+async function resetVault(app: App, step: Step, recoveryKey: string, newPassword: string): Promise<void> {
+  const { session, keyBundle } = await worded(registerRecovered(app, step, recoveryKey, newPassword), resetFailure)
+  hold(app, session, keyBundle)
+  enterVault(app)
+  await loadUnlockedVault(app, step)
+}
+
+async function registerRecovered(app: App, step: Step, typedKey: string, password: string) {
+  const { keyBundle: stored, vaults } = app.state.get().remote
+  if (!stored) throw new Error('there is no vault to recover')
+  const recovering = recoverVault(typedKey, password, stored, [...vaults.values()])
+  const recovered = await step(recovering, ({ session }) => session.lock())
+  const { session, recoveryCode: recoveryKey, keyBundle } = recovered
+  try {
+    await registerNewSecrets(app, step, { password, recoveryKey, keyBundle })
+  } catch (error) {
+    session.lock()
+    throw error
+  }
+  return { session, keyBundle }
+}
+
+function resetFailure(error: unknown): string {
+  return codeOf(error) === 'revision_conflict'
+    ? 'Your vault changed on another device. Reload and try again.'
+    : 'That Recovery Key could not open this vault.'
+}

@@ -1,0 +1,25 @@
+import { type App, runFlow, update, worded } from '../../app.ts'
+import { discardSignIn } from '../signed-in-session.ts'
+import { resetWithRecoveryKey } from './recover-vault.ts'
+import { openSignedInVault, refusedWith } from './sign-in.ts'
+
+const REFUSED = 'That code is incorrect or the sign-in has expired.'
+
+/** Completes the interrupted sign-in. What it was started with is used once, and forgotten when the code is accepted. */
+export function submitTwoStepCode(app: App, code: string): Promise<void> {
+  return runFlow(app, async (step) => {
+    const { place } = app.state.get()
+    if (place.view !== 'two-step-signin') return
+    const { email, challengeToken, secret } = place
+    if (!secret) throw new Error(REFUSED)
+
+    const accounts = await step(app.loadAccounts())
+    const session = await worded(
+      step(accounts.finishTwoFactor(challengeToken, code), discardSignIn(app)),
+      refusedWith(REFUSED),
+    )
+    update(app, { place: { ...place, secret: null } })
+    if ('password' in secret) return openSignedInVault(app, step, session, email, secret.password)
+    await resetWithRecoveryKey(app, step, session, email, secret.recoveryKey, secret.newPassword)
+  })
+}

@@ -1,0 +1,42 @@
+/** The one way in which the page locks. It waits for nothing: the desktop takes its return for the vault being locked. */
+import type { App } from '../app.ts'
+import { initialState, type View } from '../state.ts'
+import { endServerSession } from './signed-in-session.ts'
+
+interface LockOptions {
+  signOut?: boolean
+  /** The person asked for it. Where there are accounts, that is a sign-out. */
+  user?: boolean
+}
+
+/** Until the server is known there is nothing to lock, and no view to go to. */
+const BEFORE_THE_SERVER: readonly View[] = ['loading', 'error', 'server-choice']
+
+export function lockVault(app: App, { signOut = false, user = false }: LockOptions = {}): void {
+  const { mode, place } = app.state.get()
+  tellDesktop(app, signOut || (user && mode === 'accounts')).catch(() => {})
+  if (!BEFORE_THE_SERVER.includes(place.view)) closeVault(app)
+}
+
+async function tellDesktop({ desktop }: App, isSignOut: boolean) {
+  const keys = desktop?.keys
+  await (isSignOut && keys?.signOut ? keys.signOut() : keys?.lock?.())
+}
+
+function closeVault(app: App) {
+  const { unlocked, passwordPrompt, api, state } = app
+  app.unlocked = null
+  passwordPrompt.settle(passwordPrompt.requestId, '')
+  unlocked?.reunlock?.disarm()
+  unlocked?.session.lock()
+
+  const { mode, generation, remote, serverChoice, autoLockSeconds } = state.get()
+  // Everything that isn't named here goes, whatever it is.
+  const next = { ...initialState(), mode, generation: generation + 1, serverChoice, autoLockSeconds }
+  if (mode === 'dev-token') return state.set({ ...next, remote, place: { view: 'locked' } })
+
+  const { token } = api
+  api.token = null
+  state.set({ ...next, place: { view: 'signin' } })
+  endServerSession(app, token)
+}

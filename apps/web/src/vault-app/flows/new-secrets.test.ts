@@ -1,0 +1,124 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import { startAccountServer } from '../../../../server/test/account-server.ts'
+import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
+import { changeVaultPassword } from './change-vault-password.ts'
+import { finishRecoveryKit } from './entry/create-new-vault.ts'
+import { signInWithRecoveryKey } from './entry/recover-vault.ts'
+import { submitSignIn } from './entry/sign-in.ts'
+import { lockVault } from './lock-vault.ts'
+import { replaceRecoveryKey } from './replace-recovery-key.ts'
+
+const email = 'ada@example.org'
+const UNKNOWN = "The server's answer got lost, so the change may or may not have been saved. Try again to find out."
+
+const network = aNetwork()
+let server: Awaited<ReturnType<typeof startAccountServer>>
+let ada: Awaited<ReturnType<typeof aWebVault>>
+
+// What the tests have made of Ada's account so far
+let password = PASSWORD
+let recoveryKey: string
+
+beforeAll(async () => {
+  server = await startAccountServer()
+  ada = await aWebVault(server)
+})
+afterAll(() => server.stop())
+// Rate limits of earlier tests have passed.
+beforeEach(() => server.clock.advance(15 * 60_000))
+afterEach(() => network.mend())
+
+const isFinish = (path: string) => path === '/api/auth/credentials/finish'
+const loseAnswer = () => network.loseAnswers(isFinish)
+const loseRequest = () => network.cut(isFinish)
+
+/** Only the Recovery Key that the server has registered signs in. */
+async function expectInForce(key: string) {
+  const accounts = await ada.app.loadAccounts()
+  await expect(accounts.loginWithRecoveryKey({ email, recoveryKey: key })).resolves.toBeDefined()
+}
+
+async function signInAgain() {
+  lockVault(ada.app, { user: true })
+  await submitSignIn(ada.app, { email, password })
+  expect(ada.shown()).toBe('unlocked')
+}
+
+it("shows a new vault's Recovery Key with the next sign-in when the answer was lost", async () => {
+  loseAnswer()
+  await ada.signUp(email)
+  expect(ada.shown()).toBe(`signin: ${UNKNOWN}`)
+
+  network.mend()
+  await submitSignIn(ada.app, { email, password })
+  recoveryKey = ada.recoveryKey()
+  await expectInForce(recoveryKey)
+  await finishRecoveryKit(ada.app)
+  await ada.complete()
+  expect(ada.shown()).toBe('unlocked')
+})
+
+it('shows a replaced Recovery Key with the next try when the request never arrived', async () => {
+  await signInAgain()
+  loseRequest()
+  await expect(replaceRecoveryKey(ada.app)).rejects.toThrow(UNKNOWN)
+  expect(ada.shown()).toBe('unlocked')
+
+  network.mend()
+  await replaceRecoveryKey(ada.app)
+  recoveryKey = ada.recoveryKey()
+  await expectInForce(recoveryKey)
+})
+
+it('shows a replaced Recovery Key before another change is made', async () => {
+  await signInAgain()
+  loseAnswer()
+  await expect(replaceRecoveryKey(ada.app)).rejects.toThrow(UNKNOWN)
+  network.mend()
+  await expect(changeVaultPassword(ada.app, password, 'never used')).rejects.toThrow('Keep it first')
+  recoveryKey = ada.recoveryKey()
+  await expectInForce(recoveryKey)
+})
+
+it('knows with the next try that a new password was saved after all', async () => {
+  await signInAgain()
+  loseAnswer()
+  const next = `${password}!`
+  await expect(changeVaultPassword(ada.app, password, next)).rejects.toThrow(UNKNOWN)
+  network.mend()
+  await changeVaultPassword(ada.app, password, next)
+  password = next
+  await signInAgain()
+})
+
+it.each([
+  ['the answer was lost', loseAnswer],
+  ['the request never arrived', loseRequest],
+])('completes a recovery with the next try when %s', async (_case, fail) => {
+  lockVault(ada.app, { user: true })
+  fail()
+  const next = `${password}!`
+  await signInWithRecoveryKey(ada.app, email, recoveryKey, next)
+  expect(ada.shown()).toBe(`signin: ${UNKNOWN}`)
+
+  network.mend()
+  await signInWithRecoveryKey(ada.app, email, recoveryKey, next)
+  expect(ada.recoveryKey()).not.toBe(recoveryKey)
+  password = next
+  recoveryKey = ada.recoveryKey()
+  await expectInForce(recoveryKey)
+})
+
+it('shows the new Recovery Key although nothing after it succeeds, and loads the vault when it is kept', async () => {
+  lockVault(ada.app, { user: true })
+  let reads = 0
+  network.cut((path) => path === '/api/sync' && ++reads > 1)
+  await signInWithRecoveryKey(ada.app, email, recoveryKey, password)
+  expect(ada.recoveryKey()).not.toBe(recoveryKey)
+  expect(ada.state().error).toBe("The server can't be reached. Check your connection and try again.")
+
+  network.mend()
+  await finishRecoveryKit(ada.app)
+  expect(ada.shown()).toBe('unlocked')
+  await ada.complete()
+})

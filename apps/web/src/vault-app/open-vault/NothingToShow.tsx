@@ -1,0 +1,29 @@
+import { PANELS } from '../../lib/places.ts'
+import { ProviderRow } from '../../screens/import/ProviderRow.tsx'
+import { EmptyVault } from '../../screens/items/list/EmptyStates.tsx'
+import type { PanelProps } from './panel-props.ts'
+import { openPanel } from './selection.ts'
+
+/** What stands where no item does. */
+export function NothingToShow({ app, state, view }: Omit<PanelProps, 'preferences'>) {
+  const { filter, query, unreadableCount } = state.open
+  if (filter.trash && query) return <p className="empty quiet">Nothing in Trash matches your search.</p>
+  if (filter.trash) {
+    return (
+      <div className="empty">
+        <h2>Trash is empty</h2>
+        <p className="quiet">Deleted items can't be restored.</p>
+      </div>
+    )
+  }
+  // Items that can't be opened are no empty vault.
+  if (query || view.userItems.length > 0 || unreadableCount > 0) return <p className="empty quiet">Nothing here yet.</p>
+  const openImport = () => openPanel(app, PANELS.import)
+  return (
+    <EmptyVault
+      onCreate={(type) => openPanel(app, PANELS.newItem, type)}
+      onImport={openImport}
+      providers={<ProviderRow onImport={openImport} />}
+    />
+  )
+}

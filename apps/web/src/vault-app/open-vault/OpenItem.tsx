@@ -1,0 +1,73 @@
+import { type DecryptedItem, type ItemPayload, textOf } from '@orvane-tavra/web-core'
+import { PANELS } from '../../lib/places.ts'
+import { ItemEditor } from '../../screens/editor/ItemEditor.tsx'
+import { ItemDetail } from '../../screens/items/detail/ItemDetail.tsx'
+import { ItemSecurityPanel } from '../../screens/items/detail/ItemSecurityPanel.tsx'
+import { copyToClipboard } from '../actions/copy-to-clipboard.ts'
+import { deleteVaultItem } from '../actions/delete-vault-item.ts'
+import { confirmPreviousSecret, saveVaultItem, togglePin } from '../actions/save-vault-item.ts'
+import { updateOpen } from '../app.ts'
+import type { PanelProps } from './panel-props.ts'
+import { editItem, openPanel, openTotpSetup } from './selection.ts'
+
+interface OpenItemProps extends PanelProps {
+  onClose: () => void
+}
+
+/** The item beside the list, to read or to edit. */
+export function OpenItem({ app, state, view, preferences, onClose }: OpenItemProps) {
+  const { editing, sharingIdentity } = state.open
+  const share = (item: DecryptedItem) =>
+    sharingIdentity ? () => updateOpen(app, { shareTarget: { type: 'item', item } }) : undefined
+  const { activeItem, isOpened, isEdited, conflict } = view
+
+  if (editing && isEdited) {
+    const { item, isRotating } = editing
+    return (
+      <ItemEditor
+        key={item.record.id}
+        item={item}
+        initialTotpOpen={lacksOneTimeCode(item.payload)}
+        initialGenerate={isRotating}
+        collections={view.collections}
+        onSave={(payload) => saveVaultItem(app, payload, item)}
+        onDelete={() => deleteVaultItem(app, item)}
+        onShare={share(activeItem ?? item)}
+        onCancel={() => updateOpen(app, { editing: null })}
+      />
+    )
+  }
+  if (!activeItem) return null
+
+  const { id } = activeItem.record
+  return (
+    <>
+      <ItemDetail
+        key={id}
+        item={activeItem}
+        noResults={view.visible.length === 0}
+        conflictCopy={conflict !== null}
+        onCompare={() => updateOpen(app, { comparing: conflict })}
+        onEdit={() => editItem(app, activeItem)}
+        onRotate={() => editItem(app, activeItem, { isRotating: true })}
+        onConfirmPrevious={(payload) => confirmPreviousSecret(app, payload, activeItem)}
+        onShare={share(activeItem)}
+        onPin={() => togglePin(app, activeItem)}
+        onCopy={(value) => copyToClipboard(app, value)}
+        onClose={isOpened ? onClose : undefined}
+      />
+      {isOpened && !preferences.calm && activeItem.payload.type === 'login' && (
+        <ItemSecurityPanel
+          items={view.listedItems}
+          item={activeItem}
+          onOpen={() => openPanel(app, PANELS.health)}
+          onOpenTotp={() => openTotpSetup(app, id)}
+        />
+      )}
+    </>
+  )
+}
+
+function lacksOneTimeCode({ type, totpSecret }: ItemPayload): boolean {
+  return type === 'login' && textOf(totpSecret) === ''
+}

@@ -1,0 +1,63 @@
+import { useRef } from 'react'
+import { PANELS } from '../../lib/places.ts'
+import { ImportCard } from '../../screens/import/ImportCard.tsx'
+import { ItemList } from '../../screens/items/list/ItemList.tsx'
+import { PinnedSection } from '../../screens/items/list/PinnedSection.tsx'
+import { copyItem } from '../actions/copy-to-clipboard.ts'
+import { NothingToShow } from './NothingToShow.tsx'
+import { OpenItem } from './OpenItem.tsx'
+import type { PanelProps } from './panel-props.ts'
+import { screenOf } from './panels.tsx'
+import { closePanel, openPanel } from './selection.ts'
+
+/** The content of the shell: a panel, or the list of items with one of them beside it. */
+export function OpenPlace(props: PanelProps) {
+  const { app, state, view, preferences } = props
+  const { panel, filter, query } = state.open
+  const browse = useRef<HTMLDivElement>(null)
+
+  const openItem = (id: string) => openPanel(app, id)
+
+  const Screen = screenOf(panel)
+  if (Screen || (view.userItems.length === 0 && !view.isEdited)) {
+    return <div className="page">{Screen ? <Screen {...props} /> : <NothingToShow {...props} />}</div>
+  }
+
+  /** The focus goes back to the row, which then needn't be looked for. */
+  function closeItem() {
+    browse.current?.querySelector<HTMLElement>('[role=option][aria-selected=true]')?.focus()
+    closePanel(app)
+  }
+
+  /** On a phone, where this comes below the list, it would say the same once more. */
+  const isSaidInList = !query && Boolean(filter.type || filter.codes)
+  return (
+    <div ref={browse} className="browse" data-open={view.isOpened || undefined}>
+      <ItemList
+        items={view.visible}
+        selectedId={view.activeItem?.record.id ?? null}
+        filter={filter}
+        query={query}
+        calm={preferences.calm}
+        title={view.listTitle}
+        banner={
+          <>
+            <ImportCard onImport={() => openPanel(app, PANELS.import)} />
+            <PinnedSection items={view.userItems} onOpen={openItem} onCopy={(item) => copyItem(app, item)} />
+          </>
+        }
+        onOpen={openItem}
+        onCreate={(id, type) => openPanel(app, id, type)}
+      />
+      {view.isOpened || view.activeItem ? (
+        <div className="open-item">
+          <OpenItem {...props} onClose={closeItem} />
+        </div>
+      ) : (
+        <div className={isSaidInList ? 'open-item' : undefined}>
+          {view.visible.length === 0 && <NothingToShow {...props} />}
+        </div>
+      )}
+    </div>
+  )
+}

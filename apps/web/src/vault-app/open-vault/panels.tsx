@@ -1,0 +1,94 @@
+import type { ReactNode } from 'react'
+import { ALL_ITEMS, PANELS, type PanelId } from '../../lib/places.ts'
+import { ItemEditor } from '../../screens/editor/ItemEditor.tsx'
+import { HealthScreen } from '../../screens/health/HealthScreen.tsx'
+import { ImportScreen } from '../../screens/import/ImportScreen.tsx'
+import { SettingsScreen } from '../../screens/settings/SettingsScreen.tsx'
+import { SharedWithMePanel } from '../../screens/sharing/incoming/SharedWithMePanel.tsx'
+import { VaultsPanel } from '../../screens/vaults/VaultsPanel.tsx'
+import { importItems } from '../actions/add-items.ts'
+import { saveVaultItem } from '../actions/save-vault-item.ts'
+import { addUnlockPasskey, removeUnlockPasskey } from '../actions/unlock-passkeys.ts'
+import { updateOpen } from '../app.ts'
+import { AllSettings } from './AllSettings.tsx'
+import type { PanelProps } from './panel-props.ts'
+import { closePanel, openPanel, openTotpSetup, setListFilter } from './selection.ts'
+
+/** What each panel shows. The shell offers the way to a panel as soon as it has a row here. */
+// biome-ignore format: a table reads by its columns
+const SCREENS = new Map<string | null, (props: PanelProps) => ReactNode>([
+  [PANELS.newItem,  NewItem],
+  [PANELS.health,   Health],
+  [PANELS.vaults,   Vaults],
+  [PANELS.shared,   SharedWithMe],
+  [PANELS.import,   Import],
+  [PANELS.settings, CompactSettings],
+  [PANELS.account,  AllSettings],
+])
+
+export const PANELS_SHOWN = new Set(SCREENS.keys()) as ReadonlySet<PanelId>
+
+export const screenOf = (panel: string | null) => SCREENS.get(panel)
+
+function NewItem({ app, state, view }: PanelProps) {
+  const { newItemType } = state.open
+  return (
+    <ItemEditor
+      key={newItemType}
+      initialType={newItemType}
+      collections={view.collections}
+      onSave={(payload) => saveVaultItem(app, payload, null)}
+      onCancel={() => closePanel(app)}
+    />
+  )
+}
+
+function Health({ app, state, view }: PanelProps) {
+  return (
+    <HealthScreen
+      // Two versions of one item don't share a password by mistake.
+      items={view.listedItems}
+      passkeys={state.remote.keyBundle?.passkeys ?? []}
+      onOpenItem={(id) => openPanel(app, id)}
+      onOpenTotpSetup={(id) => openTotpSetup(app, id)}
+      // With an account, a lock signs out, and no passkey signs in again.
+      onAddPasskey={state.mode === 'dev-token' ? (label) => addUnlockPasskey(app, label) : undefined}
+      onRemovePasskey={(credentialId) => removeUnlockPasskey(app, credentialId)}
+    />
+  )
+}
+
+function Vaults({ app, state, view }: PanelProps) {
+  function openVault(vaultId: string) {
+    const first = view.userItems.find(({ record }) => record.vaultId === vaultId)
+    if (first) openPanel(app, first.record.id)
+    else setListFilter(app, ALL_ITEMS)
+  }
+  return (
+    <VaultsPanel
+      vaults={[...state.remote.vaults.values()]}
+      items={view.userItems}
+      onOpenVault={openVault}
+      onShareVault={(vault) => updateOpen(app, { shareTarget: { type: 'vault', vault } })}
+    />
+  )
+}
+
+function SharedWithMe({ app, state }: PanelProps) {
+  if (!app.unlocked) return null
+  const { session } = app.unlocked
+  return <SharedWithMePanel api={app.api} session={session} ownerIdentity={state.open.sharingIdentity} />
+}
+
+function Import({ app }: PanelProps) {
+  return (
+    <ImportScreen
+      onImport={(payloads, onProgress) => importItems(app, payloads, onProgress)}
+      onViewItems={() => setListFilter(app, ALL_ITEMS)}
+    />
+  )
+}
+
+function CompactSettings({ app, preferences }: PanelProps) {
+  return <SettingsScreen compact preferences={preferences} onImport={() => openPanel(app, PANELS.import)} />
+}

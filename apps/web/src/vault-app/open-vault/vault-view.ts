@@ -1,0 +1,47 @@
+/** What follows from the state of the open vault for what is on screen. Cheap enough to be asked after every key. */
+import { type DecryptedItem, ownVaultId, type SyncState, VaultKind } from '@orvane-tavra/web-core'
+import type { VaultRecord } from '@orvane-tavra/web-core/records'
+import { isPanel } from '../../lib/places.ts'
+import { deriveItemList, type ItemListView } from '../../screens/items/list/derive-item-list.ts'
+import type { ConflictPair, OpenVault } from '../state.ts'
+import { conflictPairs } from './conflict-pairs.ts'
+
+export interface VaultView extends ItemListView {
+  /** The item beside the list. */
+  activeItem: DecryptedItem | null
+  /** The person has opened it. Otherwise it is only the first of the list, which a narrow screen doesn't show. */
+  isOpened: boolean
+  /** Its editor is open, though it may be gone from the list by now. */
+  isEdited: boolean
+  conflict: ConflictPair | null
+}
+
+export function vaultView({ items, filter, query, panel, editing }: OpenVault): VaultView {
+  const list = deriveItemList(items, filter, query)
+  const isEdited = editing !== null && editing.item.record.id === panel
+  const opened = list.userItems.find(({ record }) => record.id === panel)
+  const first = isPanel(panel) || query ? undefined : list.visible[0]
+  const activeItem = opened ?? first ?? null
+  const conflict = activeItem && conflictPairs(list.userItems).get(activeItem.record.id)
+  return { ...list, activeItem, isOpened: isEdited || opened !== undefined, isEdited, conflict: conflict ?? null }
+}
+
+/** By the labels of the dock's rows. */
+export function dockCounts({ listedItems, typeCounts, totpItems }: ItemListView) {
+  return {
+    'All items': listedItems.length,
+    Logins: typeCounts.login,
+    'Secure notes': typeCounts.secure_note,
+    'Credit cards': typeCounts.card,
+    Identities: typeCounts.identity,
+    'API secrets': typeCounts.api_secret,
+    'One-time codes': totpItems.length,
+    // Items are deleted for good.
+    Trash: 0,
+  }
+}
+
+/** The vault that the person's own items are in. */
+export function personalVault({ vaults }: SyncState): VaultRecord | null {
+  return vaults.get(ownVaultId(vaults.keys(), VaultKind.personal) ?? '') ?? null
+}

@@ -1,0 +1,47 @@
+import {
+  checkFreshness,
+  createWatermarkStore,
+  latestRevisions,
+  type SyncState,
+  type TextStorage,
+  watermarkKey,
+} from '@orvane-tavra/web-core'
+import type { SyncChange } from '@orvane-tavra/web-core/records'
+import { readStored, writeStored } from '../../lib/browser-storage.ts'
+
+/** Where the browser stores nothing, the page still remembers what it has seen itself. */
+const seenByThisPage = new Map<string, string>()
+
+const storage: TextStorage = {
+  getItem: (key) => readStored('local', key) ?? seenByThisPage.get(key) ?? null,
+  setItem(key, text) {
+    seenByThisPage.set(key, text)
+    writeStored('local', key, text)
+  },
+}
+
+/**
+ * How many records are older on screen than this device has seen them before, or gone. It remembers what it sees now.
+ *
+ * The feed may name a newer revision of a record and still end with an old one. That one is then what people see, so its
+ * own revision counts.
+ */
+export function countStaleRecords(userId: string, changes: readonly SyncChange[], onScreen: SyncState): number {
+  const store = createWatermarkStore(storage, userId)
+  const { watermark } = checkFreshness(store.load(), latestRevisions(changes))
+  store.save(watermark)
+
+  const { keyBundle, vaults, items } = onScreen
+  const isFresh = (type: SyncChange['entityType'], id: string, { revision }: { revision: number }) =>
+    revision >= (watermark[watermarkKey(type, id)] ?? Number.POSITIVE_INFINITY)
+  let fresh = keyBundle && isFresh('userKeyBundle', keyBundle.userId, keyBundle) ? 1 : 0
+  for (const [id, record] of vaults) if (isFresh('vault', id, record)) fresh++
+  for (const [id, record] of items) if (isFresh('item', id, record)) fresh++
+  return Object.keys(watermark).length - fresh
+}
+
+export function staleWarning(staleRecords: number): string {
+  if (staleRecords === 0) return ''
+  const records = `${staleRecords} ${staleRecords === 1 ? 'record' : 'records'}`
+  return `The sync server returned older data than this device has already seen (${records}). Do not trust recent changes until this is resolved.`
+}

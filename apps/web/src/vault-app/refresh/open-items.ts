@@ -1,0 +1,49 @@
+import { type DecryptedItem, decryptItemRecords, type SyncState, type VaultSession } from '@orvane-tavra/web-core'
+
+export interface OpenedItems {
+  items: DecryptedItem[]
+  deletedItemIds: readonly string[]
+  /** How many live items this device can't open. */
+  unreadableCount: number
+}
+
+/**
+ * Opens the items of the person's own vaults, in the order of the feed. What has not changed since `earlier` stays the same
+ * object, record and all: the session knows by its records which of them it must seal again.
+ */
+export async function openItems(
+  session: VaultSession,
+  { vaults, items }: SyncState,
+  earlier: DecryptedItem[],
+): Promise<OpenedItems> {
+  // The session also holds keys of vaults that other people share.
+  const ownVaultIds = new Set(session.vaultIds())
+  const records = [...items.values()].filter(({ vaultId }) => !vaults.get(vaultId)?.deleted)
+  const live = records.filter(({ deleted }) => !deleted)
+  const own = live.filter(({ vaultId }) => ownVaultIds.has(vaultId))
+
+  const unchanged = earlier.filter(({ record }) => isSame(record, items.get(record.id)))
+  const opened = new Map(unchanged.map((item) => [item.record.id, item]))
+  const unopened = own.filter(({ id }) => !opened.has(id))
+  for (const item of await decryptItemRecords(session, unopened, { onUnreadable: () => {} })) {
+    opened.set(item.record.id, item)
+  }
+
+  const readable = own.flatMap(({ id }) => opened.get(id) ?? [])
+  const isAllUnchanged = readable.length === earlier.length && readable.every((item, index) => item === earlier[index])
+  return {
+    // The same list lets everything that is derived from it stand.
+    items: isAllUnchanged ? earlier : readable,
+    deletedItemIds: records.filter(({ deleted, vaultId }) => deleted && ownVaultIds.has(vaultId)).map(({ id }) => id),
+    unreadableCount: live.length - readable.length,
+  }
+}
+
+/** Whether two values read from JSON are the same. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
+  const [left, right] = [a, b] as Record<string, unknown>[]
+  const keys = Object.keys(a)
+  return keys.length === Object.keys(b).length && keys.every((key) => isSame(left![key], right![key]))
+}

@@ -1,0 +1,13 @@
+import { type App, stepsOf, updateOpen } from '../app.ts'
+
+/** Asks what other people have shared with this one. After a failure the badges keep what they show. */
+export async function refreshPendingCounts(app: App): Promise<void> {
+  const { api } = app
+  const step = stepsOf(app)
+  try {
+    const shares = await step(Promise.all([api.listIncomingVaultShares(), api.listIncomingItemShares()]))
+    updateOpen(app, { incomingShares: shares.flat() })
+  } catch {
+    // They are asked for again with the next refresh.
+  }
+}

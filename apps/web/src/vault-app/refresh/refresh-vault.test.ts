@@ -1,0 +1,148 @@
+import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
+import { updateOpen } from '../app.ts'
+import { anOpenVault } from '../test/an-open-vault.ts'
+import { refreshVault } from './refresh-vault.ts'
+
+let server: TestServer
+let person: Awaited<ReturnType<typeof anOpenVault>>
+
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.stop())
+beforeEach(async () => {
+  person = await anOpenVault(server)
+})
+
+/** The server answers the next reading of the feed with `change` made of the true answer. */
+function tamperOnce(change: (answer: SyncAnswer) => SyncAnswer | Promise<SyncAnswer>) {
+  const { api } = person.app
+  const sync = api.sync.bind(api)
+  vi.spyOn(api, 'sync').mockImplementationOnce(async () => change(await sync()))
+}
+
+const openVault = () => person.app.state.get().open
+
+it('opens only what has changed, and keeps everything else as it is', async () => {
+  const { app, vault, addElsewhere } = person
+  const bank = await addElsewhere('Bank')
+  await addElsewhere('Mail')
+  await refreshVault(app)
+  const { items } = openVault()
+  const decryptItem = vi.spyOn(vault.session, 'decryptItem')
+  await refreshVault(app)
+  expect(openVault().items).toBe(items)
+
+  const edited = await vault.session.updateItem(bank.record, { ...bank.payload, title: 'Old bank' })
+  await app.api.putItem(edited, 1)
+  await refreshVault(app)
+  expect(person.titles()).toEqual(['Old bank', 'Mail'])
+  expect(openVault().items[1]).toBe(items[1])
+  expect(decryptItem).toHaveBeenCalledTimes(1)
+})
+
+it('shows everything else when items are damaged, and says how many', async () => {
+  const { app, vault, addElsewhere } = person
+  await addElsewhere('Bank')
+  const { record } = await addElsewhere('Mail')
+  // Sealed for another place.
+  await app.api.putItem({ ...record, id: crypto.randomUUID() })
+  await refreshVault(app)
+  expect(person.titles()).toEqual(['Bank', 'Mail'])
+  expect(openVault().unreadableCount).toBe(1)
+
+  await vault.session.addVaultKey(vault.vault.id, new Uint8Array(32), { shared: true })
+  await refreshVault(app)
+  expect(person.titles()).toEqual([])
+  expect(openVault().unreadableCount).toBe(3)
+})
+
+const replay = (revision: number) => (answer: SyncAnswer) => {
+  const old = answer.changes.find((change) => change.entityType === 'item' && change.revision === revision)!
+  return { ...answer, changes: [...answer.changes, old] }
+}
+const upToItemRevision = (highest: number) => (answer: SyncAnswer) => {
+  const isServed = (change: SyncChange) => change.entityType !== 'item' || change.revision <= highest
+  return { ...answer, changes: answer.changes.filter(isServed) }
+}
+
+it.each([
+  ['an older revision', upToItemRevision(2)],
+  ['nothing of a record that was there', upToItemRevision(0)],
+  ['an old record again after the newest', replay(1)],
+  [
+    'an old record as if it were the newest',
+    (answer: SyncAnswer) => {
+      const { changes } = replay(1)(answer)
+      return { ...answer, changes: [...changes.slice(0, -1), { ...changes.at(-1)!, revision: 3 }] }
+    },
+  ],
+])('warns while the server serves %s', async (_case, tamper) => {
+  const { app, vault, addElsewhere } = person
+  let { record, payload } = await addElsewhere('Bank')
+  for (const title of ['Bank 2', 'Bank 3']) {
+    const next = await vault.session.updateItem(record, { ...payload, title })
+    await app.api.putItem(next, record.revision)
+    record = next
+  }
+  await refreshVault(app)
+  expect(openVault().staleWarning).toBe('')
+
+  tamperOnce(tamper)
+  await refreshVault(app)
+  expect(openVault().staleWarning).toBe(
+    'The sync server returned older data than this device has already seen (1 record). Do not trust recent changes until this is resolved.',
+  )
+  await refreshVault(app)
+  expect(openVault().staleWarning).toBe('')
+})
+
+it('reads the feed anew for whoever asks during a refresh, once for all of them', async () => {
+  const { app, addElsewhere } = person
+  const sync = vi.spyOn(app.api, 'sync')
+  let added: unknown
+  tamperOnce(async (answer) => {
+    added = await addElsewhere('Late')
+    return answer
+  })
+  const first = refreshVault(app)
+  await vi.waitFor(() => expect(sync).toHaveBeenCalled())
+  const [second, third] = await Promise.all([refreshVault(app), refreshVault(app)])
+  expect((await first).decrypted).toEqual([])
+  expect(second).toBe(third)
+  expect(second.decrypted).toEqual([added])
+  expect(openVault().items).toEqual([added])
+})
+
+it('goes on after a failed refresh, with what it had on screen until then', async () => {
+  const { app, addElsewhere } = person
+  await addElsewhere('Bank')
+  await refreshVault(app)
+  tamperOnce(() => Promise.reject(new TypeError('fetch failed')))
+  await expect(refreshVault(app)).rejects.toThrow('fetch failed')
+  expect(person.titles()).toEqual(['Bank'])
+  await addElsewhere('Mail')
+  await refreshVault(app)
+  expect(person.titles()).toEqual(['Bank', 'Mail'])
+})
+
+it('closes an item that was deleted elsewhere, but neither a panel nor an editor', async () => {
+  const { app, vault, addElsewhere } = person
+  const item = await addElsewhere('Bank')
+  const { id } = item.record
+  await refreshVault(app)
+  await app.api.putItem(vault.session.deleteItem(item.record), 1)
+
+  for (const [panel, editing, panelAfterwards] of [
+    ['__security__', null, '__security__'],
+    [id, { item, isRotating: false }, id],
+    [id, null, null],
+  ] as const) {
+    updateOpen(app, { panel, editing })
+    await refreshVault(app)
+    expect(openVault().panel).toBe(panelAfterwards)
+  }
+  expect(openVault().deletedItemIds).toEqual([id])
+})

@@ -1,0 +1,91 @@
+/**
+ * Reading the vault anew: the whole change feed, compared with what this device has seen, and its items opened.
+ *
+ * The refreshes of a session run one after another, and what the server takes from this device meanwhile stays on
+ * screen: a newer picture never gives way to an older answer. What stays the same is not opened again. All of that hangs
+ * on the session, and a lock drops it.
+ */
+import { type DecryptedItem, reduceSyncChanges, type SyncState, type VaultSession } from '@orvane-tavra/web-core'
+import type { ItemRecord } from '@orvane-tavra/web-core/records'
+import { type App, LockedMeanwhile, stepsOf, update, updateOpen } from '../app.ts'
+import { countStaleRecords, staleWarning } from './freshness.ts'
+import { heldSession } from './held-session.ts'
+import { oneAtATime } from './one-at-a-time.ts'
+import { type OpenedItems, openItems } from './open-items.ts'
+import { refreshPendingCounts } from './refresh-pending-counts.ts'
+import { resealItems } from './reseal-items.ts'
+import { show, type Writes } from './show.ts'
+
+export interface Refreshed {
+  nextRemote: SyncState
+  decrypted: readonly DecryptedItem[]
+}
+
+const pictures = new WeakMap<VaultSession, ReturnType<typeof createPicture>>()
+
+export async function refreshVault(app: App): Promise<Refreshed> {
+  return pictureOf(app).refresh()
+}
+
+/** Shows items that the server has just taken from this device, until a refresh brings them. */
+export async function showWritten(app: App, records: readonly ItemRecord[]): Promise<void> {
+  return pictureOf(app).showWritten(records)
+}
+
+/** Reads the records without opening them, for a vault that is still locked. */
+export async function readRemoteState(app: App): Promise<SyncState> {
+  const { changes } = await stepsOf(app)(app.api.sync())
+  const remote = reduceSyncChanges({}, changes)
+  update(app, { remote })
+  return remote
+}
+
+function pictureOf(app: App) {
+  const session = heldSession(app)
+  const picture = pictures.get(session) ?? createPicture(app, session)
+  pictures.set(session, picture)
+  return picture
+}
+
+function createPicture(app: App, session: VaultSession) {
+  let opened: OpenedItems = { items: [], deletedItemIds: [], unreadableCount: 0 }
+  /** What the server has taken since the feed was last asked for; null for a deleted item. */
+  const written: Writes = new Map()
+
+  const refresh = oneAtATime(async (): Promise<Refreshed> => {
+    // A lock may have come before its turn.
+    if (app.unlocked?.session !== session) throw new LockedMeanwhile()
+    const step = stepsOf(app)
+    const writtenBefore = [...written]
+    const { changes } = await step(app.api.sync())
+    for (const [id, item] of writtenBefore) if (written.get(id) === item) written.delete(id)
+    const remote = reduceSyncChanges({}, changes)
+    updateOpen(app, { staleWarning: staleWarning(countStaleRecords(app.api.userId, changes, remote)) })
+
+    // Every version: an item may still be sealed under a key that its vault no longer uses.
+    const vaultRecords = changes.flatMap((change) => (change.entityType === 'vault' ? change.record : []))
+    await step(session.takeVaultRecords(vaultRecords))
+    opened = await step(openItems(session, remote, opened.items))
+    show(app, remote, opened, written)
+
+    const items = await step(resealItems(app, session, opened.items))
+    if (items !== opened.items) {
+      opened = { ...opened, items }
+      show(app, remote, opened, written)
+    }
+    void refreshPendingCounts(app)
+    const { remote: nextRemote, open } = app.state.get()
+    return { nextRemote, decrypted: open.items }
+  })
+
+  async function showWritten(records: readonly ItemRecord[]) {
+    const step = stepsOf(app)
+    for (const record of records) {
+      written.set(record.id, record.deleted ? null : { record, payload: await step(session.decryptItem(record)) })
+    }
+    const { remote, open } = app.state.get()
+    show(app, remote, open, written)
+  }
+
+  return { refresh, showWritten }
+}

@@ -1,0 +1,21 @@
+import type { DecryptedItem, VaultSession } from '@orvane-tavra/web-core'
+import type { App } from '../app.ts'
+import { recipientPinsIn } from './recipient-pins.ts'
+
+/**
+ * Seals again what a device of this person saved under a key that somebody else may still have. The sharing identity comes
+ * some time after the unlock; until then, and without a connection, such items stay as they are.
+ */
+export async function resealItems(
+  { api, state }: App,
+  session: VaultSession,
+  items: DecryptedItem[],
+): Promise<DecryptedItem[]> {
+  const { sharingIdentity } = state.get().open
+  if (!sharingIdentity || !items.some(({ record }) => session.isUnderOldKey(record))) return items
+
+  const workflow = await import('@orvane-tavra/web-core/sharing-workflow').catch(() => null)
+  if (!workflow) return items
+  const recipientPins = recipientPinsIn(items).payload
+  return workflow.resealOldItems({ api, session, ownerPrivateIdentity: sharingIdentity, recipientPins, items })
+}

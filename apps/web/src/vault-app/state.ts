@@ -1,0 +1,127 @@
+/**
+ * Everything that the web vault shows, as one value.
+ *
+ * What a view needs for itself, typed secrets above all, lies in its `Place` and goes when the place is left. What the
+ * open vault holds lies in `open`. A lock begins again with `initialState` and keeps only what it names, so nothing can be
+ * forgotten.
+ */
+import { type DecryptedItem, reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core'
+import type { CredentialsRetry } from '@orvane-tavra/web-core/accounts'
+import type { IncomingVaultShare, ItemShare, KeyBundle, VaultRecord } from '@orvane-tavra/web-core/records'
+import type { PrivateSharingIdentity } from '@orvane-tavra/web-core/sharing'
+import type { ServerChoice } from '../lib/desktop-bridge.ts'
+import { ALL_ITEMS, type ListFilter, type NewItemType } from '../lib/places.ts'
+
+export interface AppState {
+  /** Whether the server knows accounts, where every lock is a sign-out, or one development token. */
+  mode: 'accounts' | 'dev-token'
+  place: Place
+  /** Rises with every lock. Screens are built afresh then, so that none keeps what was typed into it. */
+  generation: number
+  /** The one error line. Screens before the unlock show it as theirs, the shell as a banner. */
+  error: string
+  /** The newest records of the change feed, still sealed. */
+  remote: SyncState
+  account: { accountId: string; email: string } | null
+  newSecrets: NewSecrets | null
+  open: OpenVault
+  /** Set inside the desktop window only. */
+  serverChoice: ServerChoice | null
+  autoLockSeconds: number
+}
+
+export type Place =
+  | { view: 'loading' | 'error' | 'server-choice' | 'signin' | 'signup' | 'locked' | 'recover' | 'unlocked' }
+  | { view: 'setup'; step: 'welcome' | 'create'; kit?: RecoveryKit }
+  | { view: 'two-step-signin'; email: string; challengeToken: string; secret: TypedSecret | null }
+  | { view: 'recovery-kit'; kit: RecoveryKit }
+
+export type View = Place['view']
+
+/** What the interrupted sign-in goes on with once the code is accepted, and takes away with it. */
+export type TypedSecret = { password: string } | { recoveryKey: string; newPassword: string }
+
+export interface RecoveryKit {
+  recoveryKey: string
+  /** Only right after a new vault was made: its password, which the person may still go back and change. */
+  newVaultPassword?: string
+}
+
+/** What is on screen while the vault is open. */
+export interface OpenVault {
+  /** Opened items of the person's own vaults, what the product keeps for itself among them. */
+  items: DecryptedItem[]
+  deletedItemIds: readonly string[]
+  /** Items of the person that this device can't open. */
+  unreadableCount: number
+  /** A panel's id or an item's. */
+  panel: string | null
+  /** The item as it was when its editor opened: what another device writes meanwhile must not be overwritten. */
+  editing: { item: DecryptedItem; isRotating: boolean } | null
+  newItemType: NewItemType
+  filter: ListFilter
+  query: string
+  notice: string
+  staleWarning: string
+  toast: string
+  sharingIdentity: PrivateSharingIdentity | null
+  shareTarget: ShareTarget | null
+  comparing: ConflictPair | null
+  isPaletteOpen: boolean
+  /** A security change waits for the vault password. */
+  passwordRequestId: string | null
+  incomingShares: readonly (IncomingVaultShare | ItemShare)[]
+}
+
+export type ShareTarget = { type: 'vault'; vault: VaultRecord } | { type: 'item'; item: DecryptedItem }
+
+export interface ConflictPair {
+  current: DecryptedItem
+  copy: DecryptedItem
+}
+
+/** A new password or Recovery Key from the moment it is sent until its owner knows what became of it. */
+export interface NewSecrets {
+  /** Not shown yet. */
+  recoveryKey?: string
+  /** What the server stores with them, all or nothing. */
+  keyBundle: KeyBundle
+  isUnderWay: boolean
+  /** Asks again what became of them, when the answer was lost. */
+  retry?: CredentialsRetry
+}
+
+export const nothingStored = (): SyncState => reduceSyncChanges({}, [])
+
+export const nothingOpen: OpenVault = {
+  items: [],
+  deletedItemIds: [],
+  unreadableCount: 0,
+  panel: null,
+  editing: null,
+  newItemType: 'login',
+  filter: ALL_ITEMS,
+  query: '',
+  notice: '',
+  staleWarning: '',
+  toast: '',
+  sharingIdentity: null,
+  shareTarget: null,
+  comparing: null,
+  isPaletteOpen: false,
+  passwordRequestId: null,
+  incomingShares: [],
+}
+
+export const initialState = (): AppState => ({
+  mode: 'dev-token',
+  place: { view: 'loading' },
+  generation: 0,
+  error: '',
+  remote: nothingStored(),
+  account: null,
+  newSecrets: null,
+  open: nothingOpen,
+  serverChoice: null,
+  autoLockSeconds: 300,
+})

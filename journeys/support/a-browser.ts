@@ -1,0 +1,37 @@
+import { type BrowserContextOptions, chromium, type Page } from 'playwright'
+import { findChromium } from '../../scripts/chromium.js'
+
+/** The browser's own line about a refused request, which is part of the server's answer and no fault of the page. */
+const REFUSED_REQUEST = /^Failed to load resource: the server responded with a status of 4\d\d/
+
+let addresses = 0
+
+/** A real Chromium. Whatever goes wrong in any of its pages is kept for the test to look at. */
+export async function startBrowser() {
+  const browser = await chromium.launch({ executablePath: findChromium() })
+  const complaints: string[] = []
+  /** What left the pages: addresses and bodies. */
+  const sent: string[] = []
+
+  function watch(page: Page) {
+    page.on('console', (message) => {
+      if (message.type() === 'error' && !REFUSED_REQUEST.test(message.text())) complaints.push(message.text())
+    })
+    page.on('pageerror', (error) => complaints.push(String(error)))
+    page.on('request', (request) => sent.push(`${request.url()} ${request.postData() ?? ''}`))
+  }
+
+  /** A device of its own: nothing that another one stored is there. */
+  async function newDevice(options: BrowserContextOptions = {}) {
+    const context = await browser.newContext({
+      permissions: ['clipboard-read', 'clipboard-write'],
+      extraHTTPHeaders: { 'x-forwarded-for': `192.0.2.${++addresses}` },
+      ...options,
+    })
+    context.setDefaultTimeout(15_000)
+    context.on('page', watch)
+    return context.newPage()
+  }
+
+  return { newDevice, complaints, sent, close: () => browser.close() }
+}

@@ -1,0 +1,43 @@
+import { once } from 'node:events'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { inject } from 'vitest'
+import { freePort, startProgram } from './program.ts'
+
+export type RunningVault = Awaited<ReturnType<typeof startVault>>
+
+/** A vault of its own with an empty database, as a person's own server runs it. */
+export async function startVault(env: Record<string, string> = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'journey-'))
+  const port = await freePort()
+  const { program, output } = await startProgram(join(import.meta.dirname, 'serve.ts'), {
+    SITE: inject('site'),
+    PORT: String(port),
+    ORVANE_TAVRA_DB: join(folder, 'vault.sqlite'),
+    // Each browser comes from an address of its own: sign-ins are limited for each address.
+    ORVANE_TAVRA_TRUST_PROXY: '1',
+    ...env,
+  })
+  const origin = `http://localhost:${port}`
+
+  /** The code in the newest message to an address. */
+  async function mailedCode(email: string) {
+    const answer = await fetch(`${origin}/api/dev/outbox?email=${encodeURIComponent(email)}`)
+    const { message } = (await answer.json()) as { message: { text: string } }
+    return message.text.match(/\b\d{6}\b/)![0]
+  }
+
+  /** Everything that the server wrote: its database, its logs. */
+  function written() {
+    const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'latin1'))
+    return [output(), ...files].join('\n')
+  }
+
+  async function stop() {
+    program.kill('SIGTERM')
+    if (program.exitCode === null) await once(program, 'exit')
+    rmSync(folder, { recursive: true })
+  }
+  return { origin, output, mailedCode, written, stop }
+}

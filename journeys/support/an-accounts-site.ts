@@ -1,0 +1,138 @@
+/**
+ * The accounts site with the application Kol beside it, each at an HTTPS address of its own.
+ *
+ * The pages of the accounts site are no part of this system. Whoever signs in here is a test client in their place: it
+ * signs in through the account routes and makes the session the browser's cookie.
+ */
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import type { RequestListener, ServerResponse } from 'node:http'
+import { createServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { AccountClient } from '@orvane-tavra/web-core/accounts'
+import type { Page } from 'playwright'
+import { createVaultProxy } from '../../apps/web/host/vault-proxy.ts'
+import { isVaultPath } from '../../apps/web/host/web-host.ts'
+import { createCertificateAuthority } from '../../packages/account-signin-kit/test/certificates.ts'
+import { PASSWORD } from './a-person.ts'
+import { startVault } from './a-vault.ts'
+import { freePort } from './program.ts'
+
+const EXAMPLE_CLIENTS = join(import.meta.dirname, '../../packages/account-signin-kit/example/clients.json')
+
+/** `kind` is how Kol's client is registered: `public` for a page alone, `web` for a backend. */
+export async function startAccountsSite(kind: 'public' | 'web') {
+  const folder = mkdtempSync(join(tmpdir(), 'journey-accounts-'))
+  const { issue } = await createCertificateAuthority()
+  const [own, backend] = await Promise.all([issue('localhost', '*.localhost'), issue('backend.kol.example')])
+  const [site, kol] = await Promise.all([startHttps('accounts', own), startHttps('kol', own)])
+
+  function file(name: string, content: string | Buffer) {
+    const path = join(folder, name)
+    writeFileSync(path, content)
+    return path
+  }
+
+  const registry = JSON.parse(readFileSync(EXAMPLE_CLIENTS, 'utf8'))
+  Object.assign(registry.clients['kol-web'], { kind, redirectUris: [`${kol.origin}/auth/callback`] })
+  registry.resourceServers.kol.introspects = ['kol-web']
+
+  const backChannelPort = await freePort()
+  const vault = await startVault({
+    ORVANE_TAVRA_ACCOUNTS_ORIGIN: site.origin,
+    ORVANE_TAVRA_V1_CSRF_KEY_FILE: file('csrf-key', randomBytes(32)),
+    ORVANE_TAVRA_CLIENTS_FILE: file('clients.json', JSON.stringify(registry)),
+    ORVANE_TAVRA_BACKCHANNEL_LISTEN: `127.0.0.1:${backChannelPort}`,
+    ORVANE_TAVRA_BACKCHANNEL_TLS_CERT_FILE: file('server-cert', own.cert),
+    ORVANE_TAVRA_BACKCHANNEL_TLS_KEY_FILE: file('server-key', own.key),
+    ORVANE_TAVRA_BACKCHANNEL_CA_FILE: file('ca', own.ca),
+    ORVANE_TAVRA_BACKCHANNEL_MIREL_IDENTITY: 'DNS:backend.mirel.example',
+    ORVANE_TAVRA_MIREL_REDIRECT_URI: 'https://mirel.example/auth/callback',
+  })
+  site.answer(accountsPages(createVaultProxy(vault.origin)))
+
+  async function signUp(email: string) {
+    const accounts = new AccountClient({ baseUrl: vault.origin })
+    await accounts.startSignup(email)
+    return accounts.finishSignup({ email, code: await vault.mailedCode(email), password: PASSWORD })
+  }
+
+  async function stop() {
+    await Promise.all([site.stop(), kol.stop(), vault.stop()])
+    rmSync(folder, { recursive: true })
+  }
+
+  return {
+    origin: site.origin,
+    kol,
+    /** What Kol's backend needs for the back channel. */
+    backChannel: { issuer: `https://localhost:${backChannelPort}`, tls: backend },
+    /** The same as files and addresses. */
+    backendSettings: {
+      ORVANE_ACCOUNT_BACKCHANNEL: `https://localhost:${backChannelPort}`,
+      ORVANE_ACCOUNT_CA: join(folder, 'ca'),
+      KOL_CLIENT_CERT: file('backend-cert', backend.cert),
+      KOL_CLIENT_KEY: file('backend-key', backend.key),
+    },
+    signUp,
+    stop,
+  }
+}
+
+async function startHttps(name: string, tls: { cert: string; key: string }) {
+  const server = createServer(tls)
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return {
+    origin: `https://${name}.localhost:${(server.address() as AddressInfo).port}`,
+    answer: (listener: RequestListener) => server.on('request', listener),
+    async stop() {
+      server.closeAllConnections()
+      await once(server.close(), 'close')
+    },
+  }
+}
+
+/** The two pages of the accounts site that others send the browser to. */
+function accountsPages(vault: RequestListener): RequestListener {
+  return (request, response) => {
+    const { pathname, searchParams } = new URL(request.url!, 'https://accounts.localhost')
+    if (isVaultPath(pathname)) vault(request, response)
+    else if (pathname === '/sign-out') redirect(response, searchParams.get('returnTo')!)
+    else response.setHeader('content-type', 'text/html').end('<title>Accounts</title>')
+  }
+}
+
+export function redirect(response: ServerResponse, location: string, headers: Record<string, string> = {}) {
+  response.writeHead(302, { location, ...headers }).end()
+}
+
+/** What the sign-in page does with a new session, after which it opens the address that wanted somebody signed in. */
+export async function signInThere(page: Page, sessionToken: string) {
+  await page.waitForURL('**/sign-in?returnTo=*')
+  await page.evaluate(async (token) => {
+    const response = await fetch('/v1/session/establish', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
+      body: JSON.stringify({ version: 1 }),
+    })
+    if (!response.ok) throw new Error(await response.text())
+    location.assign(new URLSearchParams(location.search).get('returnTo')!)
+  }, sessionToken)
+}
+
+/** What the sign-out button of the accounts site does. */
+export async function signOutThere(page: Page, origin: string) {
+  await page.goto(origin)
+  await page.evaluate(async () => {
+    const { csrfToken } = await fetch('/v1/session').then((response) => response.json())
+    const response = await fetch('/v1/logout', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', 'x-csrf-token': csrfToken },
+      body: JSON.stringify({ version: 1, scope: 'parent' }),
+    })
+    if (!response.ok) throw new Error(await response.text())
+  })
+}

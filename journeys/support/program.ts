@@ -1,0 +1,32 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+/** A port that nobody uses at this moment. */
+export async function freePort(): Promise<number> {
+  const probe = createServer().listen(0, '127.0.0.1')
+  await once(probe, 'listening')
+  const { port } = probe.address() as AddressInfo
+  await once(probe.close(), 'close')
+  return port
+}
+
+/** Runs a program that serves the vault, until its address answers or it has ended. */
+export async function startProgram(file: string, env: Record<string, string>) {
+  const program = spawn(process.execPath, [file], {
+    env: { ...process.env, NODE_ENV: '', ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let output = ''
+  for (const stream of [program.stdout, program.stderr]) {
+    stream.setEncoding('utf8').on('data', (text) => {
+      output += text
+    })
+  }
+  const ended = once(program, 'close')
+  while (!output.includes('Ctrl+C stops it') && program.exitCode === null) {
+    await Promise.race([ended, once(program.stdout, 'data')])
+  }
+  return { program, output: () => output }
+}

@@ -1,0 +1,51 @@
+import { type ItemPayload, letterTileColour, textOf } from '@orvane-tavra/web-core'
+import { mosaicFor, mosaicKey } from './mosaic.ts'
+
+const TYPE_TILES = new Map([
+  ['secure_note', { glyph: '≡', look: 'tile-note' }],
+  ['card', { glyph: '▭', look: 'tile-card' }],
+  ['identity', { glyph: '◎', look: 'tile-identity' }],
+  ['api_secret', { glyph: '{}', look: 'tile-secret' }],
+])
+
+interface BrandTileProps {
+  payload?: ItemPayload | null
+  size?: 'small' | 'large'
+}
+
+/** An item's little picture: decoration, so it is never read out. */
+export function BrandTile({ payload, size }: BrandTileProps) {
+  const tile = size ? `tile tile-${size}` : 'tile'
+  const typeTile = TYPE_TILES.get(textOf(payload?.type))
+  if (payload?.type === 'login') return <MosaicTile tile={tile} text={mosaicKey(payload)} />
+  if (!typeTile) return <LetterTile tile={tile} title={textOf(payload?.title).trim() || '?'} />
+  return (
+    <span className={`${tile} ${typeTile.look}`} aria-hidden="true">
+      {typeTile.glyph}
+    </span>
+  )
+}
+
+function MosaicTile({ tile, text }: { tile: string; text: string }) {
+  const { main, accent, cells } = mosaicFor(text)
+  const squares = (colour: string) =>
+    cells.filter((cell) => cell[2] === colour).map(([x, y]) => `M${x + 1.5} ${y + 1.5}h1v1h-1z`)
+  return (
+    <svg className={tile} viewBox="0 0 8 8" aria-hidden="true">
+      <path fill={main} d={squares(main).join('')} />
+      <path fill={accent} d={squares(accent).join('')} />
+    </svg>
+  )
+}
+
+function LetterTile({ tile, title }: { tile: string; title: string }) {
+  const [letter = ''] = title
+  return (
+    <svg className={tile} viewBox="0 0 40 40" aria-hidden="true">
+      <rect width="40" height="40" fill={letterTileColour(title)} />
+      <text x="20" y="20" fill="#ffffff" fontSize="18" textAnchor="middle" dominantBaseline="central">
+        {letter.toUpperCase()}
+      </text>
+    </svg>
+  )
+}
