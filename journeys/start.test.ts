@@ -2,22 +2,23 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { startBrowser } from './support/a-browser.ts'
+import { confirmRecoveryKey, PASSWORD, readRecoveryKey } from './support/a-person.ts'
 import { freePort, startProgram } from './support/program.ts'
 
 let folder: string
 let port: number
 
-beforeAll(async () => {
+beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'journey-'))
   port = await freePort()
 })
-afterAll(() => rmSync(folder, { recursive: true }))
+afterEach(() => rmSync(folder, { recursive: true }))
 
 /** What a person's `npm start` runs. */
-const startVault = () =>
-  startProgram('apps/web/host/start.ts', { PORT: String(port), ORVANE_TAVRA_DB: join(folder, 'vault.sqlite') })
+const startVault = (env: Record<string, string> = {}) =>
+  startProgram('apps/web/host/start.ts', { PORT: String(port), ORVANE_TAVRA_DB: join(folder, 'vault.sqlite'), ...env })
 
 it('starts with one command, shows its page without a complaint of the browser, and stops cleanly', async () => {
   const { program, output } = await startVault()
@@ -37,5 +38,49 @@ it('starts with one command, shows its page without a complaint of the browser, 
   // With the browser's connections still open.
   program.kill('SIGTERM')
   expect(await once(program, 'exit')).toEqual([0, null])
+  await browser.close()
+})
+
+it('opens a vault without accounts again with a passkey', async () => {
+  const token = crypto.randomUUID()
+  const { program } = await startVault({
+    NODE_ENV: 'development',
+    ORVANE_TAVRA_AUTH: 'dev-token',
+    ORVANE_TAVRA_API_TOKEN: token,
+  })
+  const browser = await startBrowser()
+  const page = await browser.newDevice()
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('WebAuthn.enable')
+  await devTools.send('WebAuthn.addVirtualAuthenticator', {
+    options: {
+      protocol: 'ctap2',
+      ctap2Version: 'ctap2_1',
+      transport: 'internal',
+      hasResidentKey: true,
+      hasUserVerification: true,
+      isUserVerified: true,
+      hasPrf: true,
+    },
+  })
+
+  await page.goto(`http://localhost:${port}`)
+  await page.getByRole('button', { name: 'Create your vault' }).click()
+  await page.getByLabel('Password', { exact: true }).fill(PASSWORD)
+  await page.getByLabel('Confirm password').fill(PASSWORD)
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await confirmRecoveryKey(page, await readRecoveryKey(page))
+
+  await page.getByRole('button', { name: 'Health view' }).click()
+  await page.getByRole('button', { name: 'Add a passkey' }).click()
+  await page.getByText('Passkey added. You can now unlock with it.').waitFor()
+
+  await page.keyboard.press('Control+l')
+  await page.getByRole('button', { name: 'Unlock with passkey' }).click()
+  await page.getByRole('heading', { name: 'Your vault is empty' }).waitFor()
+  expect(browser.complaints).toEqual([])
+
+  program.kill('SIGTERM')
+  await once(program, 'exit')
   await browser.close()
 })

@@ -13,6 +13,10 @@ export async function signUp(page: Page, vault: RunningVault, email: string, pas
   await page.getByLabel('Vault password').fill(password)
   await page.getByLabel('Confirm password').fill(password)
   await page.getByRole('button', { name: 'Create account' }).click()
+  return readRecoveryKey(page)
+}
+
+export async function readRecoveryKey(page: Page) {
   const kit = await page.getByLabel('Recovery Key', { exact: true }).textContent()
   return kit!.match(/[0-9A-Z]{4}/g)!.join('-')
 }
@@ -31,4 +35,25 @@ export async function signIn(page: Page, vault: RunningVault, email: string, pas
   await page.getByLabel('Email').fill(email)
   await page.getByLabel('Vault password').fill(password)
   await page.getByRole('button', { name: 'Sign in' }).click()
+}
+
+/** Somebody new, in front of their empty vault. */
+export async function aNewPerson(page: Page, vault: RunningVault, email: string) {
+  const recoveryKey = await signUp(page, vault, email)
+  await confirmRecoveryKey(page, recoveryKey)
+  return { page, email, recoveryKey }
+}
+
+export async function addLogin(page: Page, title: string, password = 'tidal-Lantern-7741') {
+  await page.getByRole('button', { name: 'New item' }).click()
+  await page.getByLabel('Title').fill(title)
+  await page.getByRole('textbox', { name: 'Password' }).fill(password)
+  await page.getByRole('button', { name: 'Save encrypted' }).click()
+  await page.getByText(`${title} saved and encrypted`).waitFor()
+}
+
+/** Opens a section of the settings. */
+export async function openSettings(page: Page, section: string) {
+  await page.getByRole('button', { name: 'Settings view' }).click()
+  await page.getByRole('button', { name: `${section} section` }).click()
 }

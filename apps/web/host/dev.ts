@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { createServer as createViteServer } from 'vite'
+import { devTokenDefine } from './dev-token.ts'
 import { endWithSentence } from './listen.ts'
 import { startWithOwnVault } from './own-vault.ts'
 import { isVaultPath, pathOf } from './web-host.ts'
@@ -20,7 +21,7 @@ await startWithOwnVault(env, async (vault) => {
     root: join(import.meta.dirname, '..'),
     // The other loaders write a file beside the configuration, and this process starts again at every change.
     configLoader: 'native',
-    define: { __TAVRA_DEV_TOKEN__: JSON.stringify(env.ORVANE_TAVRA_API_TOKEN ?? null) },
+    define: devTokenDefine(env),
     server: { middlewareMode: { server: host }, hmr: { server: host } },
   })
   return host

@@ -27,7 +27,7 @@ export async function startWithOwnVault(
   // A taken port shows here, before anything is built or opened.
   await listen(createServer(), port, bindAddress).then((probe) => probe[Symbol.asyncDispose]())
 
-  const { server, workers, auth } = await openVaultServer({
+  const { server, workers, auth, openPeerServers } = await openVaultServer({
     ...settings,
     ORVANE_TAVRA_WEB_ORIGIN: origin,
     ORVANE_TAVRA_2FA_KEY: env.ORVANE_TAVRA_2FA_KEY || ownTwoStepKey(env),
@@ -35,7 +35,8 @@ export async function startWithOwnVault(
 
   const host = await serve((request, response) => server.emit('request', request, response), origin)
   closePromptly(host)
-  installGracefulShutdown({ servers: [host], workers })
+  const peerServers = await openPeerServers()
+  installGracefulShutdown({ servers: [host, ...peerServers], workers })
   await listen(host, port, bindAddress)
 
   console.log(`\nOrvane Tavra is at ${origin}\n\n  Its data lies in ${databasePathFromEnv(env)}`)

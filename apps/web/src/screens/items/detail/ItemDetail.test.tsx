@@ -20,7 +20,8 @@ function Detail({ payload, id, ...props }: Partial<Props> & { payload: ItemPaylo
 
 const button = (name: string) => page.getByRole('button', { name })
 const article = page.getByRole('article')
-const heightOf = () => article.element().getBoundingClientRect().height
+const places = () =>
+  [...document.querySelectorAll('article, dl, summary')].map((element) => element.getBoundingClientRect().y)
 
 const card = {
   type: 'card',
@@ -29,12 +30,13 @@ const card = {
   expiry: '01/20',
   cvv: '123',
   pin: '9'.repeat(40),
+  updatedAt: '2025-08-04T08:00:00.000Z',
 }
 
 it('masks secrets, shows each alone, and copies the value itself', async () => {
   const onCopy = vi.fn(async () => true)
   const { rerender } = await render(<Detail payload={card} onCopy={onCopy} />)
-  const height = heightOf()
+  const before = places()
   await expect
     .element(article)
     .toMatchTextContent(/Card number•{15}Show.*01\/20Expired.*Security code•{8}Show.*PIN•{16}Show/)
@@ -45,7 +47,7 @@ it('masks secrets, shows each alone, and copies the value itself', async () => {
   expect(onCopy).toHaveBeenCalledExactlyOnceWith('371449635398431', 'Card number')
   await expect.element(page.getByRole('status')).toHaveTextContent('Copied. Clipboard clears in 30s.')
   await expect.element(page.getByRole('status')).toHaveTextContent('Copied. Clipboard clears in 29s.')
-  expect(heightOf()).toBe(height)
+  expect(places()).toEqual(before)
 
   await rerender(<Detail payload={card} id="another" />)
   await expect.element(article).toMatchTextContent(/Card number•{15}Show/)

@@ -95,12 +95,13 @@ function Passkeys({ passkeys }: { passkeys: readonly unknown[] }) {
       <dt>{passkeys.length === 1 ? 'Passkey' : 'Passkeys'}</dt>
       <dd>
         <div className="fact-value">
-          {passkeys.map((passkey) => {
+          {passkeys.map((passkey, index) => {
             // They come from websites and other clients, so each part may be anything.
-            const { credentialId, rpId, userName, userDisplayName, createdAt } = Object(passkey)
+            const { rpId, userName, userDisplayName, createdAt } = Object(passkey)
             const addedOn = formatItemDate(createdAt)
             return (
-              <p key={textOf(credentialId)}>
+              // biome-ignore lint/suspicious/noArrayIndexKey: they keep no state, and may lack an id
+              <p key={index}>
                 <b>{textOf(userName) || textOf(userDisplayName) || 'Account'}</b> · {textOf(rpId)}
                 {addedOn && ` · added ${addedOn}`}
               </p>

@@ -4,6 +4,7 @@ import { ITEM_TYPES, type ItemType } from '@orvane-tavra/web-core'
 import type { ReactNode } from 'react'
 import { type NewItemType, PANELS } from '../../../lib/places.ts'
 import { Icon } from '../../../ui/Icon.tsx'
+import '../items.css'
 
 type OnCreate = (panel: typeof PANELS.newItem, type: NewItemType) => void
 

@@ -1,4 +1,5 @@
 import { type DecryptedItem, ITEM_TYPES, type ItemPayload, itemTypeOf, textOf, titleOf } from '@orvane-tavra/web-core'
+import '../items.css'
 
 interface PinnedSectionProps {
   items: DecryptedItem[]

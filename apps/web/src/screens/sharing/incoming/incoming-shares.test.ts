@@ -1,3 +1,4 @@
+import type { ItemPayload } from '@orvane-tavra/web-core'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { aCircle, type Person } from '../../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
 import { startTestServer, type TestServer } from '../../../../../server/test/server.ts'
@@ -75,5 +76,5 @@ it.each<[string, object, string]>([
   ['a card', { type: 'card', number: '4000' }, 'Details decrypted locally'],
   ['a type that nobody knows', { type: 'constructor', password: 's3cret' }, ''],
 ])('says of %s what is inside', (_about, payload, text) => {
-  expect(whatIsInside(payload)).toBe(text)
+  expect(whatIsInside(payload as ItemPayload)).toBe(text)
 })

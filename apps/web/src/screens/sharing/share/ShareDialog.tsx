@@ -11,9 +11,9 @@ import '../sharing.css'
 /** Shares a vault or an item with somebody whose key was checked, and takes it back. */
 export function ShareDialog(props: SharingOptions) {
   const { target, recipientPins, onClose } = props
-  const { recipient, access, change, problem, sharedWith, share, revoke } = useSharing(props)
-  const { recipient: found, isConfirmed, isAcknowledged } = recipient
-  const check = found && checkRecipient(found, recipientPins.payload, isAcknowledged)
+  const { entry, access, change, problem, sharedWith, share, revoke } = useSharing(props)
+  const { recipient, isConfirmed, isAcknowledged } = entry
+  const check = recipient && checkRecipient(recipient, recipientPins.payload, isAcknowledged)
   const canShare = isConfirmed && Boolean(check?.card) && !change
   const isSharing = change !== null && change.leaving.length === 0
 
@@ -26,16 +26,16 @@ export function ShareDialog(props: SharingOptions) {
       onClose={onClose}
     >
       <div className="form sharing" {...useKeptFocus<HTMLDivElement>()}>
-        <RecipientField {...recipient} />
-        {found && check && (
+        <RecipientField {...entry} />
+        {recipient && check && (
           <RecipientPanels
-            recipient={found}
+            recipient={recipient}
             check={check}
             arePinsReadable={recipientPins.payload !== null}
             isConfirmed={isConfirmed}
             isAcknowledged={isAcknowledged}
-            onConfirm={recipient.confirm}
-            onAcknowledge={recipient.acknowledge}
+            onConfirm={entry.confirm}
+            onAcknowledge={entry.acknowledge}
           />
         )}
         {problem && (
@@ -57,7 +57,7 @@ export function ShareDialog(props: SharingOptions) {
             className="button"
             aria-label="Send encrypted share"
             disabled={!canShare}
-            onClick={() => share(found!)}
+            onClick={() => share(recipient!)}
           >
             {isSharing ? 'Encrypting…' : 'Share'}
           </button>

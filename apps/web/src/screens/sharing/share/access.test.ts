@@ -110,6 +110,11 @@ it('names the member whose new key must be verified before anybody can be shut o
   })
 })
 
+it("gives no advice to share with oneself when the person's own key has changed", async () => {
+  const error = Object.assign(new Error('your own sharing key changed: nothing was revoked'), { userId: ana.userId })
+  expect(await whyNotRevoked(error, ana.phone, vault, [ben.userId])).toEqual({ text: error.message })
+})
+
 it('offers to shut out together whoever publishes keys that nobody can use', async () => {
   await share(vault, ben)
   for (const member of [cy, dee]) {

@@ -28,6 +28,7 @@ export async function whyNotRevoked(
   // The person's own key can stop it too, and nobody can share with themselves.
   if (!userId || userId === api.userId) return whyNotChanged(error)
 
+  // A key that can't even be looked up can't be verified again. Only from a vault can several people go at once.
   const isUsable = target.type === 'item' || (await lookUpRecipient(api, userId).then(Boolean, () => false))
   if (isUsable) {
     const advice = `Share with ${userId} again using their sharing code to verify their key, then revoke again.`

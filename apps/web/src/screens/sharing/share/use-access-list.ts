@@ -3,19 +3,22 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
 import { type Access, listAccess, type ShareTarget } from './access.ts'
 
-/** Who has access; null until that is known. */
+/** Who has access; null until that is known. When it can't be read again, the last answer stays. */
 export function useAccessList(api: OrvaneTavraApi, target: ShareTarget) {
-  const [list, setList] = useState<{ people: Access[] | null; problem: string }>({ people: null, problem: '' })
+  const [people, setPeople] = useState<Access[] | null>(null)
+  const [problem, setProblem] = useState('')
   const newest = useRef<Promise<Access[]>>(null)
 
   async function load(of: ShareTarget) {
     const reading = listAccess(api, of)
     newest.current = reading
-    const read = await reading.then(
-      (people) => ({ people, problem: '' }),
-      (error) => ({ people: null, problem: sentenceOf(error) }),
+    const [found, failure] = await reading.then(
+      (answer) => [answer, ''] as const,
+      (error) => [null, sentenceOf(error)] as const,
     )
-    if (newest.current === reading) setList(read)
+    if (newest.current !== reading) return
+    if (found) setPeople(found)
+    setProblem(failure)
   }
 
   const loadFirst = useEffectEvent(load)
@@ -23,5 +26,5 @@ export function useAccessList(api: OrvaneTavraApi, target: ShareTarget) {
     void loadFirst(target)
   }, [target])
 
-  return { ...list, reload: () => load(target) }
+  return { people, problem, reload: () => load(target) }
 }

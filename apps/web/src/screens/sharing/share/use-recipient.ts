@@ -42,7 +42,7 @@ export function useRecipient(api: OrvaneTavraApi) {
     lookUp,
     write: (next: string) => setEntry(entryOf(next)),
     confirm: (isConfirmed: boolean) => setEntry((current) => ({ ...current, isConfirmed })),
-    acknowledge: () => setEntry((current) => ({ ...current, isAcknowledged: true })),
+    acknowledge: () => setEntry((current) => ({ ...current, isAcknowledged: true, isConfirmed: false })),
     /** Empties the field, unless it names somebody else by now. */
     forget: (recipient: Recipient) => setEntry((current) => (current.recipient === recipient ? entryOf('') : current)),
   }

@@ -36,7 +36,7 @@ export interface Change {
 /** One change of access at a time. Each goes on to its end when the dialog is left. */
 export function useSharing(options: SharingOptions) {
   const { target, api, session, recipientPins, onClose, onChanged, onShared, onFailed } = options
-  const recipient = useRecipient(api)
+  const entry = useRecipient(api)
   const access = useAccessList(api, target)
   const [change, setChange] = useState<Change | null>(null)
   const [problem, setProblem] = useState<ChangeProblem | null>(null)
@@ -80,7 +80,7 @@ export function useSharing(options: SharingOptions) {
     const { userId } = chosen.identity
     async function work() {
       await giveAccess(options, target, chosen, recipientPins)
-      recipient.forget(chosen)
+      entry.forget(chosen)
       setSharedWith((others) => [...others.filter((other) => other !== userId), userId])
       return `${name} shared with ${userId}`
     }
@@ -102,7 +102,7 @@ export function useSharing(options: SharingOptions) {
     if (isDone && isOpen.current) onClose()
   }
 
-  return { recipient, access, change, problem, sharedWith, share, revoke }
+  return { entry, access, change, problem, sharedWith, share, revoke }
 }
 
 function vaultIdOf(target: ShareTarget): string {

@@ -1,0 +1,92 @@
+import { readFileSync } from 'node:fs'
+import { generateTotp, parseTotpInput } from '@orvane-tavra/web-core'
+import type { Locator } from 'playwright'
+import decodeQR from 'qr/decode.js'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startBrowser } from './support/a-browser.ts'
+import { addLogin, aNewPerson, openSettings, PASSWORD, signIn } from './support/a-person.ts'
+import { type RunningVault, startVault } from './support/a-vault.ts'
+
+let vault: RunningVault
+let browser: Awaited<ReturnType<typeof startBrowser>>
+
+beforeAll(async () => {
+  ;[vault, browser] = await Promise.all([startVault(), startBrowser()])
+})
+afterAll(async () => {
+  await browser.close()
+  await vault.stop()
+})
+
+/** What a phone reads when it is held before the screen. */
+async function scan(picture: Locator): Promise<string> {
+  const png = (await picture.screenshot()).toString('base64')
+  const camera = await browser.newDevice()
+  const { data, ...size } = await camera.evaluate(async (base64) => {
+    const image = new Image()
+    image.src = `data:image/png;base64,${base64}`
+    await image.decode()
+    const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d')!
+    canvas.drawImage(image, 0, 0)
+    const { width, height, data } = canvas.getImageData(0, 0, image.width, image.height)
+    return { width, height, data: [...data] }
+  }, png)
+  return decodeQR({ ...size, data: Uint8Array.from(data) })
+}
+
+it('signs in with a second step, moves a backup into a new account, and deletes the old one', async () => {
+  const { page: phone, email } = await aNewPerson(await browser.newDevice(), vault, 'old@example.org')
+  await addLogin(phone, 'Northline Rail')
+
+  // The message lies over the page for a moment.
+  await phone.getByText('Northline Rail saved').waitFor({ state: 'detached' })
+
+  await openSettings(phone, 'Account')
+  await phone.getByRole('button', { name: 'Set up two-step sign-in' }).click()
+  const secret = parseTotpInput(await scan(phone.getByRole('img', { name: 'Authenticator setup QR code' })))
+  const currentCode = () => generateTotp(secret).token
+  await phone.getByLabel('Current 6-digit code').fill(currentCode())
+  await phone.getByRole('button', { name: 'Confirm and enable' }).click()
+  const recoveryCodes = await phone
+    .getByText(/^[0-9A-F]{4}-[0-9A-F]{4}-/)
+    .first()
+    .textContent()
+  await phone.getByRole('button', { name: 'Done' }).click()
+
+  const laptop = await browser.newDevice()
+  await signIn(laptop, vault, email)
+  await laptop.getByLabel('Authenticator or recovery code').fill(recoveryCodes!.slice(0, 19))
+  await laptop.getByRole('button', { name: 'Verify and sign in' }).click()
+  await laptop.getByRole('option', { name: 'Northline Rail' }).waitFor()
+
+  await openSettings(laptop, 'Backup')
+  await laptop.getByLabel('Backup password', { exact: true }).fill('a backup password')
+  await laptop.getByLabel('Confirm backup password').fill('a backup password')
+  const download = laptop.waitForEvent('download')
+  await laptop.getByRole('button', { name: 'Download encrypted backup' }).click()
+  const backup = await download
+  expect(backup.suggestedFilename()).toMatch(/^orvane-tavra-backup-\d{4}-\d\d-\d\d\.json$/)
+  expect(readFileSync(await backup.path(), 'utf8')).not.toContain('Northline')
+
+  const { page: other } = await aNewPerson(await browser.newDevice(), vault, 'new@example.org')
+  await openSettings(other, 'Backup')
+  await other.getByLabel('Backup file').setInputFiles(await backup.path())
+  await other.getByLabel('Backup password for restore').fill('a backup password')
+  await other.getByRole('button', { name: 'Check this backup' }).click()
+  await other.getByText(/: 1 item \(login: 1\)\. Nothing was imported\.$/).waitFor()
+  await other.getByLabel('Backup password for restore').fill('a backup password')
+  await other.getByRole('button', { name: 'Restore', exact: true }).click()
+  await other.getByText('Backup restored.').waitFor()
+  await other.getByRole('button', { name: 'Items view' }).click()
+  await other.getByRole('option', { name: 'Northline Rail' }).waitFor()
+
+  await openSettings(laptop, 'Advanced')
+  await laptop.getByRole('button', { name: 'Delete vault' }).click()
+  await laptop.getByLabel('Type DELETE to confirm').fill('DELETE')
+  await laptop.getByLabel('Vault password').fill(PASSWORD)
+  await laptop.getByRole('button', { name: 'Delete vault forever' }).click()
+  await laptop.getByText('Vault deleted.').waitFor()
+  await signIn(laptop, vault, email)
+  await laptop.getByText("That email and password don't match an account.").waitFor()
+  expect(browser.complaints).toEqual([])
+})

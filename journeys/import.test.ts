@@ -1,0 +1,55 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startBrowser } from './support/a-browser.ts'
+import { aNewPerson } from './support/a-person.ts'
+import { type RunningVault, startVault } from './support/a-vault.ts'
+
+const EXPORTS = [
+  ['Chrome / Google', 'name,url,username,password,note', 'Ferry,https://ferry.example,maya,a1,'],
+  ['Apple', 'Title,URL,Username,Password,Notes,OTPAuth', 'Orchard,https://orchard.example,maya,a2,,'],
+  [
+    'Proton Pass',
+    'type,name,url,email,username,password,note,totp,createTime,modifyTime,vault',
+    'login,Lighthouse,https://light.example,,maya,a3,,,,,Home',
+  ],
+  [
+    '1Password',
+    'Title,Url,Username,Password,OTPAuth,Favorite,Archived,Tags,Notes',
+    'Quarry,https://quarry.example,maya,a4,otpauth://totp/Quarry?secret=JBSWY3DPEHPK3PXP,false,false,,',
+  ],
+  [
+    'Bitwarden',
+    'folder,favorite,type,name,notes,fields,reprompt,login_uri,login_username,login_password,login_totp',
+    ',,login,Tramway,,,0,https://tram.example,maya,a5,',
+  ],
+] as const
+
+let vault: RunningVault
+let browser: Awaited<ReturnType<typeof startBrowser>>
+
+beforeAll(async () => {
+  ;[vault, browser] = await Promise.all([startVault(), startBrowser()])
+})
+afterAll(async () => {
+  await browser.close()
+  await vault.stop()
+})
+
+it('brings the logins of every supported manager, with working one-time codes', async () => {
+  const { page } = await aNewPerson(await browser.newDevice(), vault, 'import@example.org')
+  await page.getByRole('button', { name: 'Import from another password manager' }).click()
+
+  for (const [manager, header, row] of EXPORTS) {
+    const file = { name: 'export.csv', mimeType: 'text/csv', buffer: Buffer.from(`${header}\n${row}\n`) }
+    await page.locator('input[type=file]').setInputFiles(file)
+    await page.getByText(`1 item imported and encrypted in this vault. From ${manager}.`).waitFor()
+  }
+
+  await page.getByRole('button', { name: 'View items' }).click()
+  for (const title of ['Ferry', 'Orchard', 'Lighthouse', 'Quarry', 'Tramway']) {
+    await page.getByRole('option', { name: title }).waitFor()
+  }
+  await page.getByRole('option', { name: 'Quarry' }).click()
+  await page.getByRole('button', { name: 'Copy one-time code' }).click()
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toMatch(/^\d{6}$/)
+  expect(browser.complaints).toEqual([])
+})
