@@ -17,6 +17,9 @@ import { createExampleBackend } from '../packages/account-signin-kit/example/bac
 import { startBrowser } from './support/a-browser.ts'
 import { redirect, signInThere, signOutThere, startAccountsSite } from './support/an-accounts-site.ts'
 
+/** It sends no headers of a proxy: one site's page may not send them to another site. */
+const DEVICE = { ignoreHTTPSErrors: true, extraHTTPHeaders: {} }
+
 let browser: Awaited<ReturnType<typeof startBrowser>>
 const cleanUps: (() => unknown)[] = []
 
@@ -54,7 +57,7 @@ it('signs a person in on the page of another application, and out again', async 
   kol.answer((request, response) => host.emit('request', request, response))
 
   const { accountId, sessionToken } = await accounts.signUp('maya@example.org')
-  const page = await browser.newDevice({ ignoreHTTPSErrors: true })
+  const page = await browser.newDevice(DEVICE)
   await page.goto(kol.origin)
   await page.getByText('Signed out').waitFor()
   await page.getByRole('button', { name: 'Sign in with Orvane' }).click()
@@ -100,13 +103,13 @@ it("signs a person in at another application's backend, until they sign out of t
   })
 
   const { accountId, sessionToken } = await accounts.signUp('maya@example.org')
-  const page = await browser.newDevice({ ignoreHTTPSErrors: true })
+  const page = await browser.newDevice(DEVICE)
   await page.goto(`${kol.origin}/auth/sign-in`)
   await signInThere(page, sessionToken)
   await page.getByText(JSON.stringify({ accountId })).waitFor()
   expect(page.url()).toBe(`${kol.origin}/`)
   expect(await page.evaluate(() => document.cookie)).toBe('')
 
-  await signOutThere(page, accounts.origin)
-  expect((await page.goto(kol.origin))?.status()).toBe(401)
+  await signOutThere(await page.context().newPage(), accounts.origin)
+  expect(await page.evaluate(() => fetch('/').then(({ status }) => status))).toBe(401)
 })

@@ -14,9 +14,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AccountClient } from '@orvane-tavra/web-core/accounts'
 import type { Page } from 'playwright'
+import { aCertificateAuthority } from '../../apps/server/test/certificates.ts'
 import { createVaultProxy } from '../../apps/web/host/vault-proxy.ts'
 import { isVaultPath } from '../../apps/web/host/web-host.ts'
-import { createCertificateAuthority } from '../../packages/account-signin-kit/test/certificates.ts'
 import { PASSWORD } from './a-person.ts'
 import { startVault } from './a-vault.ts'
 import { freePort } from './program.ts'
@@ -26,8 +26,11 @@ const EXAMPLE_CLIENTS = join(import.meta.dirname, '../../packages/account-signin
 /** `kind` is how Kol's client is registered: `public` for a page alone, `web` for a backend. */
 export async function startAccountsSite(kind: 'public' | 'web') {
   const folder = mkdtempSync(join(tmpdir(), 'journey-accounts-'))
-  const { issue } = await createCertificateAuthority()
-  const [own, backend] = await Promise.all([issue('localhost', '*.localhost'), issue('backend.kol.example')])
+  const { issue } = await aCertificateAuthority()
+  const [own, backend] = await Promise.all([
+    issue({ type: 'dns', value: 'localhost' }),
+    issue({ type: 'dns', value: 'backend.kol.example' }),
+  ])
   const [site, kol] = await Promise.all([startHttps('accounts', own), startHttps('kol', own)])
 
   function file(name: string, content: string | Buffer) {
@@ -65,14 +68,15 @@ export async function startAccountsSite(kind: 'public' | 'web') {
     rmSync(folder, { recursive: true })
   }
 
+  const issuer = `https://localhost:${backChannelPort}`
   return {
     origin: site.origin,
     kol,
     /** What Kol's backend needs for the back channel. */
-    backChannel: { issuer: `https://localhost:${backChannelPort}`, tls: backend },
-    /** The same as files and addresses. */
+    backChannel: { issuer, tls: backend },
+    /** The same as settings of the example backend. */
     backendSettings: {
-      ORVANE_ACCOUNT_BACKCHANNEL: `https://localhost:${backChannelPort}`,
+      ORVANE_ACCOUNT_BACKCHANNEL: issuer,
       ORVANE_ACCOUNT_CA: join(folder, 'ca'),
       KOL_CLIENT_CERT: file('backend-cert', backend.cert),
       KOL_CLIENT_KEY: file('backend-key', backend.key),

@@ -9,9 +9,10 @@ const DEV_OUTBOX_WARNING =
 
 /** The standalone vault server. */
 async function start(env: Environment) {
-  const { server, workers, auth, port, bindAddress } = await openVaultServer(env)
+  const { server, openPeerServers, workers, auth, port, bindAddress } = await openVaultServer(env)
   if (auth.mode === 'accounts' && auth.devOutbox) console.warn(DEV_OUTBOX_WARNING)
-  installGracefulShutdown({ servers: [server], workers })
+  const peerServers = await openPeerServers()
+  installGracefulShutdown({ servers: [server, ...peerServers], workers })
 
   server.listen(port, bindAddress)
   await once(server, 'listening')

@@ -1,4 +1,5 @@
 import { createDeletionRecordPruner } from './accounts/deletion/deletion-record-pruner.ts'
+import { openBackchannel } from './accounts-site/back-channel/server.ts'
 import { createOrvaneTavraServer } from './server.ts'
 import { authFromEnv } from './settings/auth.ts'
 import type { Environment } from './settings/environment.ts'
@@ -19,5 +20,7 @@ export async function openVaultServer(env: Environment) {
   const store = localStore(env)
   const pruner = createDeletionRecordPruner({ db: store.db }).start()
   const server = createOrvaneTavraServer(store, { auth, webOrigin, allowInsecureTestKdf })
-  return { server, workers: [pruner], auth, port, bindAddress }
+  /** Where other servers reach this one; to be opened first, so that people are let in last. */
+  const openPeerServers = () => openBackchannel(store, auth)
+  return { server, openPeerServers, workers: [pruner], auth, port, bindAddress }
 }

@@ -1,4 +1,5 @@
 import { createServer, type Server } from 'node:http'
+import { createAuthorityV1 } from './accounts-site/authority-v1.ts'
 import { createRequestHandler } from './http/pipeline.ts'
 import { closePromptly } from './http/prompt-close.ts'
 import type { AuthConfig } from './settings/auth.ts'
@@ -29,6 +30,7 @@ export function createOrvaneTavraServer(
     createRequestHandler({
       auth,
       store,
+      accountsSite: accountsSiteOf(auth, store),
       webOrigin,
       strictApproval: false,
       allowInsecureTestKdf: allowInsecureTestKdf && auth.production !== true,
@@ -36,4 +38,9 @@ export function createOrvaneTavraServer(
   )
   closePromptly(server)
   return server
+}
+
+function accountsSiteOf(auth: AuthConfig, store: CiphertextStore) {
+  if (auth.mode !== 'accounts' || !auth.v1) return null
+  return createAuthorityV1({ accounts: auth.accounts, store, ...auth.v1, registry: auth.delegation?.registry })
 }

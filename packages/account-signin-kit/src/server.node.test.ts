@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { aCertificateAuthority } from '../../../apps/server/test/certificates.ts'
 import { startAuthority } from '../test/authority.ts'
-import { createCertificateAuthority } from '../test/certificates.ts'
 import {
   type CallbackOptions,
   createBffTransaction,
@@ -211,7 +211,7 @@ it('does not wait for ever', async () => {
 })
 
 it('asks nobody whose certificate another authority signed, and nobody over plain HTTP', async () => {
-  const { ca } = await (await createCertificateAuthority()).issue('localhost')
+  const { ca } = await (await aCertificateAuthority()).issue()
   await expect(ask({ tls: { ...authority.tls, ca } })).rejects.toMatchObject({
     code: expect.stringMatching(/CERT|SIGNATURE/),
   })

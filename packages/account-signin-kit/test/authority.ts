@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import type { TLSSocket } from 'node:tls'
-import { createCertificateAuthority } from './certificates.ts'
+import { aCertificateAuthority } from '../../../apps/server/test/certificates.ts'
 
 interface ReceivedRequest {
   path: string
@@ -17,8 +17,11 @@ type Answer = [status: number, body?: unknown]
 
 /** A back channel over real mutual TLS, which answers what the test says. */
 export async function startAuthority() {
-  const { issue } = await createCertificateAuthority()
-  const [own, tls] = await Promise.all([issue('localhost'), issue('backend.kol.example')])
+  const { issue } = await aCertificateAuthority()
+  const [own, tls] = await Promise.all([
+    issue({ type: 'dns', value: 'localhost' }),
+    issue({ type: 'dns', value: 'backend.kol.example' }),
+  ])
   const received: ReceivedRequest[] = []
   const authority = {
     tls,

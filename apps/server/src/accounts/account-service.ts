@@ -42,6 +42,7 @@ export class AccountService {
   readonly mailer: Mailer
   readonly now: () => number
   readonly limits: AccountLimits
+  readonly #accounts
   readonly #rateLimits
   readonly #housekeeping
   readonly #sessions
@@ -80,6 +81,7 @@ export class AccountService {
     this.#sessions = createSessions(db, now, limits)
 
     const accounts = createAccountRecords(db)
+    this.#accounts = accounts
     const context: AccountContext = {
       db,
       now,
@@ -162,7 +164,7 @@ export class AccountService {
     return this.#sessionList.revoke(session, body)
   }
 
-  logout(session: AccountSession) {
+  logout(session: Pick<AccountSession, 'accountId' | 'tokenHash'>) {
     return this.#sessions.end(session)
   }
 
@@ -215,6 +217,14 @@ export class AccountService {
   }
 
   // For the other services of the server
+
+  findSession(tokenHash: string) {
+    return this.#sessions.find(tokenHash)
+  }
+
+  emailOf(accountId: string) {
+    return this.#accounts.byId(accountId)?.email
+  }
 
   /** Counts one attempt, or refuses it. */
   hit(bucket: string, limit: RateLimit) {

@@ -3,6 +3,8 @@
  *
  * The steps of a list run in its order, inside the event's own transaction: all of it happens or none.
  */
+import { endCompanyMemberships } from '../accounts-site/companies/account-steps.ts'
+import { deleteDelegations, endDelegations } from '../accounts-site/delegation/account-steps.ts'
 import type { Database } from '../database/open.ts'
 import { deleteStoredAccount } from '../store/account-deletion.ts'
 import { deleteAccountRecords } from './deletion/account-records.ts'
@@ -10,10 +12,18 @@ import { deleteAccountRecords } from './deletion/account-records.ts'
 export type AccountStep = (db: Database, accountId: string, now: number) => void
 
 /** One or more sessions of the account have ended. A step ends what hung on a session that is no longer live. */
-export const sessionEndSteps: readonly AccountStep[] = []
+export const sessionEndSteps: readonly AccountStep[] = [endDelegations]
 
-/** The account is deleted. A step deletes every row that names it; the account itself goes last. */
-export const accountDeletionSteps: readonly AccountStep[] = [deleteStoredAccount, deleteAccountRecords]
+/**
+ * The account is deleted. A step deletes every row that names it, but for the record that companies keep of who belonged
+ * to them; the account itself goes last.
+ */
+export const accountDeletionSteps: readonly AccountStep[] = [
+  deleteStoredAccount,
+  deleteDelegations,
+  endCompanyMemberships,
+  deleteAccountRecords,
+]
 
 export function runSteps(steps: readonly AccountStep[], db: Database, accountId: string, now: number) {
   for (const step of steps) step(db, accountId, now)

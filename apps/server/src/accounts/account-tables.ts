@@ -4,6 +4,7 @@
  * Of tokens, ids and codes only SHA-256 digests are stored, of passwords only what OPAQUE keeps. Times are in
  * milliseconds; a row with `expires_at` is dead from that moment, whether or not it has been deleted yet.
  */
+import { createAccountsSiteTables } from '../accounts-site/tables.ts'
 import type { Database } from '../database/open.ts'
 import { query } from '../database/query.ts'
 import { hasColumn } from '../database/schema.ts'
@@ -138,6 +139,7 @@ export function createAccountTables(db: Database) {
     completeOldSessions(db)
     completeOldRateLimits(db)
     db.exec(AFTER_UPGRADE)
+    createAccountsSiteTables(db)
   })
 }
 

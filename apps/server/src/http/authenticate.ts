@@ -1,7 +1,7 @@
-import { timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AuthError } from '../accounts/errors.ts'
 import { hasReservedPrefix, MACHINE_TOKEN_PREFIX } from '../accounts/sessions/bearer-prefixes.ts'
+import { sameText } from '../lib/tokens.ts'
 import type { AuthConfig } from '../settings/auth.ts'
 import { assertOpaqueId } from '../validate/checks.ts'
 import type { Principal } from './callers.ts'
@@ -30,10 +30,4 @@ export function bearerOf(request: IncomingMessage): string {
 
 export function hasMachineToken(request: IncomingMessage): boolean {
   return bearerOf(request).startsWith(MACHINE_TOKEN_PREFIX)
-}
-
-/** Takes the same time wherever two texts of one length differ. */
-function sameText(given: string, expected: string): boolean {
-  const [givenBytes, expectedBytes] = [Buffer.from(given), Buffer.from(expected)]
-  return givenBytes.length === expectedBytes.length && timingSafeEqual(givenBytes, expectedBytes)
 }

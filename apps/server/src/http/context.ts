@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import type { AuthorityV1 } from '../accounts-site/authority-v1.ts'
 import type { AuthConfig } from '../settings/auth.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import type { Answer } from './answers.ts'
@@ -8,6 +9,8 @@ import type { Principal } from './callers.ts'
 export interface Services {
   auth: AuthConfig
   store: CiphertextStore
+  /** Null where there is no accounts site. */
+  accountsSite: AuthorityV1 | null
   webOrigin: string
   /** Every use by an agent asks the owner. */
   strictApproval: boolean

@@ -11,7 +11,7 @@ import { authenticate, hasMachineToken } from './authenticate.ts'
 import { assertRouteAllowed, wrongCaller } from './callers.ts'
 import type { Services } from './context.ts'
 import { errorAnswer } from './errors.ts'
-import { requestProtocol } from './proxy.ts'
+import { clientIp, requestProtocol } from './proxy.ts'
 import { findRoute, routePolicy } from './routes.ts'
 import { turnOf } from './sent-ahead.ts'
 import { isCloudPath, isRelayRoutesPath, isRemoteMcpPath, isTokenIssuerPath } from './service-paths.ts'
@@ -45,7 +45,7 @@ async function answerRequest(services: Services, request: IncomingMessage): Prom
     if (routePolicy(method, path).machine !== 'yes') throw wrongCaller()
   }
   if (isRemoteMcpPath(path)) throw new NotFoundError()
-  if (path.startsWith('/v1/')) return { ...json(404, { version: 1, error: 'not_found' }), cors: false }
+  if (path.startsWith('/v1/')) return answerAccountsSite(services, request, path, query)
   if (method === 'OPTIONS') return preflightAnswer(path)
   if (method === 'GET' && path === '/healthz') return HEALTHY
 
@@ -64,6 +64,20 @@ async function answerRequest(services: Services, request: IncomingMessage): Prom
   assertRouteAllowed(principal, routePolicy(method, path), auth, strictApproval)
   if (!route || route.open) throw new NotFoundError()
   return route.handle({ ...context, principal }, ...pathValues)
+}
+
+/** Of these answers pages of the web vault can read none. */
+async function answerAccountsSite(
+  { accountsSite, auth }: Services,
+  request: IncomingMessage,
+  path: string,
+  query: URLSearchParams,
+): Promise<Answer> {
+  if (!accountsSite) return { ...json(404, { version: 1, error: 'not_found' }), cors: false }
+  if (accountsSite.origin.startsWith('https:') && requestProtocol(request, auth.trustProxy) !== 'https') {
+    return { ...json(403, { version: 1, error: 'forbidden' }), cors: false }
+  }
+  return accountsSite.answer(path, { request, query, address: clientIp(request, auth) })
 }
 
 /** Cut by hand: a URL parser would resolve ".." and rewrite what it doesn't like. */

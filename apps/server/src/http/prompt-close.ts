@@ -6,13 +6,14 @@ import type { Socket } from 'node:net'
  * that have never sent a request, as browsers open them in advance, and keeps those that were busy alive for seconds.
  */
 export function closePromptly(server: Server): void {
-  const unused = new Set<Socket>()
+  const unused = new Map<string, Socket>()
   server.on('connection', (socket) => {
-    unused.add(socket)
-    socket.once('close', () => unused.delete(socket))
+    const farEnd = farEndOf(socket)
+    unused.set(farEnd, socket)
+    socket.once('close', () => unused.delete(farEnd))
   })
   server.on('request', ({ socket }, response) => {
-    unused.delete(socket)
+    unused.delete(farEndOf(socket))
     response.once('close', () => {
       if (!server.listening) server.closeIdleConnections()
     })
@@ -21,7 +22,12 @@ export function closePromptly(server: Server): void {
   const close = server.close.bind(server)
   server.close = (whenClosed) => {
     close(whenClosed)
-    for (const socket of unused) socket.destroy()
+    for (const socket of unused.values()) socket.destroy()
     return server
   }
+}
+
+/** Tells connections apart. Over TLS a request comes with another socket object than its connection did. */
+function farEndOf({ remoteAddress, remotePort }: Socket): string {
+  return `${remoteAddress} ${remotePort}`
 }

@@ -23,3 +23,9 @@ function digestBytes(hex: string): Buffer {
   if (bytes.length !== 32) throw new TypeError('a SHA-256 digest in hexadecimal is needed')
   return bytes
 }
+
+/** Takes the same time wherever two texts of one length differ. */
+export function sameText(given: string, expected: string): boolean {
+  const [givenBytes, expectedBytes] = [Buffer.from(given), Buffer.from(expected)]
+  return givenBytes.length === expectedBytes.length && timingSafeEqual(givenBytes, expectedBytes)
+}

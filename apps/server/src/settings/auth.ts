@@ -8,6 +8,12 @@ import { AccountService } from '../accounts/account-service.ts'
 import type { DevOutbox } from '../accounts/mail/dev-outbox.ts'
 import { accountSettingsFromEnv } from '../accounts/settings.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
+import {
+  type AccountsSiteSettings,
+  accountsSiteFromEnv,
+  type DelegationSettings,
+  delegationFromEnv,
+} from './accounts-site.ts'
 import { type Environment, isExactHttpsOrigin, switchFromEnv } from './environment.ts'
 import { localStore } from './local-store.ts'
 import { DATA_FOLDER } from './server-settings.ts'
@@ -20,6 +26,10 @@ interface AccountsAuth extends CommonAuth {
   accounts: AccountService
   /** Where the mail goes while there is no mail provider. */
   devOutbox?: DevOutbox | null
+  /** Turns the accounts site's routes on. */
+  v1?: AccountsSiteSettings | null
+  /** The applications that sign people in through that site. */
+  delegation?: DelegationSettings | null
 }
 
 interface DevTokenAuth extends CommonAuth {
@@ -53,10 +63,13 @@ export async function authFromEnv(env: Environment = process.env, store?: Cipher
   if (mode !== 'accounts') throw new Error(`unknown ORVANE_TAVRA_AUTH: ${mode}`)
 
   const { devOutbox, ...settings } = await accountSettingsFromEnv(env, DATA_FOLDER)
+  const v1 = accountsSiteFromEnv(env)
+  const delegation = delegationFromEnv(env, v1)
   // Last, since it creates tables: by now every setting has been checked.
   const accounts = new AccountService({ store: store ?? localStore(env), ...settings })
   const trustProxy = env.ORVANE_TAVRA_TRUST_PROXY === '1'
-  return { mode, accounts, devOutbox, trustProxy, agentLegacyUserReserve, production, remoteMcp: remoteMcpEnabled(env) }
+  const remoteMcp = remoteMcpEnabled(env)
+  return { mode, accounts, devOutbox, v1, delegation, trustProxy, agentLegacyUserReserve, production, remoteMcp }
 }
 
 function devTokenFromEnv(env: Environment): string {

@@ -3,12 +3,15 @@
  *
  * The proof serves once, and only the session that started it.
  */
+import { isLastOwner } from '../../accounts-site/companies/account-steps.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
 import { accountDeletionSteps, runSteps } from '../account-steps.ts'
 import { type AccountContext, countSignInAttempt, keepingRefusals } from '../context.ts'
 import { AuthError } from '../errors.ts'
 import type { AccountSession } from '../sessions/sessions.ts'
 import { assertOpaqueMessage, credentialIdentifier } from '../sign-in/opaque.ts'
+
+const LAST_OWNER = 'You are the last owner of a company with other members. Make one of them an owner first.'
 
 export function createAccountDeletion(context: AccountContext) {
   const { db, now, opaque, accounts, proofs, sweep } = context
@@ -50,6 +53,8 @@ export function createAccountDeletion(context: AccountContext) {
         proof?.kind === 'account-delete' && proof.account_id === accountId && proof.session_token_hash === tokenHash
       // Somebody else's proof stays usable for its own session.
       if (!isOwn) throw new AuthError()
+      // Decided before anything is written, since a refusal keeps what was.
+      if (isLastOwner(db, accountId)) throw new AuthError(LAST_OWNER, 409, 'last_owner')
       proofs.end(loginId)
       if (!proofs.accountOf(proof) || !opaque.isProven(proof.server_state, finishLoginRequest)) throw new AuthError()
 

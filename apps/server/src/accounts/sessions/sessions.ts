@@ -35,6 +35,14 @@ export interface AccountSession {
   fresh: boolean
 }
 
+/** What other services may know of a session that hangs together with something of theirs. */
+export interface KnownSession {
+  accountId: string
+  method: SessionMethod
+  expiresAt: number
+  revoked: boolean
+}
+
 interface SessionRow {
   token_hash: string
   account_id: string
@@ -119,6 +127,14 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     return { tokenHash: session.token_hash, accountId: session.account_id, expiresAt: session.expires_at }
   }
 
+  /** The session with this digest, whether or not it is still live. */
+  function find(tokenHash: string): KnownSession | undefined {
+    const row = findSession.get(tokenHash)
+    if (!row) return undefined
+    const { account_id: accountId, method, expires_at: expiresAt, revoked_at } = row
+    return { accountId, method, expiresAt, revoked: revoked_at !== null }
+  }
+
   function liveSession(bearer: unknown): SessionRow {
     const canBeToken = typeof bearer === 'string' && bearer.length >= 32 && bearer.length <= 128
     const session = canBeToken ? findSession.get(sha256Hex(bearer)) : undefined
@@ -142,7 +158,7 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     ending(accountId, (at) => revokeOthers.run(at, accountId, tokenHash))
   const endAll = ({ accountId }: AccountSession) => ending(accountId, (at) => revokeAll.run(at, accountId))
 
-  return { issue, issueForDevice, authenticate, establish, end, endOthers, endAll }
+  return { issue, issueForDevice, authenticate, establish, find, end, endOthers, endAll }
 }
 
 function newSessionToken(): string {

@@ -1,0 +1,68 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { connect as connectTls } from 'node:tls'
+import { fileURLToPath } from 'node:url'
+import { afterAll, expect, it, onTestFinished } from 'vitest'
+import { aCertificateAuthority } from '../../../test/certificates.ts'
+import { AccountService } from '../../accounts/account-service.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'back-channel-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+function fileOf(name: string, content: string) {
+  const path = join(folder, name)
+  writeFileSync(path, content)
+  return path
+}
+
+async function freePort() {
+  const probe = createServer()
+  await once(probe.listen(0, '127.0.0.1'), 'listening')
+  const { port } = probe.address() as AddressInfo
+  await new Promise((resolve) => probe.close(resolve))
+  return port
+}
+
+it('the server opens the back channel first, and ends cleanly with its connections open', {
+  timeout: 30_000,
+}, async () => {
+  await AccountService.ready()
+  const authority = await aCertificateAuthority()
+  const own = await authority.issue({ type: 'ip', value: '127.0.0.1' })
+  const mirel = await authority.issue({ type: 'dns', value: 'mirel.example' })
+  const port = await freePort()
+  const env = {
+    PORT: '0',
+    ORVANE_TAVRA_DB: join(folder, 'vault.sqlite'),
+    ORVANE_TAVRA_OPAQUE_SETUP: AccountService.createServerSetup(),
+    ORVANE_TAVRA_ACCOUNTS_ORIGIN: 'http://accounts.example',
+    ORVANE_TAVRA_V1_CSRF_KEY_FILE: fileOf('csrf', 'k'.repeat(32)),
+    ORVANE_TAVRA_BACKCHANNEL_LISTEN: `127.0.0.1:${port}`,
+    ORVANE_TAVRA_BACKCHANNEL_TLS_CERT_FILE: fileOf('cert', own.cert),
+    ORVANE_TAVRA_BACKCHANNEL_TLS_KEY_FILE: fileOf('key', own.key),
+    ORVANE_TAVRA_BACKCHANNEL_CA_FILE: fileOf('ca', own.ca),
+    ORVANE_TAVRA_BACKCHANNEL_MIREL_IDENTITY: 'DNS:mirel.example',
+    ORVANE_TAVRA_MIREL_REDIRECT_URI: 'https://mirel.example/auth/callback',
+  }
+  const main = fileURLToPath(new URL('../../main.ts', import.meta.url))
+  const program = spawn(process.execPath, [main], { env, stdio: ['ignore', 'pipe', 'ignore'] })
+  onTestFinished(() => void program.kill('SIGKILL'))
+  const lines = createInterface(program.stdout)[Symbol.asyncIterator]()
+  expect((await lines.next()).value).toBe(`Orvane Tavra back channel (mTLS) listening on https://127.0.0.1:${port}`)
+  expect((await lines.next()).value).toMatch(/^Orvane Tavra sync server listening on http:/)
+
+  const silent = connect(port, '127.0.0.1').on('error', () => {})
+  const unused = connectTls({ host: '127.0.0.1', port, ...mirel }).on('error', () => {})
+  const kept = connectTls({ host: '127.0.0.1', port, ...mirel }).on('error', () => {})
+  await Promise.all([once(silent, 'connect'), once(unused, 'secureConnect'), once(kept, 'secureConnect')])
+  kept.write('POST /v1/introspect HTTP/1.1\r\nhost: a\r\ncontent-length: 0\r\n\r\n')
+  expect(String(await once(kept, 'data'))).toMatch(/^HTTP\/1.1 400 /)
+
+  program.kill('SIGTERM')
+  expect(await once(program, 'exit')).toEqual([0, null])
+})

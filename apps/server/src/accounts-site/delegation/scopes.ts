@@ -1,0 +1,8 @@
+/** The scopes of a stored row; nothing when the row is damaged. */
+export function readScopes(json: string): string[] | undefined {
+  try {
+    return JSON.parse(json)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,44 @@
+/**
+ * What keeps the pages of other sites from changing anything in a person's name.
+ *
+ * Each change carries a token that only the site's own pages can read. It follows from the session alone, so it is
+ * stored nowhere and holds for as long as the session.
+ */
+import { createHmac } from 'node:crypto'
+import type { AccountSession } from '../accounts/sessions/sessions.ts'
+import { sameText } from '../lib/tokens.ts'
+import type { PlainObject } from '../validate/checks.ts'
+import { isJsonRequest, readVersionedJson } from './bodies.ts'
+import type { SiteRequest } from './context.ts'
+import { AuthorityError } from './errors.ts'
+import { siteSession } from './session-cookie.ts'
+
+/** What somebody who is signed in asks to change. */
+export interface SiteChange {
+  session: AccountSession
+  body: PlainObject
+}
+
+export function csrfTokenOf(csrfKey: Uint8Array, sessionTokenHash: string): string {
+  return createHmac('sha256', csrfKey).update(`csrf:v1:${sessionTokenHash}`).digest('base64url')
+}
+
+export function assertSameSite({ request, origin }: SiteRequest) {
+  const { headers } = request
+  const isOwn = headers.origin === origin && headers['sec-fetch-site'] !== 'cross-site'
+  if (!isOwn || !isJsonRequest(request)) throw new AuthorityError('csrf_failed')
+}
+
+export function assertCsrf(site: SiteRequest, sessionTokenHash: string) {
+  assertSameSite(site)
+  const given = String(site.request.headers['x-csrf-token'] ?? '')
+  if (!sameText(given, csrfTokenOf(site.csrfKey, sessionTokenHash))) throw new AuthorityError('csrf_failed')
+}
+
+/** Says who asks and reads what they ask, once it is sure that the site's own page does. */
+export async function readChange(site: SiteRequest): Promise<SiteChange> {
+  assertCsrf(site, siteSession(site).tokenHash)
+  const body = await readVersionedJson(site.request)
+  // A body can take minutes to arrive. What counts is the session as it is after that.
+  return { session: siteSession(site), body }
+}

@@ -1,0 +1,75 @@
+/**
+ * Enrolling in an application of ours.
+ *
+ * Who has lost the answer sends the same request again and gets the same one. The expected generation keeps somebody
+ * who looks at an old page from enrolling anew after a deletion that the page doesn't show yet.
+ */
+import { query } from '../../database/query.ts'
+import { immediate } from '../../database/transaction.ts'
+import { exactObject } from '../../http/bodies.ts'
+import { sha256Hex } from '../../lib/tokens.ts'
+import { isPositiveSafeInteger, type PlainObject, ValidationError } from '../../validate/checks.ts'
+import { siteJson } from '../answers.ts'
+import type { SiteRequest } from '../context.ts'
+import { AuthorityError } from '../errors.ts'
+import type { SiteChange } from '../same-site.ts'
+
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
+
+type App = 'mirel' | 'kol'
+
+interface KeyRow {
+  body_hash: string
+  generation: number
+}
+
+export const enrolInMirel = (site: SiteRequest, change: SiteChange) => enrol(site, 'mirel', change)
+
+export function enrolInKol(site: SiteRequest, change: SiteChange) {
+  if (!site.clients.has('kol')) throw new AuthorityError('not_found')
+  return enrol(site, 'kol', change)
+}
+
+function enrol({ accounts, store }: SiteRequest, app: App, { session, body }: SiteChange) {
+  const { accountId } = session
+  const { expectedGeneration, idempotencyKey } = enrolmentOf(body)
+  if (accounts.isDeleting(accountId)) throw new AuthorityError('account_deleting')
+
+  const { db } = store
+  const findKey = query<KeyRow>(db, 'SELECT * FROM v1_enrol_keys WHERE account_id = ? AND idempotency_key = ?')
+  const saveKey = query(
+    db,
+    `INSERT INTO v1_enrol_keys (account_id, idempotency_key, body_hash, generation, created_at) VALUES (?, ?, ?, ?, ?)`,
+  )
+  const asked = [expectedGeneration, idempotencyKey]
+  const bodyHash = sha256Hex(JSON.stringify(app === 'mirel' ? asked : [app, ...asked]))
+
+  const generation = immediate(db, () => {
+    const earlier = findKey.get(accountId, idempotencyKey)
+    if (earlier && earlier.body_hash !== bodyHash) throw new AuthorityError('idempotency_conflict')
+    if (earlier) return earlier.generation
+
+    const current = store.appMembership(accountId, app)
+    if (current?.state === 'suspended') throw new AuthorityError('deletion_pending')
+    if (current?.state !== 'active' && expectedGeneration !== (current?.generation ?? null)) {
+      throw new AuthorityError('generation_mismatch')
+    }
+    const enrolled = store.enrolApp(accountId, app, accounts.now())
+    saveKey.run(accountId, idempotencyKey, bodyHash, enrolled.generation, accounts.now())
+    return enrolled.generation
+  })
+  return siteJson(200, { version: 1, accountId, app, generation, state: 'active' })
+}
+
+function enrolmentOf(body: PlainObject): { expectedGeneration: number | null; idempotencyKey: string } {
+  const message = 'an expected generation and an idempotency key are needed'
+  const { expectedGeneration, idempotencyKey } = exactObject(
+    body,
+    ['version', 'expectedGeneration', 'idempotencyKey'],
+    message,
+  )
+  const isKey = typeof idempotencyKey === 'string' && UUID.test(idempotencyKey)
+  const isGeneration = expectedGeneration === null || isPositiveSafeInteger(expectedGeneration)
+  if (!isKey || !isGeneration) throw new ValidationError(message)
+  return { expectedGeneration, idempotencyKey }
+}

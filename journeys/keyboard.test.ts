@@ -1,0 +1,117 @@
+/** The main road without a mouse: only what the keyboard has led to is typed into or pressed. */
+import axe from 'axe-core'
+import type { Locator, Page } from 'playwright'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startBrowser } from './support/a-browser.ts'
+import { PASSWORD, readRecoveryKey } from './support/a-person.ts'
+import { type RunningVault, startVault } from './support/a-vault.ts'
+
+const LOGIN = { Title: 'Harbour Credit Union', Username: 'maya.lindqvist', Password: 'tidal-Lantern-7741-fern' }
+const EMAIL = 'maya@example.org'
+
+/** The shell has some twenty stops before the content begins. */
+const MOST_STOPS = 40
+
+let vault: RunningVault
+let browser: Awaited<ReturnType<typeof startBrowser>>
+
+beforeAll(async () => {
+  ;[vault, browser] = await Promise.all([startVault(), startBrowser()])
+})
+afterAll(async () => {
+  await browser.close()
+  await vault.stop()
+})
+
+it('leads to a saved login and back to it with the keyboard alone, past nothing that shuts people out', async () => {
+  // Colours are looked at as they are in the end, not on their way there.
+  const page = await browser.newDevice({ reducedMotion: 'reduce' })
+  await page.addInitScript(axe.source)
+  const { keyboard } = page
+  const button = (name: string) => page.getByRole('button', { name })
+
+  async function press(target: Locator, key?: 'ArrowUp') {
+    await moveTo(target, key)
+    await keyboard.press('Enter')
+  }
+  async function type(target: Locator, text: string) {
+    await moveTo(target)
+    await keyboard.type(text)
+  }
+
+  await page.goto(vault.origin)
+  await arriveAt(page.getByRole('heading', { name: 'Sign in' }))
+  await press(page.getByText('New to Orvane Tavra? Create an account'))
+  await arriveAt(page.getByRole('heading', { name: 'Create your account' }))
+  await type(page.getByLabel('Email'), EMAIL)
+  await press(button('Send code'))
+  await arriveAt(page.getByRole('heading', { name: 'Set your vault password' }))
+  await type(page.getByLabel('Code from the email'), await vault.mailedCode(EMAIL))
+  await type(page.getByLabel('Vault password'), PASSWORD)
+  await type(page.getByLabel('Confirm password'), PASSWORD)
+  await press(button('Create account'))
+
+  await arriveAt(page.getByRole('heading', { name: 'Save your recovery key' }))
+  const groups = (await readRecoveryKey(page)).split('-')
+  await press(button("I've saved it securely"))
+  await arriveAt(page.getByRole('heading', { name: 'Confirm your recovery key' }))
+  for (const number of [1, 4, 6, 8]) await type(page.getByLabel(`Group ${number}`), groups[number - 1]!)
+  await press(button('Verify key'))
+  await arriveAt(page.getByRole('heading', { name: 'Your vault is ready' }))
+  await press(button('Open your vault'))
+
+  await arriveAt(page.getByRole('heading', { name: 'Your vault is empty' }))
+  await press(button('Add an item'))
+  await arriveAt(page.getByRole('heading', { name: 'New item' }))
+  for (const [field, value] of Object.entries(LOGIN)) await type(page.getByRole('textbox', { name: field }), value)
+  await press(button('Save encrypted'))
+  await arriveAt(page.getByText(`${LOGIN.Title} saved and encrypted`))
+
+  await type(page.getByLabel('Search vault'), 'harbour')
+  await arriveAt(page.getByRole('heading', { name: 'Search results' }))
+  await press(page.getByRole('option', { name: LOGIN.Title }))
+  await press(button('Copy password'))
+  await arriveAt(page.getByText('Copied. Clipboard clears in'))
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(LOGIN.Password)
+
+  await press(button('Profile menu'))
+  await arriveAt(page.getByRole('menu'))
+  await press(page.getByRole('menuitem', { name: 'Lock vault' }), 'ArrowUp')
+  await arriveAt(page.getByRole('heading', { name: 'Sign in' }))
+  await type(page.getByLabel('Vault password'), PASSWORD)
+  await press(button('Sign in'))
+  await arriveAt(page.getByRole('option', { name: LOGIN.Title }))
+  expect(browser.complaints).toEqual([])
+})
+
+async function moveTo(target: Locator, key = 'Tab') {
+  await target.waitFor()
+  for (let stops = 0; stops < MOST_STOPS; stops++) {
+    if (await target.evaluate((element) => element === document.activeElement)) return
+    await target.page().keyboard.press(key)
+  }
+  expect.fail(`${key} doesn't lead to ${target}`)
+}
+
+/** Whoever comes here knows where they are, and can read and use what they find in either theme. */
+async function arriveAt(place: Locator) {
+  await place.waitFor()
+  const page = place.page()
+  const isFocusLost = await page.evaluate(() => document.activeElement === document.body)
+  expect(isFocusLost, `the focus is lost at ${place}`).toBe(false)
+  for (const theme of ['light', 'dark']) expect(await findBarriers(page, theme), `${theme} at ${place}`).toEqual([])
+}
+
+function findBarriers(page: Page, theme: string): Promise<string[]> {
+  return page.evaluate(async (shown) => {
+    document.documentElement.dataset.theme = shown
+    const { axe: checker } = window as unknown as { axe: typeof axe }
+    const { violations } = await checker.run({
+      resultTypes: ['violations'],
+      rules: { 'label-content-name-mismatch': { enabled: false } },
+    })
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target.join(' ')).join(', ')}`)
+  }, theme)
+}
