@@ -20,7 +20,9 @@ export default defineConfig({
             '@noble/hashes/argon2.js',
             '@zxcvbn-ts/core',
             '@zxcvbn-ts/language-common',
+            '@hpke/core',
             'simple-icons',
+            'tldts',
           ],
         },
         test: {

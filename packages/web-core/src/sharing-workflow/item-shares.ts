@@ -1,9 +1,17 @@
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { Bytes } from '../encoding.ts'
 import type { ItemShare, LiveItemRecord, SharingIdentity } from '../records/index.ts'
-import { createItemKeyEnvelope, type PrivateSharingIdentity } from '../sharing/index.ts'
+import {
+  assertItemEnvelope,
+  createItemKeyEnvelope,
+  type PrivateSharingIdentity,
+  publicSharingIdentityFromPrivate,
+} from '../sharing/index.ts'
+import { itemMetadata } from '../sharing/metadata.ts'
+import { verifyEnvelope } from '../sharing/signature.ts'
 import type { VaultSession } from '../vault/index.ts'
-import { highestGeneration } from './generations.ts'
+import { highestGeneration, isActive } from './generations.ts'
+import { RotationRefusal } from './recipients.ts'
 
 export interface NewItemKey {
   ownerPrivateIdentity: PrivateSharingIdentity
@@ -12,6 +20,35 @@ export interface NewItemKey {
   /** Who loses it, if anybody does. */
   leavingUserIds?: readonly string[]
   now: string
+}
+
+/**
+ * Who an item is shared with, as the owner signed it. Whoever runs the server could name anybody else whose key is
+ * confirmed, and they would be given the item's next key.
+ */
+export async function listActiveShares(
+  api: Pick<OrvaneTavraApi, 'listItemShares'>,
+  owner: PrivateSharingIdentity,
+  itemId: string,
+): Promise<ItemShare[]> {
+  const shares = (await api.listItemShares(itemId)).filter(isActive)
+  for (const share of shares) {
+    const { recipientUserId } = share
+    if (share.itemId === itemId && (await isSigned(share, owner))) continue
+    const reason = `you never shared this item with ${recipientUserId}, whom the server names`
+    throw new RotationRefusal('RECIPIENT_KEY_UNVERIFIED', null, reason)
+  }
+  return shares
+}
+
+async function isSigned({ itemId, recipientUserId, envelope }: ItemShare, owner: PrivateSharingIdentity) {
+  try {
+    assertItemEnvelope(envelope!)
+    await verifyEnvelope(publicSharingIdentityFromPrivate(owner), itemMetadata(envelope!), envelope!)
+    return envelope!.itemId === itemId && envelope!.recipientUserId === recipientUserId
+  } catch {
+    return false
+  }
 }
 
 /** Moves a share to a new Item Key, which is sealed to the recipient unless they are the one who leaves. */

@@ -12,11 +12,14 @@ export class RotationRefusal extends Error {
   readonly code: RotationRefusalCode
   /** The user to share with again, by their sharing code, before the next attempt. */
   readonly userId?: string
+  /** That can't help: nobody can seal to what the directory answers for this user. */
+  readonly isKeyUnusable: boolean
 
-  constructor(code: RotationRefusalCode, userId: string | null, reason: string) {
+  constructor(code: RotationRefusalCode, userId: string | null, reason: string, { isKeyUnusable = false } = {}) {
     super(`${reason}: nothing was revoked`)
     this.code = code
     if (userId !== null) this.userId = userId
+    this.isKeyUnusable = isKeyUnusable
   }
 }
 
@@ -57,19 +60,28 @@ export async function verifiedRotationIdentities({
     const identity = await api.getSharingIdentity(userId)
     if (!identity) throw new Error(`sharing identity missing for ${userId}`)
     if (identity.userId !== userId) {
-      throw new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, answeredForAnother(userId))
+      throw new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, answeredForAnother(userId), { isKeyUnusable: true })
     }
-    if (userId !== session.userId) assertPinned(recipientPins, identity)
-    else if (identity.keyId !== ownerPrivateIdentity.keyId) {
+    if (userId === session.userId && identity.keyId !== ownerPrivateIdentity.keyId) {
       throw new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, 'your own sharing key changed in the directory')
     }
     await assertPublicIdentity(identity).catch(() => {
-      // The keys changed under the same key id. Anybody can publish that, and the owner must learn who did.
-      throw keyChanged(userId)
+      // Anybody can publish keys that don't belong to their key id, and the owner must learn who did.
+      throw keyChanged(userId, { isKeyUnusable: true })
     })
+    if (userId !== session.userId) assertPinned(recipientPins, identity)
     identities.set(userId, identity)
   }
   return identities
+}
+
+/**
+ * Refuses when the server names somebody with access whom the owner hasn't seen. Nothing else vouches for its list, and
+ * everybody on it gets the new key.
+ */
+export function assertAllSeen(userIds: readonly string[], seenUserIds = userIds): void {
+  const unseen = userIds.find((userId) => !seenUserIds.includes(userId))
+  if (unseen !== undefined) throw new Error(`${unseen} has access as well: nothing was revoked`)
 }
 
 function assertPinsAvailable(recipientPins: RecipientPins | null): void {
@@ -89,8 +101,8 @@ function assertPinned(recipientPins: RecipientPins | null, identity: SharingIden
   }
 }
 
-function keyChanged(userId: string): RotationRefusal {
-  return new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, `recipient key changed for ${userId}`)
+function keyChanged(userId: string, options?: { isKeyUnusable: boolean }): RotationRefusal {
+  return new RotationRefusal('RECIPIENT_KEY_CHANGED', userId, `recipient key changed for ${userId}`, options)
 }
 
 function answeredForAnother(userId: string): string {

@@ -3,8 +3,7 @@ import type { RecipientPins } from '../recipient-pins.ts'
 import type { PrivateSharingIdentity } from '../sharing/index.ts'
 import { isRevisionConflict } from '../sync-conflicts/revision-conflict.ts'
 import type { DecryptedItem, VaultSession } from '../vault/index.ts'
-import { isActive } from './generations.ts'
-import { commitNewItemKey } from './item-shares.ts'
+import { commitNewItemKey, listActiveShares } from './item-shares.ts'
 import { RotationRefusal, verifiedRotationIdentities } from './recipients.ts'
 
 interface Resealing {
@@ -52,7 +51,7 @@ async function reseal(
   { record, payload }: DecryptedItem,
 ): Promise<DecryptedItem> {
   const now = new Date().toISOString()
-  const shares = (await api.listItemShares(record.id)).filter(isActive)
+  const shares = await listActiveShares(api, ownerPrivateIdentity, record.id)
   const userIds = shares.map(({ recipientUserId }) => recipientUserId)
   const identities =
     userIds.length > 0

@@ -3,9 +3,8 @@ import type { RecipientPins } from '../recipient-pins.ts'
 import type { LiveItemRecord } from '../records/index.ts'
 import type { PrivateSharingIdentity } from '../sharing/index.ts'
 import type { VaultSession } from '../vault/index.ts'
-import { isActive } from './generations.ts'
-import { commitNewItemKey } from './item-shares.ts'
-import { verifiedRotationIdentities } from './recipients.ts'
+import { commitNewItemKey, listActiveShares } from './item-shares.ts'
+import { assertAllSeen, verifiedRotationIdentities } from './recipients.ts'
 
 /** Takes an item back from one recipient. It gets a new key, which the others receive. */
 export async function revokeItemRecipient({
@@ -14,6 +13,8 @@ export async function revokeItemRecipient({
   ownerPrivateIdentity,
   itemRecord,
   recipientUserId,
+  alsoRevokeUserIds = [],
+  seenUserIds,
   recipientPins,
 }: {
   api: OrvaneTavraApi
@@ -21,16 +22,23 @@ export async function revokeItemRecipient({
   ownerPrivateIdentity: PrivateSharingIdentity
   itemRecord: LiveItemRecord
   recipientUserId: string
+  /** Others who lose access in the same step, for the reason that a vault has. */
+  alsoRevokeUserIds?: readonly string[]
+  /** The recipients whom the owner was shown. When the server names another one, nothing is revoked. */
+  seenUserIds?: readonly string[]
   recipientPins: RecipientPins | null
 }) {
   const now = new Date().toISOString()
-  const shares = (await api.listItemShares(itemRecord.id)).filter(isActive)
+  const shares = await listActiveShares(api, ownerPrivateIdentity, itemRecord.id)
   const recipients = shares.map((share) => share.recipientUserId)
   if (!recipients.includes(recipientUserId)) throw new Error('recipient is not an active item share')
 
-  const userIds = recipients.filter((userId) => userId !== recipientUserId)
+  assertAllSeen(recipients, seenUserIds)
+
+  const leavingUserIds = [recipientUserId, ...alsoRevokeUserIds]
+  const userIds = recipients.filter((userId) => !leavingUserIds.includes(userId))
   const identities = await verifiedRotationIdentities({ api, session, ownerPrivateIdentity, recipientPins, userIds })
   const item = await session.rotateItemKey(itemRecord)
-  const newKey = { ownerPrivateIdentity, identities, leavingUserIds: [recipientUserId], now }
+  const newKey = { ownerPrivateIdentity, identities, leavingUserIds, now }
   return commitNewItemKey({ api, session }, item, shares, newKey)
 }

@@ -160,6 +160,12 @@ it('changes nothing when another device has changed an item in between', async (
   expect(await ben.phone.read(ana.vaultId)).toEqual(['Bank 2', 'Mail'])
 })
 
+it('changes nothing when somebody has access whom the owner has not seen', async () => {
+  const seenUserIds = [ben.userId]
+  await expect(ana.phone.revoke(ben, { seenUserIds })).rejects.toThrow(`${cy.userId} has access as well`)
+  expect(await ben.phone.read(ana.vaultId)).toEqual(['Bank', 'Mail'])
+})
+
 it('refuses for somebody who is no member', async () => {
   await expect(ana.phone.revoke(dee)).rejects.toThrow('recipient is not an active vault member')
 })

@@ -5,8 +5,8 @@
  * everybody who keeps access, and one call stores all of that. Everything is checked before the first key is made, and
  * until that call nobody's access has changed.
  *
- * Two kinds of items can't go along, because nobody can seal their key again: deleted ones, and damaged ones that no key
- * of the vault opens. Where such an item is still shared with somebody, its shares end first.
+ * Some shares of single items can't go along, and end first. Nobody can seal the key of an item again that is deleted, or
+ * damaged so that no key of the vault opens it. And the server takes an item in this step only from members.
  */
 import type { OrvaneTavraApi, SyncState } from '../api/index.ts'
 import { EnvelopePurpose, unwrapKey, withBytes } from '../crypto.ts'
@@ -24,9 +24,9 @@ import { createVaultKeyEnvelope, type PrivateSharingIdentity } from '../sharing/
 import { isUnreadable } from '../vault/errors.ts'
 import { itemKeyContext, type VaultSession } from '../vault/index.ts'
 import { highestGeneration, isActive } from './generations.ts'
-import { endItemShare, type NewItemKey, renewItemShare } from './item-shares.ts'
+import { endItemShare, listActiveShares, type NewItemKey, renewItemShare } from './item-shares.ts'
 import { readNewestRecords } from './newest-records.ts'
-import { verifiedRotationIdentities } from './recipients.ts'
+import { assertAllSeen, verifiedRotationIdentities } from './recipients.ts'
 import { assertShareableVault } from './shareable-vault.ts'
 
 /** The server is asked about one item at a time, so many questions are under way at once. */
@@ -44,6 +44,8 @@ export interface VaultRevocation {
    * revocation but their own, so two of them can only go together.
    */
   alsoRevokeUserIds?: readonly string[]
+  /** The members whom the owner was shown. When the server names another one, nothing is revoked. */
+  seenUserIds?: readonly string[]
   recipientPins: RecipientPins | null
   /** Hears how many of the vault's items have been looked at, which takes the longest in a large vault. */
   onProgress?: (items: number, allItems: number) => void
@@ -57,6 +59,7 @@ export async function revokeVaultRecipient({
   itemRecords,
   recipientUserId,
   alsoRevokeUserIds = [],
+  seenUserIds,
   recipientPins,
   onProgress,
 }: VaultRevocation) {
@@ -65,32 +68,31 @@ export async function revokeVaultRecipient({
   const vaultId = vaultRecord.id
   assertShareableVault(vaultId)
   const members = (await api.listVaultMemberships(vaultId)).filter(isActive)
-  if (!members.some(({ memberUserId }) => memberUserId === recipientUserId)) {
-    throw new Error('recipient is not an active vault member')
-  }
+  const memberUserIds = members.map(({ memberUserId }) => memberUserId)
+  if (!memberUserIds.includes(recipientUserId)) throw new Error('recipient is not an active vault member')
+  assertAllSeen(memberUserIds, seenUserIds)
 
   const records = withDeletedItems(itemRecords, await readNewestRecords(api, session)).filter(
     (record) => record.vaultId === vaultId,
   )
-  const shares = await listActiveShares(api, session, records, onProgress)
+  const shares = await listAllShares({ api, session, ownerPrivateIdentity }, records, onProgress)
   const lostItemIds = await findLostItems(session, records, shares)
-  const lostShares = shares.filter(({ itemId }) => lostItemIds.has(itemId))
-  const keptShares = shares.filter(({ itemId }) => !lostItemIds.has(itemId))
+  const { lost = [], kept = [] } = Object.groupBy(shares, ({ itemId, recipientUserId }) => {
+    const isLeavingAlone = leavingUserIds.includes(recipientUserId) && !memberUserIds.includes(recipientUserId)
+    return lostItemIds.has(itemId) || isLeavingAlone ? 'lost' : 'kept'
+  })
 
-  const everybody = [
-    ...members.map(({ memberUserId }) => memberUserId),
-    ...keptShares.map((share) => share.recipientUserId),
-  ]
+  const everybody = [...memberUserIds, ...kept.map((share) => share.recipientUserId)]
   const userIds = everybody.filter((userId) => !leavingUserIds.includes(userId))
   const identities = await verifiedRotationIdentities({ api, session, ownerPrivateIdentity, recipientPins, userIds })
   const newKey = { ownerPrivateIdentity, identities, leavingUserIds, now }
 
   const { vault, items, vaultKey } = await session.rotateVaultKey(vaultRecord, records)
   return withBytes(vaultKey, async () => {
-    const itemShares = await renewItemShares(keptShares, items, vaultKey, newKey)
+    const itemShares = await renewItemShares(kept, items, vaultKey, newKey)
     const { memberships, envelopes } = await renewMemberships(members, vaultKey, newKey)
 
-    for (const share of lostShares) {
+    for (const share of lost) {
       session.assertUnlocked()
       const ended = endItemShare(share, share.generation, now)
       await api.putItemShare(share.itemId, share.recipientUserId, ended, share.revision)
@@ -109,9 +111,8 @@ function withDeletedItems(records: readonly ItemRecord[], newest: SyncState): It
   return [...byId.values()]
 }
 
-async function listActiveShares(
-  api: OrvaneTavraApi,
-  session: VaultSession,
+async function listAllShares(
+  { api, session, ownerPrivateIdentity }: Pick<VaultRevocation, 'api' | 'session' | 'ownerPrivateIdentity'>,
   records: readonly ItemRecord[],
   onProgress: VaultRevocation['onProgress'],
 ): Promise<ItemShare[]> {
@@ -119,8 +120,8 @@ async function listActiveShares(
   for (let start = 0; start < records.length; start += QUESTIONS_AT_ONCE) {
     session.assertUnlocked()
     const some = records.slice(start, start + QUESTIONS_AT_ONCE)
-    const answers = await Promise.all(some.map(({ id }) => api.listItemShares(id)))
-    shares.push(...answers.flat().filter(isActive))
+    const answers = await Promise.all(some.map(({ id }) => listActiveShares(api, ownerPrivateIdentity, id)))
+    shares.push(...answers.flat())
     onProgress?.(start + some.length, records.length)
   }
   return shares

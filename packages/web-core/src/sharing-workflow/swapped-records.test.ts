@@ -8,6 +8,8 @@ import { aCircle, type Device, type Person } from './test/a-person.ts'
 
 let server: TestServer
 let ana: Person
+let ben: Person
+let cy: Person
 let confirmed: Awaited<ReturnType<Device['confirm']>>
 
 beforeAll(async () => {
@@ -16,9 +18,8 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 
 beforeEach(async () => {
-  const circle = await aCircle(server)
-  ana = circle.ana
-  confirmed = await ana.phone.confirm(circle.ben)
+  ;({ ana, ben, cy } = await aCircle(server))
+  confirmed = await ana.phone.confirm(ben)
 })
 
 it('shares no other item than the one that was meant', async () => {
@@ -28,6 +29,21 @@ it('shares no other item than the one that was meant', async () => {
   vi.spyOn(ana.api, 'sync').mockResolvedValue({ cursor, changes: swapped as SyncChange[] })
   const share = shareItemWithRecipient({ ...ana.phone, ...confirmed, itemRecord: mail })
   await expect(share).rejects.toThrow('this item has been deleted')
+})
+
+it.each<[string, () => Promise<unknown>, () => Promise<unknown>]>([
+  ['a vault', () => ana.phone.share(cy), () => ana.phone.revoke(cy)],
+  ['an item', () => ana.phone.shareItem('Bank', cy), () => ana.phone.revokeItem('Bank', cy)],
+])('gives the new keys of %s to nobody whom only the server names', async (_what, share, revoke) => {
+  await share()
+  const forMail = await ana.phone.shareItem('Mail', ben)
+  const { id } = ana.phone.record('Bank')
+  const listItemShares = ana.api.listItemShares.bind(ana.api)
+  vi.spyOn(ana.api, 'listItemShares').mockImplementation(async (itemId) => {
+    const shares = await listItemShares(itemId)
+    return itemId === id ? [...shares, { ...forMail, itemId }] : shares
+  })
+  await expect(revoke()).rejects.toThrow(`you never shared this item with ${ben.userId}`)
 })
 
 /** It holds the private sharing keys and the recipient pins. */

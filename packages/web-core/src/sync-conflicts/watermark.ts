@@ -42,17 +42,19 @@ export function checkFreshness(
   watermark: Revisions = {},
   latest: Revisions = {},
 ): { watermark: Revisions; violations: FreshnessViolation[] } {
-  const next: Record<string, number> = { ...watermark }
   const violations: FreshnessViolation[] = []
-  for (const [key, served] of Object.entries(latest)) {
-    const seen = next[key]
+  for (const key of Object.keys(latest)) {
+    const served = latest[key]!
+    const seen = watermark[key]
     if (seen !== undefined && served < seen) violations.push({ kind: 'rollback', key, seen, served })
-    else next[key] = served
   }
-  for (const [key, seen] of Object.entries(watermark)) {
-    if (!Object.hasOwn(latest, key)) violations.push({ kind: 'missing', key, seen })
+  for (const key of Object.keys(watermark)) {
+    if (!Object.hasOwn(latest, key)) violations.push({ kind: 'missing', key, seen: watermark[key]! })
   }
-  return { watermark: next, violations }
+  // To copy ten thousand revisions takes long, and the usual feed is as new as the device or newer.
+  if (violations.length === 0) return { watermark: latest, violations }
+  const seenLater = Object.fromEntries(violations.map(({ key, seen }) => [key, seen]))
+  return { watermark: { ...latest, ...seenLater }, violations }
 }
 
 /** Keeps a person's watermark on the device. Without a storage that works, every session starts with an empty one. */

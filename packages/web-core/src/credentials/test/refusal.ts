@@ -1,0 +1,14 @@
+import { expect } from 'vitest'
+import { CredentialRequestError } from '../reasons.ts'
+
+/** How `work` was refused, as "CODE: message"; nothing when it wasn't. */
+export function refusalOf(work: () => unknown): string {
+  try {
+    work()
+    return ''
+  } catch (error) {
+    expect(error).toBeInstanceOf(CredentialRequestError)
+    const { code, message } = error as CredentialRequestError
+    return `${code}: ${message}`
+  }
+}

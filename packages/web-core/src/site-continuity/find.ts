@@ -1,0 +1,139 @@
+/**
+ * Reading the history out of all its copies.
+ *
+ * Devices that wrote at the same time leave several items, which partly hold the same events. An event is known by its
+ * id. Where copies contradict each other about an origin, the person has to look at it: nothing is decided silently.
+ */
+import type { LiveItemRecord } from '../records/index.ts'
+import type { DecryptedItem } from '../vault/index.ts'
+import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
+import {
+  assertSiteContinuity,
+  baselineOf,
+  compareEvents,
+  compareTexts,
+  currentOf,
+  isSameObservation,
+  SITE_CONTINUITY_TYPE,
+  type SiteContinuity,
+  type SiteEntry,
+  type SiteEvent,
+  type SiteObservation,
+  siteContinuity,
+} from './payload.ts'
+
+export interface FoundSiteContinuity {
+  conflict: boolean
+  conflictOrigins: string[]
+  /** What a copy had as an origin's current observation until the merge put another in its place. */
+  mergedCurrentChanges: Map<string, SiteObservation>
+  /** The newest of the items; null when there is none yet. */
+  record: LiveItemRecord | null
+  extraRecords: LiveItemRecord[]
+  /** May hold more sites, and more events of a site, than an item takes. */
+  payload: SiteContinuity
+}
+
+export interface SiteContinuityView {
+  conflict: boolean
+  entry: {
+    origin: string
+    baseline: SiteObservation
+    current: SiteObservation
+    events: SiteEvent[]
+    previousCurrent: SiteObservation | null
+    currentChangedDuringMerge: boolean
+  } | null
+}
+
+export interface SiteContinuityCopy {
+  record: LiveItemRecord
+  payload: SiteContinuity
+}
+
+/** The items that hold the history. One that is invalid fails them all. */
+export function siteContinuityCopies(items: readonly DecryptedItem[], now: number): SiteContinuityCopy[] {
+  return items
+    .filter(
+      ({ record, payload }) =>
+        isVaultOfKind(record.vaultId, VaultKind.system) && !record.deleted && payload.type === SITE_CONTINUITY_TYPE,
+    )
+    .map(({ record, payload }) => ({ record, payload: assertSiteContinuity(payload, now) }))
+}
+
+export function findSiteContinuity(
+  items: readonly DecryptedItem[] = [],
+  now: number = Date.now(),
+): FoundSiteContinuity {
+  const copies = siteContinuityCopies(items, now)
+  const entries = copies.flatMap(({ payload }) => payload.sites)
+  const sites = new Map<string, SiteEntry>()
+  const conflictOrigins = new Set<string>()
+  for (const entry of entries) {
+    const earlier = sites.get(entry.origin)
+    const merged = earlier && mergeEntries(earlier, entry)
+    if (merged?.conflict) conflictOrigins.add(entry.origin)
+    sites.set(entry.origin, merged?.entry ?? entry)
+  }
+
+  const mergedCurrentChanges = new Map<string, SiteObservation>()
+  for (const entry of entries) {
+    const declared = currentOf(entry)
+    const isReplaced = !isSameObservation(declared, currentOf(sites.get(entry.origin)!))
+    if (isReplaced && !mergedCurrentChanges.has(entry.origin)) mergedCurrentChanges.set(entry.origin, declared)
+  }
+
+  const records = copies.map(({ record }) => record)
+  const [newest = null] = records.toSorted((a, b) => b.revision - a.revision || compareTexts(a.id, b.id))
+  return {
+    conflict: conflictOrigins.size > 0,
+    conflictOrigins: [...conflictOrigins],
+    mergedCurrentChanges,
+    record: newest,
+    extraRecords: records.filter((record) => record !== newest),
+    payload: siteContinuity([...sites.values()].sort((a, b) => compareTexts(a.origin, b.origin))),
+  }
+}
+
+/** What is known about one origin. */
+export function siteContinuityEntry(
+  items: readonly DecryptedItem[],
+  origin: string,
+  now: number = Date.now(),
+): SiteContinuityView {
+  const { conflictOrigins, mergedCurrentChanges, payload } = findSiteContinuity(items, now)
+  const conflict = conflictOrigins.includes(origin)
+  const entry = payload.sites.find((site) => site.origin === origin)
+  if (!entry) return { conflict, entry: null }
+
+  const previousCurrent = mergedCurrentChanges.get(origin) ?? null
+  return {
+    conflict,
+    entry: {
+      origin,
+      baseline: baselineOf(entry),
+      current: currentOf(entry),
+      events: entry.events,
+      previousCurrent,
+      currentChangedDuringMerge: previousCurrent !== null,
+    },
+  }
+}
+
+/** Everything that two copies know about one origin. The newest observation counts from here on. */
+function mergeEntries(left: SiteEntry, right: SiteEntry): { entry: SiteEntry; conflict: boolean } {
+  // Of two events with one id the left one stays.
+  const known = new Map([...right.events, ...left.events].map((event) => [event.id, event]))
+  const events = [...known.values()].sort(compareEvents)
+  const last = events.at(-1)!
+  const newest = events.filter(({ observation }) => observation.observedAt === last.observation.observedAt)
+
+  const hasOneBaseline = isSameObservation(baselineOf(left), baselineOf(right))
+  const [smallerId] = [left.baselineEventId, right.baselineEventId].sort(compareTexts)
+  const baselineEventId = hasOneBaseline ? smallerId! : left.baselineEventId
+  const conflict =
+    !hasOneBaseline ||
+    right.events.some(({ id, observation }) => !isSameObservation(known.get(id)!.observation, observation)) ||
+    newest.some(({ observation }) => !isSameObservation(observation, last.observation))
+  return { entry: { origin: left.origin, baselineEventId, currentEventId: last.id, events }, conflict }
+}

@@ -1,0 +1,10 @@
+/** Passkeys that the vault makes and uses for websites, as a WebAuthn authenticator. */
+export { fromB64url, toB64url } from './base64url.ts'
+export { type CborValue, cborEncode } from './cbor.ts'
+export { clientDataJSON } from './client-data.ts'
+export { createWebsitePasskey, type PasskeyCreation, type PasskeyCreationOptions } from './create.ts'
+export { rawSignatureToDer } from './der-signature.ts'
+export { PasskeyError, type PasskeyErrorName } from './passkey-error.ts'
+export { ES256, publicPasskeyView, type WebsitePasskey } from './record.ts'
+export { resolveRpId } from './rp-id.ts'
+export { candidatePasskeys, type PasskeyRequestOptions, signWithWebsitePasskey } from './sign-in.ts'
