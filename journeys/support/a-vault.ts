@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { inject } from 'vitest'
 import { freePort, startProgram } from './program.ts'
 
@@ -21,11 +22,12 @@ export async function startVault(env: Record<string, string> = {}) {
   })
   const origin = `http://localhost:${port}`
 
-  /** The code in the newest message to an address. */
-  async function mailedCode(email: string) {
+  /** The code in the newest message to an address, once that has come. */
+  async function mailedCode(email: string): Promise<string> {
     const answer = await fetch(`${origin}/api/dev/outbox?email=${encodeURIComponent(email)}`)
-    const { message } = (await answer.json()) as { message: { text: string } }
-    return message.text.match(/\b\d{6}\b/)![0]
+    const { message } = (await answer.json()) as { message: { text: string } | null }
+    const code = message?.text.match(/\b\d{6}\b/)?.[0]
+    return code ?? setTimeout(100).then(() => mailedCode(email))
   }
 
   /** Everything that the server wrote: its database, its logs. */

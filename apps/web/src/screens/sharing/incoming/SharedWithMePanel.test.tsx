@@ -17,27 +17,36 @@ const payloads = new Map<string, object>([
   ['odder', { type: ['login'], title: '<img src=x onerror=alert(1)>', url: {} }],
 ])
 
+const keyId = `sha256:${'b'.repeat(64)}`
+const envelope = { signerKeyId: keyId }
+
 function sharedByBen({ vaults = ['home'], items = [...payloads.keys(), 'broken'] } = {}) {
   const api = {
-    listIncomingVaultShares: async () => vaults.map((vaultId) => ({ membership: { vaultId, ownerUserId: 'ben' } })),
-    listIncomingItemShares: async () => items.map((itemId) => ({ itemId, ownerUserId: 'ben' })),
+    listIncomingVaultShares: async () =>
+      vaults.map((vaultId) => ({ membership: { vaultId, ownerUserId: 'ben' }, envelope })),
+    listIncomingItemShares: async () => items.map((itemId) => ({ itemId, ownerUserId: 'ben', envelope })),
   }
   const session = {
     assertUnlocked() {},
     hasVault: () => true,
     decryptItem: async ({ id }: { id: string }) => payloads.get(id),
   }
-  return { api, session, ownerIdentity: {} } as unknown as Parameters<typeof SharedWithMePanel>[0]
+  return { api, session, ownerIdentity: { keyId: `sha256:${'a'.repeat(64)}` } } as unknown as Parameters<
+    typeof SharedWithMePanel
+  >[0]
 }
 
 it('lists what was shared, opens it without showing a secret, and puts aside what is declined', async () => {
   acceptSharedItem.mockImplementation(async ({ itemId: id }) => {
     if (id === 'broken') throw new Error('invalid share signature')
-    return { share: { ownerUserId: 'ben' }, item: { id }, payload: payloads.get(id) } as never
+    return { share: { ownerUserId: 'ben', envelope }, item: { id }, payload: payloads.get(id) } as never
   })
   const records = [...payloads.keys()].map((id) => ({ id }))
-  acceptSharedVault.mockResolvedValue({ membership: { ownerUserId: 'ben' }, items: records } as never)
+  acceptSharedVault.mockResolvedValue({ membership: { ownerUserId: 'ben' }, envelope, items: records } as never)
   await render(<SharedWithMePanel {...sharedByBen()} />)
+
+  await expect.element(row('home').getByText('BBBB-BBBB-BBBB-BBBB-BBBB-BBBB-BBBB-BBBB')).toBeVisible()
+  await expect.element(page.getByText('AAAA-AAAA-AAAA-AAAA-AAAA-AAAA-AAAA-AAAA')).toBeVisible()
 
   await button('Decline Northline Rail').click()
   await expect.element(row('Northline Rail').getByRole('status')).toHaveTextContent('Declined')

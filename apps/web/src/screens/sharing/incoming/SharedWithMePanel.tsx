@@ -1,3 +1,4 @@
+import { sharingFingerprint } from '@orvane-tavra/web-core/sharing'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import type { IncomingShare, Reader } from './incoming-shares.ts'
 import { OpenedShareCard } from './OpenedShareCard.tsx'
@@ -49,6 +50,10 @@ function IncomingShares(reader: Reader) {
             ))}
           </ul>
         )}
+        <p className="note">
+          Your own fingerprint, if somebody asks for it:{' '}
+          <code className="fingerprint">{sharingFingerprint(reader.ownerIdentity.keyId)}</code>
+        </p>
       </div>
       {rows?.map(
         ({ share, decision }) =>
@@ -70,11 +75,12 @@ function IncomingShareRow({ share, name, decision, onAccept, onDecline }: Incomi
   const isOpening = decision?.status === 'opening'
   return (
     <li className="line">
-      <div>
+      <div className="sender">
         <b className="one-line">{name}</b>
         <p className="note">
           {share.type === 'vault' ? 'Vault from' : 'From'} {share.ownerUserId}
         </p>
+        <code className="fingerprint">{sharingFingerprint(share.signerKeyId)}</code>
       </div>
       {decision && !isOpening ? (
         <span className="tag" role="status">

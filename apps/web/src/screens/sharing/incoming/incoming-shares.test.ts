@@ -53,11 +53,21 @@ it('tells shared items by their titles, and says why one of them no longer opens
   expect(await readTitle(reader, bank.itemId)).toBe('Bank')
   expect(await readTitle(reader, mail.itemId)).toBe('')
   expect(await readTitle(reader, 'gone')).toBe('')
-  const item = { type: 'item', ownerUserId: ana.userId } as const
+  const { keyId: signerKeyId } = ana.phone.ownerPrivateIdentity
+  const item = { type: 'item', ownerUserId: ana.userId, signerKeyId } as const
   const opened = { title: `Item from ${ana.userId}`, items: [{ payload: { title: 'Bank' } }] }
   expect(await openShare(reader, { ...item, id: bank.itemId })).toMatchObject(opened)
   await expect(openShare(reader, { ...item, id: mail.itemId })).rejects.toThrow('this item has been deleted')
   await expect(openShare(reader, { ...item, id: 'gone' })).rejects.toThrow("This isn't shared with you any more.")
+})
+
+it.each(['vault', 'item'])('opens no %s from another key than the one whose fingerprint was listed', async (type) => {
+  await ana.phone.share(ben)
+  await ana.phone.shareItem('Bank', ben)
+  const { shares } = await listIncomingShares(ben.api)
+  const fromAna = shares.find((share) => share.type === type)!
+  const { keyId: signerKeyId } = ben.phone.ownerPrivateIdentity
+  await expect(openShare(reader, { ...fromAna, signerKeyId })).rejects.toThrow('fingerprint has changed')
 })
 
 it('shows the shared items when the shared vaults can’t be listed', async () => {

@@ -20,6 +20,8 @@ export interface IncomingShare {
   type: 'vault' | 'item'
   id: string
   ownerUserId: string
+  /** The key that it was signed with. The server could give anybody's share another owner's name, but not their key. */
+  signerKeyId: string
 }
 
 export interface OpenedShare {
@@ -43,12 +45,16 @@ export async function listIncomingShares(api: OrvaneTavraApi): Promise<{ shares:
 
 async function listVaults(api: OrvaneTavraApi): Promise<IncomingShare[]> {
   const shares = await api.listIncomingVaultShares()
-  return shares.map(({ membership: { vaultId, ownerUserId } }) => ({ type: 'vault', id: vaultId, ownerUserId }))
+  return shares.map(({ membership: { vaultId, ownerUserId }, envelope }) => {
+    return { type: 'vault', id: vaultId, ownerUserId, signerKeyId: envelope.signerKeyId }
+  })
 }
 
 async function listItems(api: OrvaneTavraApi): Promise<IncomingShare[]> {
   const shares = await api.listIncomingItemShares()
-  return shares.map(({ itemId, ownerUserId }) => ({ type: 'item', id: itemId, ownerUserId }))
+  return shares.map(({ itemId, ownerUserId, envelope }) => {
+    return { type: 'item', id: itemId, ownerUserId, signerKeyId: envelope?.signerKeyId ?? '' }
+  })
 }
 
 /** Empty for an item that has none, or that can't be opened. */
@@ -62,9 +68,9 @@ export async function readTitle({ api, ownerIdentity }: Omit<Reader, 'session'>,
   }
 }
 
-export async function openShare(reader: Reader, { type, id }: IncomingShare): Promise<OpenedShare> {
+export async function openShare(reader: Reader, share: IncomingShare): Promise<OpenedShare> {
   try {
-    return await (type === 'vault' ? openVault(reader, id) : openItem(reader, id))
+    return await (share.type === 'vault' ? openVault(reader, share) : openItem(reader, share))
   } catch (error) {
     if (Object(error).code !== 'forbidden') throw error
     throw new Error("This isn't shared with you any more.", { cause: error })
@@ -72,9 +78,10 @@ export async function openShare(reader: Reader, { type, id }: IncomingShare): Pr
 }
 
 /** The vault's key stays in the session until that locks. */
-async function openVault({ api, session, ownerIdentity }: Reader, vaultId: string): Promise<OpenedShare> {
+async function openVault({ api, session, ownerIdentity }: Reader, share: IncomingShare): Promise<OpenedShare> {
   const { acceptSharedVault } = await sharingWorkflow()
-  const shared = await acceptSharedVault({ api, session, vaultId, recipientPrivateIdentity: ownerIdentity })
+  const shared = await acceptSharedVault({ api, session, vaultId: share.id, recipientPrivateIdentity: ownerIdentity })
+  assertSameSigner(share, shared.envelope)
   let unreadableCount = 0
   const items = await decryptItemRecords(session, shared.items, { onUnreadable: () => unreadableCount++ })
   return {
@@ -84,9 +91,17 @@ async function openVault({ api, session, ownerIdentity }: Reader, vaultId: strin
   }
 }
 
-async function openItem({ api, ownerIdentity }: Reader, itemId: string): Promise<OpenedShare> {
+async function openItem({ api, ownerIdentity }: Reader, share: IncomingShare): Promise<OpenedShare> {
   const { acceptSharedItem } = await sharingWorkflow()
-  const { share, item, payload } = await acceptSharedItem({ api, itemId, recipientPrivateIdentity: ownerIdentity })
+  const shared = await acceptSharedItem({ api, itemId: share.id, recipientPrivateIdentity: ownerIdentity })
+  assertSameSigner(share, shared.share.envelope!)
+  const { item, payload } = shared
   if (item.deleted || !payload) throw new Error('this item has been deleted')
-  return { title: `Item from ${share.ownerUserId}`, items: [{ record: item, payload }], unreadableCount: 0 }
+  return { title: `Item from ${shared.share.ownerUserId}`, items: [{ record: item, payload }], unreadableCount: 0 }
+}
+
+/** The person has checked the fingerprint that was listed, and no other one. */
+function assertSameSigner({ ownerUserId, signerKeyId }: IncomingShare, envelope: { signerKeyId: string }): void {
+  if (envelope.signerKeyId === signerKeyId) return
+  throw new Error(`${ownerUserId}'s fingerprint has changed. Open this view again and check it with them.`)
 }

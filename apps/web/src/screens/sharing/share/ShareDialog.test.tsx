@@ -120,20 +120,19 @@ it('goes on with a revocation after it was left, and tells how that ended', asyn
   answers[0].resolve(undefined as never)
   answers[1].reject(new Error('no connection'))
   await expect.poll(() => heard.onShared.mock.calls).toEqual([['eve can no longer open Personal vault']])
-  const failure = 'Could not revoke access for eve: no connection'
+  const failure = 'Revoking access for eve: no connection'
   await expect.poll(() => heard.onFailed.mock.calls).toEqual([[failure]])
   expect(heard.onClose).not.toHaveBeenCalled()
 })
 
 it('offers to shut two members out together, and closes when they are', async () => {
-  const refusal = Object.assign(new Error('recipient key changed for cy: nothing was revoked'), { userId: 'cy' })
-  revokeVaultRecipient.mockRejectedValueOnce(refusal)
-  inspectRecipientIdentity.mockRejectedValueOnce(new Error('invalid sharing public identity'))
+  const refusal = new Error('recipient key changed for cy: nothing was revoked')
+  revokeVaultRecipient.mockRejectedValueOnce(Object.assign(refusal, { userId: 'cy', isKeyUnusable: true }))
   await render(<App />)
   await button('Revoke').first().click()
   await button('Revoke together').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-  const both = { recipientUserId: 'eve', alsoRevokeUserIds: ['cy'] }
+  const both = { recipientUserId: 'eve', alsoRevokeUserIds: ['cy'], seenUserIds: ['eve', 'cy'] }
   expect(revokeVaultRecipient).toHaveBeenLastCalledWith(expect.objectContaining(both))
   expect(heard.onShared).toHaveBeenCalledExactlyOnceWith('eve and cy can no longer open Personal vault')
 })

@@ -30,6 +30,11 @@ beforeEach(async () => {
   vault = { type: 'vault', vault: vaults.get(ana.vaultId)! }
 })
 
+const itemOf = (title: string) => {
+  const item = ana.phone.items.find(({ payload }) => payload.title === title)!
+  return { type: 'item', item } as const
+}
+
 const ownerOf = ({ api, session, ownerPrivateIdentity }: Device) => ({
   api,
   session,
@@ -68,15 +73,14 @@ it('shares a vault by a code that was typed with little care, and takes it back 
 })
 
 it('shares an item and takes it back, although it was edited since the dialog opened', async () => {
-  const item = ana.phone.items.find(({ payload }) => payload.title === 'Bank')!
-  const bank: ShareTarget = { type: 'item', item }
+  const bank = itemOf('Bank')
   await share(bank, ben)
   await share(bank, cy)
   await (await ana.unlock()).edit('Bank', 'New bank')
 
   await revoke(bank, ben.userId)
   expect(await whoHasAccess(bank)).toEqual([cy.userId])
-  expect(await cy.phone.readItem(item.record.id)).toBe('New bank')
+  expect(await cy.phone.readItem(bank.item.record.id)).toBe('New bank')
 })
 
 it('can try again after the key was remembered and the share failed', async () => {
@@ -97,35 +101,46 @@ it.each<[string, () => string, string]>([
 /** Why Ana can't take her vault back from Ben. */
 async function refusal(...leaving: People) {
   const error = await revoke(vault, ...leaving).catch((reason) => reason)
-  return whyNotRevoked(error, ana.phone, vault, leaving)
+  return whyNotRevoked(error, ana.userId, leaving, await whoHasAccess(vault))
 }
 
-it('names the member whose new key must be verified before anybody can be shut out', async () => {
+it.each<[string, () => Promise<void>, string]>([
+  ['member', () => share(vault, cy), 'Share with'],
+  [
+    'recipient of a single item, who must not get the vault for that',
+    () => share(itemOf('Bank'), cy),
+    'Share their item with',
+  ],
+])('asks to verify the new key of a %s before anybody can be shut out', async (_who, giveToCy, advice) => {
   await share(vault, ben)
-  await share(vault, cy)
+  await giveToCy()
   const { publicRecord } = await generateSharingIdentity(cy.userId)
   server.store.putSharingIdentity(cy.userId, { ...publicRecord, revision: 2 }, 1)
   expect(await refusal(ben.userId)).toEqual({
-    text: `recipient key changed for ${cy.userId}: nothing was revoked. Share with ${cy.userId} again using their sharing code to verify their key, then revoke again.`,
+    text: `recipient key changed for ${cy.userId}: nothing was revoked. ${advice} ${cy.userId} again using their sharing code to verify their key, then revoke again.`,
   })
 })
 
-it("gives no advice to share with oneself when the person's own key has changed", async () => {
+it("gives no advice to share with oneself when the person's own key has changed", () => {
   const error = Object.assign(new Error('your own sharing key changed: nothing was revoked'), { userId: ana.userId })
-  expect(await whyNotRevoked(error, ana.phone, vault, [ben.userId])).toEqual({ text: error.message })
+  expect(whyNotRevoked(error, ana.userId, [ben.userId], [])).toEqual({ text: error.message })
 })
 
-it('offers to shut out together whoever publishes keys that nobody can use', async () => {
-  await share(vault, ben)
+it.each<[string, () => ShareTarget]>([
+  ['a vault', () => vault],
+  ['an item', () => itemOf('Bank')],
+])('offers to shut out of %s together whoever publishes keys that nobody can use', async (_what, targetOf) => {
+  const target = targetOf()
+  await share(target, ben)
   for (const member of [cy, dee]) {
-    await share(vault, member)
+    await share(target, member)
     const published = server.store.getSharingIdentity(member.userId)!
     const { hpkePublicKey } = server.store.getSharingIdentity(ben.userId)!
     server.store.putSharingIdentity(member.userId, { ...published, hpkePublicKey, revision: 2 }, 1)
   }
-  const { text, together } = await refusal(cy.userId)
+  const error = await revoke(target, cy.userId).catch((reason) => reason)
+  const { text, together } = whyNotRevoked(error, ana.userId, [cy.userId], [])
   expect(text).toContain(`you can revoke ${cy.userId} and ${dee.userId} together`)
-  expect(together).toEqual([cy.userId, dee.userId])
-  await revoke(vault, ...together!)
-  expect(await whoHasAccess(vault)).toEqual([ben.userId])
+  await revoke(target, ...together!)
+  expect(await whoHasAccess(target)).toEqual([ben.userId])
 })

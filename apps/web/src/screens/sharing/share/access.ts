@@ -33,6 +33,12 @@ export interface FreshVault {
   recipientPins: StoredPins
 }
 
+interface Revocation extends FreshVault {
+  /** Everybody who had access as far as the person could see. Nobody else gets the new key. */
+  seenUserIds?: readonly string[]
+  onProgress?: (items: number, allItems: number) => void
+}
+
 export interface Access {
   userId: string
   generation: number
@@ -78,13 +84,12 @@ export async function giveAccess(
   else await shareItemWithRecipient({ ...share, itemRecord: target.item.record })
 }
 
-/** Gives the target a new key without these people. Only from a vault can several go at once. */
+/** Gives the target a new key without these people. */
 export async function takeAccess(
   { api, session, ownerIdentity }: Owner,
   target: ShareTarget,
   [recipientUserId, ...alsoRevokeUserIds]: People,
-  { vaultState, recipientPins }: FreshVault,
-  onProgress?: (items: number, allItems: number) => void,
+  { vaultState, recipientPins, seenUserIds, onProgress }: Revocation,
 ): Promise<void> {
   const { revokeItemRecipient, revokeVaultRecipient } = await sharingWorkflow()
   const revocation = {
@@ -92,6 +97,8 @@ export async function takeAccess(
     session,
     ownerPrivateIdentity: ownerIdentity,
     recipientUserId,
+    alsoRevokeUserIds,
+    seenUserIds,
     recipientPins: recipientPins.payload,
   }
   if (target.type === 'vault') {
@@ -100,7 +107,6 @@ export async function takeAccess(
       ...revocation,
       vaultRecord: vaultState.vaults.get(id) ?? target.vault,
       itemRecords: [...vaultState.items.values()].filter(({ vaultId }) => vaultId === id),
-      alsoRevokeUserIds,
       onProgress,
     })
   } else {

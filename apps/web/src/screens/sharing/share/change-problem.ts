@@ -1,6 +1,5 @@
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import type { Owner, People, ShareTarget } from './access.ts'
-import { lookUpRecipient } from './recipient.ts'
+import type { People } from './access.ts'
 
 export interface ChangeProblem {
   text: string
@@ -18,26 +17,27 @@ export function whyNotChanged(error: unknown): ChangeProblem {
 }
 
 /** The same for a revocation, which the key of somebody who keeps access can stop. */
-export async function whyNotRevoked(
+export function whyNotRevoked(
   error: unknown,
-  { api }: Pick<Owner, 'api'>,
-  target: ShareTarget,
+  ownUserId: string,
   leaving: People,
-): Promise<ChangeProblem> {
-  const { message, userId } = Object(error)
+  seenUserIds: readonly string[],
+): ChangeProblem {
+  const { message, userId, isKeyUnusable } = Object(error)
   // The person's own key can stop it too, and nobody can share with themselves.
-  if (!userId || userId === api.userId) return whyNotChanged(error)
+  if (!userId || userId === ownUserId) return whyNotChanged(error)
 
-  // A key that can't even be looked up can't be verified again. Only from a vault can several people go at once.
-  const isUsable = target.type === 'item' || (await lookUpRecipient(api, userId).then(Boolean, () => false))
-  if (isUsable) {
-    const advice = `Share with ${userId} again using their sharing code to verify their key, then revoke again.`
-    return { text: `${message}. ${advice}` }
+  if (isKeyUnusable) {
+    const together: People = [...leaving, userId]
+    return {
+      text: `${message}. That key can't be used any more, but you can revoke ${listOf(together)} together.`,
+      together,
+    }
   }
-  const together: People = [...leaving, userId]
+  // Somebody who has a single item of a vault must not get all of it on this advice.
+  const share = seenUserIds.includes(userId) ? 'Share' : 'Share their item'
   return {
-    text: `${message}. That key can't be used any more, but you can revoke ${listOf(together)} together.`,
-    together,
+    text: `${message}. ${share} with ${userId} again using their sharing code to verify their key, then revoke again.`,
   }
 }
 

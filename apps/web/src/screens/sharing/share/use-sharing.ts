@@ -51,12 +51,15 @@ export function useSharing(options: SharingOptions) {
     }
   }, [])
 
-  /** `work` answers what to say about its success. Answers whether there was any. */
+  /**
+   * `work` answers what to say about its success. Answers whether there was any. `attempt` claims nothing: the server may
+   * have done it all, and only its answer was lost.
+   */
   async function run(
     leaving: readonly string[],
     attempt: string,
     work: () => Promise<string>,
-    explain: (error: unknown) => ChangeProblem | Promise<ChangeProblem>,
+    explain: (error: unknown) => ChangeProblem,
   ) {
     setProblem(null)
     setChange({ leaving, progress: '' })
@@ -65,10 +68,10 @@ export function useSharing(options: SharingOptions) {
       onShared(await work())
       isDone = true
     } catch (error) {
-      const why = await explain(error)
+      const why = explain(error)
       if (isOpen.current) setProblem(why)
       // A lock ends everything under way, and says so itself.
-      else if (session.hasVault(vaultIdOf(target))) onFailed(`Could not ${attempt}: ${why.text}`)
+      else if (session.hasVault(vaultIdOf(target))) onFailed(`${attempt}: ${why.text}`)
     }
     // After a failure too: the recipient's key may be remembered by now, and the next attempt must know.
     await Promise.all([onChanged().catch(() => {}), isOpen.current && access.reload()])
@@ -84,21 +87,22 @@ export function useSharing(options: SharingOptions) {
       setSharedWith((others) => [...others.filter((other) => other !== userId), userId])
       return `${name} shared with ${userId}`
     }
-    return run([], `share ${name} with ${userId}`, work, whyNotChanged)
+    return run([], `Sharing ${name} with ${userId}`, work, whyNotChanged)
   }
 
   async function revoke(leaving: People) {
     const people = listOf(leaving)
+    const seenUserIds = access.people?.map(({ userId }) => userId) ?? []
     async function work() {
       // What another device has added must get the new key as well.
       const fresh = await onChanged()
-      await takeAccess(options, target, leaving, fresh, (items, allItems) =>
-        setChange({ leaving, progress: `Checked ${items} of ${allItems} items` }),
-      )
+      const onProgress = (items: number, allItems: number) =>
+        setChange({ leaving, progress: `Checked ${items} of ${allItems} items` })
+      await takeAccess(options, target, leaving, { ...fresh, seenUserIds, onProgress })
       return `${people} can no longer open ${name}`
     }
-    const explain = (error: unknown) => whyNotRevoked(error, options, target, leaving)
-    const isDone = await run(leaving, `revoke access for ${people}`, work, explain)
+    const explain = (error: unknown) => whyNotRevoked(error, api.userId, leaving, seenUserIds)
+    const isDone = await run(leaving, `Revoking access for ${people}`, work, explain)
     if (isDone && isOpen.current) onClose()
   }
 
