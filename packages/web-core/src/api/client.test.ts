@@ -65,6 +65,7 @@ it.each<[string, () => Promise<unknown>, object | null]>([
   ['GET /api/sharing/identity', () => api.getSharingIdentity(), null],
   ['GET /api/sharing/identity', () => api.getSharingIdentity('ada'), null],
   ['GET /api/sharing/identity/ben', () => api.getSharingIdentity('ben'), null],
+  ['POST /api/site-continuity/check', () => api.checkSiteContinuity('a.example'), { domain: 'a.example' }],
   ['PUT /api/sharing/identity', () => api.putSharingIdentity(identity), { record: identity, ifRevision: null }],
   [
     'PUT /api/sharing/vaults/home/shares',

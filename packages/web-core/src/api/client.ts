@@ -6,6 +6,7 @@ import type {
   ItemShare,
   KeyBundle,
   SharingIdentity,
+  SiteContinuityEvidence,
   SyncAnswer,
   VaultKeyEnvelope,
   VaultMembership,
@@ -201,6 +202,13 @@ export class OrvaneTavraApi {
 
   getSharedItem(itemId: string): Promise<{ share: ItemShare; item: ItemRecord }> {
     return this.request(pathTo`/api/sharing/items/${itemId}`)
+  }
+
+  // Registration records
+
+  /** What the public record says about a registered domain. */
+  checkSiteContinuity(domain: string): Promise<{ version: 1; evidence: SiteContinuityEvidence }> {
+    return this.#send('POST', '/api/site-continuity/check', { domain })
   }
 
   // The account's deletion, between whose requests the caller proves the password by OPAQUE

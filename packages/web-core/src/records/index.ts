@@ -2,5 +2,6 @@
 export type * from './credential-challenge.ts'
 export type * from './envelope.ts'
 export type * from './sharing.ts'
+export type * from './site-evidence.ts'
 export type * from './sync.ts'
 export type * from './vault.ts'

@@ -1,0 +1,27 @@
+import { isIP } from 'node:net'
+import { ValidationError } from '../../validate/checks.ts'
+
+const LABEL = /^[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?$/
+
+/** Last labels that no registry answers for. */
+const PRIVATE_ENDINGS = ['localhost', 'local', 'internal', 'invalid']
+
+/** The domain in the one way of writing it that everything else compares. Other names than domains are refused. */
+export function canonicalRdapDomain(text: string): string {
+  const domain = plainName(text)
+  const labels = domain.split('.')
+  const isDomain =
+    domain.length >= 4 &&
+    domain.length <= 253 &&
+    labels.length >= 2 &&
+    labels.every((label) => LABEL.test(label)) &&
+    !PRIVATE_ENDINGS.includes(labels.at(-1)!) &&
+    isIP(domain) === 0
+  if (!isDomain) throw new ValidationError('invalid domain')
+  return domain
+}
+
+/** In lower case and without the dot that may end a full name. */
+export function plainName(name: string): string {
+  return name.toLowerCase().replace(/\.$/, '')
+}

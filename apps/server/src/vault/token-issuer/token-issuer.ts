@@ -1,0 +1,91 @@
+/**
+ * Anonymous tokens (RFC 9578): whoever is signed in gets a few each day, and anybody can check one against the
+ * published key, but not even this server can tell whom it was given to.
+ */
+import type { KeyObject } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
+import { BodyTooLargeError, readBytes } from '../../http/bodies.ts'
+import type { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { prepareIssuerKey } from './issuer-key.ts'
+
+export const DIRECTORY_PATH = '/.well-known/private-token-issuer-directory'
+export const REQUEST_PATH = '/api/privacy-pass/token-request'
+
+const TOKEN_TYPE = 2
+/** The token type in two bytes, the last byte of the key's id, and the blinded message. */
+const REQUEST_BYTES = 2 + 1 + 256
+
+export interface PrivacyPassIssuerConfig {
+  /** The public host by which those who take tokens know the issuer. */
+  issuerName: string
+  privateKey: KeyObject
+  /** How many tokens an account gets on one day in UTC. */
+  cap: number
+}
+
+export type IssuerAnswer = { status: 200; response: Buffer } | { status: 400 | 415 | 429 }
+
+export type PrivacyPassIssuer = NonNullable<ReturnType<typeof createPrivacyPassIssuer>>
+
+export function isPrivacyPassIssuerPath(path: string): boolean {
+  return path === DIRECTORY_PATH || path === REQUEST_PATH
+}
+
+/** Null while the issuer is off. */
+export function createPrivacyPassIssuer(
+  config: PrivacyPassIssuerConfig | null,
+  store: Pick<CiphertextStore, 'consumePrivacyPassDailyCount'>,
+  now: () => number,
+) {
+  if (!config) return null
+  const { privateKey, cap } = config
+  const preparedKey = Promise.resolve(privateKey).then(prepareIssuerKey)
+  // A key of no use fails each request that needs it. Unseen until then, the failure would end the process.
+  preparedKey.catch(() => {})
+
+  async function directory() {
+    const { tokenKey, keyId } = await preparedKey
+    const key = {
+      'token-type': TOKEN_TYPE,
+      'token-key': tokenKey.toString('base64url'),
+      'token-key-id': keyId.toString('base64url'),
+      'not-before': 0,
+    }
+    return { 'issuer-request-uri': REQUEST_PATH, 'token-keys': [key] }
+  }
+
+  /** `assertStillAllowed` runs once the request has arrived, which can take minutes. */
+  async function issue(
+    request: IncomingMessage,
+    accountId: string,
+    assertStillAllowed = () => {},
+  ): Promise<IssuerAnswer> {
+    if (request.headers['content-type'] !== 'application/private-token-request') return { status: 415 }
+    const body = await readRequest(request)
+    if (body?.length !== REQUEST_BYTES) return { status: 400 }
+    const { keyId, signBlinded } = await preparedKey
+    assertStillAllowed()
+    try {
+      if (body.readUInt16BE(0) !== TOKEN_TYPE || body[2] !== keyId.at(-1)) return { status: 400 }
+      const response = signBlinded(body.subarray(3))
+      // Counted last, so that a request that can't be signed costs nothing.
+      const day = new Date(now()).toISOString().slice(0, 10)
+      return store.consumePrivacyPassDailyCount(accountId, day, cap) ? { status: 200, response } : { status: 429 }
+    } catch {
+      // Among others, a message that is larger than the key.
+      return { status: 400 }
+    }
+  }
+
+  return { directory, issue }
+}
+
+/** Null for a body that is too long. */
+async function readRequest(request: IncomingMessage): Promise<Buffer | null> {
+  try {
+    return await readBytes(request, REQUEST_BYTES)
+  } catch (error) {
+    if (error instanceof BodyTooLargeError) return null
+    throw error
+  }
+}
