@@ -56,3 +56,13 @@ it('leads from the first visit to a saved login, and to the same login on anothe
   }
   expect(browser.complaints).toEqual([])
 })
+
+it('needs less than 200 kB of script before a person can type', async () => {
+  const page = await (await fetch(vault.origin)).text()
+  const addresses = [...page.matchAll(/<script[^>]* src="([^"]+)"/g)].map(([, path]) => vault.origin + path)
+  const answers = await Promise.all(addresses.map((url) => fetch(url, { headers: { 'accept-encoding': 'br' } })))
+  const bytes = answers.map(({ headers }) => Number(headers.get('content-length')))
+  expect(bytes.length).toBeGreaterThan(1)
+  expect(Math.min(...bytes)).toBeGreaterThan(0)
+  expect(bytes.reduce((sum, size) => sum + size)).toBeLessThan(200_000)
+})

@@ -4,7 +4,7 @@
  * The pages of the accounts site are no part of this system. Whoever signs in here is a test client in their place: it
  * signs in through the account routes and makes the session the browser's cookie.
  */
-import { randomBytes } from 'node:crypto'
+import { createHash, generateKeyPairSync, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import type { RequestListener, ServerResponse } from 'node:http'
@@ -20,6 +20,9 @@ import { isVaultPath } from '../../apps/web/host/web-host.ts'
 import { PASSWORD } from './a-person.ts'
 import { startVault } from './a-vault.ts'
 import { freePort } from './program.ts'
+
+/** A resource server of somebody else, for which this site issues tokens. */
+export const NOTES = { url: 'https://notes.example/mcp', scopes: ['notes:read', 'notes:write'], secret: 'of the notes' }
 
 const EXAMPLE_CLIENTS = join(import.meta.dirname, '../../packages/account-signin-kit/example/clients.json')
 
@@ -42,12 +45,20 @@ export async function startAccountsSite(kind: 'public' | 'web') {
   const registry = JSON.parse(readFileSync(EXAMPLE_CLIENTS, 'utf8'))
   Object.assign(registry.clients['kol-web'], { kind, redirectUris: [`${kol.origin}/auth/callback`] })
   registry.resourceServers.kol.introspects = ['kol-web']
+  const clientSecretSha256 = createHash('sha256').update(NOTES.secret).digest('hex')
+  registry.clients.notes = { kind: 'introspection', clientSecretSha256 }
+  const resources = { [NOTES.url]: { scopes: NOTES.scopes, introspectors: ['notes'] } }
+  const { privateKey } = generateKeyPairSync('rsa', { modulusLength: 2048 })
 
   const backChannelPort = await freePort()
   const vault = await startVault({
     ORVANE_TAVRA_ACCOUNTS_ORIGIN: site.origin,
     ORVANE_TAVRA_V1_CSRF_KEY_FILE: file('csrf-key', randomBytes(32)),
     ORVANE_TAVRA_CLIENTS_FILE: file('clients.json', JSON.stringify(registry)),
+    ORVANE_TAVRA_OIDC: '1',
+    ORVANE_TAVRA_OIDC_KEY_ID: 'journeys',
+    ORVANE_TAVRA_OIDC_KEY_FILE: file('oidc-key', privateKey.export({ type: 'pkcs8', format: 'pem' })),
+    ORVANE_TAVRA_OAUTH_RESOURCES_FILE: file('resources.json', JSON.stringify(resources)),
     ORVANE_TAVRA_BACKCHANNEL_LISTEN: `127.0.0.1:${backChannelPort}`,
     ORVANE_TAVRA_BACKCHANNEL_TLS_CERT_FILE: file('server-cert', own.cert),
     ORVANE_TAVRA_BACKCHANNEL_TLS_KEY_FILE: file('server-key', own.key),
@@ -61,6 +72,13 @@ export async function startAccountsSite(kind: 'public' | 'web') {
     const accounts = new AccountClient({ baseUrl: vault.origin })
     await accounts.startSignup(email)
     return accounts.finishSignup({ email, code: await vault.mailedCode(email), password: PASSWORD })
+  }
+
+  /** Fetches an address of the site as programs do. Node finds no host under "localhost", so this goes to the server. */
+  function fetchThere(address: string, init: RequestInit) {
+    const headers = new Headers(init.headers)
+    headers.set('x-forwarded-proto', 'https')
+    return fetch(address.replace(site.origin, vault.origin), { ...init, headers })
   }
 
   async function stop() {
@@ -82,6 +100,7 @@ export async function startAccountsSite(kind: 'public' | 'web') {
       KOL_CLIENT_KEY: file('backend-key', backend.key),
     },
     signUp,
+    fetchThere,
     stop,
   }
 }
