@@ -1,11 +1,15 @@
 import { createServer, type Server } from 'node:http'
 import { createAuthorityV1 } from './accounts-site/authority-v1.ts'
+import { createOidcProvider } from './accounts-site/openid/provider.ts'
 import { createRequestHandler } from './http/pipeline.ts'
 import { closePromptly } from './http/prompt-close.ts'
 import type { AuthConfig } from './settings/auth.ts'
 import { localStore } from './settings/local-store.ts'
 import { webOriginFromEnv } from './settings/server-settings.ts'
+import { privacyPassIssuerFromEnv } from './settings/token-issuer.ts'
 import type { CiphertextStore } from './store/ciphertext-store.ts'
+import { createRdapEvidenceService, type SiteEvidenceService } from './vault/site-evidence/site-evidence.ts'
+import { createPrivacyPassIssuer, type PrivacyPassIssuerConfig } from './vault/token-issuer/token-issuer.ts'
 
 export interface ServerOptions {
   auth: AuthConfig
@@ -13,6 +17,10 @@ export interface ServerOptions {
   webOrigin?: string
   /** Accepts key bundles with a password derivation too weak for anything but tests; never in production. */
   allowInsecureTestKdf?: boolean
+  /** Looks up who a domain belongs to; by default in the public registries. */
+  siteContinuityEvidence?: SiteEvidenceService | null
+  /** Null issues no anonymous tokens. */
+  privacyPassIssuer?: PrivacyPassIssuerConfig | null
 }
 
 /**
@@ -21,16 +29,26 @@ export interface ServerOptions {
  */
 export function createOrvaneTavraServer(
   store: CiphertextStore = localStore(),
-  { auth, webOrigin = webOriginFromEnv(process.env), allowInsecureTestKdf = false }: ServerOptions,
+  {
+    auth,
+    webOrigin = webOriginFromEnv(process.env),
+    allowInsecureTestKdf = false,
+    siteContinuityEvidence,
+    privacyPassIssuer = privacyPassIssuerFromEnv(),
+  }: ServerOptions,
 ): Server {
   if (!auth) throw new Error('auth configuration is required')
   if (!['accounts', 'dev-token'].includes(auth.mode)) throw new Error(`unknown auth mode: ${auth.mode}`)
 
+  const now = auth.mode === 'accounts' ? auth.accounts.now : Date.now
   const server = createServer(
     createRequestHandler({
       auth,
       store,
       accountsSite: accountsSiteOf(auth, store),
+      oidc: oidcProviderOf(auth),
+      siteEvidence: siteContinuityEvidence ?? createRdapEvidenceService(),
+      tokenIssuer: createPrivacyPassIssuer(privacyPassIssuer, store, now),
       webOrigin,
       strictApproval: false,
       allowInsecureTestKdf: allowInsecureTestKdf && auth.production !== true,
@@ -42,5 +60,13 @@ export function createOrvaneTavraServer(
 
 function accountsSiteOf(auth: AuthConfig, store: CiphertextStore) {
   if (auth.mode !== 'accounts' || !auth.v1) return null
-  return createAuthorityV1({ accounts: auth.accounts, store, ...auth.v1, registry: auth.delegation?.registry })
+  const { accounts, v1, delegation, deletion } = auth
+  return createAuthorityV1({ accounts, store, ...v1, registry: delegation?.registry, deletion })
+}
+
+function oidcProviderOf(auth: AuthConfig) {
+  if (auth.mode !== 'accounts' || !auth.oidc) return null
+  if (!auth.v1) throw new Error('the OIDC provider needs accounts mode with the v1 routes')
+  const { origin: issuer, csrfKey } = auth.v1
+  return createOidcProvider({ accounts: auth.accounts, issuer, csrfKey, ...auth.oidc })
 }

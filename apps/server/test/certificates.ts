@@ -29,10 +29,13 @@ export async function aCertificateAuthority() {
   })
 
   /** A key and a certificate for these names. */
-  async function issue(...names: JsonGeneralName[]): Promise<Identity> {
+  const issue = (...names: JsonGeneralName[]) => issueTo('Holder', ...names)
+
+  /** The same, made out to somebody. */
+  async function issueTo(commonName: string, ...names: JsonGeneralName[]): Promise<Identity> {
     const { publicKey, privateKey } = await newKeys()
     const certificate = await X509CertificateGenerator.create({
-      subject: 'CN=Holder',
+      subject: [{ CN: [commonName] }],
       issuer: authority.subject,
       publicKey,
       signingKey: keys.privateKey,
@@ -44,7 +47,7 @@ export async function aCertificateAuthority() {
     return { cert: certificate.toString('pem'), key, ca: authority.toString('pem') }
   }
 
-  return { issue }
+  return { issue, issueTo }
 }
 
 function newKeys() {

@@ -12,6 +12,8 @@ import { answerCompanies, isCompanyPath } from './companies/routes.ts'
 import type { Site, SiteHandler, SiteRequest } from './context.ts'
 import { deleteExpiredDelegations } from './delegation/account-steps.ts'
 import { createDelegations } from './delegation/delegations.ts'
+import type { DeletionConfig } from './deletion/assemble-deletion.ts'
+import { findDeletionRoute, finishSiteDeletionProof, startSiteDeletionProof } from './deletion/site-routes.ts'
 import { AuthorityError, authorityErrorAnswer } from './errors.ts'
 import { readChange, type SiteChange } from './same-site.ts'
 import { authorise } from './site/authorise.ts'
@@ -28,6 +30,7 @@ interface AuthorityOptions {
   csrfKey: Uint8Array
   /** The applications that people can sign in to. Without any, the routes that concern them are not there. */
   registry?: ClientRegistry
+  deletion?: DeletionConfig | null
 }
 
 // biome-ignore format: a table reads by its columns
@@ -49,9 +52,11 @@ const DELEGATION_ROUTES: Record<string, SiteHandler> = {
 /** What somebody who is signed in may change. Whoever isn't doesn't learn which of these paths exist. */
 // biome-ignore format: a table reads by its columns
 const CHANGES: Record<string, (site: SiteRequest, change: SiteChange) => Answer> = {
-  '/v1/apps/mirel/enrol': enrolInMirel,
-  '/v1/apps/kol/enrol':   enrolInKol,
-  '/v1/logout':           signOut,
+  '/v1/apps/mirel/enrol':        enrolInMirel,
+  '/v1/apps/kol/enrol':          enrolInKol,
+  '/v1/logout':                  signOut,
+  '/v1/deletion-intents/start':  startSiteDeletionProof,
+  '/v1/deletion-intents/finish': finishSiteDeletionProof,
 }
 
 /** They exist on the back channel alone. */
@@ -65,13 +70,14 @@ export function createAuthorityV1({
   origin,
   csrfKey,
   registry = createClientRegistry({}),
+  deletion = null,
 }: AuthorityOptions) {
   if (!origin || csrfKey.length < 32) {
     throw new Error('authority v1 needs accounts, store, origin and a 32-byte csrfKey')
   }
   const { clients } = registry
   const delegations = createDelegations({ accounts, store, clients, issuer: origin })
-  const site: Site = { accounts, store, origin, csrfKey, clients, delegations, orgs: createOrgs(accounts) }
+  const site: Site = { accounts, store, origin, csrfKey, clients, delegations, orgs: createOrgs(accounts), deletion }
   accounts.registerHourlySweep((now) => deleteExpiredDelegations(accounts.db, now))
 
   async function answer(path: string, asked: Pick<SiteRequest, 'request' | 'query' | 'address'>): Promise<Answer> {
@@ -88,7 +94,8 @@ export function createAuthorityV1({
 async function answerRoute(site: SiteRequest, path: string): Promise<Answer> {
   const { method } = site.request
   const routes = site.clients.size > 0 ? { ...ROUTES, ...DELEGATION_ROUTES } : ROUTES
-  const handle = routes[`${method} ${path}`]
+  const asked = `${method} ${path}`
+  const handle = routes[asked] ?? findDeletionRoute(site, asked)
   if (handle) return handle(site)
   if (isCompanyPath(path)) return answerCompanies(site, path)
   if (BACK_CHANNEL_PATHS.includes(path) || method !== 'POST') throw new AuthorityError('not_found')

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http'
 import { readJson } from '../http/bodies.ts'
 import { isPlainObject, type PlainObject, ValidationError } from '../validate/checks.ts'
 
-const MAX_BODY_BYTES = 16_384
+export const MAX_BODY_BYTES = 16_384
 
 /** The body of a request: a JSON object of version 1. Its other members are for the route to check. */
 export async function readVersionedJson(request: IncomingMessage): Promise<PlainObject> {

@@ -5,6 +5,7 @@ import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import type { Client } from './clients/entries.ts'
 import type { Orgs } from './companies/orgs.ts'
 import type { Delegations } from './delegation/delegations.ts'
+import type { DeletionConfig } from './deletion/assemble-deletion.ts'
 
 /** What the accounts site is made of, built once in `authority-v1.ts`. */
 export interface Site {
@@ -17,6 +18,8 @@ export interface Site {
   clients: ReadonlyMap<string, Client>
   delegations: Delegations
   orgs: Orgs
+  /** Null where deletions don't reach across applications. */
+  deletion: DeletionConfig | null
 }
 
 export interface SiteRequest extends Site {

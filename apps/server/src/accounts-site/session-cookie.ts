@@ -23,13 +23,15 @@ export function cookieOf({ headers }: IncomingMessage): string | undefined {
   return undefined
 }
 
+type Asked = Pick<SiteRequest, 'accounts' | 'request'>
+
 /** The session of the person who asks, or a refusal. */
-export function siteSession({ accounts, request }: SiteRequest): AccountSession {
+export function siteSession({ accounts, request }: Asked): AccountSession {
   return accounts.authenticate(cookieOf(request))
 }
 
 /** The same, with nothing for somebody who isn't signed in. */
-export function findSiteSession(site: SiteRequest): AccountSession | undefined {
+export function findSiteSession(site: Asked): AccountSession | undefined {
   try {
     return siteSession(site)
   } catch (error) {

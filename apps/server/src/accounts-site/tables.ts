@@ -1,6 +1,8 @@
 import type { Database } from '../database/open.ts'
 import { hasColumn } from '../database/schema.ts'
 import { COMPANY_TABLES } from './companies/company-tables.ts'
+import { OPENID_TABLES } from './openid/tables.ts'
+import { RESOURCE_TABLES } from './resource-tokens/resource-tables.ts'
 
 /**
  * The tables of delegation and enrolment. Of codes and handles only SHA-256 digests are stored; times are in
@@ -53,7 +55,7 @@ const SITE_TABLES = `
 
 /** They stand wherever there are accounts, since whatever ends a session or an account ends rows here too. */
 export function createAccountsSiteTables(db: Database) {
-  db.exec(SITE_TABLES + COMPANY_TABLES)
+  db.exec(SITE_TABLES + COMPANY_TABLES + OPENID_TABLES + RESOURCE_TABLES)
   for (const table of ['v1_delegations', 'v1_codes']) {
     // Databases of earlier releases lack it.
     if (!hasColumn(db, table, 'scope')) db.exec(`ALTER TABLE ${table} ADD COLUMN scope TEXT NOT NULL DEFAULT '[]'`)

@@ -1,3 +1,4 @@
+import type { SignIntent } from '../accounts-site/deletion/intents.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import type { PlainObject } from '../validate/checks.ts'
 import { createAccountRecords } from './account-records.ts'
@@ -5,6 +6,7 @@ import { createAccountTables } from './account-tables.ts'
 import type { AccountContext } from './context.ts'
 import { type AssertKeyBundle, createCredentialChange } from './credential-change.ts'
 import { createAccountDeletion } from './deletion/account-deletion.ts'
+import { createDeletionProof, type DeletionTargets } from './deletion/deletion-proof.ts'
 import { isBeingDeleted } from './deletion/pending-deletion.ts'
 import { createHousekeeping, type HourlySweep } from './housekeeping.ts'
 import { ACCOUNT_LIMITS, type AccountLimits, type RateLimit } from './limits.ts'
@@ -52,6 +54,7 @@ export class AccountService {
   readonly #twoStep
   readonly #credentialChange
   readonly #deletion
+  readonly #deletionProof
 
   /** Completes when the OPAQUE library can be used: whoever builds a service waits for it first. */
   static ready = opaqueReady
@@ -100,6 +103,7 @@ export class AccountService {
     this.#signIn = createSignIn(context, this.#twoStep.isEnabled)
     this.#credentialChange = createCredentialChange(context, store)
     this.#deletion = createAccountDeletion(context)
+    this.#deletionProof = createDeletionProof(context, store, this.#twoStep)
   }
 
   /** Stops the hourly sweep. To be called before the database is closed. */
@@ -210,6 +214,15 @@ export class AccountService {
 
   accountDeleteFinish(session: AccountSession, body: PlainObject) {
     return this.#deletion.finish(session, body)
+  }
+
+  /** Begins the proof for a deletion across applications: `targets` says in which ones each action deletes. */
+  deletionIntentStart(session: AccountSession, body: unknown, targets: DeletionTargets, clientAddress = 'unknown') {
+    return this.#deletionProof.start(session, body, targets, clientAddress)
+  }
+
+  deletionIntentFinish(session: AccountSession, body: unknown, sign: SignIntent) {
+    return this.#deletionProof.finish(session, body, sign)
   }
 
   isDeleting(accountId: string) {

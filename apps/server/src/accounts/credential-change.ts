@@ -11,6 +11,7 @@ import { immediate } from '../database/transaction.ts'
 import { sameDigest, sha256Hex } from '../lib/tokens.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import { type PlainObject, ValidationError } from '../validate/checks.ts'
+import { accessEndSteps, runSteps } from './account-steps.ts'
 import type { AccountContext } from './context.ts'
 import { AuthError } from './errors.ts'
 import { CREDENTIAL_FINISH_REPLAY_MS } from './housekeeping.ts'
@@ -94,6 +95,7 @@ export function createCredentialChange({ db, now, opaque, sessions }: AccountCon
       const written = store.putKeyBundle(accountId, keyBundle, ifRevision, { inTransaction: true })
       endProofs.run(accountId)
       sessions.endOthers(session)
+      runSteps(accessEndSteps, db, accountId, at)
       if (keyHash) saveFinish.run(accountId, keyHash, requestHash, written.syncSeq, at)
       return written
     })

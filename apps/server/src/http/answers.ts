@@ -14,7 +14,7 @@ export interface Answer {
   /** Carries the headers that let pages of the web vault read it. */
   cors: boolean
   /** Text that comes in pieces is written as it comes, no faster than the client takes it. */
-  body?: string | AsyncIterable<string>
+  body?: string | Buffer | AsyncIterable<string>
 }
 
 /** How long a client may go on sending a body that nobody reads. */
@@ -50,7 +50,7 @@ export async function sendAnswer(
   const allHeaders = { ...(cors ? corsHeaders : {}), ...headers }
   if (body === undefined) {
     response.writeHead(status, allHeaders).end()
-  } else if (typeof body !== 'string') {
+  } else if (typeof body !== 'string' && !Buffer.isBuffer(body)) {
     await pipeline(body, response.writeHead(status, allHeaders))
   } else {
     allHeaders['content-length'] = Buffer.byteLength(body)

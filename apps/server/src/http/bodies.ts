@@ -37,10 +37,13 @@ export function exactObject<Key extends string>(
   keys: readonly Key[],
   message: string,
 ): Record<Key, unknown> {
-  const hasExactly = (object: object) =>
-    Object.keys(object).length === keys.length && keys.every((key) => Object.hasOwn(object, key))
-  if (!isPlainObject(value) || !hasExactly(value)) throw new ValidationError(message)
-  return value as Record<Key, unknown>
+  if (!isExactObject(value, keys)) throw new ValidationError(message)
+  return value
+}
+
+export function isExactObject<Key extends string>(value: unknown, keys: readonly Key[]): value is Record<Key, unknown> {
+  if (!isPlainObject(value) || Object.keys(value).length !== keys.length) return false
+  return keys.every((key) => Object.hasOwn(value, key))
 }
 
 function parseJson(text: string): unknown {
@@ -51,7 +54,11 @@ function parseJson(text: string): unknown {
   }
 }
 
-function readText(request: IncomingMessage, maxBytes: number): Promise<string> {
+async function readText(request: IncomingMessage, maxBytes: number): Promise<string> {
+  return (await readBytes(request, maxBytes)).toString('utf8')
+}
+
+export function readBytes(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     let body = Buffer.alloc(0)
     let size = 0
@@ -72,7 +79,7 @@ function readText(request: IncomingMessage, maxBytes: number): Promise<string> {
     // A client that has already gone sends no further event.
     if (request.destroyed) reject(new Error('the request has no body to read any more'))
     request.on('data', take)
-    request.on('end', () => resolve(body.toString('utf8', 0, size)))
+    request.on('end', () => resolve(body.subarray(0, size)))
     request.on('error', reject)
   })
 }

@@ -1,7 +1,10 @@
 import type { IncomingMessage } from 'node:http'
 import type { AuthorityV1 } from '../accounts-site/authority-v1.ts'
+import type { OidcProvider } from '../accounts-site/openid/provider.ts'
 import type { AuthConfig } from '../settings/auth.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
+import type { SiteEvidenceService } from '../vault/site-evidence/site-evidence.ts'
+import type { PrivacyPassIssuer } from '../vault/token-issuer/token-issuer.ts'
 import type { Answer } from './answers.ts'
 import type { Principal } from './callers.ts'
 
@@ -11,6 +14,11 @@ export interface Services {
   store: CiphertextStore
   /** Null where there is no accounts site. */
   accountsSite: AuthorityV1 | null
+  /** Null while nobody else signs people in with their account. */
+  oidc: OidcProvider | null
+  siteEvidence: SiteEvidenceService
+  /** Null while no anonymous tokens are issued. */
+  tokenIssuer: PrivacyPassIssuer | null
   webOrigin: string
   /** Every use by an agent asks the owner. */
   strictApproval: boolean

@@ -1,4 +1,5 @@
 import { AuthError } from '../accounts/errors.ts'
+import { AuthorityError, authorityErrorAnswer } from '../accounts-site/errors.ts'
 import { AccessDeniedError, NotFoundError, RevisionConflictError } from '../store/errors.ts'
 import { ValidationError } from '../validate/checks.ts'
 import { type Answer, json } from './answers.ts'
@@ -11,6 +12,7 @@ const errorAnswers = [
   answerFor(AccessDeniedError, () => json(403, { error: 'forbidden' })),
   answerFor(BodyTooLargeError, ({ message }) => json(400, invalidRequest(message), { connection: 'close' })),
   answerFor(ValidationError, ({ message }) => json(400, invalidRequest(message))),
+  answerFor(AuthorityError, (error) => ({ ...authorityErrorAnswer(error, {}), cors: true })),
   answerFor(AuthError, ({ statusCode, code, message }) => json(statusCode, { error: code, message })),
 ]
 

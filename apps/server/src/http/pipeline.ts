@@ -6,6 +6,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { AuthError } from '../accounts/errors.ts'
 import { NotFoundError } from '../store/errors.ts'
+import { isPrivacyPassIssuerPath } from '../vault/token-issuer/token-issuer.ts'
 import { type Answer, corsHeadersFor, json, sendAnswer } from './answers.ts'
 import { authenticate, hasMachineToken } from './authenticate.ts'
 import { assertRouteAllowed, wrongCaller } from './callers.ts'
@@ -14,7 +15,7 @@ import { errorAnswer } from './errors.ts'
 import { clientIp, requestProtocol } from './proxy.ts'
 import { findRoute, routePolicy } from './routes.ts'
 import { turnOf } from './sent-ahead.ts'
-import { isCloudPath, isRelayRoutesPath, isRemoteMcpPath, isTokenIssuerPath } from './service-paths.ts'
+import { isCloudPath, isRelayRoutesPath, isRemoteMcpPath } from './service-paths.ts'
 
 const HEALTHY: Answer = { status: 204, headers: { 'cache-control': 'no-store' }, cors: false }
 
@@ -34,12 +35,16 @@ export function createRequestHandler(services: Services): RequestListener {
 }
 
 async function answerRequest(services: Services, request: IncomingMessage): Promise<Answer> {
-  const { auth, webOrigin, strictApproval } = services
+  const { auth, oidc, tokenIssuer, webOrigin, strictApproval } = services
   const { method } = request
   const { path, query } = splitTarget(request.url ?? '')
 
   if (path.startsWith('/internal/relay/')) throw new NotFoundError()
-  if (isTokenIssuerPath(path)) throw new NotFoundError()
+  if (!tokenIssuer && isPrivacyPassIssuerPath(path)) throw new NotFoundError()
+  if (oidc?.owns(path, request)) {
+    const protocol = requestProtocol(request, auth.trustProxy)
+    return oidc.answer(path, { request, query, address: clientIp(request, auth), protocol })
+  }
   if (hasMachineToken(request)) {
     authenticate(request, auth)
     if (routePolicy(method, path).machine !== 'yes') throw wrongCaller()

@@ -28,7 +28,15 @@ import {
   startLogin,
   startSignup,
 } from '../accounts/routes.ts'
+import {
+  commitDeletion,
+  finishDeletionProof,
+  hasDeletion,
+  readDeletion,
+  startDeletionProof,
+} from '../accounts-site/deletion/routes.ts'
 import type { AuthConfig } from '../settings/auth.ts'
+import { UUID } from '../validate/checks.ts'
 import { putItem, putKeyBundle, putVault, readKeyBundle } from '../vault/records.ts'
 import {
   listIncomingItems,
@@ -44,7 +52,10 @@ import {
   rotateVault,
   shareVault,
 } from '../vault/sharing.ts'
+import { checkSite } from '../vault/site-evidence/routes.ts'
 import { readChanges } from '../vault/sync.ts'
+import { issueToken, readIssuerDirectory } from '../vault/token-issuer/routes.ts'
+import { DIRECTORY_PATH, REQUEST_PATH } from '../vault/token-issuer/token-issuer.ts'
 import { type Callers, USER_ONLY } from './callers.ts'
 import type { Handler, RequestContext, RouteContext } from './context.ts'
 
@@ -57,6 +68,7 @@ type Route = { method: string; path: RegExp; callers: Callers } & (
 /** What may stand in a path in place of a name behind a colon. */
 const PATH_VALUES: Record<string, string> = {
   id: '[A-Za-z0-9._:-]{1,128}',
+  uuid: UUID,
 }
 
 // biome-ignore format: a table reads by its columns
@@ -69,6 +81,14 @@ const routes: readonly Route[] = [
   open('POST', '/api/auth/login/finish',     finishLogin,     hasAccounts),
   open('POST', '/api/auth/login/two-step',   finishTwoStep,   hasAccounts),
   open('GET',  '/api/dev/outbox',            readOutbox,      hasDevOutbox),
+
+  open('POST', '/api/auth/deletion-intents/start',   startDeletionProof,   hasDeletion),
+  open('POST', '/api/auth/deletion-intents/finish',  finishDeletionProof,  hasDeletion),
+  open('POST', '/api/auth/deletions',                commitDeletion,       hasDeletion),
+  open('GET',  '/api/auth/deletions/:uuid',          readDeletion,         hasDeletion),
+
+  open('GET',  DIRECTORY_PATH,               readIssuerDirectory),
+  open('POST', REQUEST_PATH,                 issueToken),
 
   route('GET',  '/api/auth/session',                USER_ONLY, readSession),
   route('GET',  '/api/auth/sessions',               USER_ONLY, listSessions),
@@ -89,6 +109,8 @@ const routes: readonly Route[] = [
   route('GET', '/api/sync',        USER_ONLY,  readChanges),
   route('PUT', '/api/vaults/:id',  USER_ONLY,  putVault),
   route('PUT', '/api/items/:id',   USER_ONLY,  putItem),
+
+  route('POST', '/api/site-continuity/check', USER_ONLY, checkSite),
 
   route('GET', '/api/sharing/identity',                  USER_ONLY, readSharingIdentity),
   route('PUT', '/api/sharing/identity',                  USER_ONLY, putSharingIdentity),

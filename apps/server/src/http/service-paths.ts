@@ -1,7 +1,5 @@
 /** Paths that a service answers while it is on. While it is off they don't exist, whoever asks. */
 
-const TOKEN_ISSUER_PATHS = ['/api/privacy-pass/token-request', '/.well-known/private-token-issuer-directory']
-
 const REMOTE_MCP_PATHS = [
   '/mcp',
   '/oauth/register',
@@ -15,10 +13,6 @@ const REMOTE_MCP_PATHS = [
 ]
 
 const RELAY_ROUTES_PATH = '/api/agent/v1/relay-routes'
-
-export function isTokenIssuerPath(path: string): boolean {
-  return TOKEN_ISSUER_PATHS.includes(path)
-}
 
 export function isRemoteMcpPath(path: string): boolean {
   return REMOTE_MCP_PATHS.includes(path)

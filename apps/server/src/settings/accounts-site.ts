@@ -7,6 +7,7 @@ import { readFileSync } from 'node:fs'
 import { type ClientRegistry, loadClientRegistry } from '../accounts-site/clients/client-registry.ts'
 import { isSanEntry } from '../accounts-site/clients/entries.ts'
 import { type Environment, isExactHttpsOrigin, isExactOrigin } from './environment.ts'
+import type { OpenIdSwitches } from './openid.ts'
 import { portFromEnv } from './server-settings.ts'
 
 export interface AccountsSiteSettings {
@@ -50,11 +51,15 @@ export function accountsSiteFromEnv(env: Environment): AccountsSiteSettings | nu
 }
 
 /** Null where no application signs people in. */
-export function delegationFromEnv(env: Environment, site: AccountsSiteSettings | null): DelegationSettings | null {
+export function delegationFromEnv(
+  env: Environment,
+  site: AccountsSiteSettings | null,
+  openId: OpenIdSwitches = { oidc: false, oauthResources: false },
+): DelegationSettings | null {
   const clientsFile = env.ORVANE_TAVRA_CLIENTS_FILE || null
   const missing = DELEGATION_SETTINGS.filter((name) => !env[name])
   if (missing.length === DELEGATION_SETTINGS.length) {
-    if (clientsFile) throw new Error('ORVANE_TAVRA_CLIENTS_FILE needs Mirel delegation settings')
+    if (clientsFile && !openId.oidc) throw new Error('ORVANE_TAVRA_CLIENTS_FILE needs Mirel delegation settings')
     return null
   }
   if (missing.length > 0) throw new Error(`Mirel delegation needs all of its settings; missing: ${missing.join(', ')}`)
@@ -73,7 +78,7 @@ export function delegationFromEnv(env: Environment, site: AccountsSiteSettings |
     throw new Error('ORVANE_TAVRA_BACKCHANNEL_MIREL_IDENTITY must be the exact SAN entry, DNS:… or URI:…')
   }
   const mirelRedirectUris = mirelRedirectUrisFromEnv(env)
-  const registry = loadClientRegistry({ file: clientsFile, mirelRedirectUris, mirelIdentity })
+  const registry = loadClientRegistry({ file: clientsFile, mirelRedirectUris, mirelIdentity, ...openId })
   const tls = {
     cert: readFileSync(env.ORVANE_TAVRA_BACKCHANNEL_TLS_CERT_FILE!, 'utf8'),
     key: readFileSync(env.ORVANE_TAVRA_BACKCHANNEL_TLS_KEY_FILE!, 'utf8'),

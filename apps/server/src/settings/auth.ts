@@ -7,6 +7,8 @@
 import { AccountService } from '../accounts/account-service.ts'
 import type { DevOutbox } from '../accounts/mail/dev-outbox.ts'
 import { accountSettingsFromEnv } from '../accounts/settings.ts'
+import type { DeletionConfig } from '../accounts-site/deletion/assemble-deletion.ts'
+import type { OidcConfig } from '../accounts-site/openid/provider.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import {
   type AccountsSiteSettings,
@@ -16,6 +18,7 @@ import {
 } from './accounts-site.ts'
 import { type Environment, isExactHttpsOrigin, switchFromEnv } from './environment.ts'
 import { localStore } from './local-store.ts'
+import { oidcFromEnv, openIdSwitchesFromEnv } from './openid.ts'
 import { DATA_FOLDER } from './server-settings.ts'
 
 export type AuthConfig = AccountsAuth | DevTokenAuth
@@ -30,6 +33,10 @@ interface AccountsAuth extends CommonAuth {
   v1?: AccountsSiteSettings | null
   /** The applications that sign people in through that site. */
   delegation?: DelegationSettings | null
+  /** The OpenID Connect provider on that site. */
+  oidc?: OidcConfig | null
+  /** Deletion across applications. No setting turns it on: a host assembles it. */
+  deletion?: DeletionConfig | null
 }
 
 interface DevTokenAuth extends CommonAuth {
@@ -64,12 +71,14 @@ export async function authFromEnv(env: Environment = process.env, store?: Cipher
 
   const { devOutbox, ...settings } = await accountSettingsFromEnv(env, DATA_FOLDER)
   const v1 = accountsSiteFromEnv(env)
-  const delegation = delegationFromEnv(env, v1)
+  const openId = openIdSwitchesFromEnv(env)
+  const delegation = delegationFromEnv(env, v1, openId)
+  const oidc = oidcFromEnv(env, openId, v1, delegation)
   // Last, since it creates tables: by now every setting has been checked.
   const accounts = new AccountService({ store: store ?? localStore(env), ...settings })
   const trustProxy = env.ORVANE_TAVRA_TRUST_PROXY === '1'
   const remoteMcp = remoteMcpEnabled(env)
-  return { mode, accounts, devOutbox, v1, delegation, trustProxy, agentLegacyUserReserve, production, remoteMcp }
+  return { mode, accounts, devOutbox, v1, delegation, oidc, trustProxy, agentLegacyUserReserve, production, remoteMcp }
 }
 
 function devTokenFromEnv(env: Environment): string {

@@ -22,6 +22,25 @@ interface MembershipRow {
   operation_id: string | null
 }
 
+/** What a deletion does to the memberships that it is about. */
+export interface MembershipChange {
+  app: AppId
+  /** A later membership than this one is none of the deletion's business. */
+  generation: number
+  state: 'suspended' | 'deleted'
+  operationId: string
+  at: number
+}
+
+const CHANGE = `
+  UPDATE account_app_memberships SET state = ?, operation_id = ?, updated_at = ?
+  WHERE account_id = ? AND app = ? AND generation = ?`
+
+export function changeMembership(db: Database, accountId: string, change: MembershipChange) {
+  const { app, generation, state, operationId, at } = change
+  query(db, CHANGE).run(state, operationId, at, accountId, app, generation)
+}
+
 export function createAppMemberships(db: Database) {
   const findRow = query<MembershipRow>(
     db,

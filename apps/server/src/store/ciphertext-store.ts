@@ -11,7 +11,7 @@ import type {
 } from '@orvane-tavra/web-core/records'
 import { type Database, openDatabase } from '../database/open.ts'
 import { immediate, joinOrBegin } from '../database/transaction.ts'
-import { type AppId, createAppMemberships } from './app-memberships.ts'
+import { type AppId, changeMembership, createAppMemberships, type MembershipChange } from './app-memberships.ts'
 import { createChangeFeed } from './change-feed.ts'
 import { createDailyCounts } from './daily-counts.ts'
 import { createDeletionIntentUses } from './deletion-intents.ts'
@@ -20,7 +20,8 @@ import { createItemStore } from './items.ts'
 import { createKeyBundleStore } from './key-bundles.ts'
 import { createSharingStore } from './sharing/sharing-store.ts'
 import { createVaultTables } from './tables.ts'
-import { deleteTavraData, type TavraDeletion } from './tavra-deletion.ts'
+import { deleteTavraData, findTavraDeletion, holdsVault, type TavraDeletion } from './tavra-deletion.ts'
+import { enrolVaultOwners } from './vault-enrolment.ts'
 import { createVaultStore } from './vaults.ts'
 
 /**
@@ -184,6 +185,14 @@ export class CiphertextStore {
     return this.#appMemberships.enrol(accountId, app, now)
   }
 
+  changeMembership(accountId: string, change: MembershipChange) {
+    changeMembership(this.db, accountId, change)
+  }
+
+  enrolVaultOwners(now: number) {
+    enrolVaultOwners(this.db, now)
+  }
+
   consumePrivacyPassDailyCount(accountId: string, day: string, cap: number) {
     return this.#dailyCounts.consume(accountId, day, cap)
   }
@@ -195,5 +204,13 @@ export class CiphertextStore {
   /** Deletes the data of this product and keeps the account. */
   deleteTavraData(accountId: string, deletion: TavraDeletion) {
     return deleteTavraData(this.db, accountId, deletion)
+  }
+
+  findTavraDeletion(accountId: string, operationId: string) {
+    return findTavraDeletion(this.db, accountId, operationId)
+  }
+
+  holdsVault(accountId: string) {
+    return holdsVault(this.db, accountId)
   }
 }

@@ -10,6 +10,7 @@ import { hasTable } from '../database/schema.ts'
 import { immediate } from '../database/transaction.ts'
 import { sha256Hex } from '../lib/tokens.ts'
 import { deleteVaultData } from './account-deletion.ts'
+import { changeMembership } from './app-memberships.ts'
 import { OperationConflictError } from './errors.ts'
 
 export interface TavraDeletion {
@@ -29,34 +30,41 @@ interface ReceiptRow {
 /** What each room deletes of the account's data. A step answers whether there was any. */
 const DATA_STEPS: readonly ((db: Database, accountId: string) => boolean)[] = [deleteVaultData]
 
-const END_MEMBERSHIP = `
-  UPDATE account_app_memberships SET state = 'deleted', operation_id = ?, updated_at = ?
-  WHERE account_id = ? AND app = 'tavra' AND generation = ?`
-
 export function deleteTavraData(db: Database, accountId: string, deletion: TavraDeletion) {
   const { operationId, deletedAt, generation = null } = deletion
   if (!isNonEmpty(accountId) || !isNonEmpty(operationId) || !Number.isSafeInteger(deletedAt)) {
     throw new TypeError('deleteTavraData needs an account ID, an operation ID and a time')
   }
-  const accountIdHash = sha256Hex(accountId)
 
   return immediate(db, () => {
-    const receipt = query<ReceiptRow>(db, 'SELECT * FROM tavra_deletion_receipts WHERE operation_id = ?').get(
-      operationId,
-    )
-    if (receipt) {
-      if (receipt.account_id_hash !== accountIdHash) throw new OperationConflictError()
-      return { removed: receipt.removed === 1, completedAt: receipt.completed_at }
-    }
+    const earlier = findTavraDeletion(db, accountId, operationId)
+    if (earlier) return earlier
 
     const removed = DATA_STEPS.map((deleteData) => deleteData(db, accountId)).includes(true)
     resetVaultSetup(db, accountId)
-    if (generation !== null) query(db, END_MEMBERSHIP).run(operationId, deletedAt, accountId, generation)
+    if (generation !== null) {
+      changeMembership(db, accountId, { app: 'tavra', generation, state: 'deleted', operationId, at: deletedAt })
+    }
     const saveReceipt = `
       INSERT INTO tavra_deletion_receipts (operation_id, account_id_hash, removed, completed_at) VALUES (?, ?, ?, ?)`
-    query(db, saveReceipt).run(operationId, accountIdHash, Number(removed), deletedAt)
+    query(db, saveReceipt).run(operationId, sha256Hex(accountId), Number(removed), deletedAt)
     return { removed, completedAt: deletedAt }
   })
+}
+
+/** What the deletion did, if it has taken place. */
+export function findTavraDeletion(db: Database, accountId: string, operationId: string) {
+  const findReceipt = query<ReceiptRow>(db, 'SELECT * FROM tavra_deletion_receipts WHERE operation_id = ?')
+  const receipt = findReceipt.get(operationId)
+  if (!receipt) return undefined
+  if (receipt.account_id_hash !== sha256Hex(accountId)) throw new OperationConflictError()
+  return { removed: receipt.removed === 1, completedAt: receipt.completed_at }
+}
+
+/** Whether the account has keys or a vault here, whatever else it has. */
+export function holdsVault(db: Database, accountId: string): boolean {
+  const sql = 'SELECT 1 FROM key_bundles WHERE user_id = ?1 UNION ALL SELECT 1 FROM vaults WHERE user_id = ?1'
+  return query(db, sql).get(accountId) !== undefined
 }
 
 /** The account reads as not set up again. Its Recovery Key goes too: it opened only the deleted keys. */

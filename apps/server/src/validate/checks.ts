@@ -10,6 +10,9 @@ const MAX_JSON_DEPTH = 64
 
 const OPAQUE_ID = /^[A-Za-z0-9._:-]{1,128}$/
 const KEY_ID = /^sha256:[0-9a-f]{64}$/
+/** The source of a pattern. A UUID as this system writes it: in lower case. */
+export const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}'
+const WHOLE_UUID = new RegExp(`^${UUID}$`)
 const OUTSIDE_BASE64 = /[^A-Za-z0-9+/]/
 
 /** A JSON object: neither null nor a list. */
@@ -19,6 +22,10 @@ export function isPlainObject(value: unknown): value is PlainObject {
 
 export function isPositiveSafeInteger(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) > 0
+}
+
+export function isUuid(value: unknown): value is string {
+  return typeof value === 'string' && WHOLE_UUID.test(value)
 }
 
 /** Standard base64 with padding, the empty text included. */

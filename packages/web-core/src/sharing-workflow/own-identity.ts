@@ -7,7 +7,8 @@ import {
   publicSharingIdentityFromPrivate,
 } from '../sharing/index.ts'
 import type { DecryptedItem, VaultSession } from '../vault/index.ts'
-import { isVaultOfKind, newVaultId, ownVaultId, VaultKind } from '../vault-ids.ts'
+import { ensureSystemVault } from '../vault/system-vault.ts'
+import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
 
 export interface OwnSharingIdentity {
   privateIdentity: PrivateSharingIdentity
@@ -64,20 +65,6 @@ async function moveToSystemVault(api: OrvaneTavraApi, session: VaultSession, { r
   await api.putItem(moved)
   await api.putItem(session.deleteItem(record), record.revision)
   return moved
-}
-
-async function ensureSystemVault(api: OrvaneTavraApi, session: VaultSession): Promise<string> {
-  const existing = ownVaultId(session.vaultIds(), VaultKind.system)
-  if (existing) return existing
-
-  const vault = await session.createVault(newVaultId(VaultKind.system))
-  try {
-    await api.putVault(vault)
-  } catch (error) {
-    if (session.hasVault(vault.id)) session.removeVaultKey(vault.id)
-    throw error
-  }
-  return vault.id
 }
 
 async function publish(api: OrvaneTavraApi, session: VaultSession, record: SharingIdentity): Promise<SharingIdentity> {

@@ -5,6 +5,7 @@ import type { OrvaneTavraApi } from '../api/index.ts'
 import type { LiveItemRecord } from '../records/index.ts'
 import { isRevisionConflict } from '../sync-conflicts/revision-conflict.ts'
 import type { DecryptedItem, VaultSession } from '../vault/index.ts'
+import { ensureSystemVault } from '../vault/system-vault.ts'
 import { findSiteContinuity, siteContinuityCopies } from './find.ts'
 import {
   assertSiteContinuity,
@@ -16,7 +17,6 @@ import {
   type SiteEntry,
   type SiteObservation,
 } from './payload.ts'
-import { ensureSystemVault } from './system-vault.ts'
 import { trimmedToItem } from './trim.ts'
 
 interface Account {

@@ -41,7 +41,7 @@ export async function createWebsitePasskey({
   assertSupportedAlgorithm(options.pubKeyCredParams)
   const userHandle = readUserHandle(options.user?.id)
   const excluded = options.excludeCredentials?.map(({ id }) => id) ?? []
-  if (existing.some((passkey) => passkey.rpId === rpId && excluded.includes(passkey.credentialId))) {
+  if (existing.some((passkey) => passkey?.rpId === rpId && excluded.includes(passkey.credentialId))) {
     throw new PasskeyError('InvalidStateError', 'a passkey for this account is already saved')
   }
 

@@ -26,7 +26,8 @@ export function candidatePasskeys({
   records?: readonly WebsitePasskey[]
 }): WebsitePasskey[] {
   const rpId = resolveRpId(origin, options.rpId)
-  return records.filter((record) => record.rpId === rpId && isAllowed(options, record))
+  // Another client may have left anything in a login's list. That must not end all sign-ins.
+  return records.filter((record) => record?.rpId === rpId && isAllowed(options, record))
 }
 
 /** Signs a page's challenge with the passkey that the person picked. */

@@ -118,15 +118,18 @@ function asking(changes: object) {
   return { options: { ...options, ...changes } }
 }
 
+/** What another client may have left in a login's list. */
+const damaged = null as unknown as WebsitePasskey
+
 it('makes a passkey although the vault has the excluded one for another site', async () => {
-  const existing = [{ ...passkey, rpId: 'shop.example' }]
+  const existing = [damaged, { ...passkey, rpId: 'shop.example' }]
   const excluding = asking({ excludeCredentials: [{ id: passkey.credentialId }], pubKeyCredParams: [] })
   expect(await createWebsitePasskey({ origin, existing, ...excluding })).toHaveProperty('record')
 })
 
 it('offers the passkeys of the site that the page allows', () => {
   const second = { ...passkey, credentialId: 'second' }
-  const records = [passkey, { ...passkey, rpId: 'shop.example' }, second]
+  const records = [damaged, passkey, { ...passkey, rpId: 'shop.example' }, second]
   const candidates = (allowCredentials?: { id: string }[]) =>
     candidatePasskeys({ origin, options: { rpId: 'bank.example', allowCredentials }, records })
   expect(candidates()).toEqual([passkey, second])

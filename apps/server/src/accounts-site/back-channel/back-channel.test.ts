@@ -130,11 +130,6 @@ describe('lets in', () => {
     ['the name as a URI', [{ type: 'url', value: 'mirel.example' }], refused(403, 'wrong_audience')],
     ['two registered names', [MIREL, { type: 'dns', value: 'kol.example' }], refused(403, 'wrong_audience')],
     ['an address beside the name, while Kol is there', [MIREL, LOCAL], refused(403, 'wrong_audience')],
-    [
-      'a name that holds another',
-      [{ type: 'url', value: 'https://eve.example/, DNS:mirel.example, a' }],
-      refused(403, 'wrong_audience'),
-    ],
     ['no name', [], refused(401, 'unauthorised')],
   ] as const)('a peer with %s, and answers no question', async (_about, names, answer) => {
     const peer = await authority.issue(...names)
@@ -223,6 +218,8 @@ it('while Mirel is alone, overlooks other kinds of names and knows no other clie
   const peer = await authority.issue(LOCAL, MIREL)
   expect(await alone.ask(peer, '/v1/introspect', question())).toMatchObject({ status: 200 })
   expect(await alone.ask(await authority.issue(LOCAL), '/v1/introspect')).toMatchObject(refused(401, 'unauthorised'))
+  const holdingAnother = await authority.issue({ type: 'url', value: 'https://eve.example/, DNS:mirel.example, a' })
+  expect(await alone.ask(holdingAnother, '/v1/introspect', question())).toMatchObject(refused(403, 'wrong_audience'))
   const unknown = { ...(await redeemable('page', PAGE_CALLBACK)), client_id: 'kol' }
   expect(await alone.ask(peer, '/v1/token', unknown)).toMatchObject(refused(400, 'invalid_request'))
   await alone.close()

@@ -14,3 +14,11 @@ export function allSans({ socket }: IncomingMessage): string[] {
   // Node escapes the commas inside a name, so none can pass for several.
   return peer.getPeerCertificate().subjectaltname?.split(', ') ?? []
 }
+
+/** The one name that the peer's certificate is made out to. */
+export function peerIdentity({ socket }: IncomingMessage): string | null {
+  const peer = socket as TLSSocket
+  const name: unknown = peer.authorized ? peer.getPeerCertificate().subject?.CN : null
+  // A certificate may carry several; none of them is the one then.
+  return typeof name === 'string' && name !== '' ? name : null
+}

@@ -56,8 +56,8 @@ const MEMBERSHIPS = ['mirel', 'kol', 'none'] as const
 /** The ids of the applications of our own, which are never clients of another kind. */
 const OWN_APPLICATIONS = ['mirel', 'kol']
 
-const ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/
-const SCOPE = /^[A-Za-z0-9][A-Za-z0-9:._-]{0,127}$/
+export const ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/
+export const SCOPE = /^[A-Za-z0-9][A-Za-z0-9:._-]{0,127}$/
 const SHA256 = /^[0-9a-f]{64}$/
 const SAN_ENTRY = /^(DNS|URI):\S+$/
 

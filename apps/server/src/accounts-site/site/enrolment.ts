@@ -8,13 +8,11 @@ import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { exactObject } from '../../http/bodies.ts'
 import { sha256Hex } from '../../lib/tokens.ts'
-import { isPositiveSafeInteger, type PlainObject, ValidationError } from '../../validate/checks.ts'
+import { isPositiveSafeInteger, isUuid, type PlainObject, ValidationError } from '../../validate/checks.ts'
 import { siteJson } from '../answers.ts'
 import type { SiteRequest } from '../context.ts'
 import { AuthorityError } from '../errors.ts'
 import type { SiteChange } from '../same-site.ts'
-
-const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
 
 type App = 'mirel' | 'kol'
 
@@ -68,8 +66,7 @@ function enrolmentOf(body: PlainObject): { expectedGeneration: number | null; id
     ['version', 'expectedGeneration', 'idempotencyKey'],
     message,
   )
-  const isKey = typeof idempotencyKey === 'string' && UUID.test(idempotencyKey)
   const isGeneration = expectedGeneration === null || isPositiveSafeInteger(expectedGeneration)
-  if (!isKey || !isGeneration) throw new ValidationError(message)
+  if (!isUuid(idempotencyKey) || !isGeneration) throw new ValidationError(message)
   return { expectedGeneration, idempotencyKey }
 }

@@ -4,12 +4,12 @@
  * Until then a digest of the account's id, or an application's receipt, can still prove that it took place. A deletion
  * that is not finished in every application is never touched.
  */
+import { hashedSubject } from '../../accounts-site/deletion/subjects.ts'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import { hasColumn, hasTable } from '../../database/schema.ts'
 import { immediate } from '../../database/transaction.ts'
 import { errorName } from '../../lib/error-name.ts'
-import { sha256Hex } from '../../lib/tokens.ts'
 
 const ONE_DAY_MS = 24 * 60 * 60_000
 export const DELETION_RECORD_RETENTION_MS = 365 * ONE_DAY_MS
@@ -94,9 +94,4 @@ function hashSubjects(db: Database, isFinished: string): number {
   const replace = query(db, 'UPDATE deletion_operations SET account_id = ? WHERE operation_id = ?')
   for (const { operation_id, account_id } of subjects) replace.run(hashedSubject(account_id), operation_id)
   return subjects.length
-}
-
-/** What stands for an account in the records of its deletion. */
-export function hashedSubject(accountId: string): string {
-  return `sha256:${sha256Hex(accountId)}`
 }

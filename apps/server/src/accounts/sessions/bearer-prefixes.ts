@@ -4,6 +4,8 @@
  */
 export const AGENT_CREDENTIAL_PREFIX = 'ota_'
 export const MACHINE_TOKEN_PREFIX = 'ot_tok_'
+/** Those of agents that came through the hosted MCP endpoint. */
+export const HOSTED_MCP_TOKEN_PREFIX = 'ota_oauth_'
 
 export function hasReservedPrefix(bearer: string): boolean {
   return [AGENT_CREDENTIAL_PREFIX, MACHINE_TOKEN_PREFIX].some((prefix) => bearer.startsWith(prefix))

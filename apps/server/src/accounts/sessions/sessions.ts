@@ -9,7 +9,7 @@ import { query } from '../../database/query.ts'
 import { joinOrBegin } from '../../database/transaction.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { ValidationError } from '../../validate/checks.ts'
-import { runSteps, sessionEndSteps } from '../account-steps.ts'
+import { accessEndSteps, runSteps, sessionEndSteps } from '../account-steps.ts'
 import { isBeingDeleted } from '../deletion/pending-deletion.ts'
 import { AuthError } from '../errors.ts'
 import type { AccountLimits } from '../limits.ts'
@@ -78,7 +78,6 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     db,
     'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND token_hash <> ? AND revoked_at IS NULL',
   )
-  const revokeAll = query(db, 'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND revoked_at IS NULL')
 
   function issue(accountId: string, method: SessionMethod, deviceLabel = UNKNOWN_DEVICE): IssuedSession {
     if (isBeingDeleted(db, accountId)) {
@@ -156,9 +155,19 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     ending(accountId, (at) => revoke.run(at, tokenHash))
   const endOthers = ({ accountId, tokenHash }: AccountSession) =>
     ending(accountId, (at) => revokeOthers.run(at, accountId, tokenHash))
-  const endAll = ({ accountId }: AccountSession) => ending(accountId, (at) => revokeAll.run(at, accountId))
+  function endAll({ accountId }: AccountSession) {
+    joinOrBegin(db, () => endAllSessions(db, accountId, now()))
+    return { ok: true }
+  }
 
   return { issue, issueForDevice, authenticate, establish, find, end, endOthers, endAll }
+}
+
+/** Signs an account out everywhere, as part of the caller's transaction. */
+export function endAllSessions(db: Database, accountId: string, at: number) {
+  query(db, 'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND revoked_at IS NULL').run(at, accountId)
+  runSteps(sessionEndSteps, db, accountId, at)
+  runSteps(accessEndSteps, db, accountId, at)
 }
 
 function newSessionToken(): string {

@@ -5,7 +5,7 @@ import type { AccountRecords, AccountRow } from '../account-records.ts'
 import type { AccountLimits } from '../limits.ts'
 
 export type SignInKind = 'password' | 'recovery'
-type ProofKind = SignInKind | 'two-factor' | 'account-delete'
+type ProofKind = SignInKind | 'two-factor' | 'account-delete' | 'deletion-intent'
 
 interface ProofRow {
   account_id: string | null
@@ -14,6 +14,7 @@ interface ProofRow {
   credential_revision: number | null
   session_token_hash: string | null
   expires_at: number
+  binding_json: string | null
 }
 
 interface ProofStart {
@@ -24,6 +25,8 @@ interface ProofStart {
   serverState: string
   /** The one session that may finish it. */
   sessionTokenHash?: string
+  /** JSON that says what the proof is good for, where its kind leaves that open. */
+  binding?: string
 }
 
 export type Proofs = ReturnType<typeof createProofs>
@@ -39,13 +42,13 @@ export function createProofs(db: Database, now: () => number, limits: AccountLim
   const save = query(
     db,
     `INSERT INTO account_login_states
-       (id_hash, account_id, kind, server_state, credential_revision, session_token_hash, expires_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+       (id_hash, account_id, kind, server_state, credential_revision, session_token_hash, expires_at, binding_json)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
   )
   const remove = query(db, 'DELETE FROM account_login_states WHERE id_hash = ?')
 
   /** Answers the id under which the proof can be finished. */
-  function start({ kind, account, serverState, sessionTokenHash }: ProofStart): string {
+  function start({ kind, account, serverState, sessionTokenHash, binding }: ProofStart): string {
     const id = randomToken()
     save.run(
       sha256Hex(id),
@@ -55,6 +58,7 @@ export function createProofs(db: Database, now: () => number, limits: AccountLim
       account?.credential_revision ?? null,
       sessionTokenHash ?? null,
       now() + limits.loginStateTtlMs,
+      binding ?? null,
     )
     return id
   }

@@ -15,6 +15,8 @@ import { createRecoveryCodes } from './recovery-codes.ts'
 
 const SIX_DIGITS = /^[0-9]{6}$/
 
+export type TwoStep = ReturnType<typeof createTwoStep>
+
 export function createTwoStep(context: AccountContext, key: Buffer | null) {
   const { db, now, accounts, proofs, sessions } = context
   const recoveryCodes = createRecoveryCodes(db, now)
@@ -97,7 +99,14 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
     return isCurrentCode(key, accountId, sealed, code, now()) || recoveryCodes.use(accountId, code)
   }
 
-  return { isEnabled, setUp, confirm, disable, finishSignIn }
+  /** For what a recovery code must not allow. */
+  function isAuthenticatorCode(accountId: string, code: unknown): boolean {
+    const sealed = findSecret.get(accountId, 1)
+    if (!sealed || typeof code !== 'string' || !SIX_DIGITS.test(code)) return false
+    return isCurrentCode(key, accountId, sealed, code, now())
+  }
+
+  return { isEnabled, isAuthenticatorCode, setUp, confirm, disable, finishSignIn }
 }
 
 function isTextUpTo(value: unknown, maxLength: number): value is string {

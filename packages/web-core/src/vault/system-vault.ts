@@ -1,6 +1,6 @@
 import type { OrvaneTavraApi } from '../api/index.ts'
-import type { VaultSession } from '../vault/index.ts'
 import { newVaultId, ownVaultId, VaultKind } from '../vault-ids.ts'
+import type { VaultSession } from './vault-session.ts'
 
 /** The id of the account's own system vault, which is made when there is none yet. */
 export async function ensureSystemVault(api: Pick<OrvaneTavraApi, 'putVault'>, session: VaultSession): Promise<string> {

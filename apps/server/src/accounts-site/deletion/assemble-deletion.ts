@@ -1,0 +1,127 @@
+import { createPrivateKey, createPublicKey } from 'node:crypto'
+import type { RequestListener } from 'node:http'
+import { errorName } from '../../lib/error-name.ts'
+import type { AppId } from '../../store/app-memberships.ts'
+import type { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { REPLAY_MS } from './commits.ts'
+import { DeletionCoordinator } from './coordinator.ts'
+import {
+  createDeletionDelivery,
+  type DeletionAlert,
+  type DeletionDelivery,
+  wakeUnattended,
+} from './delivery/delivery.ts'
+import { createReceiptsHandler } from './delivery/receipts-handler.ts'
+import {
+  createKolTransport,
+  createMirelTransport,
+  type KolTransportOptions,
+  type TransportOptions,
+} from './delivery/transports.ts'
+import { createIntentSigner, type SignIntent } from './intents.ts'
+import { createTavraDeletionAdapter } from './tavra-adapter.ts'
+
+export interface DeletionAssemblyOptions {
+  store: CiphertextStore
+  /** The public origin of the accounts site, by which the applications know who instructs them. */
+  issuer: string
+  /** Ed25519, as PEM text. Every application knows the public half under the name `kid`. */
+  privateKey: string
+  kid: string
+  /** 32 bytes that outlive a restart. */
+  sealKey: Uint8Array
+  /** The name in the certificate that the transports show. */
+  coordinatorIdentity: string
+  mirel: TransportOptions
+  /** Left out where Kol isn't served. */
+  kol?: KolTransportOptions | null
+  /** The application that each peer speaks for, by the name in its certificate. */
+  peers: Readonly<Record<string, AppId>>
+  alert?: (event: DeletionAlert) => void
+  now?: () => number
+}
+
+/** What turns the routes of deletion on. */
+export interface DeletionConfig {
+  coordinator: Pick<DeletionCoordinator, 'commit' | 'status'>
+  sign: SignIntent
+}
+
+export interface DeletionAssembly {
+  /** Belongs into the server's auth configuration. */
+  deletion: DeletionConfig
+  /** To be served over TLS that asks for client certificates and verifies them. */
+  receipts: RequestListener
+  /** To be closed before the store is. */
+  delivery: DeletionDelivery
+}
+
+/**
+ * Deletion across applications, ready for a host to switch on.
+ *
+ * Whatever an earlier process left unfinished in the store goes on at once.
+ */
+export function assembleDeletion({
+  store,
+  issuer,
+  privateKey,
+  kid,
+  sealKey,
+  coordinatorIdentity,
+  mirel,
+  kol,
+  peers,
+  alert,
+  now = Date.now,
+}: DeletionAssemblyOptions): DeletionAssembly {
+  const key = createPrivateKey(privateKey)
+  const sign = createIntentSigner({ privateKey: key, kid, issuer, now })
+  const keys = new Map([[kid, createPublicKey(key)]])
+  const coordinator = new DeletionCoordinator({ store, verifyKeys: keys, sealKey, issuer, now })
+  const worker = createDeletionDelivery({
+    coordinator,
+    sign,
+    mirel: createMirelTransport(mirel),
+    kol: kol ? createKolTransport(kol) : null,
+    tavra: createTavraDeletionAdapter({ store, intentKeys: keys, coordinatorIdentity, issuer, now }),
+    coordinatorIdentity,
+    alert,
+    now,
+  })
+  store.enrolVaultOwners(now())
+
+  const sweeps = setInterval(sweepReplayWindows, REPLAY_MS).unref()
+  function sweepReplayWindows() {
+    try {
+      coordinator.sweepReplayWindows()
+    } catch (error) {
+      console.error('Sealed capabilities could not be removed yet:', errorName(error))
+    }
+  }
+
+  const delivery: DeletionDelivery = Object.freeze({
+    wake: worker.wake,
+    close() {
+      clearInterval(sweeps)
+      return worker.close()
+    },
+  })
+  wakeUnattended(delivery.wake)
+
+  return {
+    deletion: {
+      coordinator: {
+        commit(committer, body) {
+          const answer = coordinator.commit(committer, body)
+          // The answer goes out first: a large vault takes a moment to delete.
+          setImmediate(wakeUnattended, delivery.wake)
+          return answer
+        },
+        status: (operationId, reader) => coordinator.status(operationId, reader),
+      },
+      sign,
+    },
+    receipts: createReceiptsHandler({ coordinator, delivery, peers }),
+    delivery,
+  }
+}

@@ -1,0 +1,243 @@
+/**
+ * Carries deletions to the applications.
+ *
+ * Everything it needs to know stands in the database, so after a restart it simply goes on. An application that can't
+ * be reached is tried again, later each time and without end. One that refuses is not asked again: somebody has to look
+ * at it, and an alert says so. When all have confirmed, the account itself goes.
+ */
+import { accountDeletionSteps, runSteps } from '../../../accounts/account-steps.ts'
+import { query } from '../../../database/query.ts'
+import { hasColumn } from '../../../database/schema.ts'
+import { immediate } from '../../../database/transaction.ts'
+import { errorName } from '../../../lib/error-name.ts'
+import type { AppId } from '../../../store/app-memberships.ts'
+import { AuthorityError } from '../../errors.ts'
+import type { DeletionCoordinator } from '../coordinator.ts'
+import type { SignIntent } from '../intents.ts'
+import { type DeliveryRow, expectedGenerations, type OperationRow } from '../operations.ts'
+import type { TavraDeletionAdapter } from '../tavra-adapter.ts'
+import type { AdapterAnswer, SendIntent } from './transports.ts'
+
+export interface DeletionAlert {
+  operationId: string
+  reason: 'receipt_rejected' | 'binding_conflict' | 'no_progress_24h'
+}
+
+interface DeliveryOptions {
+  coordinator: DeletionCoordinator
+  sign: SignIntent
+  mirel: SendIntent
+  /** Null where Kol isn't served. */
+  kol: SendIntent | null
+  tavra: Pick<TavraDeletionAdapter, 'receive'>
+  /** By which the adapter here knows who instructs it. */
+  coordinatorIdentity: string
+  /** Tells an operator, once for each deletion. */
+  alert?: (event: DeletionAlert) => void
+  now?: () => number
+  /** Spreads the attempts, so that deletions that failed together aren't all tried together. */
+  jitter?: (ms: number) => number
+}
+
+type OpenDelivery = DeliveryRow & Pick<OperationRow, 'account_id' | 'action' | 'expected_json'>
+
+const FIRST_RETRY_MS = 5000
+const LONGEST_RETRY_MS = 60 * 60_000
+const NO_PROGRESS_MS = 24 * 60 * 60_000
+const NEVER = Number.MAX_SAFE_INTEGER
+
+const ACCEPTED = 202
+const UNREACHABLE: AdapterAnswer = { status: 0 }
+const TRIED_AGAIN = [ACCEPTED, 429, 503, UNREACHABLE.status]
+
+const DUE = `SELECT operation_id, app FROM deletion_deliveries WHERE state <> 'complete' AND next_at <= ? ORDER BY next_at`
+const OPEN = `
+  SELECT deletion_deliveries.*, account_id, action, expected_json
+  FROM deletion_deliveries JOIN deletion_operations USING (operation_id)
+  WHERE operation_id = ? AND app = ? AND deletion_deliveries.state <> 'complete'`
+const POSTPONE = `
+  UPDATE deletion_deliveries SET state = 'retrying', attempts = ?, next_at = ?, error = ?
+  WHERE operation_id = ? AND app = ? AND state <> 'complete'`
+const KEEP_RETRYING = `
+  UPDATE deletion_operations SET state = 'retrying', updated_at = ? WHERE operation_id = ? AND state <> 'complete'`
+const UNFINISHED = `
+  SELECT operation_id, account_id, action FROM deletion_operations WHERE state = 'complete' AND finalised_at IS NULL`
+const STUCK = `
+  SELECT operation_id FROM deletion_operations WHERE state <> 'complete' AND alerted_at IS NULL AND created_at <= ?`
+const NEXT = `
+  SELECT min(at) AS at FROM (
+    SELECT next_at AS at FROM deletion_deliveries WHERE state <> 'complete' AND next_at < ${NEVER}
+    UNION ALL
+    SELECT created_at + ${NO_PROGRESS_MS} FROM deletion_operations WHERE state <> 'complete' AND alerted_at IS NULL)`
+
+export type DeletionDelivery = ReturnType<typeof createDeletionDelivery>
+
+export function createDeletionDelivery({
+  coordinator,
+  sign,
+  mirel,
+  kol,
+  tavra,
+  coordinatorIdentity,
+  alert = () => {},
+  now = Date.now,
+  jitter = (ms) => Math.round(ms * (0.8 + Math.random() * 0.4)),
+}: DeliveryOptions) {
+  const { db } = coordinator
+  for (const column of ['alerted_at', 'finalised_at']) {
+    if (!hasColumn(db, 'deletion_operations', column)) {
+      db.exec(`ALTER TABLE deletion_operations ADD COLUMN ${column} INTEGER`)
+    }
+  }
+  const findDue = query<Pick<DeliveryRow, 'operation_id' | 'app'>>(db, DUE)
+  const findOpen = query<OpenDelivery>(db, OPEN)
+  const postpone = query(db, POSTPONE)
+  const keepRetrying = query(db, KEEP_RETRYING)
+  const findUnfinished = query<Pick<OperationRow, 'operation_id' | 'account_id' | 'action'>>(db, UNFINISHED)
+  const markFinished = query(db, 'UPDATE deletion_operations SET finalised_at = ? WHERE operation_id = ?')
+  const findStuck = query<{ operation_id: string }>(db, STUCK)
+  const markAlerted = query(
+    db,
+    'UPDATE deletion_operations SET alerted_at = ? WHERE operation_id = ? AND alerted_at IS NULL',
+  )
+  const findNext = query<{ at: number | null }>(db, NEXT)
+
+  let timer: NodeJS.Timeout | undefined
+  let working: Promise<void> = Promise.resolve()
+  let isWorking = false
+  let isWanted = false
+  let isClosed = false
+
+  /** Does what is due. Asked again meanwhile, it looks once more; a failure reaches everybody who waits. */
+  function wake(): Promise<void> {
+    isWanted = true
+    if (!isWorking && !isClosed) working = work()
+    return working
+  }
+
+  /** Starts nothing any more. Completes when the attempt under way is over. */
+  function close(): Promise<void> {
+    isClosed = true
+    clearTimeout(timer)
+    // What fails now is for the next process to find, as whoever asked for the work has been told.
+    return working.catch(() => {})
+  }
+
+  async function work() {
+    isWorking = true
+    // After a failure of the database it would be due at once, over and over, and the applications with it.
+    let nextAt: number | null = now() + FIRST_RETRY_MS
+    try {
+      while (isWanted && !isClosed) {
+        isWanted = false
+        await run()
+      }
+      if (!isClosed) nextAt = findNext.get()!.at
+    } finally {
+      isWorking = false
+      sleepUntil(nextAt)
+    }
+  }
+
+  function sleepUntil(at: number | null) {
+    clearTimeout(timer)
+    if (isClosed || at === null) return
+    // Never longer than a day, whatever has become of the clock: a timer can't wait for more than a few weeks.
+    const delay = Math.min(Math.max(at - now(), 0), NO_PROGRESS_MS)
+    timer = setTimeout(() => wakeUnattended(wake), delay).unref()
+  }
+
+  async function run() {
+    for (const { operation_id, app } of findDue.all(now())) {
+      if (isClosed) return
+      // Its receipt may have come while another application was asked.
+      const delivery = findOpen.get(operation_id, app)
+      if (delivery) await attempt(delivery)
+    }
+    finish()
+    for (const { operation_id } of findStuck.all(now() - NO_PROGRESS_MS)) raise(operation_id, 'no_progress_24h')
+  }
+
+  async function attempt(delivery: OpenDelivery) {
+    const { operation_id: operationId, app, account_id: sub, action } = delivery
+    const intent = sign({ aud: app, sub, action, generations: expectedGenerations(delivery), operationId })
+    const { status, body } = await send(app, intent)
+
+    const attempts = delivery.attempts + 1
+    if (status === 200) {
+      if (isAccepted(operationId, app, body)) finish()
+      else giveUp(delivery, attempts, 'receipt_rejected')
+    } else if (TRIED_AGAIN.includes(status)) {
+      const delay = jitter(Math.min(FIRST_RETRY_MS * 2 ** (attempts - 1), LONGEST_RETRY_MS))
+      record(delivery, attempts, now() + delay, status === ACCEPTED ? null : 'adapter_unavailable')
+    } else {
+      giveUp(delivery, attempts, 'binding_conflict')
+    }
+  }
+
+  async function send(app: AppId, intent: string): Promise<AdapterAnswer> {
+    if (app === 'tavra') return sendHere(intent)
+    const transport = app === 'kol' ? kol : mirel
+    try {
+      return transport ? await transport(intent) : UNREACHABLE
+    } catch {
+      return UNREACHABLE
+    }
+  }
+
+  function sendHere(intent: string): AdapterAnswer {
+    try {
+      return { status: 200, body: tavra.receive({ intent, authenticatedServiceIdentity: coordinatorIdentity }) }
+    } catch (error) {
+      return { status: error instanceof AuthorityError ? error.status : 503 }
+    }
+  }
+
+  /** A failure of the database says nothing about the receipt, and passes on. */
+  function isAccepted(operationId: string, app: AppId, receipt: unknown): boolean {
+    try {
+      coordinator.submitReceipt(app, operationId, { version: 1, receipt })
+      return true
+    } catch (error) {
+      if (error instanceof AuthorityError) return false
+      throw error
+    }
+  }
+
+  function giveUp(delivery: OpenDelivery, attempts: number, reason: DeletionAlert['reason']) {
+    if (record(delivery, attempts, NEVER, 'binding_conflict')) raise(delivery.operation_id, reason)
+  }
+
+  /** Answers false when the receipt has come in another way meanwhile: it stays in force. */
+  function record({ operation_id, app }: OpenDelivery, attempts: number, nextAt: number, error: DeliveryRow['error']) {
+    return immediate(db, () => {
+      keepRetrying.run(now(), operation_id)
+      return postpone.run(attempts, nextAt, error, operation_id, app).changes > 0
+    })
+  }
+
+  function raise(operationId: string, reason: DeletionAlert['reason']) {
+    if (markAlerted.run(now(), operationId).changes === 0) return
+    const tell = async () => alert({ operationId, reason })
+    tell().catch((error) => console.error('An alert about a deletion failed:', errorName(error)))
+  }
+
+  /** Ends what every application has confirmed. Of a whole account only a digest of its id stays. */
+  function finish() {
+    for (const { operation_id: operationId, account_id: accountId, action } of findUnfinished.all()) {
+      immediate(db, () => {
+        const at = now()
+        if (action === 'account-delete') runSteps(accountDeletionSteps, db, accountId, at)
+        markFinished.run(at, operationId)
+        coordinator.forgetSubject(operationId)
+      })
+    }
+  }
+
+  return Object.freeze({ wake, close })
+}
+
+/** For whoever doesn't wait for the work: what failed is found and tried again. */
+export function wakeUnattended(wake: DeletionDelivery['wake']) {
+  wake().catch((error) => console.error('Deletions could not be delivered:', errorName(error)))
+}

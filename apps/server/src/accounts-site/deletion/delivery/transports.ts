@@ -1,0 +1,90 @@
+/** How the applications on other servers are reached: over mutual TLS, each with its own rule for who it must be. */
+import { once } from 'node:events'
+import type { IncomingMessage } from 'node:http'
+import { type RequestOptions, request } from 'node:https'
+import { checkServerIdentity, type PeerCertificate } from 'node:tls'
+import { isSanEntry } from '../../clients/entries.ts'
+
+export interface AdapterAnswer {
+  status: number
+  /** Absent when it is no JSON. */
+  body?: unknown
+}
+
+/** Hands an intent over. Fails when no answer comes. */
+export type SendIntent = (intent: string) => Promise<AdapterAnswer>
+
+export interface TransportOptions {
+  /** Where the application takes its instructions. */
+  url: string
+  /** The certificate and key by which it knows this server, as PEM texts. */
+  cert: string | Buffer
+  key: string | Buffer
+  /** Vouches for the application's own certificate. */
+  ca: string | Buffer
+  /** How long the connection may be silent. */
+  timeoutMs?: number
+}
+
+export interface KolTransportOptions extends TransportOptions {
+  /** The one name in Kol's certificate, as "DNS:…" or "URI:…". */
+  identity: string
+}
+
+const TIMEOUT_MS = 15_000
+const MAX_ANSWER_BYTES = 16_384
+
+export function createMirelTransport(options: TransportOptions): SendIntent {
+  return (intent) => send(intent, options)
+}
+
+export function createKolTransport({ identity, ...options }: KolTransportOptions): SendIntent {
+  const address = URL.parse(options.url)
+  if (!address) throw new TypeError('Kol deletion needs an exact HTTPS URL')
+  const { protocol, username, password, href } = address
+  const isExact = protocol === 'https:' && href === options.url && !username && !password && !href.includes('#')
+  if (!isExact || !isSanEntry(identity)) throw new TypeError('Kol deletion needs an exact HTTPS URL and SAN identity')
+  if (![options.cert, options.key, options.ca].every((part) => part?.length > 0)) {
+    throw new TypeError('Kol deletion needs an mTLS certificate, key and CA')
+  }
+
+  function isKol(host: string, certificate: PeerCertificate): Error | undefined {
+    const wrongHost = checkServerIdentity(host, certificate)
+    if (wrongHost || certificate.subjectaltname === identity) return wrongHost
+    return new Error('Kol deletion server SAN mismatch')
+  }
+  return (intent) => send(intent, options, { checkServerIdentity: isKol })
+}
+
+async function send(intent: string, options: TransportOptions, more: RequestOptions = {}): Promise<AdapterAnswer> {
+  const { url, cert, key, ca, timeoutMs = TIMEOUT_MS } = options
+  const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' }
+  // A connection of its own each time: who the other end is would not be looked at again on a kept one.
+  const asked = request(url, { method: 'POST', headers, cert, key, ca, timeout: timeoutMs, agent: false, ...more })
+  asked.on('timeout', () => asked.destroy(new Error('timeout')))
+  // Whoever waits learns of a failure below. This is for one that comes when nobody waits on the request any more.
+  asked.on('error', () => {})
+  asked.end(JSON.stringify({ version: 1, intent }))
+  const [response] = (await once(asked, 'response')) as [IncomingMessage]
+  return { status: response.statusCode!, body: parsed(await readAnswer(response)) }
+}
+
+async function readAnswer(response: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of response) {
+    size += chunk.length
+    // Leaving the loop ends the connection.
+    if (size > MAX_ANSWER_BYTES) throw new Error('response too large')
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString('utf8')
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

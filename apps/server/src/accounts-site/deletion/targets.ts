@@ -1,0 +1,15 @@
+import type { AppId } from '../../store/app-memberships.ts'
+
+/** What people can have deleted, and the applications in which it is deleted then. */
+export const DELETION_TARGETS = Object.freeze({
+  'mirel-data-delete': ['mirel'],
+  'tavra-data-delete': ['tavra'],
+  /** And in Kol, for those who are enrolled there. */
+  'account-delete': ['mirel', 'tavra'],
+} satisfies Record<string, readonly AppId[]>)
+
+export type DeletionAction = keyof typeof DELETION_TARGETS
+
+export function isDeletionAction(value: unknown): value is DeletionAction {
+  return typeof value === 'string' && Object.hasOwn(DELETION_TARGETS, value)
+}

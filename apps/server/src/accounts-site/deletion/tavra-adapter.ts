@@ -1,0 +1,128 @@
+/**
+ * This product's own end of a deletion across applications: it takes an instruction and removes the account's vault.
+ *
+ * A whole account's deletion asks no more of it; removing the account itself comes last and is not done here. The
+ * instruction may come again, each time with a fresh intent, and gets the first receipt again.
+ */
+import { createPublicKey, KeyObject } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
+import { exactObject } from '../../http/bodies.ts'
+import { errorName } from '../../lib/error-name.ts'
+import { sha256Hex } from '../../lib/tokens.ts'
+import type { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { ValidationError } from '../../validate/checks.ts'
+import { peerIdentity } from '../back-channel/peer-identity.ts'
+import { isJsonRequest, readVersionedJson } from '../bodies.ts'
+import { AuthorityError, refusalOf } from '../errors.ts'
+import { verifyDeletionIntent } from './intents.ts'
+import { assertPosted, peerHandler } from './peer-handler.ts'
+import type { DeletionReceipt } from './receipts.ts'
+
+interface AdapterOptions {
+  store: CiphertextStore
+  /** The keys of whoever gives the instructions, by their ids. */
+  intentKeys: ReadonlyMap<string, KeyObject | string | Buffer>
+  /** The name in the certificate of the one service that may instruct. */
+  coordinatorIdentity: string
+  issuer: string
+  now?: () => number
+  identify?: (request: IncomingMessage) => string | null
+}
+
+export interface Instruction {
+  intent: unknown
+  authenticatedServiceIdentity: string | null
+}
+
+/** Where every application takes its instructions. */
+export const DELETION_ADAPTER_PATH = '/internal/v1/deletions'
+
+const PATH = new RegExp(`^${DELETION_ADAPTER_PATH}$`)
+const OWN_ACTIONS: unknown[] = ['tavra-data-delete', 'account-delete']
+
+export type TavraDeletionAdapter = ReturnType<typeof createTavraDeletionAdapter>
+
+export function createTavraDeletionAdapter({
+  store,
+  intentKeys,
+  coordinatorIdentity,
+  issuer,
+  now = Date.now,
+  identify = peerIdentity,
+}: AdapterOptions) {
+  const keys = new Map([...intentKeys].map(([kid, key]) => [kid, publicKeyOf(key)]))
+  if (keys.size === 0 || !coordinatorIdentity) {
+    throw new TypeError('adapter needs pinned keys and the coordinator identity')
+  }
+
+  function receive({ intent, authenticatedServiceIdentity }: Instruction): DeletionReceipt {
+    if (authenticatedServiceIdentity !== coordinatorIdentity) throw new AuthorityError('unauthorised')
+    const at = now()
+    const nowSeconds = Math.floor(at / 1000)
+    const { action, sub, operationId, generations, jti } = verifyDeletionIntent(intent, {
+      keys,
+      issuer,
+      audience: 'tavra',
+      nowSeconds,
+    })
+    if (!OWN_ACTIONS.includes(action)) throw new AuthorityError('wrong_action')
+
+    const generation = generations.tavra
+    const { removed, completedAt } = orRefusal(() => {
+      store.useDeletionIntent(jti, operationId, at)
+      const earlier = store.findTavraDeletion(sub, operationId)
+      if (earlier) return earlier
+      assertGeneration(sub, generation)
+      return store.deleteTavraData(sub, { operationId, deletedAt: at, generation })
+    })
+    return {
+      version: 1,
+      operationId,
+      app: 'tavra',
+      subjectHash: sha256Hex(sub),
+      generation,
+      result: generation === null && !removed ? 'absent' : 'deleted',
+      completedAt: new Date(completedAt).toISOString(),
+    }
+  }
+
+  /** An instruction that comes late must not reach what the account has stored since. */
+  function assertGeneration(accountId: string, expected: number | null) {
+    const membership = store.appMembership(accountId, 'tavra')
+    const current = membership && membership.state !== 'deleted' ? membership.generation : null
+    if (expected === null && (current !== null || store.holdsVault(accountId))) {
+      throw new AuthorityError('binding_conflict')
+    }
+    if (current !== expected) throw new AuthorityError('generation_mismatch')
+  }
+
+  const handle = peerHandler(async (request) => {
+    assertPosted(request, PATH)
+    const authenticatedServiceIdentity = identify(request)
+    if (authenticatedServiceIdentity === null) throw new AuthorityError('unauthorised')
+    if (!isJsonRequest(request)) throw new ValidationError('a JSON body is needed')
+    const { intent } = exactObject(await readVersionedJson(request), ['version', 'intent'], 'an intent is needed')
+    if (typeof intent !== 'string') throw new ValidationError('an intent is needed')
+    return receive({ intent, authenticatedServiceIdentity })
+  })
+
+  return Object.freeze({ receive, handle })
+}
+
+function publicKeyOf(key: KeyObject | string | Buffer): KeyObject {
+  const loaded = key instanceof KeyObject ? key : createPublicKey(key)
+  if (loaded.asymmetricKeyType !== 'ed25519') throw new TypeError('intent keys must be Ed25519')
+  return loaded
+}
+
+function orRefusal<T>(work: () => T): T {
+  try {
+    return work()
+  } catch (error) {
+    const refusal = refusalOf(error)
+    if (refusal) throw refusal
+    // Nothing was deleted, and the instruction comes again.
+    console.error("An account's vault could not be deleted yet:", errorName(error))
+    throw new AuthorityError('storage_unavailable')
+  }
+}

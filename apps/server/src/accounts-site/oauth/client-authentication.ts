@@ -1,0 +1,41 @@
+/** How a client with a secret proves who it is (RFC 6749, section 2.3.1). */
+import type { IncomingMessage } from 'node:http'
+import { sameDigest, sha256Hex } from '../../lib/tokens.ts'
+import { OAuthError } from './errors.ts'
+
+export interface ClientCredentials {
+  id: string
+  secret: string
+}
+
+/** The credentials of the `Authorization` header, or nothing where it has none of the Basic kind. */
+export function basicCredentials({ headers }: IncomingMessage): ClientCredentials | undefined {
+  const { authorization = '' } = headers
+  if (authorization.slice(0, 6).toLowerCase() !== 'basic ') return undefined
+  const encoded = authorization.slice(6).trim()
+  if (!/^[A-Za-z0-9+/]+={0,2}$/.test(encoded)) throw unauthenticated({ basic: true })
+  const text = Buffer.from(encoded, 'base64').toString('utf8')
+  const separator = text.indexOf(':')
+  if (separator < 1) throw unauthenticated({ basic: true })
+  return { id: formDecoded(text.slice(0, separator)), secret: formDecoded(text.slice(separator + 1)) }
+}
+
+/** Takes the same time for a client that isn't known, whose `storedSha256` is undefined. */
+export function isClientSecret(secret: string | undefined, storedSha256: string | undefined): boolean {
+  const isSame = sameDigest(sha256Hex(secret ?? ''), storedSha256)
+  return isSame && Boolean(secret)
+}
+
+/** `basic`: the client used the `Authorization` header, so it is told which scheme belongs there. */
+export function unauthenticated({ basic }: { basic: boolean }): OAuthError {
+  const headers = basic ? { 'www-authenticate': 'Basic realm="oidc"' } : {}
+  return new OAuthError(401, 'invalid_client', 'client authentication failed', headers)
+}
+
+function formDecoded(text: string): string {
+  try {
+    return decodeURIComponent(text.replaceAll('+', ' '))
+  } catch {
+    throw unauthenticated({ basic: true })
+  }
+}

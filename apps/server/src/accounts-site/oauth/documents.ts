@@ -1,0 +1,7 @@
+import type { Answer } from '../../http/answers.ts'
+import { siteJson } from '../answers.ts'
+
+/** A document that is the same for everybody, and for as long as the server runs. */
+export function publicDocument(value: unknown): Answer {
+  return siteJson(200, value, { 'cache-control': 'public, max-age=300' })
+}

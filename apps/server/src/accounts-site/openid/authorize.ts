@@ -1,0 +1,45 @@
+import type { Answer } from '../../http/answers.ts'
+import type { OAuthRequest } from '../oauth/context.ts'
+import { readParameters } from '../oauth/parameters.ts'
+import { backToClient, toSignIn } from '../oauth/redirects.ts'
+import { findSiteSession } from '../session-cookie.ts'
+import { AUTHORIZATION_KEYS, REAUTH_PARAM, readAuthorizationRequest } from './authorization-request.ts'
+import type { Provider } from './context.ts'
+
+/** Signing in again and coming back takes time, even where a sign-in may be no second old. */
+const REAUTH_MAX_AGE_FLOOR_SECONDS = 120
+
+/** Where a relying party sends people to sign in. */
+export function authorize(provider: Provider, { request, query }: OAuthRequest): Answer {
+  const { accounts, clients, codes, reauthentications, accountUsable } = provider
+  const parameters = readParameters(query, AUTHORIZATION_KEYS)
+  const marker = parameters[REAUTH_PARAM]
+  // Spent before anything is checked, so that a marker is good for one request whatever becomes of it.
+  const sentToSignInAt = marker === undefined ? undefined : reauthentications.finish(marker, parameters)
+  const { clientId, redirectUri, state, prompt, maxAge, ...asked } = readAuthorizationRequest(parameters, clients)
+  const refuse = (error: string) => backToClient(redirectUri, { error }, state)
+
+  const session = findSiteSession({ accounts, request })
+  const mayBeAsked = prompt !== 'none' && marker === undefined
+  if (!session) return mayBeAsked ? toSignIn(request.url!) : refuse('login_required')
+  const { accountId, tokenHash: parentTokenHash } = session
+  if (!accountUsable(accountId)) return refuse('access_denied')
+
+  const authTime = Math.floor(session.createdAt / 1000)
+  const age = Math.floor(accounts.now() / 1000) - authTime
+  if (marker === undefined) {
+    const suffices = prompt !== 'login' && (maxAge === undefined || age <= maxAge)
+    if (!suffices) {
+      if (!mayBeAsked) return refuse('login_required')
+      const again = [...query, [REAUTH_PARAM, reauthentications.begin(parameters, parentTokenHash)]]
+      return toSignIn(`/oidc/authorize?${new URLSearchParams(again)}`)
+    }
+  } else {
+    const isNew = sentToSignInAt !== undefined && session.createdAt > sentToSignInAt
+    const isRecent = maxAge === undefined || age <= Math.max(maxAge, REAUTH_MAX_AGE_FLOOR_SECONDS)
+    if (!isNew || !isRecent) return refuse('login_required')
+  }
+
+  const code = codes.issue({ clientId, redirectUri, accountId, parentTokenHash, authTime, ...asked })
+  return backToClient(redirectUri, { code }, state)
+}

@@ -1,0 +1,7 @@
+import type { Provider } from './context.ts'
+
+/** What a relying party with these scopes learns of the person's address. */
+export function emailClaims({ emailOf }: Provider, accountId: string, scope: string) {
+  const identity = scope.split(' ').includes('email') ? emailOf(accountId) : null
+  return identity?.verified && identity.email ? { email: identity.email, email_verified: true } : {}
+}

@@ -1,0 +1,132 @@
+/**
+ * The account as an OpenID Connect provider: registered relying parties sign people in with it.
+ *
+ * They learn who somebody is and nothing else. Everything hangs on the person's session of the accounts site: when that
+ * ends, what was given out under it is worthless.
+ */
+import type { IncomingMessage } from 'node:http'
+import type { AccountService } from '../../accounts/account-service.ts'
+import type { Answer } from '../../http/answers.ts'
+import { isExactOrigin } from '../../settings/environment.ts'
+import type { OidcClient } from '../clients/entries.ts'
+import { createOAuthContext, type EmailOf, type OAuthRequest, type OAuthRoute } from '../oauth/context.ts'
+import { publicDocument } from '../oauth/documents.ts'
+import { OAuthError, oauthErrorAnswer } from '../oauth/errors.ts'
+import type { ResourceLimits } from '../resource-tokens/context.ts'
+import { createOAuthResourceIssuer } from '../resource-tokens/resource-issuer.ts'
+import type { OAuthResources } from '../resource-tokens/resources-file.ts'
+import { createAccessTokens } from './access-tokens.ts'
+import { authorize } from './authorize.ts'
+import { createCodes } from './codes.ts'
+import { OIDC_LIMITS, type OidcLimits, type Provider } from './context.ts'
+import { discoveryDocument } from './discovery.ts'
+import { createReauthentications } from './reauthentications.ts'
+import type { OidcSigner } from './signer.ts'
+import { answerToken } from './token.ts'
+import { readUserinfo } from './userinfo.ts'
+
+/** What the operator sets. What follows `resources` only a program can that hosts the server itself. */
+export interface OidcConfig {
+  /** The relying parties. */
+  clients: ReadonlyMap<string, OidcClient>
+  signer: OidcSigner
+  /** The outside resource servers that tokens are issued for. */
+  resources?: OAuthResources | null
+  /** Where the account's own address isn't the one to tell. */
+  emailOf?: EmailOf
+  limits?: OidcLimits
+  resourceLimits?: ResourceLimits
+  log?: (line: string) => void
+}
+
+interface OidcProviderOptions extends OidcConfig {
+  accounts: AccountService
+  /** The origin of the accounts site. */
+  issuer: string
+  csrfKey: Uint8Array
+}
+
+interface ProviderRequest extends OAuthRequest {
+  /** By which the caller reaches this server or the trusted proxy in front of it. */
+  protocol: 'http' | 'https'
+}
+
+export type OidcProvider = ReturnType<typeof createOidcProvider>
+
+export function isOidcPath(path: string): boolean {
+  return path === '/.well-known/openid-configuration' || path.startsWith('/oidc/')
+}
+
+export function createOidcProvider({
+  accounts,
+  issuer,
+  csrfKey,
+  clients,
+  signer,
+  emailOf,
+  limits = OIDC_LIMITS,
+  resources: configured,
+  resourceLimits,
+  log,
+}: OidcProviderOptions) {
+  if (!isExactOrigin(issuer)) throw new Error('the OIDC issuer must be an exact origin')
+  const { db, now } = accounts
+  const context = createOAuthContext({ accounts, issuer, csrfKey, emailOf })
+  const resources = configured ? createOAuthResourceIssuer(context, configured, resourceLimits) : null
+  const provider: Provider = {
+    ...context,
+    clients,
+    signer,
+    limits,
+    codes: createCodes(db, now),
+    accessTokens: createAccessTokens(db, now),
+    reauthentications: createReauthentications(db, now),
+    resources,
+  }
+  const { protocol, host } = new URL(issuer)
+  const discovery = publicDocument(discoveryDocument(issuer, resources))
+  const keys = publicDocument({ keys: [signer.jwk] })
+
+  /** Before a client that registered itself gets anything, the person is asked. Relying parties come first. */
+  function answerAuthorize(asked: OAuthRequest) {
+    const clientId = asked.query.get('client_id') ?? ''
+    const dynamicClient = clients.has(clientId) ? null : resources?.dynamicClient(clientId)
+    return dynamicClient ? resources!.authorize(asked, dynamicClient) : authorize(provider, asked)
+  }
+
+  // biome-ignore format: a table reads by its columns
+  const routes: Record<string, OAuthRoute> = {
+    '/.well-known/openid-configuration': { method: 'GET',  handle: () => discovery },
+    '/oidc/jwks':                        { method: 'GET',  handle: () => keys },
+    '/oidc/authorize':                   { method: 'GET',  handle: answerAuthorize },
+    '/oidc/token':                       { method: 'POST', handle: (asked) => answerToken(provider, asked) },
+    '/oidc/userinfo':                    { method: 'GET',  handle: (asked) => readUserinfo(provider, asked) },
+    ...resources?.routes,
+  }
+
+  /** Whether the provider answers. Paths that another service has too are its own on the host of the accounts site. */
+  function owns(path: string, { headers }: IncomingMessage): boolean {
+    return isOidcPath(path) || (Object.hasOwn(routes, path) && headers.host?.toLowerCase() === host)
+  }
+
+  async function answerRoute(path: string, asked: ProviderRequest): Promise<Answer> {
+    if (protocol === 'https:' && asked.protocol !== 'https') {
+      throw new OAuthError(403, 'invalid_request', 'HTTPS is required')
+    }
+    const route = routes[path]
+    if (!route) throw new OAuthError(404, 'not_found')
+    if (asked.request.method !== route.method) {
+      throw new OAuthError(405, 'invalid_request', 'method not allowed', { allow: route.method })
+    }
+    return route.handle(asked)
+  }
+
+  async function answer(path: string, asked: ProviderRequest): Promise<Answer> {
+    const given = await answerRoute(path, asked).catch((error) => oauthErrorAnswer(error, log))
+    // What is posted and answered holds secrets. Caches of HTTP 1.0 know no other word for that.
+    const headers = routes[path]?.method === 'POST' ? { ...given.headers, pragma: 'no-cache' } : given.headers
+    return { ...given, headers }
+  }
+
+  return { owns, answer }
+}

@@ -1,0 +1,82 @@
+/**
+ * Requests that want the person to sign in again, although they are signed in.
+ *
+ * Such a request is sent to the sign-in page with a marker and comes back with it. The marker is good for one return of
+ * the same request within ten minutes, so the way over the sign-in page neither ends in a loop nor serves another one.
+ */
+import type { Database } from '../../database/open.ts'
+import { query } from '../../database/query.ts'
+import { randomToken, sha256Hex } from '../../lib/tokens.ts'
+import { tooMany } from '../oauth/errors.ts'
+import { isOpaque, type Parameters } from '../oauth/parameters.ts'
+import { MAX_LIVE_CODES } from './codes.ts'
+
+const REAUTH_TTL_MS = 10 * 60_000
+/** The parameters that have to come back as they were. */
+const REAUTH_BOUND = [
+  'client_id',
+  'redirect_uri',
+  'state',
+  'nonce',
+  'code_challenge',
+  'code_challenge_method',
+  'scope',
+  'max_age',
+  'prompt',
+] as const
+
+export type BoundParameters = Parameters<(typeof REAUTH_BOUND)[number]>
+
+interface MarkerRow {
+  client_id: string
+  binding: string
+  requested_at: number
+}
+
+export type Reauthentications = ReturnType<typeof createReauthentications>
+
+export function createReauthentications(db: Database, now: () => number) {
+  const deleteOwnExpired = query(db, 'DELETE FROM oidc_reauth_markers WHERE parent_token_hash = ? AND expires_at <= ?')
+  const deleteOtherExpired = query(
+    db,
+    `DELETE FROM oidc_reauth_markers WHERE id_hash IN (
+       SELECT id_hash FROM oidc_reauth_markers WHERE expires_at <= ? LIMIT 100)`,
+  )
+  const countOf = query<{ count: number }>(
+    db,
+    'SELECT count(*) AS count FROM oidc_reauth_markers WHERE parent_token_hash = ?',
+  )
+  const save = query(
+    db,
+    `INSERT INTO oidc_reauth_markers (id_hash, client_id, binding, parent_token_hash, requested_at, expires_at)
+     VALUES (?, ?, ?, ?, ?, ?)`,
+  )
+  const take = query<MarkerRow>(
+    db,
+    'DELETE FROM oidc_reauth_markers WHERE id_hash = ? AND expires_at > ? RETURNING client_id, binding, requested_at',
+  )
+
+  /** A marker for this request of somebody whose session doesn't suffice. */
+  function begin(request: BoundParameters, parentTokenHash: string): string {
+    const at = now()
+    deleteOwnExpired.run(parentTokenHash, at)
+    deleteOtherExpired.run(at)
+    if (countOf.get(parentTokenHash)!.count >= MAX_LIVE_CODES) throw tooMany('too many pending re-authentications')
+    const marker = randomToken()
+    save.run(sha256Hex(marker), request.client_id!, bindingOf(request), parentTokenHash, at, at + REAUTH_TTL_MS)
+    return marker
+  }
+
+  /** Spends the marker and answers when its request was first made; nothing when it was made for another one. */
+  function finish(marker: string, request: BoundParameters): number | undefined {
+    const row = isOpaque(marker) ? take.get(sha256Hex(marker), now()) : undefined
+    const isOwn = row?.client_id === request.client_id && row?.binding === bindingOf(request)
+    return isOwn ? row?.requested_at : undefined
+  }
+
+  return { begin, finish }
+}
+
+function bindingOf(request: BoundParameters): string {
+  return sha256Hex(JSON.stringify(REAUTH_BOUND.map((name) => request[name] ?? null)))
+}

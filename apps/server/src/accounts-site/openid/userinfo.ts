@@ -1,0 +1,27 @@
+import type { Answer } from '../../http/answers.ts'
+import { siteJson } from '../answers.ts'
+import type { OAuthRequest } from '../oauth/context.ts'
+import { OAuthError } from '../oauth/errors.ts'
+import { isOpaque } from '../oauth/parameters.ts'
+import { emailClaims } from './claims.ts'
+import type { Provider } from './context.ts'
+
+/** Says who the person is to whoever shows an access token, as long as their session lasts. */
+export function readUserinfo(provider: Provider, { request }: OAuthRequest): Answer {
+  const { accessTokens, sessionLive, accountUsable } = provider
+  const { authorization = '' } = request.headers
+  if (authorization === '') throw refused('a Bearer access token is required', 'Bearer realm="oidc"')
+
+  const token = authorization.slice(7)
+  const isBearer = authorization.slice(0, 7).toLowerCase() === 'bearer ' && isOpaque(token)
+  const grant = isBearer ? accessTokens.find(token) : undefined
+  if (!grant || !sessionLive(grant.parentTokenHash) || !accountUsable(grant.accountId)) {
+    throw refused('the access token is invalid or expired', 'Bearer realm="oidc", error="invalid_token"')
+  }
+  const { accountId, scope } = grant
+  return siteJson(200, { sub: accountId, ...emailClaims(provider, accountId, scope) })
+}
+
+function refused(description: string, scheme: string): OAuthError {
+  return new OAuthError(401, 'invalid_token', description, { 'www-authenticate': scheme })
+}

@@ -1,0 +1,34 @@
+/** The addresses of resources, and those that self-registered clients are called back at. */
+
+const MAX_REDIRECT_URI_LENGTH = 2048
+const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
+
+export function isResourceUrl(value: unknown): value is string {
+  return plainUrl(value)?.protocol === 'https:'
+}
+
+export function isRedirectUri(value: unknown): value is string {
+  const url = plainUrl(value)
+  if (!url || url.href.length > MAX_REDIRECT_URI_LENGTH) return false
+  return url.protocol === 'https:' || isLoopback(url)
+}
+
+/** A program on the person's own machine listens on whichever port is free (RFC 8252, section 7.3). */
+export function isRegisteredRedirect(redirectUri: unknown, registered: readonly string[]): redirectUri is string {
+  if (!isRedirectUri(redirectUri)) return false
+  const asked = new URL(redirectUri)
+  const isSameProgram = ({ protocol, hostname, pathname }: URL) =>
+    protocol === 'http:' && hostname === asked.hostname && pathname === asked.pathname
+  return registered.some((own) => own === redirectUri || (isLoopback(asked) && isSameProgram(new URL(own))))
+}
+
+export function isLoopback({ protocol, hostname }: URL): boolean {
+  return protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname)
+}
+
+/** Addresses are compared as text, so one has to stand there as a URL parser would write it. */
+function plainUrl(value: unknown): URL | null {
+  const url = typeof value === 'string' ? URL.parse(value) : null
+  if (!url || url.href !== value || url.username || url.password || /[?#]/.test(url.href)) return null
+  return url
+}

@@ -1,0 +1,80 @@
+/**
+ * The page on which a person allows or denies what a client asks for.
+ *
+ * What it shows was written by strangers, so every value stands there as text, whatever it holds. The page runs no
+ * script, loads nothing but its own stylesheet and can't be put into a frame.
+ */
+import { readFileSync } from 'node:fs'
+import type { Answer } from '../../../http/answers.ts'
+import { isLoopback } from '../addresses.ts'
+
+interface Question {
+  /** What the client calls itself. */
+  name: string | null
+  redirectUri: string
+  resource: string
+  scopes: readonly string[]
+  /** Where the answer is sent to. */
+  action: string
+  csrfToken: string
+}
+
+export const CONSENT_STYLES_PATH = '/oidc/consent.css'
+
+/**
+ * There is no `form-action`: Chromium holds it against every redirect that follows the form, those of the client's own
+ * site included, and nobody knows where they lead.
+ */
+const POLICY = "default-src 'none'; style-src 'self'; base-uri 'none'; frame-ancestors 'none'"
+
+export function consentPage({ name, redirectUri, resource, scopes, action, csrfToken }: Question): Answer {
+  const redirect = new URL(redirectUri)
+  const place = isLoopback(redirect) ? ' (a program on this device)' : ''
+  const body = `<!doctype html>
+<html lang="en">
+<head>
+  <meta charset="utf-8">
+  <meta name="viewport" content="width=device-width, initial-scale=1">
+  <title>Allow access?</title>
+  <link rel="stylesheet" href="${CONSENT_STYLES_PATH}">
+</head>
+<body>
+  <main>
+    <h1>Allow access?</h1>
+    <p>A program wants to use your Orvane account. Anybody can give a program any name, so allow this only if you have just asked for it yourself.</p>
+    <dl>
+      <div><dt>Calls itself</dt><dd><bdi>${text(name?.trim() || 'No name given')}</bdi></dd></div>
+      <div><dt>Sends you back to</dt><dd>${text(redirect.host + place)}</dd></div>
+      <div><dt>Wants access to</dt><dd>${text(resource)}</dd></div>
+      <div><dt>What it may do there</dt>${scopes.map((scope) => `<dd>${text(scope)}</dd>`).join('')}</div>
+    </dl>
+    <form method="post" action="${text(action)}">
+      <input type="hidden" name="csrf" value="${text(csrfToken)}">
+      <button name="answer" value="deny">Deny</button>
+      <button name="answer" value="allow">Allow</button>
+    </form>
+  </main>
+</body>
+</html>
+`
+  const headers = {
+    'content-type': 'text/html; charset=utf-8',
+    'cache-control': 'no-store',
+    'content-security-policy': POLICY,
+    'referrer-policy': 'no-referrer',
+    'x-content-type-options': 'nosniff',
+  }
+  return { status: 200, headers, cors: false, body }
+}
+
+export function consentStyles(): Answer {
+  const headers = { 'content-type': 'text/css; charset=utf-8', 'cache-control': 'public, max-age=300' }
+  return { status: 200, headers, cors: false, body: readFileSync(new URL('./consent.css', import.meta.url), 'utf8') }
+}
+
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+
+/** The value as text of the page, or as the value of an attribute in quotes. */
+function text(value: string): string {
+  return value.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
+}

@@ -1,0 +1,87 @@
+/**
+ * Asking people before a client gets a token.
+ *
+ * Anybody can register a client, so that somebody is signed in never suffices: they see who asks for what, and where the
+ * answer goes, each time anew. The form carries the request itself, so nothing is kept between question and answer, and
+ * the token that only pages of this site know, so no other page can answer in a person's place.
+ */
+import type { IncomingMessage } from 'node:http'
+import type { AccountSession } from '../../../accounts/sessions/sessions.ts'
+import type { Answer } from '../../../http/answers.ts'
+import { sameText } from '../../../lib/tokens.ts'
+import type { OAuthRequest } from '../../oauth/context.ts'
+import { invalidRequest } from '../../oauth/errors.ts'
+import { backToClient, toSignIn } from '../../oauth/redirects.ts'
+import { csrfTokenOf } from '../../same-site.ts'
+import { findSiteSession } from '../../session-cookie.ts'
+import { readForm } from '../bodies.ts'
+import type { DynamicClient } from '../clients.ts'
+import type { ResourceContext } from '../context.ts'
+import { type ResourceRequest, readResourceRequest } from '../resource-request.ts'
+import { consentPage } from './consent-page.ts'
+
+export const CONSENT_PATH = '/oidc/consent'
+
+export function createConsent({ accounts, accountUsable, clients, codes, csrfKey, resources }: ResourceContext) {
+  const tokenOf = ({ tokenHash }: AccountSession) => csrfTokenOf(csrfKey, tokenHash)
+
+  function ask(asked: OAuthRequest, client: DynamicClient): Answer {
+    return forPerson(asked, client, (wanted, session) => question(asked, client, wanted, session))
+  }
+
+  async function decide(asked: OAuthRequest): Promise<Answer> {
+    const form = await readForm(asked.request, 4096)
+    const client = clients.find(asked.query.get('client_id') ?? '')
+    if (!client) throw invalidRequest('unknown client_id')
+
+    return forPerson(asked, client, (wanted, session) => {
+      // Another page made this form, or the person has signed in anew since they were asked.
+      if (!sameText(form.get('csrf') ?? '', tokenOf(session))) return question(asked, client, wanted, session)
+      const { redirectUri, state, challenge, resource, scopes } = wanted
+      if (form.get('answer') !== 'allow') return backToClient(redirectUri, { error: 'access_denied' }, state)
+      const code = codes.issue({
+        clientId: client.id,
+        redirectUri,
+        challenge,
+        resource,
+        scope: scopes.join(' '),
+        accountId: session.accountId,
+        parentTokenHash: session.tokenHash,
+      })
+      clients.markUsed(client.id)
+      return backToClient(redirectUri, { code }, state)
+    })
+  }
+
+  /** Goes on with somebody who is signed in and may decide. Everybody else is sent where they belong. */
+  function forPerson(
+    { request, query }: OAuthRequest,
+    client: DynamicClient,
+    goOn: (wanted: ResourceRequest, session: AccountSession) => Answer,
+  ): Answer {
+    const wanted = readResourceRequest(query, client, resources)
+    const { redirectUri, state, silent } = wanted
+    if (silent) return backToClient(redirectUri, { error: 'login_required' }, state)
+    const session = findSiteSession({ accounts, request })
+    if (!session) return toSignIn(`/oidc/authorize${queryOf(request)}`)
+    if (!accountUsable(session.accountId)) return backToClient(redirectUri, { error: 'access_denied' }, state)
+    return goOn(wanted, session)
+  }
+
+  function question(
+    { request }: OAuthRequest,
+    { name }: DynamicClient,
+    { redirectUri, resource, scopes }: ResourceRequest,
+    session: AccountSession,
+  ): Answer {
+    const action = CONSENT_PATH + queryOf(request)
+    return consentPage({ name, redirectUri, resource, scopes, action, csrfToken: tokenOf(session) })
+  }
+
+  return { ask, decide }
+}
+
+/** As it was received, from the "?" on. */
+function queryOf({ url = '' }: IncomingMessage): string {
+  return url.slice(url.indexOf('?'))
+}

@@ -1,0 +1,90 @@
+/**
+ * Tokens for resource servers of other people, such as their MCP servers.
+ *
+ * The programs that want such tokens register themselves. A person allows one of them one resource; the resource server
+ * asks here whether a token that it is shown is good. All of it is served by the OpenID Connect provider.
+ */
+import type { Answer } from '../../http/answers.ts'
+import { siteJson } from '../answers.ts'
+import { OIDC_SCOPES } from '../clients/entries.ts'
+import type { OAuthContext } from '../oauth/context.ts'
+import { publicDocument } from '../oauth/documents.ts'
+import { invalidRequest, OAuthError } from '../oauth/errors.ts'
+import type { ResourceIssuer, TokenParameters } from '../oauth/resource-issuer.ts'
+import { createDynamicClients, type DynamicClient } from './clients.ts'
+import { createCodes } from './codes.ts'
+import { CONSENT_PATH, createConsent } from './consent/consent.ts'
+import { CONSENT_STYLES_PATH, consentStyles } from './consent/consent-page.ts'
+import { RESOURCE_LIMITS, type ResourceContext, type ResourceLimits } from './context.ts'
+import { createFamilies } from './families.ts'
+import { createGrants } from './grants.ts'
+import { createIntrospection } from './introspection.ts'
+import { createRegistration } from './registration.ts'
+import type { OAuthResources } from './resources-file.ts'
+import { createSweep } from './sweep.ts'
+
+/** Where clients find out how all this works (RFC 8414). The hosted MCP endpoint has the same path on its own host. */
+const RESOURCE_WELL_KNOWN = '/.well-known/oauth-authorization-server'
+
+export function createOAuthResourceIssuer(
+  oauth: OAuthContext,
+  resources: OAuthResources,
+  limits: ResourceLimits = RESOURCE_LIMITS,
+): ResourceIssuer<DynamicClient> {
+  const { accounts, issuer } = oauth
+  const { db, now } = accounts
+  const clients = createDynamicClients(db, now)
+  const families = createFamilies(db)
+  const codes = createCodes(db, now)
+  const sweep = createSweep(db, now, families)
+  const context: ResourceContext = { ...oauth, resources, limits, clients, codes, families, sweep }
+  const consent = createConsent(context)
+  const grants = createGrants(context)
+  const styles = consentStyles()
+
+  /** The provider says the same of itself. */
+  const sharedFields = {
+    registration_endpoint: `${issuer}/oidc/register`,
+    introspection_endpoint: `${issuer}/oidc/introspect`,
+    introspection_endpoint_auth_methods_supported: ['client_secret_basic'],
+    grant_types_supported: ['authorization_code', 'refresh_token'],
+    token_endpoint_auth_methods_supported: ['none', 'client_secret_basic', 'client_secret_post'],
+    code_challenge_methods_supported: ['S256'],
+  }
+  const metadata = publicDocument({
+    issuer,
+    authorization_endpoint: `${issuer}/oidc/authorize`,
+    token_endpoint: `${issuer}/oidc/token`,
+    ...sharedFields,
+    scopes_supported: resources.scopes,
+    response_types_supported: ['code'],
+  })
+
+  function token(client: DynamicClient, asked: TokenParameters, basic: boolean): Answer {
+    if (basic) {
+      const headers = { 'www-authenticate': 'Basic realm="oidc"' }
+      throw new OAuthError(401, 'invalid_client', 'this client is public and must not authenticate', headers)
+    }
+    if (asked.client_secret !== undefined) {
+      throw invalidRequest('this client is public and must not send a client_secret')
+    }
+    if (asked.grant_type === 'authorization_code') return siteJson(200, grants.exchangeCode(client, asked))
+    if (asked.grant_type === 'refresh_token') return siteJson(200, grants.refresh(client, asked))
+    const description = 'only authorization_code and refresh_token are supported'
+    throw new OAuthError(400, 'unsupported_grant_type', description)
+  }
+
+  return {
+    routes: {
+      [RESOURCE_WELL_KNOWN]: { method: 'GET', handle: () => metadata },
+      '/oidc/register': { method: 'POST', handle: createRegistration(context) },
+      '/oidc/introspect': { method: 'POST', handle: createIntrospection(context) },
+      [CONSENT_PATH]: { method: 'POST', handle: consent.decide },
+      [CONSENT_STYLES_PATH]: { method: 'GET', handle: () => styles },
+    },
+    discoveryFields: () => ({ ...sharedFields, scopes_supported: [...OIDC_SCOPES, ...resources.scopes] }),
+    dynamicClient: clients.find,
+    authorize: consent.ask,
+    token,
+  }
+}

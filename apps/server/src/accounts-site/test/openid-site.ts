@@ -1,0 +1,89 @@
+import { generateKeyPairSync } from 'node:crypto'
+import { aClock } from '../../../test/clock.ts'
+import { startTestServer } from '../../../test/server.ts'
+import { ACCOUNT_LIMITS } from '../../accounts/limits.ts'
+import { anAccountService } from '../../accounts/test/account-service.ts'
+import { query } from '../../database/query.ts'
+import { sha256Hex } from '../../lib/tokens.ts'
+import type { OidcClient } from '../clients/entries.ts'
+import { challengeOf } from '../delegation/authorisation-codes.ts'
+import type { OidcConfig } from '../openid/provider.ts'
+import { createOidcSigner } from '../openid/signer.ts'
+import { SESSION_COOKIE } from '../session-cookie.ts'
+
+export const ISSUER = 'https://accounts.example'
+export const CALLBACK = 'https://party.example/callback'
+export const SECRET = 'the secret of the relying party'
+
+/** People sign in again and again here. */
+const limits = { ...ACCOUNT_LIMITS, loginPerEmail: { max: 100, windowMs: 60_000 } }
+
+export const signingKey = generateKeyPairSync('rsa', { modulusLength: 2048 }).privateKey
+
+/** A relying party that may ask for an address, and one that may not. */
+const clients = new Map<string, OidcClient>(
+  [
+    { id: 'party', redirectUris: [CALLBACK, `${CALLBACK}?from=sign-in&state=old`], scopes: ['openid', 'email'] },
+    { id: 'other', redirectUris: ['https://other.example/callback'], scopes: ['openid'] },
+  ].map((client) => [client.id, { ...client, kind: 'oidc', clientSecretSha256: sha256Hex(SECRET) }]),
+)
+
+/** The real server with an OpenID Connect provider, behind a proxy that speaks HTTPS. */
+export async function startOpenIdSite(config: Partial<OidcConfig> = {}) {
+  // The real time, since the libraries of relying parties compare with it.
+  const clock = aClock(Date.now())
+  const { service, store, signUp, signIn } = anAccountService({ now: clock.now, limits })
+  const signer = createOidcSigner({ privateKey: signingKey, keyId: 'key-1' })
+  const server = await startTestServer({
+    store,
+    auth: {
+      mode: 'accounts',
+      accounts: service,
+      trustProxy: true,
+      v1: { origin: ISSUER, csrfKey: Buffer.alloc(32, 3) },
+      oidc: { clients, signer, ...config },
+    },
+  })
+
+  /** Fetches a path, or an address of the issuer, as it comes in through the proxy. Redirects are not followed. */
+  function visit(address: string, init: RequestInit = {}) {
+    const headers = new Headers(init.headers)
+    if (!headers.has('x-forwarded-proto')) headers.set('x-forwarded-proto', 'https')
+    return fetch(server.url + address.replace(ISSUER, ''), { ...init, headers, redirect: 'manual' })
+  }
+
+  /** The cookie of a new session. */
+  const cookieOf = (signedIn: object) => `${SESSION_COOKIE}=${(signedIn as { sessionToken: string }).sessionToken}`
+
+  function beginDeletion(accountId: string) {
+    store.db.exec('CREATE TABLE IF NOT EXISTS deletion_operations (account_id TEXT, action TEXT, state TEXT) STRICT')
+    query(store.db, "INSERT INTO deletion_operations VALUES (?, 'account-delete', 'retrying')").run(accountId)
+  }
+
+  async function stop() {
+    service.close()
+    await server.stop()
+  }
+  return { accounts: service, store, db: store.db, clock, visit, signUp, signIn, cookieOf, beginDeletion, stop }
+}
+
+export type OpenIdSite = Awaited<ReturnType<typeof startOpenIdSite>>
+
+export const VERIFIER = 'v'.repeat(43)
+export const STATE = 'the state, with a blank'
+
+/** The address at which a relying party asks for a sign-in. Parameters without a value are left out. */
+export function authorizePath(more: Record<string, string | undefined> = {}) {
+  const parameters = {
+    client_id: 'party',
+    redirect_uri: CALLBACK,
+    response_type: 'code',
+    scope: 'openid email',
+    state: STATE,
+    code_challenge: challengeOf(VERIFIER),
+    code_challenge_method: 'S256',
+    ...more,
+  }
+  const given = Object.entries(parameters).filter((entry): entry is [string, string] => entry[1] !== undefined)
+  return `/oidc/authorize?${new URLSearchParams(given)}`
+}
