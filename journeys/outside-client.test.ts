@@ -39,7 +39,8 @@ async function startProgram() {
 it("gives somebody else's program a token for a resource, once the person has allowed it", async () => {
   const { callback, returns } = program
   const metadata = {
-    client_name: 'Note taker',
+    // Marks above a letter, between which no line can break.
+    client_name: `Note taker${'\u0e47'.repeat(90)}`,
     redirect_uris: [callback],
     grant_types: ['authorization_code', 'refresh_token'],
   }
@@ -62,7 +63,8 @@ it("gives somebody else's program a token for a resource, once the person has al
   await page.goto(address.href)
   await signInThere(page, sessionToken)
   await page.getByText('Note taker').waitFor()
-  expect(returns).toEqual([])
+  const overflow = await page.locator('main').evaluate((main) => main.scrollWidth - main.clientWidth)
+  expect([returns, overflow]).toEqual([[], 0])
   await page.getByRole('button', { name: 'Deny' }).click()
   await page.getByText('You can close this page').waitFor()
   expect(Object.fromEntries(returns.pop()!.searchParams)).toEqual({

@@ -76,10 +76,12 @@ export function readBytes(request: IncomingMessage, maxBytes: number): Promise<B
       }
     }
 
+    // Nobody gets this answer, and nothing went wrong here.
+    const breakOff = () => reject(new ValidationError('the request broke off'))
     // A client that has already gone sends no further event.
-    if (request.destroyed) reject(new Error('the request has no body to read any more'))
+    if (request.destroyed) breakOff()
     request.on('data', take)
     request.on('end', () => resolve(body.subarray(0, size)))
-    request.on('error', reject)
+    request.on('error', breakOff)
   })
 }

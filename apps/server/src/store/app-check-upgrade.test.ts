@@ -1,4 +1,7 @@
-import { describe, expect, it } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { openDatabase } from '../database/open.ts'
 import { upgradeAppCheckForKol } from './app-check-upgrade.ts'
 
@@ -40,6 +43,25 @@ describe('a table from before the third application', () => {
     db.exec("INSERT INTO deletion_deliveries (operation_id, app) VALUES ('op-1', 'kol')")
     expect(schema(db).map(({ name }) => name)).toEqual(['deletion_deliveries', 'idx_note', 'keep_note'])
     expect(() => db.exec('DELETE FROM deletion_deliveries')).toThrow('kept')
+  })
+
+  it('is rebuilt once when two servers start together', () => {
+    const directory = mkdtempSync(join(tmpdir(), 'upgrade-'))
+    onTestFinished(() => rmSync(directory, { recursive: true }))
+    const path = join(directory, 'vault.sqlite')
+    const [first, second] = [openDatabase(path), openDatabase(path)]
+    first.exec(`${OLDER} CREATE TABLE others (id TEXT) STRICT`)
+
+    const exec = second.exec.bind(second)
+    vi.spyOn(second, 'exec').mockImplementationOnce((sql) => {
+      upgradeAppCheckForKol(first, 'deletion_deliveries', CURRENT)
+      first.exec('CREATE TRIGGER noted AFTER INSERT ON others BEGIN UPDATE deletion_deliveries SET added = 1; END')
+      exec(sql)
+    })
+    upgradeAppCheckForKol(second, 'deletion_deliveries', CURRENT)
+    second.exec("INSERT INTO others VALUES ('new')")
+    expect(second.prepare('SELECT added FROM deletion_deliveries').all()).toEqual([{ added: 1 }, { added: 1 }])
+    for (const db of [first, second]) db.close()
   })
 
   it('stays as it was when the rebuilding fails', () => {

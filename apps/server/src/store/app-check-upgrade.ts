@@ -18,18 +18,19 @@ interface SchemaRow {
  */
 export function upgradeAppCheckForKol(db: Database, table: string, createSql: string) {
   if (!APP_TABLES.includes(table)) throw new TypeError('unknown app table')
-  const schema = query<SchemaRow>(
-    db,
-    'SELECT type, sql FROM sqlite_schema WHERE tbl_name = ? AND sql IS NOT NULL ORDER BY type, name',
-  ).all(table)
-  const stored = schema.find((entry) => entry.type === 'table')
-  if (!stored || CURRENT_CHECK.test(stored.sql)) return
-
-  const columns = query<{ name: string }>(db, 'SELECT name FROM pragma_table_info(?) ORDER BY cid')
-    .all(table)
-    .map(({ name }) => `"${name}"`)
-    .join(', ')
+  // Read under the lock: a second server may be rebuilding it, and has triggers that a renaming would take along.
   immediate(db, () => {
+    const schema = query<SchemaRow>(
+      db,
+      'SELECT type, sql FROM sqlite_schema WHERE tbl_name = ? AND sql IS NOT NULL ORDER BY type, name',
+    ).all(table)
+    const stored = schema.find((entry) => entry.type === 'table')
+    if (!stored || CURRENT_CHECK.test(stored.sql)) return
+
+    const columns = query<{ name: string }>(db, 'SELECT name FROM pragma_table_info(?) ORDER BY cid')
+      .all(table)
+      .map(({ name }) => `"${name}"`)
+      .join(', ')
     db.exec(`ALTER TABLE ${table} RENAME TO ${table}_legacy`)
     db.exec(createSql)
     db.exec(`INSERT INTO ${table} (${columns}) SELECT ${columns} FROM ${table}_legacy`)

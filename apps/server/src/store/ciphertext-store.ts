@@ -20,7 +20,7 @@ import { createItemStore } from './items.ts'
 import { createKeyBundleStore } from './key-bundles.ts'
 import { createSharingStore } from './sharing/sharing-store.ts'
 import { createVaultTables } from './tables.ts'
-import { deleteTavraData, findTavraDeletion, holdsVault, type TavraDeletion } from './tavra-deletion.ts'
+import { deleteTavraData, holdsVault, isAccountDeleted, type TavraDeletion } from './tavra-deletion.ts'
 import { enrolVaultOwners } from './vault-enrolment.ts'
 import { createVaultStore } from './vaults.ts'
 
@@ -202,12 +202,12 @@ export class CiphertextStore {
   }
 
   /** Deletes the data of this product and keeps the account. */
-  deleteTavraData(accountId: string, deletion: TavraDeletion) {
-    return deleteTavraData(this.db, accountId, deletion)
+  deleteTavraData(accountId: string, deletion: TavraDeletion, assertAllowed?: () => void) {
+    return deleteTavraData(this.db, accountId, deletion, assertAllowed)
   }
 
-  findTavraDeletion(accountId: string, operationId: string) {
-    return findTavraDeletion(this.db, accountId, operationId)
+  isAccountDeleted(accountId: string) {
+    return isAccountDeleted(this.db, accountId)
   }
 
   holdsVault(accountId: string) {

@@ -30,7 +30,13 @@ interface ReceiptRow {
 /** What each room deletes of the account's data. A step answers whether there was any. */
 const DATA_STEPS: readonly ((db: Database, accountId: string) => boolean)[] = [deleteVaultData]
 
-export function deleteTavraData(db: Database, accountId: string, deletion: TavraDeletion) {
+/** `assertAllowed` may still refuse, under the lock: nothing is written between its look and the deletion. */
+export function deleteTavraData(
+  db: Database,
+  accountId: string,
+  deletion: TavraDeletion,
+  assertAllowed: () => void = () => {},
+) {
   const { operationId, deletedAt, generation = null } = deletion
   if (!isNonEmpty(accountId) || !isNonEmpty(operationId) || !Number.isSafeInteger(deletedAt)) {
     throw new TypeError('deleteTavraData needs an account ID, an operation ID and a time')
@@ -39,6 +45,7 @@ export function deleteTavraData(db: Database, accountId: string, deletion: Tavra
   return immediate(db, () => {
     const earlier = findTavraDeletion(db, accountId, operationId)
     if (earlier) return earlier
+    assertAllowed()
 
     const removed = DATA_STEPS.map((deleteData) => deleteData(db, accountId)).includes(true)
     resetVaultSetup(db, accountId)
@@ -53,7 +60,7 @@ export function deleteTavraData(db: Database, accountId: string, deletion: Tavra
 }
 
 /** What the deletion did, if it has taken place. */
-export function findTavraDeletion(db: Database, accountId: string, operationId: string) {
+function findTavraDeletion(db: Database, accountId: string, operationId: string) {
   const findReceipt = query<ReceiptRow>(db, 'SELECT * FROM tavra_deletion_receipts WHERE operation_id = ?')
   const receipt = findReceipt.get(operationId)
   if (!receipt) return undefined
@@ -65,6 +72,12 @@ export function findTavraDeletion(db: Database, accountId: string, operationId: 
 export function holdsVault(db: Database, accountId: string): boolean {
   const sql = 'SELECT 1 FROM key_bundles WHERE user_id = ?1 UNION ALL SELECT 1 FROM vaults WHERE user_id = ?1'
   return query(db, sql).get(accountId) !== undefined
+}
+
+/** Whether the whole account has been deleted. Its id is never given to another one. */
+export function isAccountDeleted(db: Database, accountId: string): boolean {
+  const sql = 'SELECT 1 FROM account_deletion_tombstones WHERE account_id_hash = ?'
+  return query(db, sql).get(sha256Hex(accountId)) !== undefined
 }
 
 /** The account reads as not set up again. Its Recovery Key goes too: it opened only the deleted keys. */

@@ -65,6 +65,13 @@ it('takes a receipt only from the application that it speaks for', async () => {
   expect(await sendAsPeer(mirel, receiptsAt, confirmation)).toMatchObject(refused(404, 'not_found'))
 })
 
+it('reaches an application whose clock is a little behind', async () => {
+  const own = await startHost({ mirelBehindMs: 2000 })
+  await own.send('POST', '/api/auth/deletions', own.bearer, { version: 1, intent: await own.prove() })
+  await vi.waitFor(() => expect(own.accepted).toHaveLength(1))
+  await own.stop()
+})
+
 it('keeps nothing that could answer a commit again once it is too late for that', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())

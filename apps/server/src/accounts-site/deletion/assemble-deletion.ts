@@ -57,6 +57,12 @@ export interface DeletionAssembly {
 }
 
 /**
+ * How far an application's clock may be behind. It would refuse an intent from the future, and whoever refuses is not
+ * asked again.
+ */
+const CLOCK_DIFFERENCE_MS = 5000
+
+/**
  * Deletion across applications, ready for a host to switch on.
  *
  * Whatever an earlier process left unfinished in the store goes on at once.
@@ -76,11 +82,12 @@ export function assembleDeletion({
 }: DeletionAssemblyOptions): DeletionAssembly {
   const key = createPrivateKey(privateKey)
   const sign = createIntentSigner({ privateKey: key, kid, issuer, now })
+  const signForApps = createIntentSigner({ privateKey: key, kid, issuer, now: () => now() - CLOCK_DIFFERENCE_MS })
   const keys = new Map([[kid, createPublicKey(key)]])
   const coordinator = new DeletionCoordinator({ store, verifyKeys: keys, sealKey, issuer, now })
   const worker = createDeletionDelivery({
     coordinator,
-    sign,
+    sign: signForApps,
     mirel: createMirelTransport(mirel),
     kol: kol ? createKolTransport(kol) : null,
     tavra: createTavraDeletionAdapter({ store, intentKeys: keys, coordinatorIdentity, issuer, now }),

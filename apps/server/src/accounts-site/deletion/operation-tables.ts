@@ -41,7 +41,17 @@ const DELIVERIES = `
 
 const DUE_INDEX = 'CREATE INDEX IF NOT EXISTS idx_deletion_deliveries_due ON deletion_deliveries (state, next_at)'
 
+/**
+ * Another server on this database may have let somebody in right before their sessions ended. Were a vault to begin now,
+ * nobody would know that it has to go, and the account could neither be deleted nor used any more.
+ */
+const refuseNewVault = (table: string) => `
+  CREATE TRIGGER IF NOT EXISTS account_being_deleted_${table} AFTER INSERT ON ${table}
+  WHEN EXISTS (SELECT 1 FROM deletion_operations WHERE account_id = NEW.user_id AND action = 'account-delete')
+  BEGIN SELECT RAISE(ABORT, 'this account is being deleted'); END;`
+
 export function createOperationTables(db: Database) {
-  immediate(db, () => db.exec(OPERATIONS + DELIVERIES + DUE_INDEX))
+  const refusals = refuseNewVault('key_bundles') + refuseNewVault('vaults')
+  immediate(db, () => db.exec(OPERATIONS + DELIVERIES + refusals + DUE_INDEX))
   upgradeAppCheckForKol(db, 'deletion_deliveries', DELIVERIES)
 }

@@ -70,6 +70,19 @@ it('confirms that somebody is no member only when there is nothing to find', () 
   expect(receive(intent({ ...withoutMembership, operationId: randomUUID() }))).toMatchObject({ result: 'absent' })
 })
 
+it('keeps the vault of somebody who had none, and begins one while the instruction waits for the database', () => {
+  const { store, db } = service
+  db.exec('DELETE FROM account_app_memberships; DELETE FROM key_bundles; DELETE FROM vaults')
+  const exec = db.exec.bind(db)
+  const waiting = vi.spyOn(db, 'exec').mockImplementationOnce((sql) => {
+    store.putVault(ada, 'new', aVault({ id: 'new', userId: ada }))
+    exec(sql)
+  })
+  expect(receive(intent(withoutMembership))).toBe('binding_conflict')
+  expect(waiting).toHaveBeenCalled()
+  expect(store.holdsVault(ada)).toBe(true)
+})
+
 it.each([
   ['from somebody else', 'unauthorised', () => receive(intent(), 'mirel.example')],
   ['for Mirel', 'wrong_audience', () => receive(intent({ aud: 'mirel' }))],

@@ -70,10 +70,8 @@ export function createTavraDeletionAdapter({
     const generation = generations.tavra
     const { removed, completedAt } = orRefusal(() => {
       store.useDeletionIntent(jti, operationId, at)
-      const earlier = store.findTavraDeletion(sub, operationId)
-      if (earlier) return earlier
-      assertGeneration(sub, generation)
-      return store.deleteTavraData(sub, { operationId, deletedAt: at, generation })
+      const deletion = { operationId, deletedAt: at, generation }
+      return store.deleteTavraData(sub, deletion, () => assertGeneration(sub, generation))
     })
     return {
       version: 1,
@@ -88,6 +86,8 @@ export function createTavraDeletionAdapter({
 
   /** An instruction that comes late must not reach what the account has stored since. */
   function assertGeneration(accountId: string, expected: number | null) {
+    // Its memberships went with it, and nobody can store anything under its id any more.
+    if (store.isAccountDeleted(accountId)) return
     const membership = store.appMembership(accountId, 'tavra')
     const current = membership && membership.state !== 'deleted' ? membership.generation : null
     if (expected === null && (current !== null || store.holdsVault(accountId))) {

@@ -9,18 +9,21 @@ import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import { tooMany } from './errors.ts'
 
+/** The kind of a row's bucket. It leads the index, since an hour's windows of one kind mustn't slow down the others. */
+const KIND = "substr(bucket, 1, instr(bucket, ':') + instr(substr(bucket, instr(bucket, ':') + 1), ':'))"
+
 const RATE_LIMIT_TABLE = `
   CREATE TABLE IF NOT EXISTS oidc_rate_limits (
     bucket       TEXT PRIMARY KEY,
     window_start INTEGER NOT NULL,
     count        INTEGER NOT NULL
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS oidc_rate_limits_by_start ON oidc_rate_limits (window_start);
+  CREATE INDEX IF NOT EXISTS oidc_rate_limits_by_kind ON oidc_rate_limits (${KIND}, window_start);
 `
 
 const DELETE_OLD = `
   DELETE FROM oidc_rate_limits WHERE bucket IN (
-    SELECT bucket FROM oidc_rate_limits WHERE substr(bucket, 1, length(?1)) = ?1 AND window_start <= ?2 LIMIT 100)`
+    SELECT bucket FROM oidc_rate_limits WHERE ${KIND} = ? AND window_start <= ? LIMIT 100)`
 
 export function createOAuthRateLimits(db: Database, now: () => number) {
   db.exec(RATE_LIMIT_TABLE)

@@ -99,6 +99,13 @@ describe('a request that was sent to the sign-in page', () => {
     expect(await sentTo(path, signedIn)).toEqual(withError('login_required'))
   })
 
+  it('gives nothing by the old session, even when the clock was set back', async () => {
+    const old = signedInAgain()
+    site.clock.advance(-5000)
+    const path = await returnTo(authorizePath({ prompt: 'login' }), old)
+    expect(await sentTo(path, old)).toEqual(withError('login_required'))
+  })
+
   it('is spent even when something else about it is wrong', async () => {
     const path = await sendAway()
     expect(await site.visit(path.replace('client_id=party', 'client_id=nobody'))).toMatchObject({ status: 400 })

@@ -15,7 +15,7 @@ export function authorize(provider: Provider, { request, query }: OAuthRequest):
   const parameters = readParameters(query, AUTHORIZATION_KEYS)
   const marker = parameters[REAUTH_PARAM]
   // Spent before anything is checked, so that a marker is good for one request whatever becomes of it.
-  const sentToSignInAt = marker === undefined ? undefined : reauthentications.finish(marker, parameters)
+  const sentAway = marker === undefined ? undefined : reauthentications.finish(marker, parameters)
   const { clientId, redirectUri, state, prompt, maxAge, ...asked } = readAuthorizationRequest(parameters, clients)
   const refuse = (error: string) => backToClient(redirectUri, { error }, state)
 
@@ -35,7 +35,9 @@ export function authorize(provider: Provider, { request, query }: OAuthRequest):
       return toSignIn(`/oidc/authorize?${new URLSearchParams(again)}`)
     }
   } else {
-    const isNew = sentToSignInAt !== undefined && session.createdAt > sentToSignInAt
+    // After the clock was set back, the session that was sent away looks newer than its request as well.
+    const isOther = parentTokenHash !== sentAway?.parent_token_hash
+    const isNew = sentAway !== undefined && isOther && session.createdAt > sentAway.requested_at
     const isRecent = maxAge === undefined || age <= Math.max(maxAge, REAUTH_MAX_AGE_FLOOR_SECONDS)
     if (!isNew || !isRecent) return refuse('login_required')
   }

@@ -30,6 +30,8 @@ export type BoundParameters = Parameters<(typeof REAUTH_BOUND)[number]>
 interface MarkerRow {
   client_id: string
   binding: string
+  /** The session that didn't suffice. */
+  parent_token_hash: string
   requested_at: number
 }
 
@@ -51,10 +53,7 @@ export function createReauthentications(db: Database, now: () => number) {
     `INSERT INTO oidc_reauth_markers (id_hash, client_id, binding, parent_token_hash, requested_at, expires_at)
      VALUES (?, ?, ?, ?, ?, ?)`,
   )
-  const take = query<MarkerRow>(
-    db,
-    'DELETE FROM oidc_reauth_markers WHERE id_hash = ? AND expires_at > ? RETURNING client_id, binding, requested_at',
-  )
+  const take = query<MarkerRow>(db, 'DELETE FROM oidc_reauth_markers WHERE id_hash = ? AND expires_at > ? RETURNING *')
 
   /** A marker for this request of somebody whose session doesn't suffice. */
   function begin(request: BoundParameters, parentTokenHash: string): string {
@@ -67,11 +66,11 @@ export function createReauthentications(db: Database, now: () => number) {
     return marker
   }
 
-  /** Spends the marker and answers when its request was first made; nothing when it was made for another one. */
-  function finish(marker: string, request: BoundParameters): number | undefined {
+  /** Spends the marker and answers who was sent away with it, and when; nothing when it was made for another request. */
+  function finish(marker: string, request: BoundParameters): MarkerRow | undefined {
     const row = isOpaque(marker) ? take.get(sha256Hex(marker), now()) : undefined
     const isOwn = row?.client_id === request.client_id && row?.binding === bindingOf(request)
-    return isOwn ? row?.requested_at : undefined
+    return isOwn ? row : undefined
   }
 
   return { begin, finish }

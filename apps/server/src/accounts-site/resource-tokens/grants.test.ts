@@ -150,12 +150,14 @@ describe('the consent', () => {
 
   it('ends with new credentials', async () => {
     const { access_token, refresh_token } = await tokens()
+    const code = await ada.codeFor(client)
     const { registrationRequest, recordFor } = registering('new password')
     const { password = '' } = site.service.credentialsStart(ada.session, { password: registrationRequest })
     const change = { password: recordFor(password), keyBundle: aKeyBundle({ userId: ada.accountId }), ifRevision: 0 }
     site.service.credentialsFinish(ada.session, change, assertKeyBundleRecord)
     expect(await site.isActive(access_token)).toBe(false)
     expect(await site.refresh(client, refresh_token)).toMatchObject(invalidToken)
+    expect(await site.exchange(client, code)).toMatchObject(invalidCode)
   })
 
   it('goes with the account', async () => {

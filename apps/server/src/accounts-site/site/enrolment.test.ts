@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { createClientRegistry } from '../clients/client-registry.ts'
+import { createOperationTables } from '../deletion/operation-tables.ts'
 import { type AccountsSite, startAccountsSite } from '../test/accounts-site.ts'
 
 let site: AccountsSite
@@ -46,6 +47,18 @@ it.each([
   ['no key', null, null],
 ])('refuses %s', async (_about, generation, key) => {
   expect(await enrol('mirel', generation, key)).toBe('invalid_request')
+})
+
+it('comes too late when another server begins to delete the account meanwhile', async () => {
+  createOperationTables(site.db)
+  const exec = site.db.exec.bind(site.db)
+  vi.spyOn(site.db, 'exec').mockImplementationOnce((sql) => {
+    exec(`INSERT INTO deletion_operations VALUES
+      ('op', '${ada.accountId}', 'account-delete', '{}', 'pending', '', 0, '', '', NULL, 0, 0, 0)`)
+    exec(sql)
+  })
+  expect(await enrol('kol', null)).toBe('account_deleting')
+  site.db.exec('DELETE FROM deletion_operations')
 })
 
 it('knows Kol only where Kol is registered', async () => {

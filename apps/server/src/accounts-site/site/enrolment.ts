@@ -31,8 +31,6 @@ export function enrolInKol(site: SiteRequest, change: SiteChange) {
 function enrol({ accounts, store }: SiteRequest, app: App, { session, body }: SiteChange) {
   const { accountId } = session
   const { expectedGeneration, idempotencyKey } = enrolmentOf(body)
-  if (accounts.isDeleting(accountId)) throw new AuthorityError('account_deleting')
-
   const { db } = store
   const findKey = query<KeyRow>(db, 'SELECT * FROM v1_enrol_keys WHERE account_id = ? AND idempotency_key = ?')
   const saveKey = query(
@@ -43,6 +41,7 @@ function enrol({ accounts, store }: SiteRequest, app: App, { session, body }: Si
   const bodyHash = sha256Hex(JSON.stringify(app === 'mirel' ? asked : [app, ...asked]))
 
   const generation = immediate(db, () => {
+    if (accounts.isDeleting(accountId)) throw new AuthorityError('account_deleting')
     const earlier = findKey.get(accountId, idempotencyKey)
     if (earlier && earlier.body_hash !== bodyHash) throw new AuthorityError('idempotency_conflict')
     if (earlier) return earlier.generation

@@ -1,5 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { accountDeletionSteps, runSteps } from '../../../accounts/account-steps.ts'
 import { query } from '../../../database/query.ts'
+import { immediate } from '../../../database/transaction.ts'
+import { sha256Hex } from '../../../lib/tokens.ts'
+import { aKeyBundle, aVault } from '../../../store/test/records.ts'
 import { rowsNaming } from '../../../store/test/two-friends.ts'
 import type { DeletionReceipt } from '../receipts.ts'
 import { type Application, type Deletions, deletes, deletions } from '../test/deletions.ts'
@@ -64,6 +68,30 @@ it('deletes the data of one application, and nobody loses the account', async ()
     vaultInitialized: false,
   })
   expect(service.store.appMembership(ada.accountId, 'mirel')).toMatchObject({ state: 'active' })
+})
+
+it.each(['mirel-data-delete', 'tavra-data-delete', 'account-delete'] as const)(
+  'comes to an end (%s) when the owner deletes the account in the ordinary way meanwhile',
+  async (action) => {
+    const { operationId } = service.commit(ada, { action }).operation
+    immediate(service.db, () => runSteps(accountDeletionSteps, service.db, ada.accountId, service.clock.now()))
+    worker = service.worker()
+    await worker.wake()
+    expect(operation(operationId).state).toBe('complete')
+    expect(service.alerts).toEqual([])
+    expect(rowsNaming(service.store, ada.accountId)).toEqual({})
+  },
+)
+
+it("is not held up by a vault that another server's process lets in too late", async () => {
+  const { accountId: userId, sessionToken } = await service.signUp('bob@example.org')
+  const bob = { accountId: userId, sessionTokenHash: sha256Hex(sessionToken) }
+  const { operationId } = service.commit(bob, { generations: { mirel: null, tavra: null } }).operation
+  expect(() => service.store.putKeyBundle(userId, aKeyBundle({ userId }))).toThrow('being deleted')
+  expect(() => service.store.putVault(userId, 'new', aVault({ id: 'new', userId }))).toThrow('being deleted')
+  worker = service.worker()
+  await worker.wake()
+  expect(operation(operationId).state).toBe('complete')
 })
 
 describe('an application', () => {
@@ -199,8 +227,8 @@ describe('a database', () => {
         return deletes(receipt)
       }
 
-      const life = dieAfter(transactions)
       worker = service.worker({ mirel })
+      const life = dieAfter(transactions)
       try {
         service.coordinator.commit(person, { version: 1, intent })
         await worker.wake()

@@ -84,11 +84,14 @@ export function createDeletionDelivery({
   jitter = (ms) => Math.round(ms * (0.8 + Math.random() * 0.4)),
 }: DeliveryOptions) {
   const { db } = coordinator
-  for (const column of ['alerted_at', 'finalised_at']) {
-    if (!hasColumn(db, 'deletion_operations', column)) {
-      db.exec(`ALTER TABLE deletion_operations ADD COLUMN ${column} INTEGER`)
+  // Under the lock, since a second server may start at the same moment.
+  immediate(db, () => {
+    for (const column of ['alerted_at', 'finalised_at']) {
+      if (!hasColumn(db, 'deletion_operations', column)) {
+        db.exec(`ALTER TABLE deletion_operations ADD COLUMN ${column} INTEGER`)
+      }
     }
-  }
+  })
   const findDue = query<Pick<DeliveryRow, 'operation_id' | 'app'>>(db, DUE)
   const findOpen = query<OpenDelivery>(db, OPEN)
   const postpone = query(db, POSTPONE)

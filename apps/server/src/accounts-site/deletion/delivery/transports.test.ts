@@ -10,6 +10,12 @@ const answering =
   (_request, response) => {
     response.writeHead(status).end(body)
   }
+/** Never silent for long, and never finished. */
+const goingOn: RequestListener = (request, response) => {
+  const speaking = setInterval(() => response.write(' '), 50)
+  request.socket.on('close', () => clearInterval(speaking))
+}
+const ANOTHER_PROTOCOL = 'HTTP/1.1 101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: other\r\n\r\n'
 const mirelAt = (url: string) => createMirelTransport({ url, ...coordinator, timeoutMs: 200 })
 
 it('hands the intent over and answers what the application says', async () => {
@@ -33,6 +39,9 @@ it.each<[string, RequestListener]>([
   ['says more', answering(200, `"${'x'.repeat(16_383)}"`)],
   ['says nothing', () => {}],
   ['falls silent', (_request, response) => void response.writeHead(200).write('{')],
+  ['falls silent in an answer without a length', ({ socket }) => void socket.write('HTTP/1.1 200 OK\r\n\r\n{')],
+  ['goes on and on', goingOn],
+  ['changes to another protocol', ({ socket }) => void socket.write(ANOTHER_PROTOCOL)],
   ['hangs up', (request) => void request.socket.destroy()],
   ['hangs up in the middle', (_request, response) => void response.write('{', () => response.destroy())],
 ])('fails when the application %s', async (_about, handler) => {

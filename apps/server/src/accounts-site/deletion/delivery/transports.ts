@@ -56,17 +56,26 @@ export function createKolTransport({ identity, ...options }: KolTransportOptions
   return (intent) => send(intent, options, { checkServerIdentity: isKol })
 }
 
-async function send(intent: string, options: TransportOptions, more: RequestOptions = {}): Promise<AdapterAnswer> {
-  const { url, cert, key, ca, timeoutMs = TIMEOUT_MS } = options
+async function send(intent: string, transport: TransportOptions, more: RequestOptions = {}): Promise<AdapterAnswer> {
+  const { url, cert, key, ca, timeoutMs = TIMEOUT_MS } = transport
   const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' }
+  // Nobody else's deletion goes on meanwhile, so an answer that never ends must not hold them up.
+  const signal = AbortSignal.timeout(4 * timeoutMs)
   // A connection of its own each time: who the other end is would not be looked at again on a kept one.
-  const asked = request(url, { method: 'POST', headers, cert, key, ca, timeout: timeoutMs, agent: false, ...more })
+  const options = { method: 'POST', headers, cert, key, ca, timeout: timeoutMs, signal, agent: false, ...more }
+  const asked = request(url, options)
   asked.on('timeout', () => asked.destroy(new Error('timeout')))
-  // Whoever waits learns of a failure below. This is for one that comes when nobody waits on the request any more.
-  asked.on('error', () => {})
+  let failure: Error | undefined
+  asked.on('error', (error) => {
+    failure = error
+  })
   asked.end(JSON.stringify({ version: 1, intent }))
-  const [response] = (await once(asked, 'response')) as [IncomingMessage]
-  return { status: response.statusCode!, body: parsed(await readAnswer(response)) }
+  // An answer that changes the protocol is neither a response nor an error: only the time ends it.
+  const [response] = (await once(asked, 'response', { signal })) as [IncomingMessage]
+  const body = await readAnswer(response)
+  // Where the end of the connection ends an answer, one that was given up looks whole.
+  if (failure) throw failure
+  return { status: response.statusCode!, body: parsed(body) }
 }
 
 async function readAnswer(response: IncomingMessage): Promise<string> {

@@ -21,16 +21,16 @@ type Headers = Record<string, string>
 
 /**
  * A host, as whoever runs the accounts of all applications writes one, with Ada, who uses the vault and Mirel. Mirel
- * takes every instruction and needs time. Without `reaching`, deletions stay within this server.
+ * takes every instruction and needs time; its clock may be behind. Without `reaching`, deletions stay within this server.
  */
-export async function startHost({ reaching = true } = {}) {
+export async function startHost({ reaching = true, mirelBehindMs = 0 } = {}) {
   const accounts = anAccountService()
   const { store, clock, service } = accounts
   /** What Mirel has taken on and not confirmed yet. */
   const accepted: DeletionReceipt[] = []
   async function answerLate(request: IncomingMessage, response: ServerResponse) {
     const { intent } = (await readJson(request)) as { intent: string }
-    accepted.push(receiptFor(intent, 'mirel', clock.now()))
+    accepted.push(receiptFor(intent, 'mirel', clock.now() - mirelBehindMs))
     response.writeHead(202).end()
   }
 
