@@ -48,6 +48,7 @@ it('says that it could not copy, and still wipes what was copied before', async 
 it.each([
   ['the page has the focus back', 'focus'],
   ['something is pressed, where a browser asks for that', 'pointerup'],
+  ['a key is pressed there, by somebody without a mouse', 'keydown'],
 ])('wipes after a refusal as soon as %s', async (_case, event) => {
   await copyWithAutoClear('secret')
   isRefused = true

@@ -6,7 +6,7 @@
  * therefore tried again as soon as the person comes back to the page or presses something in it.
  */
 const CLEAR_AFTER_MS = 30_000
-const NEXT_CHANCES = ['focus', 'pointerup']
+const NEXT_CHANCES = ['focus', 'pointerup', 'keydown']
 
 let newestCopy = 0
 

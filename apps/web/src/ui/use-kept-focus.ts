@@ -9,11 +9,14 @@ export function useKeptFocus<Region extends HTMLElement>() {
   const focused = useRef<HTMLElement>(null)
 
   useLayoutEffect(() => {
+    const active = document.activeElement as HTMLElement
+    // A dialog that closes gives the focus back while no handler hears it.
+    if (region.current?.contains(active)) focused.current ??= active
     const control = focused.current
     if (!control) return
     const canHaveIt = control.isConnected && !control.matches(':disabled')
     const next = canHaveIt ? control : region.current
-    if (!next || document.activeElement === next) return
+    if (!next || active === next) return
     next.focus({ preventScroll: true })
     if (control.isConnected) focused.current = control
   })
@@ -21,8 +24,9 @@ export function useKeptFocus<Region extends HTMLElement>() {
   return {
     ref: region,
     tabIndex: -1,
-    onFocus({ target }: FocusEvent<HTMLElement>) {
-      focused.current = target
+    // A dialog that was opened here is drawn elsewhere, and minds its own focus.
+    onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
+      focused.current = currentTarget.contains(target) ? target : null
     },
     // Not heard when a control goes.
     onBlur() {

@@ -20,6 +20,7 @@ import { submitSignIn } from './flows/entry/sign-in.ts'
 import { completeSignup, sendSignupCode } from './flows/entry/sign-up.ts'
 import { submitTwoStepCode } from './flows/entry/two-step-code.ts'
 import { unlockWithPasskey, unlockWithPassword } from './flows/entry/unlock-vault.ts'
+import { closeVault } from './flows/lock-vault.ts'
 import type { AppState, Place } from './state.ts'
 
 const PASSKEY_HELP =
@@ -28,6 +29,11 @@ const PASSKEY_HELP =
 export function EntryPlace({ app, state }: { app: App; state: AppState }) {
   const { place, error, mode } = state
   const goTo = (next: Place) => () => update(app, { place: next, error: '' })
+  /** Ends what the screen has started, be it a sign-in. New secrets must reach their owner all the same. */
+  const leaveFor = (next: Place) => () => {
+    if (!state.newSecrets) closeVault(app)
+    update(app, { place: next, error: '' })
+  }
   const clearError = () => update(app, { error: '' })
 
   switch (place.view) {
@@ -55,8 +61,9 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
       return (
         <SignInScreen
           onSubmit={(credentials) => submitSignIn(app, credentials)}
-          onCreate={goTo({ view: 'signup' })}
-          onRecover={goTo({ view: 'recover' })}
+          onCreate={leaveFor({ view: 'signup' })}
+          onRecover={leaveFor({ view: 'recover' })}
+          onChooseServer={app.desktop ? leaveFor({ view: 'server-choice' }) : undefined}
           error={error}
         />
       )
@@ -65,7 +72,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
       return (
         <TwoStepSignInScreen
           onSubmit={(code) => submitTwoStepCode(app, code)}
-          onCancel={goTo({ view: 'signin' })}
+          onCancel={leaveFor({ view: 'signin' })}
           error={error}
         />
       )
@@ -75,7 +82,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
         <SignUpScreen
           onSendCode={(email) => sendSignupCode(app, email)}
           onSubmit={(account) => completeSignup(app, account)}
-          onCancel={goTo({ view: 'signin' })}
+          onCancel={leaveFor({ view: 'signin' })}
           onShowDevCode={app.desktop ? async (email) => (await app.loadAccounts()).devCode(email) : undefined}
           error={error}
         />
@@ -89,7 +96,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           initialStep={step}
           onSubmit={(password) => (kit ? editOnboardingPassword(app, password) : createNewVault(app, password))}
           // With a vault just made, there is a Recovery Key still to be kept.
-          onExisting={kit ? undefined : goTo({ view: 'locked' })}
+          onExisting={kit ? undefined : leaveFor({ view: 'locked' })}
           onEdit={clearError}
           error={error}
         />
@@ -104,8 +111,8 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           onSubmit={(password) => unlockWithPassword(app, password)}
           onPasskey={hasPasskey ? () => unlockWithPasskey(app) : undefined}
           passkeyHelp={PASSKEY_HELP}
-          onRecover={goTo({ view: 'recover' })}
-          onCreate={goTo({ view: 'setup', step: 'welcome' })}
+          onRecover={leaveFor({ view: 'recover' })}
+          onCreate={leaveFor({ view: 'setup', step: 'welcome' })}
           onEdit={clearError}
           error={error}
         />
@@ -117,13 +124,13 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
         <RecoverScreen
           withEmail
           onSubmit={(recoveryKey, newPassword, email) => signInWithRecoveryKey(app, email, recoveryKey, newPassword)}
-          onCancel={goTo({ view: 'signin' })}
+          onCancel={leaveFor({ view: 'signin' })}
           error={error}
         />
       ) : (
         <RecoverScreen
           onSubmit={(recoveryKey, newPassword) => resetLocalVaultWithRecoveryKey(app, recoveryKey, newPassword)}
-          onCancel={goTo({ view: 'locked' })}
+          onCancel={leaveFor({ view: 'locked' })}
           error={error}
         />
       )
@@ -136,6 +143,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           firstRun={kit.newVaultPassword !== undefined}
           onBack={kit.newVaultPassword ? goTo({ view: 'setup', step: 'create', kit }) : undefined}
           onDone={() => finishRecoveryKit(app)}
+          error={error}
         />
       )
     }

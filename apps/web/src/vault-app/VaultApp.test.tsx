@@ -1,10 +1,14 @@
-import { expect, it, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { afterEach, expect, it, vi } from 'vitest'
+import { cdp, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { DesktopBridge } from '../lib/desktop-bridge.ts'
 import { createDisplayPreferences } from '../lib/display-preferences.ts'
-import { createApp } from './app.ts'
+import { createApp, update } from './app.ts'
 import { bootVaultApp } from './flows/boot-vault-app.ts'
+import { lockVault } from './flows/lock-vault.ts'
 import { VaultApp } from './VaultApp.tsx'
+
+afterEach(() => vi.restoreAllMocks())
 
 it('boots again after a failure, and a lock empties what was typed', async () => {
   const fetch = vi.spyOn(globalThis, 'fetch')
@@ -22,4 +26,51 @@ it('boots again after a failure, and a lock empties what was typed', async () =>
   await password.fill('half typed')
   await userEvent.keyboard('{Control>}L{/Control}')
   await expect.element(password).toHaveValue('')
+})
+
+it('leads back from a wrong server that only lets its own people in', async () => {
+  const none = () => () => {}
+  const desktop: Partial<DesktopBridge> = { apiUrl: '', onLock: none, onNewItem: none, onDeepLink: none }
+  const app = createApp({ desktop: desktop as DesktopBridge })
+  update(app, { mode: 'accounts', place: { view: 'signin' } })
+  const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+  await page.getByText('Choose another server').click()
+  await expect.element(page.getByRole('heading', { name: 'Choose your server' })).toBeVisible()
+})
+
+it('ends a sign-in that was cancelled while the server still checked the code', async () => {
+  const { promise: checked, resolve: accept } = Promise.withResolvers<Response>()
+  const fetch = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json({}))
+  fetch.mockReturnValueOnce(checked)
+  const app = createApp({ desktop: null })
+  const place = { view: 'two-step-signin', email: 'ada@example.org', challengeToken: 'challenge' } as const
+  update(app, { mode: 'accounts', place: { ...place, secret: { password: 'typed before' } } })
+  app.api.token = null
+  const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+  await page.getByLabelText('Authenticator or recovery code').fill('123456')
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(fetch).toHaveBeenCalled())
+  await page.getByText('Cancel sign-in').click()
+
+  accept(Response.json({ sessionToken: 'late', accountId: 'ada', expiresAt: '' }))
+  const logout = { method: 'POST', headers: expect.objectContaining({ authorization: 'Bearer late' }), body: '{}' }
+  await vi.waitFor(() => expect(fetch).toHaveBeenLastCalledWith(`${location.origin}/api/auth/logout`, logout))
+  expect(app).toMatchObject({ unlocked: null, api: { token: null } })
+  await expect.element(page.getByRole('heading', { name: 'Sign in' })).toBeVisible()
+})
+
+it('keeps nothing in memory of what was on screen before a lock', async () => {
+  const app = createApp({ desktop: null })
+  function showKit() {
+    const kit = { recoveryKey: 'ABCD-EFGH' }
+    update(app, { place: { view: 'recovery-kit', kit } })
+    return new WeakRef(kit)
+  }
+  const kit = showKit()
+  const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+  await expect.element(page.getByText('ABCD - EFGH')).toBeVisible()
+  lockVault(app)
+  await expect.element(page.getByRole('heading', { name: 'Welcome back' })).toBeVisible()
+  await cdp().send('HeapProfiler.collectGarbage')
+  expect(kit.deref()).toBeUndefined()
 })

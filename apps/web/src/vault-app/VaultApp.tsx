@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect } from 'react'
+import { lazy, Suspense, useEffect, useState } from 'react'
 import type { createDisplayPreferences } from '../lib/display-preferences.ts'
 import { useStore } from '../lib/use-store.ts'
 import type { App } from './app.ts'
@@ -23,6 +23,11 @@ export function VaultApp({ app, preferences }: VaultAppProps) {
   useEffect(() => listenToPage(app), [app])
 
   const { place, open, generation } = state
+
+  // React keeps what it drew last beside what it draws now. Drawn twice, a lock leaves nothing of the open vault there.
+  const [, drawAgain] = useState(generation)
+  useEffect(() => drawAgain(generation), [generation])
+
   if (place.view !== 'unlocked') {
     return (
       <>

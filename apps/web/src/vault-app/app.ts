@@ -61,7 +61,8 @@ export function createApp({
     async fetchImpl(url, init) {
       const response = await fetchFromServer(url, init)
       // That an earlier session has ended says nothing against the one that has taken its place since.
-      const isOutdated = init.headers.authorization !== `Bearer ${api.token}`
+      const { authorization } = init.headers
+      const isOutdated = authorization !== undefined && authorization !== `Bearer ${api.token}`
       if (response.status === 401 && isOutdated) throw new Error('You signed in again meanwhile. Try once more.')
       return response
     },

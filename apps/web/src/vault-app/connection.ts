@@ -14,7 +14,18 @@ export class ServerUnreachable extends Error {
 /** The platform's fetch. Its own failures have many names, which are one to whoever waits for an answer. */
 export const fetchFromServer: HttpTransport = async (url, init) => {
   const response = await arrived(fetch(url, init))
-  return { ok: response.ok, status: response.status, json: () => arrived(response.json()) }
+  return { ok: response.ok, status: response.status, json: () => arrived(readJson(response)) }
+}
+
+/** As the platform's own, which holds up the page while it takes in the records of a large vault. */
+async function readJson({ body }: Response): Promise<unknown> {
+  const reader = (body ?? new Blob().stream()).getReader()
+  const decoder = new TextDecoder()
+  let text = ''
+  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
+    text += decoder.decode(piece.value, { stream: true })
+  }
+  return JSON.parse(text + decoder.decode())
 }
 
 async function arrived<T>(work: Promise<T>): Promise<T> {

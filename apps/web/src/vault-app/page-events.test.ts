@@ -31,6 +31,14 @@ it('opens a new item of the listed type by a shortcut, and the palette over the 
   expect(press('k', 'ctrlKey')).toBe(false)
 })
 
+it('locks when the browser keeps the page that was left for its Back button', () => {
+  const app = createApp({ baseUrl: '', desktop: null })
+  listenToPage(app)
+  update(app, { place: { view: 'unlocked' } })
+  window.dispatchEvent(Object.assign(new Event('pagehide'), { persisted: true }))
+  expect(app.state.get().place.view).toBe('locked')
+})
+
 it.each([
   ['an item', 'orvane://open/item/a-B_9', 'a-B_9'],
   ['something else', 'orvane://open/panel/a', null],

@@ -11,6 +11,7 @@ export function listenToPage(app: App): () => void {
   const { desktop } = app
   const stops = [
     listenToShortcuts(app),
+    lockWhenLeft(app),
     // The desktop takes the return for the vault being locked.
     desktop?.onLock(() => lockVault(app)),
     desktop?.onNewItem(() => openNewItem(app)),
@@ -37,6 +38,13 @@ function listenToShortcuts(app: App): () => void {
   }
   window.addEventListener('keydown', onKeyDown)
   return () => window.removeEventListener('keydown', onKeyDown)
+}
+
+/** Browsers keep a page that was left, as it was, for their Back button. Nobody must find the vault open there. */
+function lockWhenLeft(app: App): () => void {
+  const onPageHide = ({ persisted }: PageTransitionEvent) => persisted && lockVault(app)
+  window.addEventListener('pagehide', onPageHide)
+  return () => window.removeEventListener('pagehide', onPageHide)
 }
 
 function openNewItem(app: App) {

@@ -16,7 +16,7 @@ export interface AppState {
   /** Whether the server knows accounts, where every lock is a sign-out, or one development token. */
   mode: 'accounts' | 'dev-token'
   place: Place
-  /** Rises with every lock. Screens are built afresh then, so that none keeps what was typed into it. */
+  /** Rises whenever the vault closes, with every lock above all. Screens are built afresh then, so that none keeps what was typed into it. */
   generation: number
   /** The one error line. Screens before the unlock show it as theirs, the shell as a banner. */
   error: string

@@ -1,4 +1,5 @@
 import { Orb } from '@orvane-tavra/tavra-ui'
+import { focusOnArrival } from '../../lib/focus-on-arrival.ts'
 import { AuthCard } from './pieces/AuthCard.tsx'
 
 interface StatusScreenProps {
@@ -24,7 +25,13 @@ export function StatusScreen({ title, subtitle, actions = [] }: StatusScreenProp
       {actions.length > 0 && (
         <div className="group">
           {actions.map(({ label, run }, index) => (
-            <button key={label} type="button" className={index ? 'button' : 'button button-main'} onClick={run}>
+            <button
+              key={label}
+              type="button"
+              className={index ? 'button' : 'button button-main'}
+              ref={index ? undefined : focusOnArrival}
+              onClick={run}
+            >
               {label}
             </button>
           ))}

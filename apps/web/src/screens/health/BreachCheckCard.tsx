@@ -5,7 +5,7 @@ import { useLongList } from './use-long-list.tsx'
 
 type BreachCheckCardProps = ReturnType<typeof useBreachCheck> & { onOpenItem: (itemId: string) => void }
 
-export function BreachCheckCard({ running, breaches, error, run, onOpenItem }: BreachCheckCardProps) {
+export function BreachCheckCard({ running, asked, breaches, error, run, onOpenItem }: BreachCheckCardProps) {
   const { shown, showMore } = useLongList(breaches ?? [])
   const label = breaches ? 'Check again' : 'Check for breached passwords'
   return (
@@ -26,6 +26,7 @@ export function BreachCheckCard({ running, breaches, error, run, onOpenItem }: B
           {running && <i className="spinner" />}
           {running ? 'Checking…' : label}
         </button>
+        {running && <span className="note">Passwords checked: {asked.toLocaleString()}</span>}
       </div>
       <div className="group" aria-live="polite">
         {shown.map((breach) => (

@@ -52,12 +52,14 @@ it('lists the logins that need attention, the worst first, and counts what is wr
 it('leads to a website to fix a password, and to nothing else', async () => {
   const items = [
     login('Shop', { password: 'x', url: 'https://shop.example/account' }),
+    login('Short', { password: 'z', url: 'short.example' }),
     login('Trap', { password: 'y', url: 'javascript:alert(1)' }),
   ]
   await render(<Health items={items} />)
   const link = page.getByRole('link', { name: 'Fix Shop' })
   await expect.element(link).toHaveAttribute('href', 'https://shop.example/account')
   await expect.element(link).toHaveAttribute('rel', 'noopener noreferrer')
+  await expect.element(page.getByRole('link', { name: 'Fix Short' })).toHaveAttribute('href', 'https://short.example/')
   await button('Fix Trap').click()
   expect(onOpenItem).toHaveBeenLastCalledWith('Trap')
 })
@@ -116,6 +118,7 @@ it('keeps the last breach result when another check fails, and ends a check that
   fetched.mockImplementation(() => new Promise(() => {}))
   await button('Check again').click()
   await expect.element(button('Checking…')).toBeDisabled()
+  await expect.element(page.getByText('Passwords checked: 1')).toBeVisible()
   await expect.poll(() => fetched.mock.calls.length).toBe(3)
   await screen.unmount()
   expect(fetched.mock.lastCall?.[1]?.signal?.aborted).toBe(true)

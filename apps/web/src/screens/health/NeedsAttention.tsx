@@ -71,8 +71,9 @@ function FixButton({ title, address, onOpen }: { title: string; address?: string
   )
 }
 
-/** Anything but a website's address, a script above all, is no link. */
+/** Anything but a website's address, a script above all, is no link. Many are saved without their https://. */
 function webAddress(url: unknown): string | undefined {
-  const site = URL.parse(textOf(url))
+  const address = textOf(url)
+  const site = URL.parse(address) ?? URL.parse(`https://${address}`)
   return site?.protocol === 'https:' || site?.protocol === 'http:' ? site.href : undefined
 }

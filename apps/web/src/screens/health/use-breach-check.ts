@@ -4,6 +4,8 @@ import { sentenceOf } from '../../lib/sentence-of.ts'
 
 interface BreachCheck {
   running: boolean
+  /** How many passwords the running check has asked about. */
+  asked: number
   /** Null before the first check. */
   breaches: BreachedLogin[] | null
   error: string
@@ -11,7 +13,7 @@ interface BreachCheck {
 
 /** Looks the passwords up in the public list when asked to, and stops when the screen goes away. */
 export function useBreachCheck(items: readonly DecryptedItem[], findBreaches = checkBreachedPasswords) {
-  const [state, setState] = useState<BreachCheck>({ running: false, breaches: null, error: '' })
+  const [state, setState] = useState<BreachCheck>({ running: false, asked: 0, breaches: null, error: '' })
   const current = useRef<AbortController>(null)
   useEffect(() => () => current.current?.abort(), [])
 
@@ -19,10 +21,14 @@ export function useBreachCheck(items: readonly DecryptedItem[], findBreaches = c
     const leaving = new AbortController()
     const { signal } = leaving
     current.current = leaving
-    setState((last) => ({ ...last, running: true, error: '' }))
+    setState((last) => ({ ...last, running: true, asked: 0, error: '' }))
+    const fetchImpl = (url: string, init: RequestInit) => {
+      setState((last) => ({ ...last, asked: last.asked + 1 }))
+      return fetch(url, { ...init, signal })
+    }
     try {
-      const breaches = await findBreaches(items, { fetchImpl: (url, init) => fetch(url, { ...init, signal }) })
-      setState({ running: false, breaches, error: '' })
+      const breaches = await findBreaches(items, { fetchImpl })
+      setState({ running: false, asked: 0, breaches, error: '' })
     } catch (error) {
       // The last result stays on screen: a failed check says nothing against it.
       setState((last) => ({ ...last, running: false, error: sentenceOf(error) }))

@@ -24,6 +24,14 @@ it('opens the section that was open in this tab', async () => {
   await expect.element(button('Account section')).toHaveAttribute('aria-current', 'true')
 })
 
+it('brings a section into sight that begins below the screen', async () => {
+  await page.viewport(360, 500)
+  await render(<Settings />)
+  await button('Accessibility section').click()
+  await expect.element(page.getByText('Makes all text and controls bigger')).toBeInViewport()
+  await page.viewport(414, 896)
+})
+
 it('changes how the vault looks, and shows it wherever it is set', async () => {
   await render(<Settings section="Appearance" />)
   await page.getByRole('radio', { name: 'Quick light theme' }).click()

@@ -1,4 +1,5 @@
-import { type ComponentType, useState } from 'react'
+import { type ComponentType, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { readStored, writeStored } from '../../lib/browser-storage.ts'
 import { AboutSection } from './AboutSection.tsx'
 import { AccountSection, type AccountSectionProps } from './account/AccountSection.tsx'
@@ -42,10 +43,13 @@ function AllSettings(props: AllSettingsProps) {
   const [open, setOpen] = useState(() => readStored('session', OPEN_SECTION_KEY) ?? '')
   const openName = SECTIONS.has(open) ? open : 'Account'
   const Section = SECTIONS.get(openName)!
+  const body = useRef<HTMLDivElement>(null)
 
   function show(name: string) {
-    setOpen(name)
+    flushSync(() => setOpen(name))
     writeStored('session', OPEN_SECTION_KEY, name)
+    // With little room the section would begin below what is on screen.
+    body.current!.firstElementChild!.scrollIntoView({ block: 'nearest' })
   }
 
   return (
@@ -65,7 +69,7 @@ function AllSettings(props: AllSettingsProps) {
           </button>
         ))}
       </nav>
-      <div className="stack settings">
+      <div ref={body} className="stack settings">
         <QuickSettings {...props} />
         <Section {...props} />
       </div>

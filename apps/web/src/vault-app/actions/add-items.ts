@@ -1,16 +1,35 @@
+/**
+ * Many items at once, from another password manager's export or from a backup.
+ *
+ * It takes a while, so the person may go elsewhere meanwhile, and hears there how it ended. What was saved before a
+ * failure or a lock stays. Another run has to wait: most often it would bring the same items once more.
+ */
+import { itemCount } from '@orvane-tavra/tavra-ui'
 import {
   type ItemPayload,
   importItems as importAll,
   openEncryptedBackup,
   restoreBackupItems,
+  type VaultSession,
 } from '@orvane-tavra/web-core'
-import { type App, LockedMeanwhile, stepsOf } from '../app.ts'
+import { PANELS } from '../../lib/places.ts'
+import { type App, LockedMeanwhile, stepsOf, updateOpen } from '../app.ts'
 import { heldSession } from '../refresh/held-session.ts'
 import { refreshAfterWrite } from './refresh-after-write.ts'
 import { whatHappened } from './what-happened.ts'
 
 /** Told after every item how many of all are saved. */
 export type OnProgress = (saved: number, total: number) => void
+
+interface Run {
+  saved: number
+  readonly total: number
+}
+
+const runs = new WeakMap<VaultSession, Run>()
+
+/** What a lock has stopped, by the user's id. */
+const stoppedRuns = new Map<string, Run>()
 
 /** Saves what was read from another password manager's export. */
 export async function importItems(app: App, payloads: ItemPayload[], onProgress?: OnProgress): Promise<void> {
@@ -29,29 +48,70 @@ export async function restoreEncryptedBackup(
   return addItems(app, restoreBackupItems, items, onProgress)
 }
 
-/** What was saved before a failure stays. So it is shown in every case, and the failure says how far it came. */
+/** Says after the next unlock how far a run came that the lock has stopped. */
+export function tellStoppedRun(app: App): void {
+  const { userId } = app.api
+  const run = stoppedRuns.get(userId)
+  stoppedRuns.delete(userId)
+  if (!run) return
+  const progress = `${run.saved} of ${run.total} items were saved`
+  updateOpen(app, { notice: `Your import or restore stopped when the vault was locked: ${progress}.` })
+}
+
 async function addItems(
   app: App,
   save: typeof restoreBackupItems,
   items: ItemPayload[],
   onProgress: OnProgress | undefined,
 ): Promise<number> {
+  const { api } = app
+  const { userId } = api
   const session = heldSession(app)
-  const step = stepsOf(app)
-  const total = items.length
-  let saved = 0
-  const onSaved = () => {
-    saved++
-    onProgress?.(saved, total)
+  const earlier = runs.get(session)
+  if (earlier) {
+    const progress = `${earlier.saved} of ${earlier.total} items are saved`
+    throw new Error(`Another import or restore is still under way: ${progress}. Try again when it has ended.`)
   }
-  const failure = await step(save({ api: app.api, session, items, onSaved })).then(
-    () => null,
-    (error) => {
-      if (error instanceof LockedMeanwhile) throw error
-      return new Error(`Saved ${saved} of ${total} items, then ${whatHappened(error)}`, { cause: error })
-    },
-  )
-  await refreshAfterWrite(app, step)
-  if (failure) throw failure
-  return saved
+
+  const run: Run = { saved: 0, total: items.length }
+  runs.set(session, run)
+  const step = stepsOf(app)
+  const importScreen = watchImportScreen(app)
+  const onSaved = () => {
+    run.saved++
+    onProgress?.(run.saved, run.total)
+  }
+  try {
+    const failure = await step(save({ api, session, items, onSaved })).then(
+      () => null,
+      (error) => {
+        if (error instanceof LockedMeanwhile) throw error
+        return new Error(`Saved ${run.saved} of ${run.total} items, then ${whatHappened(error)}`, { cause: error })
+      },
+    )
+    const outcome = failure?.message ?? `${itemCount(run.saved)} saved and encrypted.`
+    const isRefreshed = await refreshAfterWrite(app, step, outcome)
+    if (isRefreshed && !importScreen.isOpen()) updateOpen(app, { notice: outcome })
+    if (failure) throw failure
+    return run.saved
+  } catch (error) {
+    if (error instanceof LockedMeanwhile) stoppedRuns.set(userId, run)
+    throw error
+  } finally {
+    importScreen.stop()
+    runs.delete(session)
+  }
+}
+
+/**
+ * Whether the import screen has been open all the time. Then it says itself how its run ended. The settings may have shown
+ * another section since.
+ */
+function watchImportScreen({ state }: App) {
+  const isThere = () => state.get().open.panel === PANELS.import
+  let isOpen = isThere()
+  const stop = state.subscribe(() => {
+    isOpen &&= isThere()
+  })
+  return { isOpen: () => isOpen, stop }
 }

@@ -20,9 +20,12 @@ export async function deleteVaultItem(app: App, item: DecryptedItem): Promise<vo
       await step(showWritten(app, [session.deleteItem(existing)]))
       showToast(app, 'Item deleted.')
       await refreshAfterWrite(app, step, 'Item deleted.')
-    } else {
-      updateOpen(app, { notice: CHANGED_MEANWHILE })
-      await refreshAfterWrite(app, step, CHANGED_MEANWHILE)
+    } else if (await refreshAfterWrite(app, step, CHANGED_MEANWHILE)) {
+      // The change may have been a deletion as well: this device's own, when the answer to it was lost.
+      const isThere = app.state.get().open.items.some(({ record }) => record.id === existing.id)
+      if (isThere) return updateOpen(app, { notice: CHANGED_MEANWHILE })
+      goTo(null)
+      showToast(app, 'Item deleted.')
     }
   })
 }

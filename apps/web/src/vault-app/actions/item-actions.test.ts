@@ -1,9 +1,12 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
-import { editItem } from '../open-vault/selection.ts'
+import { PANELS } from '../../lib/places.ts'
+import { update } from '../app.ts'
+import { lockVault } from '../flows/lock-vault.ts'
+import { closePanel, editItem, openPanel } from '../open-vault/selection.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 import { anOpenVault } from '../test/an-open-vault.ts'
-import { importItems } from './add-items.ts'
+import { importItems, tellStoppedRun } from './add-items.ts'
 import { deleteVaultItem } from './delete-vault-item.ts'
 import { keepBothVersions } from './keep-both-versions.ts'
 import { mergeConflictCopies } from './merge-conflict-copies.ts'
@@ -123,6 +126,23 @@ it('deletes an item only as the person knows it', async () => {
   expect(openVault()).toMatchObject({ items: [], panel: null, editing: null, toast: 'Item deleted.' })
 })
 
+it('takes an item for deleted when only the answer to the deletion was lost', async () => {
+  const { app, addElsewhere } = person
+  await addElsewhere('Bank')
+  await refreshVault(app)
+  const item = itemCalled('Bank')
+  openPanel(app, item.record.id)
+  const putItem = app.api.putItem.bind(app.api)
+  vi.spyOn(app.api, 'putItem').mockImplementationOnce(async (...write) => {
+    await putItem(...write)
+    throw new TypeError('Failed to fetch')
+  })
+  await deleteVaultItem(app, item)
+  expect(app.state.get().error).not.toBe('')
+  await deleteVaultItem(app, item)
+  expect(openVault()).toMatchObject({ items: [], panel: null, notice: '', toast: 'Item deleted.' })
+})
+
 it('merges two versions into one', async () => {
   const { app } = person
   await mergeConflictCopies(app, await aConflictPair(), { username: 'copy' })
@@ -163,12 +183,13 @@ it('makes an ordinary item of the other version', async () => {
   expect(itemCalled('Bank (other device)').payload).not.toHaveProperty('conflictOf')
 })
 
+const threeLogins = ['Bank', 'Mail', 'Shop'].map((title) => ({ type: 'login', title }))
+
 it('says how far an import came, and shows what it saved', async () => {
   const { app } = person
-  const payloads = ['Bank', 'Mail', 'Shop'].map((title) => ({ type: 'login', title }))
   const onProgress = vi.fn()
   loseConnection('PUT', { after: 2 })
-  await expect(importItems(app, payloads, onProgress)).rejects.toThrow(
+  await expect(importItems(app, threeLogins, onProgress)).rejects.toThrow(
     'Saved 2 of 3 items, then the server could not be reached.',
   )
   expect(onProgress.mock.calls).toEqual([
@@ -176,4 +197,36 @@ it('says how far an import came, and shows what it saved', async () => {
     [2, 3],
   ])
   expect(person.titles()).toEqual(['Bank', 'Mail'])
+})
+
+it.each([
+  ['says nothing more to somebody who has stayed with an import', () => {}, ''],
+  ['tells somebody who has left an import how it ended', () => closePanel(person.app), '3 items saved and encrypted.'],
+])('%s', async (_case, go, notice) => {
+  const { app } = person
+  openPanel(app, PANELS.import)
+  await importItems(app, threeLogins, go)
+  expect(openVault().notice).toBe(notice)
+})
+
+it('runs one import at a time', async () => {
+  const { app } = person
+  let second: Promise<unknown> | undefined
+  await importItems(app, threeLogins, () => {
+    second ??= importItems(app, threeLogins).catch((error) => error.message)
+  })
+  expect(await second).toBe(
+    'Another import or restore is still under way: 1 of 3 items are saved. Try again when it has ended.',
+  )
+  expect(person.titles()).toEqual(['Bank', 'Mail', 'Shop'])
+})
+
+it('says after the next unlock how far an import came that a lock has stopped', async () => {
+  const { app } = person
+  update(app, { place: { view: 'unlocked' } })
+  const importing = importItems(app, [{ title: 'Bank' }, { title: 'Mail' }], () => lockVault(app))
+  await expect(importing).rejects.toThrow('vault is locked')
+  expect(openVault().notice).toBe('')
+  tellStoppedRun(app)
+  expect(openVault().notice).toBe('Your import or restore stopped when the vault was locked: 1 of 2 items were saved.')
 })

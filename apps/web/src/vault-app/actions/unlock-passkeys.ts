@@ -1,10 +1,14 @@
 /** The passkeys that open the vault. They lie in the key bundle, which is replaced as a whole. */
-import { enrolPasskey } from '@orvane-tavra/web-core'
+import { enrolPasskey, isRevisionConflict } from '@orvane-tavra/web-core'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import { type App, stepsOf, update } from '../app.ts'
 import { currentKeyBundle } from '../flows/new-secrets.ts'
 import { heldSession } from '../refresh/held-session.ts'
+import { refreshVault } from '../refresh/refresh-vault.ts'
 import { refreshAfterWrite } from './refresh-after-write.ts'
+
+const CHANGED_MEANWHILE =
+  'Your password or passkeys have changed meanwhile. Look at the list again, then try once more.'
 
 export async function addUnlockPasskey(app: App, label: string): Promise<void> {
   const session = heldSession(app)
@@ -22,7 +26,14 @@ async function replaceKeyBundle(app: App, done: string, change: (keyBundle: KeyB
   const keyBundle = currentKeyBundle(app)
   const step = stepsOf(app)
   const next = await step(change(keyBundle))
-  await step(app.api.putKeyBundle(next, keyBundle.revision))
+  try {
+    await step(app.api.putKeyBundle(next, keyBundle.revision))
+  } catch (error) {
+    if (!isRevisionConflict(error)) throw error
+    // Another device was faster, or the answer to this one's last change was lost.
+    await step(refreshVault(app))
+    throw new Error(CHANGED_MEANWHILE, { cause: error })
+  }
   update(app, { remote: { ...app.state.get().remote, keyBundle: next } })
   await refreshAfterWrite(app, step, done)
 }

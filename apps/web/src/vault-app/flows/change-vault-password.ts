@@ -3,10 +3,13 @@ import { refreshAfterWrite } from '../actions/refresh-after-write.ts'
 import { type App, type Step, stepsOf, update, worded } from '../app.ts'
 import { codeOf } from '../connection.ts'
 import { heldSession } from '../refresh/held-session.ts'
-import { opensKeyBundle } from '../reunlock.ts'
+import { checkVaultPassword, opensKeyBundle } from '../reunlock.ts'
 import { enterVault } from './after-unlock/load-unlocked-vault.ts'
 import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
 import { discardSignIn, storeSignedInSession } from './signed-in-session.ts'
+
+const CHANGED_ELSEWHERE =
+  'Your vault password was changed on another device. Lock the vault, unlock it with the new one, then change it.'
 
 /** `onCommitted` runs as soon as the server has the new password, whatever becomes of the rest. */
 export async function changeVaultPassword(
@@ -34,6 +37,9 @@ async function registerPassword(app: App, step: Step, current: string, next: str
   const keyBundle = currentKeyBundle(app)
   if (!(await step(opensKeyBundle(current, keyBundle)))) throw new Error('Your current vault password is incorrect.')
 
+  // A session without raw keys takes them with the password that it was unlocked with.
+  const isItsOwn = session.adapterKind === 'js' || (await step(checkVaultPassword(app, current)))
+  if (!isItsOwn) throw new Error(CHANGED_ELSEWHERE)
   const reunlock = app.unlocked?.reunlock
   reunlock?.arm(current)
   const changed = await step(session.changePassword(keyBundle, next)).finally(() => reunlock?.disarm())

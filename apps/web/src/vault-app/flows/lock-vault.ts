@@ -23,7 +23,8 @@ async function tellDesktop({ desktop }: App, isSignOut: boolean) {
   await (isSignOut && keys?.signOut ? keys.signOut() : keys?.lock?.())
 }
 
-function closeVault(app: App) {
+/** Ends everything under way, and forgets what it had. */
+export function closeVault(app: App) {
   const { unlocked, passwordPrompt, api, state } = app
   app.unlocked = null
   passwordPrompt.settle(passwordPrompt.requestId, '')

@@ -102,6 +102,10 @@ it.each([
   expect(ada.shown()).toBe(`signin: ${UNKNOWN}`)
 
   network.mend()
+  await signInWithRecoveryKey(ada.app, 'ben@example.org', recoveryKey, next)
+  expect(ada.shown()).toBe("signin: That email and Recovery Key don't match an account.")
+  await signInWithRecoveryKey(ada.app, email, recoveryKey, 'another one')
+  expect(ada.shown()).toContain('Type the new password that you chose the first time.')
   await signInWithRecoveryKey(ada.app, email, recoveryKey, next)
   expect(ada.recoveryKey()).not.toBe(recoveryKey)
   password = next
@@ -115,7 +119,8 @@ it('shows the new Recovery Key although nothing after it succeeds, and loads the
   network.cut((path) => path === '/api/sync' && ++reads > 1)
   await signInWithRecoveryKey(ada.app, email, recoveryKey, password)
   expect(ada.recoveryKey()).not.toBe(recoveryKey)
-  expect(ada.state().error).toBe("The server can't be reached. Check your connection and try again.")
+  await finishRecoveryKit(ada.app)
+  expect(ada.shown()).toBe("recovery-kit: The server can't be reached. Check your connection and try again.")
 
   network.mend()
   await finishRecoveryKit(ada.app)

@@ -1,15 +1,17 @@
 import { sentenceOf } from '../../lib/sentence-of.ts'
-import { type App, runFlow, type Step, stepsOf, worded } from '../app.ts'
+import { refreshAfterWrite } from '../actions/refresh-after-write.ts'
+import { type App, type Step, stepsOf, worded } from '../app.ts'
 import { codeOf } from '../connection.ts'
 import { heldSession } from '../refresh/held-session.ts'
-import { enterVault, reloadVault } from './after-unlock/load-unlocked-vault.ts'
+import { enterVault } from './after-unlock/load-unlocked-vault.ts'
 import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
 
 /** Makes a new Recovery Key and shows it. From then on the old one opens nothing. */
 export async function replaceRecoveryKey(app: App): Promise<void> {
-  await worded(registerRecoveryKey(app, stepsOf(app)), refusal)
+  const step = stepsOf(app)
+  await worded(registerRecoveryKey(app, step), refusal)
   enterVault(app)
-  await runFlow(app, (step) => reloadVault(app, step))
+  await refreshAfterWrite(app, step, 'Recovery Key replaced.')
 }
 
 async function registerRecoveryKey(app: App, step: Step): Promise<void> {

@@ -1,4 +1,5 @@
 import { useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { PANELS } from '../../lib/places.ts'
 import { ImportCard } from '../../screens/import/ImportCard.tsx'
 import { ItemList } from '../../screens/items/list/ItemList.tsx'
@@ -25,8 +26,9 @@ export function OpenPlace(props: PanelProps) {
 
   /** The focus goes back to the row, which then needn't be looked for. */
   function closeItem() {
-    browse.current?.querySelector<HTMLElement>('[role=option][aria-selected=true]')?.focus()
-    closePanel(app)
+    const row = browse.current?.querySelector<HTMLElement>('[role=option][aria-selected=true]')
+    flushSync(() => closePanel(app))
+    row?.focus()
   }
 
   /** On a phone, where this comes below the list, it would say the same once more. */

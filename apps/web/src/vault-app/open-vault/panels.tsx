@@ -9,10 +9,9 @@ import { VaultsPanel } from '../../screens/vaults/VaultsPanel.tsx'
 import { importItems } from '../actions/add-items.ts'
 import { saveVaultItem } from '../actions/save-vault-item.ts'
 import { addUnlockPasskey, removeUnlockPasskey } from '../actions/unlock-passkeys.ts'
-import { updateOpen } from '../app.ts'
 import { AllSettings } from './AllSettings.tsx'
 import type { PanelProps } from './panel-props.ts'
-import { closePanel, openPanel, openTotpSetup, setListFilter } from './selection.ts'
+import { closePanel, openPanel, openTotpSetup, setListFilter, shareVault } from './selection.ts'
 
 /** What each panel shows. The shell offers the way to a panel as soon as it has a row here. */
 // biome-ignore format: a table reads by its columns
@@ -69,7 +68,7 @@ function Vaults({ app, state, view }: PanelProps) {
       vaults={[...state.remote.vaults.values()]}
       items={view.userItems}
       onOpenVault={openVault}
-      onShareVault={(vault) => updateOpen(app, { shareTarget: { type: 'vault', vault } })}
+      onShareVault={(vault) => shareVault(app, vault)}
     />
   )
 }

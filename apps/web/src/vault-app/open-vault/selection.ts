@@ -50,10 +50,11 @@ export function openTotpSetup(app: App, itemId: string): void {
   if (item) editItem(app, item)
 }
 
-/** Opens the share dialog for the person's own vault. */
-export function shareVault(app: App): void {
-  const vault = personalVault(app.state.get().remote)
-  if (vault) updateOpen(app, { shareTarget: { type: 'vault', vault } })
+/** Opens the share dialog, for the person's own vault unless another is named. */
+export function shareVault(app: App, vault = personalVault(app.state.get().remote)): void {
+  // It comes some time after the unlock, and the dialog must not open by itself when the person is elsewhere.
+  if (!app.state.get().open.sharingIdentity) showToast(app, "Sharing isn't ready yet. Try again in a moment.")
+  else if (vault) updateOpen(app, { shareTarget: { type: 'vault', vault } })
 }
 
 /** Says something in passing. The next toast takes the place of this one. */

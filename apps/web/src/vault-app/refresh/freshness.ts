@@ -16,7 +16,8 @@ const storage: TextStorage = {
   getItem: (key) => readStored('local', key) ?? seenByThisPage.get(key) ?? null,
   setItem(key, text) {
     seenByThisPage.set(key, text)
-    writeStored('local', key, text)
+    // Most refreshes see nothing new, and half a megabyte takes long to store.
+    if (readStored('local', key) !== text) writeStored('local', key, text)
   },
 }
 

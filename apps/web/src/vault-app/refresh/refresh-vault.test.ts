@@ -3,7 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
 import { updateOpen } from '../app.ts'
 import { anOpenVault } from '../test/an-open-vault.ts'
-import { refreshVault } from './refresh-vault.ts'
+import { refreshVault, showWritten } from './refresh-vault.ts'
 
 let server: TestServer
 let person: Awaited<ReturnType<typeof anOpenVault>>
@@ -41,6 +41,19 @@ it('opens only what has changed, and keeps everything else as it is', async () =
   expect(person.titles()).toEqual(['Old bank', 'Mail'])
   expect(openVault().items[1]).toBe(items[1])
   expect(decryptItem).toHaveBeenCalledTimes(1)
+})
+
+it('leaves what this device has written as it is on screen', async () => {
+  const { app, vault, addElsewhere } = person
+  const { record, payload } = await addElsewhere('Bank')
+  await addElsewhere('Mail')
+  await refreshVault(app)
+  const edited = await vault.session.updateItem(record, { ...payload, title: 'Old bank' })
+  await app.api.putItem(edited, 1)
+  await showWritten(app, [edited])
+  const { items } = openVault()
+  await refreshVault(app)
+  expect(openVault().items).toBe(items)
 })
 
 it('shows everything else when items are damaged, and says how many', async () => {

@@ -5,13 +5,19 @@
  * screen: a newer picture never gives way to an older answer. What stays the same is not opened again. All of that hangs
  * on the session, and a lock drops it.
  */
-import { type DecryptedItem, reduceSyncChanges, type SyncState, type VaultSession } from '@orvane-tavra/web-core'
+import {
+  type DecryptedItem,
+  nextTurn,
+  reduceSyncChanges,
+  type SyncState,
+  type VaultSession,
+} from '@orvane-tavra/web-core'
 import type { ItemRecord } from '@orvane-tavra/web-core/records'
 import { type App, LockedMeanwhile, stepsOf, update, updateOpen } from '../app.ts'
 import { countStaleRecords, staleWarning } from './freshness.ts'
 import { heldSession } from './held-session.ts'
 import { oneAtATime } from './one-at-a-time.ts'
-import { type OpenedItems, openItems } from './open-items.ts'
+import { openItems } from './open-items.ts'
 import { refreshPendingCounts } from './refresh-pending-counts.ts'
 import { resealItems } from './reseal-items.ts'
 import { show, type Writes } from './show.ts'
@@ -48,7 +54,8 @@ function pictureOf(app: App) {
 }
 
 function createPicture(app: App, session: VaultSession) {
-  let opened: OpenedItems = { items: [], deletedItemIds: [], unreadableCount: 0 }
+  /** The items on screen. What a refresh brings just as it is there isn't opened again. */
+  let shown: DecryptedItem[] = []
   /** What the server has taken since the feed was last asked for; null for a deleted item. */
   const written: Writes = new Map()
 
@@ -60,19 +67,20 @@ function createPicture(app: App, session: VaultSession) {
     const { changes } = await step(app.api.sync())
     for (const [id, item] of writtenBefore) if (written.get(id) === item) written.delete(id)
     const remote = reduceSyncChanges({}, changes)
-    updateOpen(app, { staleWarning: staleWarning(countStaleRecords(app.api.userId, changes, remote)) })
+    const warning = staleWarning(countStaleRecords(app.api.userId, changes, remote))
+    if (warning !== app.state.get().open.staleWarning) updateOpen(app, { staleWarning: warning })
+    // Ten thousand records take a while to go through, and the page must answer meanwhile.
+    await step(nextTurn())
 
     // Every version: an item may still be sealed under a key that its vault no longer uses.
     const vaultRecords = changes.flatMap((change) => (change.entityType === 'vault' ? change.record : []))
     await step(session.takeVaultRecords(vaultRecords))
-    opened = await step(openItems(session, remote, opened.items))
-    show(app, remote, opened, written)
+    const opened = await step(openItems(session, remote, shown))
+    await step(nextTurn())
+    shown = show(app, remote, opened, written)
 
     const items = await step(resealItems(app, session, opened.items))
-    if (items !== opened.items) {
-      opened = { ...opened, items }
-      show(app, remote, opened, written)
-    }
+    if (items !== opened.items) shown = show(app, remote, { ...opened, items }, written)
     void refreshPendingCounts(app)
     const { remote: nextRemote, open } = app.state.get()
     return { nextRemote, decrypted: open.items }
@@ -84,7 +92,7 @@ function createPicture(app: App, session: VaultSession) {
       written.set(record.id, record.deleted ? null : { record, payload: await step(session.decryptItem(record)) })
     }
     const { remote, open } = app.state.get()
-    show(app, remote, open, written)
+    shown = show(app, remote, open, written)
   }
 
   return { refresh, showWritten }

@@ -6,8 +6,8 @@ import type { OpenedItems } from './open-items.ts'
 /** By their ids; null for a deleted item. */
 export type Writes = Map<string, DecryptedItem | null>
 
-/** Puts what a refresh has read on screen, with what this device has written since. */
-export function show(app: App, remote: SyncState, opened: OpenedItems, written: Writes) {
+/** Puts what a refresh has read on screen, with what this device has written since. Answers the items that are there now. */
+export function show(app: App, remote: SyncState, opened: OpenedItems, written: Writes): DecryptedItem[] {
   const { items, deletedItemIds, unreadableCount } = opened
   const shown = written.size > 0 ? withWrites(items, written) : items
   const records = new Map(remote.items)
@@ -23,6 +23,7 @@ export function show(app: App, remote: SyncState, opened: OpenedItems, written: 
     remote: { ...remote, items: records },
     open: { ...open, items: shown, deletedItemIds, unreadableCount, panel: isThere || isEdited ? panel : null },
   })
+  return shown
 }
 
 function withWrites(items: DecryptedItem[], written: Writes): DecryptedItem[] {

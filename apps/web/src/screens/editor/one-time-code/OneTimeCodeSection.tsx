@@ -31,7 +31,7 @@ export function OneTimeCodeSection({ state, change }: { state: EditorState; chan
       {codeFirst ? (
         <h2 className="eyebrow">ONE-TIME CODE</h2>
       ) : (
-        <div className="line">
+        <div className="line editor-code-head">
           <div>
             <h2>One-time code (2FA)</h2>
             <p className="note">Add the 6-digit code a site asks for after your password.</p>

@@ -13,9 +13,11 @@ interface ConfirmKeyStepProps {
   onType: (typed: string[]) => void
   onBack: () => void
   onConfirmed: () => void
+  error?: string
 }
 
-export function ConfirmKeyStep({ step, code, typed, onType, onBack, onConfirmed }: ConfirmKeyStepProps) {
+export function ConfirmKeyStep(props: ConfirmKeyStepProps) {
+  const { step, code, typed, onType, onBack, onConfirmed, error } = props
   const [tried, setTried] = useState(false)
   const matches = matchGroups(code, typed)
   const allMatch = !matches.includes(false)
@@ -57,7 +59,7 @@ export function ConfirmKeyStep({ step, code, typed, onType, onBack, onConfirmed 
             </label>
           ))}
         </div>
-        <FormMessages texts={[tried && !allMatch && "Those groups don't match. Check your saved key."]} />
+        <FormMessages texts={[tried && !allMatch && "Those groups don't match. Check your saved key.", error]} />
         <button
           type="submit"
           className="button button-main"

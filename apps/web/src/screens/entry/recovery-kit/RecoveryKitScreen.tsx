@@ -7,8 +7,9 @@ import { VaultReadyStep } from './VaultReadyStep.tsx'
 interface RecoveryKitScreenProps {
   /** The new Recovery Key as text. */
   code: string
-  onDone: () => void
+  onDone: () => Promise<unknown>
   onBack?: () => void
+  error?: string
   /** The kit goes on with the numbered steps of a new vault. */
   firstRun?: boolean
   /** Something else is waiting for the open vault. */
@@ -20,6 +21,7 @@ export function RecoveryKitScreen({
   code,
   onDone,
   onBack,
+  error,
   firstRun = false,
   skipReady = false,
 }: RecoveryKitScreenProps) {
@@ -39,8 +41,9 @@ export function RecoveryKitScreen({
         onType={setTyped}
         onBack={() => setStep('save')}
         onConfirmed={skipReady ? onDone : () => setStep('ready')}
+        error={error}
       />
     )
   }
-  return <VaultReadyStep step={numbered(4)} onDone={onDone} />
+  return <VaultReadyStep step={numbered(4)} onDone={onDone} error={error} />
 }

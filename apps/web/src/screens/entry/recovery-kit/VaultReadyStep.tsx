@@ -1,7 +1,9 @@
-import { Icon } from '../../../ui/Icon.tsx'
 import { AuthCard } from '../pieces/AuthCard.tsx'
+import { FormMessages } from '../pieces/FormMessages.tsx'
 import { StepHeader } from '../pieces/StepHeader.tsx'
 import { StepTitle } from '../pieces/StepTitle.tsx'
+import { SubmitButton } from '../pieces/SubmitButton.tsx'
+import { useAction } from '../pieces/use-action.ts'
 
 const TIPS = [
   ['Add a login', 'Save your first password with + New item.'],
@@ -9,7 +11,14 @@ const TIPS = [
   ['Connect Claude or ChatGPT', 'Open Agent access and choose Claude or ChatGPT.'],
 ]
 
-export function VaultReadyStep({ step, onDone }: { step?: number; onDone: () => void }) {
+interface VaultReadyStepProps {
+  step?: number
+  onDone: () => Promise<unknown>
+  error?: string
+}
+
+export function VaultReadyStep({ step, onDone, error }: VaultReadyStepProps) {
+  const { busy, run } = useAction(onDone)
   return (
     <AuthCard>
       <StepHeader step={step} />
@@ -25,10 +34,10 @@ export function VaultReadyStep({ step, onDone }: { step?: number; onDone: () => 
           </li>
         ))}
       </ol>
-      <button type="button" className="button button-main" onClick={onDone}>
-        Open your vault
-        <Icon name="arrow" />
-      </button>
+      <form className="form" onSubmit={run}>
+        <FormMessages texts={[error]} />
+        <SubmitButton label="Open your vault" busyLabel="Opening encrypted vault…" busy={busy} arrow />
+      </form>
     </AuthCard>
   )
 }

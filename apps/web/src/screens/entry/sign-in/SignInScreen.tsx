@@ -13,10 +13,12 @@ interface SignInScreenProps {
   onSubmit: (credentials: { email: string; password: string }) => Promise<unknown>
   onCreate: () => void
   onRecover: () => void
+  /** Inside the desktop window: the server may be the wrong one. */
+  onChooseServer?: () => void
   error?: string
 }
 
-export function SignInScreen({ onSubmit, onCreate, onRecover, error }: SignInScreenProps) {
+export function SignInScreen({ onSubmit, onCreate, onRecover, onChooseServer, error }: SignInScreenProps) {
   const [lastEmail] = useState(readLastEmail)
   const [email, setEmail] = useState(lastEmail)
   const [password, setPassword] = useState('')
@@ -56,6 +58,7 @@ export function SignInScreen({ onSubmit, onCreate, onRecover, error }: SignInScr
       <footer className="centred">
         <ScreenLink onOpen={onRecover}>Forgot your password? Use your Recovery Key</ScreenLink>
         <ScreenLink onOpen={onCreate}>New to Orvane Tavra? Create an account</ScreenLink>
+        {onChooseServer && <ScreenLink onOpen={onChooseServer}>Choose another server</ScreenLink>}
       </footer>
     </AuthCard>
   )

@@ -40,7 +40,9 @@ it('counts failed tries across a reload, closes for half a minute, and leaves th
   await page.getByRole('button', { name: 'Unlock with passkey' }).click()
   expect(onPasskey).toHaveBeenCalledTimes(1)
 
-  vi.advanceTimersByTime(29_000)
+  // Not by 29 seconds: what the page was asked to do meanwhile has moved the clock too.
+  const { until } = JSON.parse(sessionStorage.getItem('orvane-tavra.unlockLockout')!)
+  vi.advanceTimersByTime(until - 1_000 - Date.now())
   await expect.element(alert()).toHaveTextContent(lockedOutWait(1))
   vi.advanceTimersByTime(1_000)
   await expect.element(alert()).not.toBeInTheDocument()

@@ -147,7 +147,8 @@ it('opens whatever another client wrote', async () => {
     notes: null,
     passkeys: [null, { rpId: 'a.example' }],
   }
-  const payload = { ...odd, secretHistory: [null], rotation: 'needed', createdAt: 'once', collection: 5 }
+  const rotation = { status: 'needed', agents: [{ toString: null }] }
+  const payload = { ...odd, secretHistory: [null], rotation, createdAt: 'once', collection: 5 }
   await render(<Detail payload={payload as unknown as ItemPayload} />)
   await expect.element(article).toMatchTextContent(/Username7.*PasskeysAccount · Account · a\.example/)
 })

@@ -31,3 +31,10 @@ it('judges the open login among all others, and leads to where it can be mended'
   await page.getByRole('button', { name: /^Two-factor authentication Not set up/ }).click()
   expect(onOpenTotp).toHaveBeenCalledOnce()
 })
+
+it('judges a conflict copy, which the list leaves out, and not as a second login beside its source', async () => {
+  const copy = aLogin('copy', { password: '1234', conflictOf: 'source' })
+  const listed = [aLogin('source', { password: '1234' })]
+  await render(<ItemSecurityPanel items={listed} item={copy} onOpen={() => {}} onOpenTotp={() => {}} />)
+  await expect.element(page.getByRole('button', { name: /^Weak password · Short password/ })).toBeVisible()
+})

@@ -1,4 +1,4 @@
-import { type ItemPayload, itemTypeOf, listOf, type NeededRotation, rotationLink } from '@orvane-tavra/web-core'
+import { type ItemPayload, itemTypeOf, listOf, type NeededRotation, rotationLink, textOf } from '@orvane-tavra/web-core'
 
 interface RotationBannerProps {
   payload: ItemPayload
@@ -41,6 +41,6 @@ export function RotationBanner({ payload, onRotate, onEdit }: RotationBannerProp
 function rotationMessage({ agents, operations }: NeededRotation): string {
   const done = listOf(operations)
   const verb = done.includes('REVEAL') ? 'saw' : done.includes('EDIT') ? 'set' : 'used'
-  const who = listOf(agents).join(', ') || 'unknown agent'
+  const who = listOf(agents).map(textOf).join(', ') || 'unknown agent'
   return `An agent ${verb} this value (${who}). Change it at the provider, then save the new value here.`
 }

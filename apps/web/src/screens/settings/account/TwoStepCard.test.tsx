@@ -65,6 +65,20 @@ it('turns two-step sign-in on and off again', async () => {
   await expect.element(button('Set up two-step sign-in')).toBeVisible()
 })
 
+it('says that the recovery codes are missing when only the answer was lost', async () => {
+  const accounts = { ...anAccount(), twoStepConfirm: () => Promise.reject(new Error('The server is away.')) }
+  await render(<TwoStepCard accounts={accounts} token="token" />)
+  await button('Set up two-step sign-in').click()
+  await code.fill('123456')
+  await button('Confirm and enable').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The server is away.')
+
+  accounts.twoStepStatus.mockResolvedValue({ enabled: true })
+  await button('Confirm and enable').click()
+  await expect.element(page.getByRole('alert')).toMatchTextContent(/^Two-step sign-in is on, but its recovery codes/)
+  await expect.element(button('Turn off two-step sign-in')).toBeVisible()
+})
+
 it('offers the set-up when the status can’t be read', async () => {
   const accounts = { ...anAccount(), twoStepStatus: () => Promise.reject(new Error('away')) }
   await render(<TwoStepCard accounts={accounts} token="token" />)

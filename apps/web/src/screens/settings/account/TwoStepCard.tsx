@@ -1,6 +1,6 @@
 import type { FormEvent } from 'react'
 import { Feedback } from '../../../ui/Feedback.tsx'
-import { useKeptFocus } from '../use-kept-focus.ts'
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { RecoveryCodes } from './RecoveryCodes.tsx'
 import { SetupQrCode } from './SetupQrCode.tsx'
 import { type TwoStepAccess, useTwoStep } from './use-two-step.ts'

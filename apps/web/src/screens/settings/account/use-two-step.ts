@@ -8,6 +8,9 @@ export interface TwoStepAccess {
   token: string
 }
 
+const CODES_LOST =
+  "Two-step sign-in is on, but its recovery codes didn't arrive. Turn it off and set it up again to get new ones."
+
 /** Two-step sign-in of the account. The recovery codes are held here only, until the person is done with them. */
 export function useTwoStep({ accounts, token }: TwoStepAccess) {
   const { feedback, busy, run } = useFeedback()
@@ -37,13 +40,23 @@ export function useTwoStep({ accounts, token }: TwoStepAccess) {
       setCode('')
     })
 
+  function finishSetup() {
+    setSetup(null)
+    setEnabled(true)
+    setCode('')
+  }
+
   const confirm = () =>
     run(async () => {
-      const issued = await accounts.twoStepConfirm(token, code)
+      const issued = await accounts.twoStepConfirm(token, code).catch(async (error) => {
+        // The server may have taken the code, and only its answer was lost.
+        const status = await accounts.twoStepStatus(token).catch(() => null)
+        if (!status?.enabled) throw error
+        finishSetup()
+        throw new Error(CODES_LOST, { cause: error })
+      })
       setRecoveryCodes(issued.recoveryCodes)
-      setSetup(null)
-      setEnabled(true)
-      setCode('')
+      finishSetup()
     }, 'Two-step sign-in enabled.')
 
   const disable = () =>

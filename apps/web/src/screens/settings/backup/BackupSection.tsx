@@ -1,7 +1,8 @@
 import { useRef } from 'react'
+import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
 import { Feedback } from '../../../ui/Feedback.tsx'
 import { useFeedback } from '../../../ui/use-feedback.ts'
-import { useKeptFocus } from '../use-kept-focus.ts'
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { DownloadBackup } from './DownloadBackup.tsx'
 import { type BackupFileActions, useBackupFile } from './use-backup-file.ts'
 
@@ -64,6 +65,8 @@ export function BackupSection({ onExport, ...actions }: BackupSectionProps) {
             <input
               className="input"
               id="restore-password"
+              // On a phone it comes below what is on screen.
+              ref={focusOnArrival}
               type="password"
               aria-label="Backup password for restore"
               autoComplete="off"

@@ -1,4 +1,4 @@
-import { useKeptFocus } from '../use-kept-focus.ts'
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import type { SignedInDevice } from './account-sessions-client.ts'
 import { lastActive, signedInDate } from './device-times.ts'
 import { SignOut } from './SignOut.tsx'

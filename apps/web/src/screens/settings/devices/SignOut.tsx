@@ -1,4 +1,4 @@
-import { useKeptFocus } from '../use-kept-focus.ts'
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 
 interface SignOutProps {
   action: string
@@ -19,21 +19,27 @@ export function SignOut(props: SignOutProps) {
   const { action, name = action, question, confirm, confirmName, keepName, busy, isAsking, onAsk, onConfirm } = props
   const keptFocus = useKeptFocus<HTMLFieldSetElement>()
   return (
-    <fieldset className="actions sign-out" aria-label={isAsking ? question : name} disabled={busy} {...keptFocus}>
+    <fieldset className="actions sign-out" aria-label={isAsking ? question : name} {...keptFocus}>
       {isAsking ? (
         <>
           <p>{question}</p>
           <div className="actions">
-            <button type="button" className="button button-danger" aria-label={confirmName} onClick={onConfirm}>
+            <button
+              type="button"
+              className="button button-danger"
+              aria-label={confirmName}
+              disabled={busy}
+              onClick={onConfirm}
+            >
               {confirm}
             </button>
-            <button type="button" className="button" aria-label={keepName} onClick={() => onAsk(false)}>
+            <button type="button" className="button" aria-label={keepName} disabled={busy} onClick={() => onAsk(false)}>
               Cancel
             </button>
           </div>
         </>
       ) : (
-        <button type="button" className="button" aria-label={name} onClick={() => onAsk(true)}>
+        <button type="button" className="button" aria-label={name} disabled={busy} onClick={() => onAsk(true)}>
           {action}
         </button>
       )}

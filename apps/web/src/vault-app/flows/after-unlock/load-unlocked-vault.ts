@@ -6,45 +6,50 @@
  * password once more, so that stays at hand until then.
  */
 import { ownVaultId, VaultKind } from '@orvane-tavra/web-core'
+import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
 import { type App, LockedMeanwhile, type Step, stepsOf, type Unlocked, update } from '../../app.ts'
 import { explain } from '../../connection.ts'
 import { refreshVault } from '../../refresh/refresh-vault.ts'
 import { armReunlock } from '../../reunlock.ts'
 import { isInForce } from '../new-secrets.ts'
-import { lacksOwnVault } from './own-vault.ts'
+import { lacksOwnVault, storeNewVault } from './own-vault.ts'
 
-/** Once for each unlock, and again after a failure. `password` is for a session without raw keys. */
-export async function loadUnlockedVault(app: App, step: Step, password?: string): Promise<void> {
+interface LoadOptions {
+  /** For a session without raw keys. */
+  password?: string
+  /** Just made, and not stored yet. */
+  newVault?: VaultRecord
+}
+
+/** Once for each unlock, and again after a failure. */
+export async function loadUnlockedVault(app: App, step: Step, options: LoadOptions = {}): Promise<void> {
   const { unlocked } = app
   if (!unlocked) throw new LockedMeanwhile()
-  unlocked.load ??= load(app, step, unlocked, password)
+  unlocked.load ??= load(app, step, unlocked, options)
   return unlocked.load
 }
 
-/** Reads the open vault anew. A failure is made up for by the next load. */
-export function reloadVault(app: App, step: Step): Promise<void> {
-  if (app.unlocked) app.unlocked.load = undefined
-  return loadUnlockedVault(app, step)
-}
-
-async function load(app: App, step: Step, unlocked: Unlocked, password?: string): Promise<void> {
+async function load(app: App, step: Step, unlocked: Unlocked, { password, newVault }: LoadOptions): Promise<void> {
   const reunlock = password === undefined ? null : armReunlock(app, unlocked.session, password)
   try {
+    if (newVault) await step(storeNewVault(app, unlocked.session, newVault))
     await step(refreshVault(app))
   } catch (error) {
     unlocked.load = undefined
     reunlock?.disarm()
     throw error
   }
-  void completeBehind(app, unlocked).finally(() => reunlock?.disarm())
+  const completion = completeBehind(app, unlocked).finally(() => reunlock?.disarm())
+  // Without a vault of their own the person could save nothing.
+  if (lacksOwnVault(app)) await step(completion)
 }
 
 /** Loads the vault that was just opened and shows it, or leaves it locked. */
 export async function showUnlockedVault(app: App, step: Step, password?: string): Promise<void> {
   const { unlocked } = app
   try {
-    await loadUnlockedVault(app, step, password)
+    await loadUnlockedVault(app, step, { password })
   } catch (error) {
     unlocked?.session.lock()
     if (app.unlocked === unlocked) app.unlocked = null

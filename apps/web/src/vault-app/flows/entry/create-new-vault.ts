@@ -2,7 +2,6 @@ import { createInitialVault } from '@orvane-tavra/web-core'
 import { type App, hold, runFlow, type Step, update } from '../../app.ts'
 import { readRemoteState } from '../../refresh/refresh-vault.ts'
 import { enterVault, loadUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
-import { storeNewVault } from '../after-unlock/own-vault.ts'
 import { changeVaultPassword } from '../change-vault-password.ts'
 import { registerNewSecrets, settleNewSecrets } from '../new-secrets.ts'
 import { openWithPassword } from './unlock-vault.ts'
@@ -25,7 +24,9 @@ export async function makeVault(app: App, step: Step, password: string): Promise
     return openWithPassword(app, step, password)
   }
 
-  const made = await step(createInitialVault(password, app.api.userId), ({ session }) => session.lock())
+  // With raw keys, which its first changes take: the person has no need to type the password for them once more.
+  const making = createInitialVault(password, app.api.userId, undefined, undefined, { adapter: 'js' })
+  const made = await step(making, ({ session }) => session.lock())
   const { session, recoveryCode: recoveryKey, keyBundle, vault } = made
   try {
     await registerNewSecrets(app, step, { recoveryKey, keyBundle })
@@ -35,8 +36,7 @@ export async function makeVault(app: App, step: Step, password: string): Promise
   }
   hold(app, session, keyBundle)
   enterVault(app, password)
-  await step(storeNewVault(app, session, vault))
-  await loadUnlockedVault(app, step, password)
+  await loadUnlockedVault(app, step, { newVault: vault })
 }
 
 /** Back from the first Recovery Key to the password of the new vault. */
@@ -53,12 +53,10 @@ export function editOnboardingPassword(app: App, password: string): Promise<void
   })
 }
 
-/** The person has kept the Recovery Key. A load that failed behind its screen is made up for. */
+/** The person has kept the Recovery Key. A load that failed behind its screen comes first: no full vault may look empty. */
 export function finishRecoveryKit(app: App): Promise<void> {
   return runFlow(app, async (step) => {
-    const { place } = app.state.get()
-    if (place.view !== 'recovery-kit') return
+    await loadUnlockedVault(app, step)
     update(app, { place: { view: 'unlocked' } })
-    await loadUnlockedVault(app, step, place.kit.newVaultPassword)
   })
 }

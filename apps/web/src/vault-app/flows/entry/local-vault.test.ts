@@ -1,11 +1,11 @@
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { proofOf, startTestServer, type TestServer } from '../../../../../server/test/server.ts'
-import { update } from '../../app.ts'
 import { refreshVault } from '../../refresh/refresh-vault.ts'
 import { checkVaultPassword } from '../../reunlock.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../../test/a-web-vault.ts'
+import { changeVaultPassword } from '../change-vault-password.ts'
 import { lockVault } from '../lock-vault.ts'
-import { createNewVault, editOnboardingPassword, finishRecoveryKit } from './create-new-vault.ts'
+import { createNewVault, finishRecoveryKit } from './create-new-vault.ts'
 import { resetLocalVaultWithRecoveryKey } from './recover-vault.ts'
 import { unlockWithPassword } from './unlock-vault.ts'
 
@@ -23,8 +23,13 @@ afterEach(() => network.mend())
 const start = () => aWebVault({ url: server.url, token })
 const loseAnswer = () => network.loseAnswers((path) => path === '/api/key-bundle')
 
-let password = PASSWORD
+const password = PASSWORD
 let recoveryKey: string
+
+it('says so when the page lacks the token', async () => {
+  const web = await aWebVault(server)
+  expect(web.shown()).toBe('error: unauthorised')
+})
 
 it('makes the first vault, and shows its Recovery Key also when the answer was lost', async () => {
   const web = await start()
@@ -39,16 +44,6 @@ it('makes the first vault, and shows its Recovery Key also when the answer was l
   await finishRecoveryKit(web.app)
   await web.complete()
   expect(web.shown()).toBe('unlocked')
-})
-
-it('changes the password of a vault just made, and comes back to its Recovery Key', async () => {
-  const web = await start()
-  await unlockWithPassword(web.app, password)
-  const kit = { recoveryKey, newVaultPassword: password }
-  update(web.app, { place: { view: 'setup', step: 'create', kit } })
-  password = `${password}!`
-  await editOnboardingPassword(web.app, password)
-  expect(web.state().place).toEqual({ view: 'recovery-kit', kit: { recoveryKey, newVaultPassword: password } })
 })
 
 it('unlocks again after a lock, and counts only a wrong password as a failed try', async () => {
@@ -69,6 +64,18 @@ it('unlocks again after a lock, and counts only a wrong password as a failed try
   await expect(unlockWithPassword(app, password)).resolves.toBe(true)
 })
 
+it('does not blame the password for a damaged vault', async () => {
+  const { app, shown } = await start()
+  const sync = app.api.sync.bind(app.api)
+  vi.spyOn(app.api, 'sync').mockImplementation(async () => {
+    const answer = await sync()
+    for (const { entityType, record } of answer.changes) if (entityType === 'vault') record.revision = 99
+    return answer
+  })
+  await expect(unlockWithPassword(app, password)).resolves.toBe('not-tried')
+  expect(shown()).toContain('not because of your password')
+})
+
 it('gets a new password and a new Recovery Key by the old one', async () => {
   const elsewhere = await start()
   await unlockWithPassword(elsewhere.app, password)
@@ -85,6 +92,10 @@ it('gets a new password and a new Recovery Key by the old one', async () => {
   await refreshVault(elsewhere.app)
   await expect(checkVaultPassword(elsewhere.app, password)).resolves.toBe(true)
   await expect(checkVaultPassword(elsewhere.app, next)).resolves.toBe(false)
+  await expect(changeVaultPassword(elsewhere.app, next, 'never used')).rejects.toThrow('changed on another device')
+  lockVault(elsewhere.app)
+  await expect(unlockWithPassword(elsewhere.app, password)).resolves.toBe(false)
+  await expect(unlockWithPassword(elsewhere.app, next)).resolves.toBe(true)
 
   const other = await start()
   await resetLocalVaultWithRecoveryKey(other.app, recoveryKey, 'never used')

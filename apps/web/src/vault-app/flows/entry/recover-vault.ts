@@ -10,6 +10,8 @@ import { discardSignIn, storeSignedInSession } from '../signed-in-session.ts'
 import { refusedWith, signIn } from './sign-in.ts'
 import { openWithPassword } from './unlock-vault.ts'
 
+const RESET_BEFORE = 'Your password had been reset after all. Type the new password that you chose the first time.'
+
 export function signInWithRecoveryKey(
   app: App,
   email: string,
@@ -17,8 +19,11 @@ export function signInWithRecoveryKey(
   newPassword: string,
 ): Promise<void> {
   return runFlow(app, async (step) => {
-    // An earlier attempt had succeeded after all, so the used Recovery Key no longer signs in, and the new password does.
-    if (await settleNewSecrets(app, step)) return signIn(app, step, { email, password: newPassword })
+    // When an earlier attempt had succeeded after all, the used Recovery Key no longer signs in, but the new password does.
+    const isSamePerson = app.state.get().account?.email === email.trim().toLowerCase()
+    if (isSamePerson && (await settleNewSecrets(app, step))) {
+      return signIn(app, step, { email, password: newPassword }, RESET_BEFORE)
+    }
 
     const accounts = await step(app.loadAccounts())
     const answer = await worded(

@@ -2,13 +2,14 @@ import { generateTotp } from '@orvane-tavra/web-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../../server/test/account-server.ts'
 import { saveVaultItem } from '../../actions/save-vault-item.ts'
+import { update } from '../../app.ts'
 import { refreshVault } from '../../refresh/refresh-vault.ts'
 import { initialState } from '../../state.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../../test/a-web-vault.ts'
 import { changeVaultPassword } from '../change-vault-password.ts'
 import { deleteVaultAccount } from '../delete-vault-account.ts'
 import { lockVault } from '../lock-vault.ts'
-import { finishRecoveryKit } from './create-new-vault.ts'
+import { editOnboardingPassword, finishRecoveryKit } from './create-new-vault.ts'
 import { signInWithRecoveryKey } from './recover-vault.ts'
 import { submitSignIn } from './sign-in.ts'
 import { submitTwoStepCode } from './two-step-code.ts'
@@ -43,14 +44,19 @@ async function isSignedIn(token: string | null) {
 
 it('leads from a sign-up to an open vault, which a failure on the way does not leave without a place for items', async () => {
   network.cut((path) => path.startsWith('/api/vaults'))
-  await ada.signUp(email)
+  const firstChoice = 'First-choice-77'
+  await ada.signUp(email, firstChoice)
   recoveryKey = ada.recoveryKey()
   expect(ada.state().error).toBe(UNREACHABLE)
 
   network.mend()
+  const kit = { recoveryKey, newVaultPassword: firstChoice }
+  update(ada.app, { place: { view: 'setup', step: 'create', kit } })
+  await editOnboardingPassword(ada.app, PASSWORD)
+  expect(ada.state().place).toEqual({ view: 'recovery-kit', kit: { recoveryKey, newVaultPassword: PASSWORD } })
+
   await signIn()
   expect(ada.shown()).toBe('unlocked')
-  await ada.complete()
   await saveVaultItem(ada.app, { type: 'login', title: 'Bank' }, null)
   expect(ada.shown()).toBe('unlocked')
 })
@@ -152,6 +158,7 @@ it('makes nothing in place of what the server withholds', async () => {
 describe('with two-step sign-in', () => {
   let secret: string
   const code = () => generateTotp(secret, { timestamp: server.clock.now() }).token
+  const asShown = () => code().replace(/.../, '$& ')
 
   beforeAll(async () => {
     server.clock.advance(15 * 60_000)
@@ -172,7 +179,7 @@ describe('with two-step sign-in', () => {
   })
 
   it('changes the password within the first minutes, and says what to do after them', async () => {
-    await submitTwoStepCode(ada.app, code())
+    await submitTwoStepCode(ada.app, asShown())
     expect(ada.shown()).toBe('unlocked')
     await expect(changeVaultPassword(ada.app, 'wrong', 'next')).rejects.toThrow(
       'Your current vault password is incorrect.',

@@ -7,6 +7,7 @@ import { discardSignIn, storeSignedInSession } from '../signed-in-session.ts'
 import { makeVault } from './create-new-vault.ts'
 import { openWithPassword } from './unlock-vault.ts'
 
+const NO_SUCH_ACCOUNT = "That email and password don't match an account."
 const KEY_BUNDLE_MISSING = "This account's key bundle is missing. Restore the server data before opening the vault."
 
 /** What a refused sign-in says. */
@@ -22,12 +23,10 @@ export async function signIn(
   app: App,
   step: Step,
   { email, password }: { email: string; password: string },
+  refusal = NO_SUCH_ACCOUNT,
 ): Promise<void> {
   const accounts = await step(app.loadAccounts())
-  const answer = await worded(
-    step(accounts.login({ email, password }), discardSignIn(app)),
-    refusedWith("That email and password don't match an account."),
-  )
+  const answer = await worded(step(accounts.login({ email, password }), discardSignIn(app)), refusedWith(refusal))
   if ('sessionToken' in answer) return openSignedInVault(app, step, answer, email, password)
   const { challengeToken } = answer
   update(app, { place: { view: 'two-step-signin', email, challengeToken, secret: { password } } })

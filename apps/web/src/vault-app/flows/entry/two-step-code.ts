@@ -15,7 +15,8 @@ export function submitTwoStepCode(app: App, code: string): Promise<void> {
 
     const accounts = await step(app.loadAccounts())
     const session = await worded(
-      step(accounts.finishTwoFactor(challengeToken, code), discardSignIn(app)),
+      // Authenticators show their codes with a space in the middle.
+      step(accounts.finishTwoFactor(challengeToken, code.replace(/\s/g, '')), discardSignIn(app)),
       refusedWith(REFUSED),
     )
     update(app, { place: { ...place, secret: null } })

@@ -1,10 +1,12 @@
-import { requestPasskeyUnlock, unlockVault, unlockVaultWithPasskey, wipe } from '@orvane-tavra/web-core'
+import { requestPasskeyUnlock, unlockVault, unlockVaultWithPasskey, WRONG_PASSWORD, wipe } from '@orvane-tavra/web-core'
 import type { KeyBundle, VaultRecord } from '@orvane-tavra/web-core/records'
 import { type App, hold, runFlow, type Step, worded } from '../../app.ts'
+import { codeOf } from '../../connection.ts'
+import { readRemoteState } from '../../refresh/refresh-vault.ts'
 import { showUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
-import { settleNewSecrets } from '../new-secrets.ts'
 
-const WRONG_PASSWORD = 'That vault password could not unlock this vault.'
+const PASSWORD_REFUSED = 'That vault password could not unlock this vault.'
+const NOT_THE_PASSWORD = 'Your vault could not be opened, but not because of your password. Load this page again.'
 const WRONG_PASSKEY = 'That passkey could not unlock this vault.'
 
 /** Opens the vault with its password, as it was last read from the server. */
@@ -13,7 +15,7 @@ export async function openWithPassword(app: App, step: Step, password: string): 
   const unlocking = unlockVault(password, keyBundle, vaultRecords)
   const session = await worded(
     step(unlocking, (overtaken) => overtaken.lock()),
-    () => WRONG_PASSWORD,
+    (error) => (codeOf(error) === WRONG_PASSWORD ? PASSWORD_REFUSED : NOT_THE_PASSWORD),
   )
   hold(app, session, keyBundle)
   await showUnlockedVault(app, step, password)
@@ -21,16 +23,13 @@ export async function openWithPassword(app: App, step: Step, password: string): 
 
 /** Only false is a failed try: 'not-tried' says nothing about the password. */
 export async function unlockWithPassword(app: App, password: string): Promise<boolean | 'not-tried'> {
-  const isOpen = await runFlow(
-    app,
-    async (step) => {
-      await settleNewSecrets(app, step)
-      await openWithPassword(app, step, password)
-      return true
-    },
-    () => WRONG_PASSWORD,
-  )
-  return isOpen ?? (app.state.get().error === WRONG_PASSWORD ? false : 'not-tried')
+  const isOpen = await runFlow(app, async (step) => {
+    // Another device may have changed the password since.
+    await step(readRemoteState(app))
+    await openWithPassword(app, step, password)
+    return true
+  })
+  return isOpen ?? (app.state.get().error === PASSWORD_REFUSED ? false : 'not-tried')
 }
 
 export function unlockWithPasskey(app: App): Promise<void> {
@@ -56,6 +55,6 @@ export function unlockWithPasskey(app: App): Promise<void> {
 
 function sealedVault({ state }: App): { keyBundle: KeyBundle; vaultRecords: VaultRecord[] } {
   const { keyBundle, vaults } = state.get().remote
-  if (!keyBundle) throw new Error('there is no vault to unlock')
+  if (!keyBundle) throw new Error('There is no vault here yet. Create a new one instead.')
   return { keyBundle, vaultRecords: [...vaults.values()] }
 }
