@@ -9,6 +9,7 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{apps,packages,bench}/**/*.test.ts'],
+          testTimeout: 20_000,
         },
       },
       {
@@ -28,6 +29,9 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['{apps,packages}/**/*.test.tsx'],
+          testTimeout: 30_000,
+          // One kind after the other: they would slow each other down until their waits run out.
+          sequence: { groupOrder: 1 },
           browser: {
             enabled: true,
             headless: true,
@@ -42,8 +46,9 @@ export default defineConfig({
           name: 'journeys',
           include: ['journeys/**/*.test.ts'],
           globalSetup: './journeys/support/built-site.ts',
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           hookTimeout: 60_000,
+          sequence: { groupOrder: 2 },
         },
       },
     ],

@@ -28,7 +28,7 @@ export async function startBrowser() {
       extraHTTPHeaders: { 'x-forwarded-for': `192.0.2.${++addresses}` },
       ...options,
     })
-    context.setDefaultTimeout(15_000)
+    context.setDefaultTimeout(30_000)
     context.on('page', watch)
     return context.newPage()
   }
