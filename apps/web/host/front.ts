@@ -1,6 +1,7 @@
 /**
  * Serves the web app in front of a vault server elsewhere, whose address is the setting ORVANE_TAVRA_VAULT_SERVER.
- * With ORVANE_TAVRA_TRUST_PROXY=1 that server learns from this host whose request it answers.
+ * With ORVANE_TAVRA_TRUST_PROXY=1 that server learns from this host whose request it answers, and this host learns it
+ * from a proxy in front of it.
  */
 import { join } from 'node:path'
 import { closePromptly, installGracefulShutdown, serverSettingsFromEnv } from '@orvane-tavra/server'
@@ -17,7 +18,7 @@ async function start({ ORVANE_TAVRA_VAULT_SERVER: vaultServer = '', ...env }: No
     throw new Error('ORVANE_TAVRA_VAULT_SERVER must be the address of a vault server, such as https://vault.example')
   }
   await build({ root, logLevel: 'warn' })
-  const vault = createVaultProxy(vaultServer)
+  const vault = createVaultProxy(vaultServer, { trustProxy: env.ORVANE_TAVRA_TRUST_PROXY === '1' })
   const host = createWebHost({ files: join(root, 'dist'), vault, origin: env.ORVANE_TAVRA_WEB_ORIGIN })
   closePromptly(host)
   installGracefulShutdown({ servers: [host], workers: [] })

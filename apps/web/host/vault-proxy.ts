@@ -1,5 +1,6 @@
 import { type IncomingMessage, type RequestListener, request as requestHttp, type ServerResponse } from 'node:http'
 import { request as requestHttps } from 'node:https'
+import { isIP } from 'node:net'
 
 /** Headers that speak of one connection, not of the message. */
 const CONNECTION_HEADERS = [
@@ -14,19 +15,24 @@ const CONNECTION_HEADERS = [
 
 /**
  * Hands requests to a vault server elsewhere. The server trusts what the forwarded headers say of the caller, so
- * they are replaced here and never added to: a caller can't bring an address of its own choice.
+ * they are replaced here and never added to: a caller can't bring an address of its own choice. With `trustProxy`
+ * a proxy in front of this host has done that already.
  */
-export function createVaultProxy(vaultServer: string): RequestListener {
+export function createVaultProxy(vaultServer: string, { trustProxy = false } = {}): RequestListener {
   const { protocol, hostname, port } = new URL(vaultServer)
   const send = protocol === 'https:' ? requestHttps : requestHttp
+  // Otherwise the certificate would have to carry the name that the browser asked for.
+  const servername = isIP(hostname) ? '' : hostname
 
   return (request, response) => {
-    const headers = {
-      ...messageHeaders(request),
+    const { method, url: path } = request
+    const message = messageHeaders(request)
+    const caller = {
       'x-forwarded-for': request.socket.remoteAddress ?? '',
       'x-forwarded-proto': 'encrypted' in request.socket ? 'https' : 'http',
     }
-    const forwarded = send({ protocol, hostname, port, method: request.method, path: request.url, headers })
+    const headers = trustProxy ? { ...caller, ...message } : { ...message, ...caller }
+    const forwarded = send({ protocol, hostname, port, servername, method, path, headers })
     forwarded.on('response', (answer) => passOn(answer, response))
     forwarded.on('error', () => refuse(response))
     response.on('close', () => forwarded.destroy())

@@ -1,9 +1,12 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
+import { createServer as createHttpsServer } from 'node:https'
 import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setDefaultCACertificates } from 'node:tls'
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
+import { aCertificateAuthority } from '../../server/test/certificates.ts'
 import { createVaultProxy } from './vault-proxy.ts'
 import { createWebHost } from './web-host.ts'
 
@@ -94,16 +97,27 @@ describe('the web host', () => {
 })
 
 describe('in front of a vault server elsewhere', () => {
-  it('replaces what a caller says of its own address', async () => {
+  const said = { 'x-forwarded-for': '203.0.113.7', 'x-forwarded-proto': 'https' }
+  const seen = { 'x-forwarded-for': '127.0.0.1', 'x-forwarded-proto': 'http' }
+  it.each([
+    ['replaces what a caller says of its own address', {}, said, seen],
+    ['passes on what a trusted proxy says of the caller', { trustProxy: true }, said, said],
+    ['says itself who calls past that proxy', { trustProxy: true }, {}, seen],
+  ])('%s', async (_about, options, sent, received) => {
     const vault = await listen(createServer((request, response) => response.end(JSON.stringify(request.headers))))
-    const origin = await listen(createWebHost({ files, vault: createVaultProxy(vault) }))
-    const forged = { 'x-forwarded-for': '203.0.113.7', 'x-forwarded-proto': 'https', authorization: 'Bearer a' }
-    const seen = await (await fetch(`${origin}/api/sync`, { headers: forged })).json()
-    expect(seen).toMatchObject({
-      'x-forwarded-for': '127.0.0.1',
-      'x-forwarded-proto': 'http',
-      authorization: 'Bearer a',
-    })
+    const origin = await listen(createWebHost({ files, vault: createVaultProxy(vault, options) }))
+    const answer = await fetch(`${origin}/api/sync`, { headers: { ...sent, authorization: 'Bearer a' } })
+    expect(await answer.json()).toMatchObject({ ...received, authorization: 'Bearer a' })
+  })
+
+  it('reaches it over HTTPS by its own name, whatever name people use', async () => {
+    const { issue } = await aCertificateAuthority()
+    const { ca, ...identity } = await issue({ type: 'dns', value: 'localhost' })
+    setDefaultCACertificates([ca])
+    const { port } = new URL(await listen(createHttpsServer(identity, echo)))
+    const origin = await listen(createWebHost({ files, vault: createVaultProxy(`https://localhost:${port}`) }))
+    const request = 'GET /api/sync HTTP/1.1\r\nhost: vault.example\r\nconnection: close\r\n\r\n'
+    expect(await send(origin, request)).toContain('x-vault: /api/sync')
   })
 
   it('passes bodies both ways and says when the server is away', async () => {

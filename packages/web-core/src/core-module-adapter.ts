@@ -6,7 +6,7 @@
  * module refuses reaches the caller as it is.
  */
 import type { Context, Envelope as EnvelopeHandle, ItemKey, KeyEncryptionKey } from '../wasm/core-module.ts'
-import { type EnvelopeContext, envelopeBytes } from './crypto.ts'
+import { boundRevision, type EnvelopeContext, envelopeBytes } from './crypto.ts'
 import { type Bytes, base64ToBytes, bytesToBase64 } from './encoding.ts'
 import { withPasswordBytes } from './kdf-internal.ts'
 import type { KeyAdapter, KeyName, UnwrapMethod, WrapMethod } from './key-adapter.ts'
@@ -131,7 +131,7 @@ function lend<Handle extends { free(): void }, T>(handle: Handle, use: (handle: 
 }
 
 function contextHandle(core: VaultCore, { objectId, vaultId, revision }: EnvelopeContext): Context {
-  return new core.Context(objectId, vaultId ?? undefined, BigInt(revision))
+  return new core.Context(objectId, vaultId ?? undefined, boundRevision(revision))
 }
 
 function envelopeHandle(core: VaultCore, envelope: Envelope): EnvelopeHandle {

@@ -105,8 +105,16 @@ export function encodeEnvelopeAad(purpose: EnvelopePurpose, { objectId, vaultId,
   end = writeText(view, end, objectId)
   bytes[end++] = vault ? 1 : 0
   if (vault) end = writeText(view, end, vault)
-  view.setBigUint64(end, BigInt(revision))
+  view.setBigUint64(end, boundRevision(revision))
   return bytes.subarray(0, end + 8)
+}
+
+/** A revision as it is bound. A larger one would wrap around, and a server could pass an old record off as the newest. */
+export function boundRevision(revision: number | bigint): bigint {
+  const isNumber = typeof revision === 'number' || typeof revision === 'bigint'
+  const bound = isNumber ? BigInt(revision) : -1n
+  if (BigInt.asUintN(64, bound) !== bound) throw new RangeError('malformed revision')
+  return bound
 }
 
 export async function seal(

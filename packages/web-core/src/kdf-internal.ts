@@ -12,6 +12,9 @@ type FastArgon2id = Awaited<ReturnType<typeof loadArgon2id>>
 /** The shortest password and salt that the fast library takes. */
 const FAST_MIN_BYTES = 8
 
+/** The parameters come from the server, which could keep a device busy for days. These take it a few seconds. */
+const KDF_CEILING: Readonly<KdfParameters> = { memoryKiB: 256 * 1024, iterations: 10, parallelism: 16 }
+
 let fastArgon2id: FastArgon2id | undefined
 let loading: Promise<void> | undefined
 
@@ -39,6 +42,7 @@ export function prepareKdf(): Promise<void> {
  * lie below today's floor, and the vault must open all the same.
  */
 export function deriveKekUnchecked(password: string | Uint8Array, salt: Uint8Array, kdf: KdfParameters): Bytes {
+  if (isAboveCeiling(kdf)) throw new Error('kdf parameters are above the maximum')
   return withPasswordBytes(password, (bytes) => {
     if (fastArgon2id && bytes.length >= FAST_MIN_BYTES && salt.length >= FAST_MIN_BYTES) {
       return fastArgon2id(bytes, salt, kdf)
@@ -51,6 +55,12 @@ export function deriveKekUnchecked(password: string | Uint8Array, salt: Uint8Arr
       maxmem: Math.max(32 * 1024 * 1024, kdf.memoryKiB * 1024 * 2),
     })
   })
+}
+
+function isAboveCeiling({ memoryKiB, iterations, parallelism }: KdfParameters): boolean {
+  return (
+    memoryKiB > KDF_CEILING.memoryKiB || iterations > KDF_CEILING.iterations || parallelism > KDF_CEILING.parallelism
+  )
 }
 
 /** Lends a password as bytes. Those made from a text are zero-filled when `use` ends. */

@@ -76,6 +76,8 @@ export class OrvaneTavraApi {
   fetch: HttpTransport
   /** Called whenever the server no longer accepts the token, before the request fails. */
   onUnauthorised?: () => void
+  /** Called with the body of every write that the server has taken. From then on it must have what is in it. */
+  onTaken?: (write: object) => void
 
   constructor({
     baseUrl = DEV_API_ORIGIN,
@@ -223,8 +225,10 @@ export class OrvaneTavraApi {
 
   // What the calls above have in common
 
-  #put<Answer>(path: string, body: object): Promise<Answer> {
-    return this.#send('PUT', path, body)
+  async #put<Answer>(path: string, body: object): Promise<Answer> {
+    const answer = await this.#send<Answer>('PUT', path, body)
+    this.onTaken?.(body)
+    return answer
   }
 
   #send<Answer>(method: 'PUT' | 'POST', path: string, body: object): Promise<Answer> {

@@ -1,3 +1,4 @@
+import { isObject } from '../is-object.ts'
 import type { ItemRecord, KeyBundle, SyncChange, VaultRecord } from '../records/index.ts'
 
 /** The newest record of everything that an account's change feed has named. Deleted items stay, as tombstones. */
@@ -13,6 +14,8 @@ export interface SyncState {
  * would be taken for that one.
  */
 export function reduceSyncChanges(state: Partial<SyncState>, changes: readonly SyncChange[]): SyncState {
+  const isFeed = Array.isArray(changes) && changes.every((change) => isObject(change?.record))
+  if (!isFeed) throw new Error('The answer did not come from the vault server.')
   const next: SyncState = {
     keyBundle: state.keyBundle ?? null,
     vaults: new Map(state.vaults),

@@ -51,7 +51,7 @@ it.each<[string, Partial<Record<'membership' | 'envelope', 'ana' | 'ben'>>, stri
     vaultKey: randomBytes(32),
   })
   const membership = { ...answer.membership, vaultId: vaultIds[named.membership ?? 'ben'] }
-  vi.spyOn(ben.api, 'getSharedVaultSnapshot').mockResolvedValue({ ...answer, membership, envelope })
+  vi.spyOn(ben.api, 'getSharedVaultSnapshot').mockResolvedValue({ ...answer, membership, envelope, items: [] })
 
   const ownKey = await ben.phone.session.withVaultKey(ben.vaultId, bytesToBase64)
   await expect(ben.phone.read(ben.vaultId)).rejects.toThrow(refusal)

@@ -23,8 +23,10 @@ export async function acceptSharedVault({
 }) {
   assertShareableVault(vaultId)
   const snapshot = await api.getSharedVaultSnapshot(vaultId)
-  const { membership, envelope } = snapshot
-  if (membership.vaultId !== vaultId || envelope.vaultId !== vaultId) {
+  const { membership, envelope, items = [] } = snapshot
+  const isOfVault = (record: { vaultId: string }) => record.vaultId === vaultId
+  // An item of any other vault that the session can open would show as part of this one.
+  if (![membership, envelope, ...items].every(isOfVault) || membership.ownerUserId !== envelope.ownerUserId) {
     throw new Error('server answered with another shared vault')
   }
   const vaultKey = await openVaultKeyEnvelope({
@@ -52,8 +54,12 @@ export async function acceptSharedItem({
   recipientPrivateIdentity: PrivateSharingIdentity
 }) {
   const { share, item } = await api.getSharedItem(itemId)
+  const { envelope } = share
+  if (item.id !== itemId || envelope?.itemId !== itemId || envelope.ownerUserId !== share.ownerUserId) {
+    throw new Error('server answered with another shared item')
+  }
   const itemKey = await openItemKeyEnvelope({
-    envelope: share.envelope!,
+    envelope,
     ownerPublicIdentity: await ownerIdentity(api, share.ownerUserId),
     recipientPrivateIdentity,
     expectedGeneration: share.generation,

@@ -35,19 +35,30 @@ export async function ensureSharingIdentity({
   session: VaultSession
   decryptedItems: readonly DecryptedItem[]
 }): Promise<OwnSharingIdentity> {
-  const stored = decryptedItems.filter(({ payload }) => payload.type === INTERNAL_SHARING_IDENTITY_TYPE)
+  const stored = storedIdentities(decryptedItems)
   if (stored.length === 0) return createIdentity(api, session)
 
   const published = await api.getSharingIdentity()
   const found = published ? stored.find(({ payload }) => payload.keyId === published.keyId) : stored[0]
   if (!found) throw new Error('server sharing identity does not match encrypted local identity')
 
-  const isInPlace = isVaultOfKind(found.record.vaultId, VaultKind.system)
-  const itemRecord = isInPlace ? found.record : await moveToSystemVault(api, session, found)
+  const itemRecord = isInSystemVault(found) ? found.record : await moveToSystemVault(api, session, found)
   const privateIdentity = found.payload as unknown as PrivateSharingIdentity
   const publicRecord = published ?? (await publish(api, session, publicSharingIdentityFromPrivate(privateIdentity)))
   return { privateIdentity, publicRecord, itemRecord, created: false }
 }
+
+/**
+ * Those of the system vault, as soon as there are any. Whoever has the key of another vault could put keys of their own
+ * there, and the server could publish those.
+ */
+function storedIdentities(items: readonly DecryptedItem[]): DecryptedItem[] {
+  const stored = items.filter(({ payload }) => payload.type === INTERNAL_SHARING_IDENTITY_TYPE)
+  const inPlace = stored.filter(isInSystemVault)
+  return inPlace.length > 0 ? inPlace : stored
+}
+
+const isInSystemVault = ({ record }: DecryptedItem) => isVaultOfKind(record.vaultId, VaultKind.system)
 
 async function createIdentity(api: OrvaneTavraApi, session: VaultSession): Promise<OwnSharingIdentity> {
   const vaultId = await ensureSystemVault(api, session)

@@ -1,10 +1,14 @@
 /** The server answers with other records than those that were meant, so that what is in them reaches somebody else. */
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import type { OrvaneTavraApi } from '../api/index.ts'
 import type { SyncChange } from '../records/index.ts'
+import { generateSharingIdentity } from '../sharing/index.ts'
 import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
 import { shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
 import { aCircle, type Device, type Person } from './test/a-person.ts'
+
+type Snapshot = Awaited<ReturnType<OrvaneTavraApi['getSharedVaultSnapshot']>>
 
 let server: TestServer
 let ana: Person
@@ -61,4 +65,32 @@ it.each<[string, (vaultId: string) => Promise<unknown>]>([
 ])('never %s a system vault, whatever the server says', async (_what, use) => {
   const systemVaultId = ana.phone.session.vaultIds().find((id) => isVaultOfKind(id, VaultKind.system))!
   await expect(use(systemVaultId)).rejects.toThrow('internal vaults cannot be shared')
+})
+
+it('takes no sharing keys that somebody with access to a vault has put there', async () => {
+  await ana.phone.share(ben)
+  const { privatePayload, publicRecord } = await generateSharingIdentity(ana.userId)
+  await ana.api.putItem(await ana.phone.session.createItem(ana.vaultId, 'planted', privatePayload))
+  vi.spyOn(ana.api, 'getSharingIdentity').mockResolvedValue(publicRecord)
+  await expect(ana.phone.refresh()).rejects.toThrow('server sharing identity does not match encrypted local identity')
+})
+
+it('shows no other shared item than the one that was asked for', async () => {
+  const [bank, mail] = [await ana.phone.shareItem('Bank', ben), await ana.phone.shareItem('Mail', ben)]
+  vi.spyOn(ben.api, 'getSharedItem').mockResolvedValue(await ben.api.getSharedItem(mail.itemId))
+  expect(await ben.phone.readItem(mail.itemId)).toBe('Mail')
+  await expect(ben.phone.readItem(bank.itemId)).rejects.toThrow('server answered with another shared item')
+})
+
+it.each<[string, (answer: Snapshot) => Partial<Snapshot>]>([
+  ["with one of the reader's own items", ({ items }) => ({ items: [...items, ben.phone.record('Diary')] })],
+  ["in somebody else's name", ({ membership }) => ({ membership: { ...membership, ownerUserId: cy.userId } })],
+])('accepts no vault %s', async (_what, change) => {
+  await ana.phone.share(ben)
+  await ben.phone.add('Diary')
+  await ben.phone.refresh()
+  const answer = await ben.api.getSharedVaultSnapshot(ana.vaultId)
+  vi.spyOn(ben.api, 'getSharedVaultSnapshot').mockResolvedValue({ ...answer, ...change(answer) })
+  vi.spyOn(ben.api, 'getSharingIdentity').mockResolvedValue(await ben.api.getSharingIdentity(ana.userId))
+  await expect(ben.phone.read(ana.vaultId)).rejects.toThrow('server answered with another shared vault')
 })

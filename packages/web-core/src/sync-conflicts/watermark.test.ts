@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest'
-import type { SyncChange } from '../records/index.ts'
-import { checkFreshness, createWatermarkStore, latestRevisions, type TextStorage } from './watermark.ts'
+import type { ItemRecord, SyncChange, VaultRecord } from '../records/index.ts'
+import {
+  checkFreshness,
+  createWatermarkStore,
+  latestRevisions,
+  type TextStorage,
+  writtenRevisions,
+} from './watermark.ts'
 
 it('takes the highest revision of each record, in whatever order the feed has them', () => {
   const change = (entityType: string, entityId: string, revision: number) =>
@@ -46,6 +52,16 @@ it.each([
     watermark: { 'item:a': 3 },
     violations: [{ kind: 'missing', key: 'item:a', seen: 3 }],
   })
+})
+
+it('knows what a write adds to the feed, all of a rotation included', () => {
+  const item = (id: string, revision: number) => ({ kind: 'item', id, revision }) as ItemRecord
+  const vault = { kind: 'vault', id: 'home', revision: 2 } as VaultRecord
+  expect(writtenRevisions({ record: item('a', 3) })).toEqual({ 'item:a': 3 })
+  expect(writtenRevisions({ plan: { item: item('a', 4), shares: [] } })).toEqual({ 'item:a': 4 })
+  const rotation = { vault, items: [item('a', 5), item('b', 2)] }
+  expect(writtenRevisions({ plan: rotation })).toEqual({ 'vault:home': 2, 'item:a': 5, 'item:b': 2 })
+  expect(writtenRevisions({ record: { kind: 'itemShare' } })).toEqual({})
 })
 
 it('keeps the watermark of each person', () => {

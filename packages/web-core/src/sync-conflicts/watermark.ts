@@ -4,7 +4,7 @@
  * A server that serves an older revision, or leaves out a record that it has served before, shows stale data. The
  * watermark only moves forward, so what was served once too low is reported until it is right again.
  */
-import type { SyncChange } from '../records/index.ts'
+import type { ItemRotationPlan, SyncChange, VaultRotationPlan } from '../records/index.ts'
 
 /** From `watermarkKey` to a revision. Ids and numbers only, so that it may lie beside the vault in the open. */
 export type Revisions = Readonly<Record<string, number>>
@@ -24,17 +24,36 @@ export function watermarkKey(entityType: SyncChange['entityType'], entityId: str
 }
 
 /**
- * The highest revision of each record in the change feed. A change without a proper one counts as left out: infinity,
- * for one, would turn into null in the storage, and after that any revision would pass.
+ * The highest revision of each record in the change feed, whether the change names it or the record itself: a server that
+ * always named 1 could later serve that. Without a proper one a change counts as left out: infinity, for one, would turn
+ * into null in the storage, and after that any revision would pass.
  */
 export function latestRevisions(changes: readonly SyncChange[]): Revisions {
   const latest: Record<string, number> = {}
-  for (const { entityType, entityId, revision } of changes) {
-    if (!Number.isSafeInteger(Number(revision))) continue
+  for (const { entityType, entityId, revision, record } of changes) {
     const key = watermarkKey(entityType, entityId)
-    latest[key] = Math.max(latest[key] ?? 0, revision)
+    for (const named of [revision, record?.revision]) {
+      if (Number.isSafeInteger(Number(named))) latest[key] = Math.max(latest[key] ?? 0, named)
+    }
   }
   return latest
+}
+
+interface VaultWrite {
+  record?: { kind: string }
+  plan?: Partial<VaultRotationPlan & ItemRotationPlan>
+}
+
+/** What a write adds to the change feed: one record, or all of a rotation. What is no part of the feed adds nothing. */
+export function writtenRevisions({ record, plan }: VaultWrite): Revisions {
+  const written: Record<string, number> = {}
+  for (const entity of [record as SyncChange['record'], plan?.vault, plan?.item, plan?.items].flat()) {
+    if (entity?.kind === 'userKeyBundle') written[watermarkKey(entity.kind, entity.userId)] = entity.revision
+    if (entity?.kind === 'vault' || entity?.kind === 'item') {
+      written[watermarkKey(entity.kind, entity.id)] = entity.revision
+    }
+  }
+  return written
 }
 
 /** Compares what the whole change feed served with what the device has seen, and answers the next watermark. */

@@ -2,6 +2,7 @@ import {
   checkFreshness,
   createWatermarkStore,
   latestRevisions,
+  type Revisions,
   type SyncState,
   type TextStorage,
   watermarkKey,
@@ -25,11 +26,18 @@ const storage: TextStorage = {
  * How many records are older on screen than this device has seen them before, or gone. It remembers what it sees now.
  *
  * The feed may name a newer revision of a record and still end with an old one. That one is then what people see, so its
- * own revision counts.
+ * own revision counts. `taken` is what the server had taken from this device before it was asked.
  */
-export function countStaleRecords(userId: string, changes: readonly SyncChange[], onScreen: SyncState): number {
+export function countStaleRecords(
+  userId: string,
+  changes: readonly SyncChange[],
+  onScreen: SyncState,
+  taken: Revisions = {},
+): number {
   const store = createWatermarkStore(storage, userId)
-  const { watermark } = checkFreshness(store.load(), latestRevisions(changes))
+  const seen: Record<string, number> = store.load()
+  for (const [key, revision] of Object.entries(taken)) seen[key] = Math.max(seen[key] ?? 0, revision)
+  const { watermark } = checkFreshness(seen, latestRevisions(changes))
   store.save(watermark)
 
   const { keyBundle, vaults, items } = onScreen

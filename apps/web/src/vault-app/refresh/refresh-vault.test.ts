@@ -112,6 +112,30 @@ it.each([
   expect(openVault().staleWarning).toBe('')
 })
 
+it('warns when the server forgets what it has taken, and keeps that on screen', async () => {
+  const { app, vault, addElsewhere } = person
+  const { record, payload } = await addElsewhere('Bank')
+  await refreshVault(app)
+  const edited = await vault.session.updateItem(record, { ...payload, title: 'New bank' })
+  await app.api.putItem(edited, 1)
+  await showWritten(app, [edited])
+  tamperOnce(upToItemRevision(1))
+  await refreshVault(app)
+  expect(person.titles()).toEqual(['New bank'])
+  expect(openVault().staleWarning).toContain('(1 record)')
+})
+
+it('remembers what it has seen also when the server gives the person another id', async () => {
+  const { app, addElsewhere } = person
+  await addElsewhere('Bank')
+  await refreshVault(app)
+  const feed = await app.api.sync()
+  app.api.userId = 'somebody'
+  tamperOnce(() => upToItemRevision(0)(feed))
+  await refreshVault(app)
+  expect(openVault().staleWarning).toContain('(1 record)')
+})
+
 it('reads the feed anew for whoever asks during a refresh, once for all of them', async () => {
   const { app, addElsewhere } = person
   const sync = vi.spyOn(app.api, 'sync')

@@ -11,6 +11,7 @@ import {
   reduceSyncChanges,
   type SyncState,
   type VaultSession,
+  writtenRevisions,
 } from '@orvane-tavra/web-core'
 import type { ItemRecord } from '@orvane-tavra/web-core/records'
 import { type App, LockedMeanwhile, stepsOf, update, updateOpen } from '../app.ts'
@@ -58,16 +59,25 @@ function createPicture(app: App, session: VaultSession) {
   let shown: DecryptedItem[] = []
   /** What the server has taken since the feed was last asked for; null for a deleted item. */
   const written: Writes = new Map()
+  /** The revisions of everything that the server has taken from this session. It must not serve older ones again. */
+  const taken: Record<string, number> = {}
+  app.api.onTaken = (write) => Object.assign(taken, writtenRevisions(write))
 
   const refresh = oneAtATime(async (): Promise<Refreshed> => {
     // A lock may have come before its turn.
     if (app.unlocked?.session !== session) throw new LockedMeanwhile()
     const step = stepsOf(app)
     const writtenBefore = [...written]
+    const takenBefore = { ...taken }
     const { changes } = await step(app.api.sync())
-    for (const [id, item] of writtenBefore) if (written.get(id) === item) written.delete(id)
     const remote = reduceSyncChanges({}, changes)
-    const warning = staleWarning(countStaleRecords(app.api.userId, changes, remote))
+    for (const [id, item] of writtenBefore) {
+      // Should the server have forgotten an edit, then it stays on screen.
+      const isThere = !item || (remote.items.get(id)?.revision ?? 0) >= item.record.revision
+      if (isThere && written.get(id) === item) written.delete(id)
+    }
+    // By the id that the key bundle is sealed with: with another one, the server would find a device that has seen nothing.
+    const warning = staleWarning(countStaleRecords(session.userId, changes, remote, takenBefore))
     if (warning !== app.state.get().open.staleWarning) updateOpen(app, { staleWarning: warning })
     // Ten thousand records take a while to go through, and the page must answer meanwhile.
     await step(nextTurn())

@@ -1,4 +1,4 @@
-import type { VaultSession } from '@orvane-tavra/web-core'
+import { isVaultOfKind, VaultKind, type VaultSession } from '@orvane-tavra/web-core'
 import { INTERNAL_SHARING_IDENTITY_TYPE } from '@orvane-tavra/web-core/sharing'
 import { ensureSharingIdentity } from '@orvane-tavra/web-core/sharing-workflow'
 import { type App, type Step, updateOpen } from '../../app.ts'
@@ -11,7 +11,10 @@ import { lacksOwnVault, makeOwnVault } from './own-vault.ts'
  */
 export async function completeAccount(app: App, step: Step, session: VaultSession): Promise<void> {
   const { items, staleWarning } = app.state.get().open
-  const hasIdentity = items.some(({ payload }) => payload.type === INTERNAL_SHARING_IDENTITY_TYPE)
+  const hasIdentity = items.some(
+    ({ record, payload }) =>
+      isVaultOfKind(record.vaultId, VaultKind.system) && payload.type === INTERNAL_SHARING_IDENTITY_TYPE,
+  )
   if (staleWarning && !hasIdentity) return
   if (!staleWarning && lacksOwnVault(app)) await step(makeOwnVault(app, session))
 
