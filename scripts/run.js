@@ -7,7 +7,8 @@ const child = spawn(node, process.argv.slice(2), { cwd: ROOT, env: toolEnvironme
 
 // Ctrl+C reaches the program by itself, and a second one would end it before it has stopped cleanly.
 process.on('SIGINT', () => {})
-process.on('SIGTERM', () => child.kill('SIGTERM'))
+// A service manager may send this one to both. The program ends at once only when the same signal comes again.
+process.on('SIGTERM', () => child.kill('SIGINT'))
 child.on('exit', (code, signal) => {
   process.exitCode = code ?? (signal === 'SIGINT' ? 130 : 1)
 })

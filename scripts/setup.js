@@ -18,7 +18,8 @@ export function setUp() {
     // npm names itself when it runs a script; a bare "npm" serves where a file is started by hand.
     const npm = process.env.npm_execpath
     const command = npm ? [process.execPath, npm] : ['npm']
-    run(command, ['ci', '--loglevel=error'], process.env)
+    // Where NODE_ENV is "production" npm would leave out what builds the web app.
+    run(command, ['ci', '--include=dev', '--loglevel=error'], process.env)
   }
   if (existsSync(BUNDLED_NODE)) return BUNDLED_NODE
   if (Number.parseInt(process.versions.node, 10) >= NEEDED_NODE) return process.execPath

@@ -21,13 +21,14 @@ const settings = {
   PORT: '0',
 }
 
+const main = fileURLToPath(new URL('./main.ts', import.meta.url))
+const starter = fileURLToPath(new URL('../../../scripts/run.js', import.meta.url))
+
 function startMain(env: Record<string, string>) {
-  const main = fileURLToPath(new URL('./main.ts', import.meta.url))
   return spawn(process.execPath, [main], { env, stdio: ['ignore', 'pipe', 'pipe'] })
 }
 
-async function startServer() {
-  const child = startMain(settings)
+async function startServer(child = startMain(settings)) {
   const [line] = await once(child.stdout, 'data')
   const port = Number(
     /^Orvane Tavra sync server listening on http:\/\/127.0.0.1:(\d+) \(auth: dev-token\)$/m.exec(line)?.[1],
@@ -57,13 +58,31 @@ it('keeps what was written from one start to the next, and ends cleanly with con
   expect(await once(second.child, 'exit')).toEqual([0, null])
 })
 
-it('ends at once when it is interrupted again', async () => {
-  const { child, port } = await startServer()
+/** A request whose body of nine bytes the server waits for. */
+async function beginRequest(port: number) {
   const client = connect(port, '127.0.0.1').on('error', () => {})
-  // The rest of this body never comes.
   client.write('PUT /api/key-bundle HTTP/1.1\r\nhost: a\r\ncontent-length: 9\r\n')
   client.write('authorization: Bearer secret\r\nx-orvane-tavra-user: ada\r\nexpect: 100-continue\r\n\r\n')
   await once(client, 'data')
+  return client
+}
+
+it('answers what is under way when a service manager stops it together with its starter', async () => {
+  const { child, port } = await startServer(
+    spawn(process.execPath, [starter, main], { env: settings, stdio: ['ignore', 'pipe', 'pipe'], detached: true }),
+  )
+  const client = await beginRequest(port)
+  const ended = once(child, 'exit')
+  process.kill(-child.pid!, 'SIGTERM')
+  await setTimeout(200)
+  client.write('{"a": 10}')
+  expect(await text(client)).toMatch(/^HTTP\/1.1 400 /)
+  expect(await ended).toEqual([0, null])
+})
+
+it('ends at once when it is interrupted again', async () => {
+  const { child, port } = await startServer()
+  await beginRequest(port)
   child.kill('SIGINT')
   await setTimeout(200)
   expect(child.exitCode).toBe(null)

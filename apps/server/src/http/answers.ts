@@ -7,6 +7,7 @@
 import { once } from 'node:events'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import { hold } from './held-memory.ts'
 
 export interface Answer {
   status: number
@@ -51,8 +52,9 @@ export async function sendAnswer(
   if (body === undefined) {
     response.writeHead(status, allHeaders).end()
   } else if (typeof body !== 'string' && !Buffer.isBuffer(body)) {
-    await pipeline(body, response.writeHead(status, allHeaders))
+    await pipeline(held(body, response), response.writeHead(status, allHeaders))
   } else {
+    hold(response, body.length)
     allHeaders['content-length'] = Buffer.byteLength(body)
     response.writeHead(status, allHeaders)
     const closes = headers.connection === 'close' || !response.shouldKeepAlive
@@ -63,6 +65,13 @@ export async function sendAnswer(
     } else {
       response.end(body)
     }
+  }
+}
+
+async function* held(pieces: AsyncIterable<string>, response: ServerResponse) {
+  for await (const piece of pieces) {
+    hold(response, piece.length)
+    yield piece
   }
 }
 

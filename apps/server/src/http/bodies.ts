@@ -1,8 +1,11 @@
 /** Request bodies, read whole and never beyond their limit. */
 import type { IncomingMessage } from 'node:http'
 import { assertShallow, isPlainObject, ValidationError } from '../validate/checks.ts'
+import { hold } from './held-memory.ts'
 
 const MAX_JSON_BYTES = 1_000_000
+/** Far more than any record has. */
+const MAX_JSON_VALUES = 10_000
 const MAX_FORM_BYTES = 64_000
 
 /** The body is refused while it is still arriving. */
@@ -13,8 +16,14 @@ export class BodyTooLargeError extends ValidationError {
 }
 
 /** The body can be any JSON value: its shape is for the route to check. */
-export async function readJson(request: IncomingMessage, maxBytes = MAX_JSON_BYTES): Promise<unknown> {
-  const value = parseJson(await readText(request, maxBytes))
+export async function readJson(
+  request: IncomingMessage,
+  maxBytes = MAX_JSON_BYTES,
+  maxValues = MAX_JSON_VALUES,
+): Promise<unknown> {
+  const json = await readBytes(request, maxBytes)
+  assertFewValues(json, maxValues)
+  const value = parseJson(json.toString('utf8'))
   assertShallow(value)
   return value
 }
@@ -24,7 +33,7 @@ export async function readForm(
   request: IncomingMessage,
   uniqueKeys: readonly string[] = [],
 ): Promise<Record<string, string>> {
-  const parameters = new URLSearchParams(await readText(request, MAX_FORM_BYTES))
+  const parameters = new URLSearchParams((await readBytes(request, MAX_FORM_BYTES)).toString('utf8'))
   if (uniqueKeys.some((name) => parameters.getAll(name).length > 1)) {
     throw new ValidationError('a form parameter is repeated')
   }
@@ -46,16 +55,25 @@ export function isExactObject<Key extends string>(value: unknown, keys: readonly
   return keys.every((key) => Object.hasOwn(value, key))
 }
 
+/**
+ * Counts commas and opening brackets, wherever they stand. A body of nothing but tiny values takes some fifty times as
+ * long to parse as a record of its length, and everybody else waits.
+ */
+function assertFewValues(json: Buffer, maxValues: number): void {
+  let count = 0
+  for (let position = 0; position < json.length; position++) {
+    const byte = json[position]
+    if (byte === 0x2c || byte === 0x5b || byte === 0x7b) count++
+  }
+  if (count > maxValues) throw new ValidationError('JSON holds too many values')
+}
+
 function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
     throw new ValidationError('invalid JSON')
   }
-}
-
-async function readText(request: IncomingMessage, maxBytes: number): Promise<string> {
-  return (await readBytes(request, maxBytes)).toString('utf8')
 }
 
 export function readBytes(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
@@ -69,6 +87,7 @@ export function readBytes(request: IncomingMessage, maxBytes: number): Promise<B
       size += chunk.length
       if (size <= maxBytes) {
         if (size > body.length) body = Buffer.concat([body], Math.min(size * 2, maxBytes))
+        hold(request, body.length)
         chunk.copy(body, start)
       } else {
         request.off('data', take)

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
@@ -110,9 +110,11 @@ describe('in accounts mode', () => {
   })
 })
 
-it('the local store makes its folder and is opened once', () => {
+it('the local store makes its folder and a file for its owner alone, and is opened once', () => {
   const folder = mkdtempSync(join(tmpdir(), 'vault-'))
-  const store = localStore({ ORVANE_TAVRA_DB: join(folder, 'new', 'deep', 'vault.sqlite') })
+  const path = join(folder, 'new', 'deep', 'vault.sqlite')
+  const store = localStore({ ORVANE_TAVRA_DB: path })
+  expect(statSync(path).mode & 0o777).toBe(0o600)
   expect(localStore({ ORVANE_TAVRA_DB: join(folder, 'other.sqlite') })).toBe(store)
   store.close()
   rmSync(folder, { recursive: true })

@@ -7,6 +7,7 @@ export type PlainObject = Record<string, unknown>
 
 /** Far deeper than any record goes, and far from where walking or writing JSON would exhaust the stack. */
 const MAX_JSON_DEPTH = 64
+const MAX_NAMED_POSITIONS = 1000
 
 const OPAQUE_ID = /^[A-Za-z0-9._:-]{1,128}$/
 const KEY_ID = /^sha256:[0-9a-f]{64}$/
@@ -48,7 +49,9 @@ export function assertShallow(value: unknown, levelsLeft = MAX_JSON_DEPTH): void
 
 /** Names every field beyond the allowed ones. The fields of a text or a list are its positions. */
 export function rejectUnexpected(record: unknown, allowed: readonly string[]): void {
-  const unexpected = Object.keys(record ?? {}).filter((name) => !allowed.includes(name))
+  // A text may be as long as the whole body: the names of all its positions would take a hundred times its memory.
+  const named = typeof record === 'string' ? record.slice(0, MAX_NAMED_POSITIONS) : record
+  const unexpected = Object.keys(named ?? {}).filter((name) => !allowed.includes(name))
   if (unexpected.length > 0) throw new ValidationError(`unexpected record fields: ${unexpected.join(', ')}`)
 }
 

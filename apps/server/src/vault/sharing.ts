@@ -19,8 +19,12 @@ import {
 import { assertItemRecord, assertVaultRecord } from '../validate/vault-records.ts'
 import { writeRequest } from './records.ts'
 
-/** A vault's rotation holds all of its items. Were it too large, nobody could be shut out of the vault any more. */
-const MAX_VAULT_ROTATION_BYTES = 64 * 1024 * 1024
+/**
+ * Bytes and values: a vault's rotation holds all of its items, an item's all of its shares. Were it too large, nobody
+ * could be shut out any more.
+ */
+const VAULT_ROTATION_LIMITS = [64 * 1024 * 1024, 2_000_000] as const
+const ITEM_ROTATION_LIMITS = [1_000_000, 30_000] as const
 
 /** Anybody may read the public keys of anybody else. */
 export function readSharingIdentity({ principal, store }: RouteContext, userId = principal.userId) {
@@ -52,7 +56,7 @@ export function listVaultMembers({ principal, store }: RouteContext, vaultId: st
 
 export async function rotateVault(context: RouteContext, vaultId: string) {
   const { principal, store } = context
-  const { plan } = fieldsOf(await readCallerJson(context, MAX_VAULT_ROTATION_BYTES))
+  const { plan } = fieldsOf(await readCallerJson(context, ...VAULT_ROTATION_LIMITS))
   assertVaultRotationPlan(plan, principal.userId, vaultId)
   return json(200, store.commitVaultRotation(principal.userId, vaultId, plan))
 }
@@ -82,7 +86,7 @@ export function listItemShares({ principal, store }: RouteContext, itemId: strin
 
 export async function rotateItem(context: RouteContext, itemId: string) {
   const { principal, store } = context
-  const { plan } = fieldsOf(await readCallerJson(context))
+  const { plan } = fieldsOf(await readCallerJson(context, ...ITEM_ROTATION_LIMITS))
   assertItemRotationPlan(plan, principal.userId, itemId)
   return json(200, store.commitItemShareRotation(principal.userId, itemId, plan))
 }

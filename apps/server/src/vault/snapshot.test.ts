@@ -64,6 +64,17 @@ describe('a snapshot', () => {
     expect(restored.prepare('SELECT id FROM vaults').all()).toEqual([{ id: 'ada-home' }])
   })
 
+  it('holds the newest writes of a database whose operator chose a write-ahead log', () => {
+    store.db.exec('PRAGMA journal_mode = WAL')
+    store.putVault('ada', 'ada-work', aVault({ id: 'ada-work' }))
+    snapshotDatabase(databasePath, backup)
+    using restored = openForReading(join(backup, SNAPSHOT_FILE))
+    expect(restored.prepare('SELECT id FROM vaults ORDER BY id').all()).toEqual([
+      { id: 'ada-home' },
+      { id: 'ada-work' },
+    ])
+  })
+
   it.each([SNAPSHOT_FILE, MANIFEST_FILE])('never touches a %s that was there before', (name) => {
     writeFileSync(join(backup, name), 'yesterday')
     expect(() => snapshotDatabase(databasePath, backup)).toThrow('EEXIST')

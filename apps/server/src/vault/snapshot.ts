@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { closeSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { closeSync, copyFileSync, mkdtempSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { isBusy } from '../database/errors.ts'
 import { openForReading } from '../database/open.ts'
 import { query } from '../database/query.ts'
@@ -80,13 +80,37 @@ function copyWhenFree(databasePath: string, copyPath: string, lockTimeoutMs: num
 function copyDatabase(databasePath: string, copyPath: string, waitMs: number) {
   // SQLite fills an empty file. Creating it first fails when the name is taken, so what is removed below is our own.
   writeNewFile(copyPath, '')
+  const folder = mkdtempSync(`${copyPath}-`)
   try {
-    using db = openForReading(databasePath, waitMs)
-    query(db, 'VACUUM INTO ?').run(copyPath)
+    const filePath = join(folder, 'file')
+    copyFile(databasePath, filePath, waitMs)
+    using file = openForReading(filePath)
+    query(file, 'VACUUM INTO ?').run(copyPath)
   } catch (error) {
     rmSync(copyPath)
     throw error
+  } finally {
+    rmSync(folder, { recursive: true })
   }
+}
+
+/**
+ * Copies the file as it stands. The server waits meanwhile, and SQLite itself would take ten times as long.
+ *
+ * Whoever closes a file drops all locks that its process has on it: not to be called while a transaction is open here.
+ */
+function copyFile(databasePath: string, filePath: string, waitMs: number) {
+  using db = openForReading(databasePath, waitMs)
+  const { journal_mode } = query<{ journal_mode: string }>(db, 'PRAGMA journal_mode').get()!
+  if (journal_mode === 'wal') {
+    // An operator may have chosen it. The newest writes stand beside the file then, and nobody waits for a reader.
+    query(db, 'VACUUM INTO ?').run(filePath)
+    return
+  }
+  db.exec('BEGIN')
+  // The first read takes the lock.
+  query(db, 'SELECT 1 FROM sqlite_schema').get()
+  copyFileSync(databasePath, filePath)
 }
 
 function checkedSchema(copyPath: string): SnapshotManifest['schema'] {
