@@ -43,6 +43,17 @@ describe('a session', () => {
     expect(refusal(() => accounts.service.authenticate(bearer))).toBe(UNAUTHORISED)
   })
 
+  it('is not fresh when it was begun by a clock that was ahead', () => {
+    accounts.clock.advance(-DAY)
+    expect(session(first).fresh).toBe(false)
+  })
+
+  it('lets people read while nothing can be written', () => {
+    accounts.db.exec('PRAGMA query_only = ON')
+    accounts.clock.advance(2 * MINUTE)
+    expect(state(first)).toBe('accepted')
+  })
+
   it('notes its last use at most once a minute', () => {
     const lastUse = () =>
       query<{ at: number }>(accounts.db, 'SELECT last_used_at AS at FROM account_sessions').get()!.at

@@ -105,13 +105,24 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
   function authenticate(bearer: unknown): AccountSession {
     const session = liveSession(bearer)
     const at = now()
-    if (at - session.last_used_at > LAST_USE_MS) touch.run(at, session.token_hash)
+    if (at - session.last_used_at > LAST_USE_MS) noteUse(session, at)
     return {
       tokenHash: session.token_hash,
       accountId: session.account_id,
       method: session.method,
       createdAt: session.created_at,
-      fresh: at - session.created_at <= limits.freshSessionMs,
+      // One from the future was begun while the clock was wrong.
+      fresh: Math.abs(at - session.created_at) <= limits.freshSessionMs,
+    }
+  }
+
+  function noteUse({ token_hash }: SessionRow, at: number) {
+    const isPartOfMore = db.isTransaction
+    try {
+      touch.run(at, token_hash)
+    } catch (error) {
+      // With a full disk people can still read what they have.
+      if (isPartOfMore) throw error
     }
   }
 
