@@ -2,26 +2,16 @@ import { readFileSync } from 'node:fs'
 import { generateTotp, parseTotpInput } from '@orvane-tavra/web-core'
 import type { Locator } from 'playwright'
 import decodeQR from 'qr/decode.js'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startBrowser } from './support/a-browser.ts'
+import { expect, it } from 'vitest'
 import { addLogin, aNewPerson, openSettings, PASSWORD, signIn } from './support/a-person.ts'
-import { type RunningVault, startVault } from './support/a-vault.ts'
+import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 
-let vault: RunningVault
-let browser: Awaited<ReturnType<typeof startBrowser>>
-
-beforeAll(async () => {
-  ;[vault, browser] = await Promise.all([startVault(), startBrowser()])
-})
-afterAll(async () => {
-  await browser.close()
-  await vault.stop()
-})
+const journey = aVaultAndBrowser()
 
 /** What a phone reads when it is held before the screen. */
 async function scan(picture: Locator): Promise<string> {
   const png = (await picture.screenshot()).toString('base64')
-  const camera = await browser.newDevice()
+  const camera = await journey.browser.newDevice()
   const { data, ...size } = await camera.evaluate(async (base64) => {
     const image = new Image()
     image.src = `data:image/png;base64,${base64}`
@@ -35,6 +25,7 @@ async function scan(picture: Locator): Promise<string> {
 }
 
 it('signs in with a second step, moves a backup into a new account, and deletes the old one', async () => {
+  const { browser, vault } = journey
   const { page: phone, email } = await aNewPerson(await browser.newDevice(), vault, 'old@example.org')
   await addLogin(phone, 'Northline Rail')
 

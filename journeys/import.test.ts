@@ -1,7 +1,6 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startBrowser } from './support/a-browser.ts'
+import { expect, it } from 'vitest'
 import { aNewPerson } from './support/a-person.ts'
-import { type RunningVault, startVault } from './support/a-vault.ts'
+import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 
 const EXPORTS = [
   ['Chrome / Google', 'name,url,username,password,note', 'Ferry,https://ferry.example,maya,a1,'],
@@ -23,18 +22,10 @@ const EXPORTS = [
   ],
 ] as const
 
-let vault: RunningVault
-let browser: Awaited<ReturnType<typeof startBrowser>>
-
-beforeAll(async () => {
-  ;[vault, browser] = await Promise.all([startVault(), startBrowser()])
-})
-afterAll(async () => {
-  await browser.close()
-  await vault.stop()
-})
+const journey = aVaultAndBrowser()
 
 it('brings the logins of every supported manager, with working one-time codes', async () => {
+  const { browser, vault } = journey
   const { page } = await aNewPerson(await browser.newDevice(), vault, 'import@example.org')
   await page.getByRole('button', { name: 'Import from another password manager' }).click()
 

@@ -1,10 +1,9 @@
 /** The main road without a mouse: only what the keyboard has led to is typed into or pressed. */
 import axe from 'axe-core'
 import type { Locator, Page } from 'playwright'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startBrowser } from './support/a-browser.ts'
+import { expect, it } from 'vitest'
 import { PASSWORD, readRecoveryKey } from './support/a-person.ts'
-import { type RunningVault, startVault } from './support/a-vault.ts'
+import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 
 const LOGIN = { Title: 'Harbour Credit Union', Username: 'maya.lindqvist', Password: 'tidal-Lantern-7741-fern' }
 const EMAIL = 'maya@example.org'
@@ -12,18 +11,10 @@ const EMAIL = 'maya@example.org'
 /** The shell has some twenty stops before the content begins. */
 const MOST_STOPS = 40
 
-let vault: RunningVault
-let browser: Awaited<ReturnType<typeof startBrowser>>
-
-beforeAll(async () => {
-  ;[vault, browser] = await Promise.all([startVault(), startBrowser()])
-})
-afterAll(async () => {
-  await browser.close()
-  await vault.stop()
-})
+const journey = aVaultAndBrowser()
 
 it('leads to a saved login and back to it with the keyboard alone, past nothing that shuts people out', async () => {
+  const { browser, vault } = journey
   // Colours are looked at as they are in the end, not on their way there.
   const page = await browser.newDevice({ reducedMotion: 'reduce' })
   await page.addInitScript(axe.source)

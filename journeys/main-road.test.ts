@@ -1,23 +1,14 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startBrowser } from './support/a-browser.ts'
+import { expect, it } from 'vitest'
 import { confirmRecoveryKey, PASSWORD, signIn, signUp } from './support/a-person.ts'
-import { type RunningVault, startVault } from './support/a-vault.ts'
+import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 
 const LOGIN = { title: 'Harbour Credit Union', username: 'maya.lindqvist', password: 'tidal-Lantern-7741-fern' }
 const EMAIL = 'maya@example.org'
 
-let vault: RunningVault
-let browser: Awaited<ReturnType<typeof startBrowser>>
-
-beforeAll(async () => {
-  ;[vault, browser] = await Promise.all([startVault(), startBrowser()])
-})
-afterAll(async () => {
-  await browser.close()
-  await vault.stop()
-})
+const journey = aVaultAndBrowser()
 
 it('leads from the first visit to a saved login, and to the same login on another device', async () => {
+  const { browser, vault } = journey
   const phone = await browser.newDevice()
   const recoveryKey = await signUp(phone, vault, EMAIL)
   await confirmRecoveryKey(phone, recoveryKey)
@@ -58,6 +49,7 @@ it('leads from the first visit to a saved login, and to the same login on anothe
 })
 
 it('needs less than 200 kB of script before a person can type', async () => {
+  const { vault } = journey
   const page = await (await fetch(vault.origin)).text()
   const addresses = [...page.matchAll(/<script[^>]* src="([^"]+)"/g)].map(([, path]) => vault.origin + path)
   const answers = await Promise.all(addresses.map((url) => fetch(url, { headers: { 'accept-encoding': 'br' } })))

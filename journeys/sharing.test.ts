@@ -1,20 +1,11 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startBrowser } from './support/a-browser.ts'
+import { expect, it } from 'vitest'
 import { addLogin, aNewPerson, openSettings } from './support/a-person.ts'
-import { type RunningVault, startVault } from './support/a-vault.ts'
+import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 
-let vault: RunningVault
-let browser: Awaited<ReturnType<typeof startBrowser>>
-
-beforeAll(async () => {
-  ;[vault, browser] = await Promise.all([startVault(), startBrowser()])
-})
-afterAll(async () => {
-  await browser.close()
-  await vault.stop()
-})
+const journey = aVaultAndBrowser()
 
 it('shares a vault with somebody by their sharing code, and takes it back', async () => {
+  const { browser, vault } = journey
   const [{ page: ana }, { page: ben }] = await Promise.all([
     aNewPerson(await browser.newDevice(), vault, 'ana@example.org'),
     aNewPerson(await browser.newDevice(), vault, 'ben@example.org'),

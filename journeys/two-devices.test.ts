@@ -1,20 +1,11 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startBrowser } from './support/a-browser.ts'
+import { expect, it } from 'vitest'
 import { addLogin, aNewPerson, openSettings, signIn } from './support/a-person.ts'
-import { type RunningVault, startVault } from './support/a-vault.ts'
+import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 
-let vault: RunningVault
-let browser: Awaited<ReturnType<typeof startBrowser>>
-
-beforeAll(async () => {
-  ;[vault, browser] = await Promise.all([startVault(), startBrowser()])
-})
-afterAll(async () => {
-  await browser.close()
-  await vault.stop()
-})
+const journey = aVaultAndBrowser()
 
 it('keeps both versions of an item that two devices edit, merges them, and signs the other device out', async () => {
+  const { browser, vault } = journey
   const { page: phone, email } = await aNewPerson(await browser.newDevice(), vault, 'two@example.org')
   await addLogin(phone, 'Papermill')
   const laptop = await browser.newDevice()

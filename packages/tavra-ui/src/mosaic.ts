@@ -5,7 +5,7 @@
  */
 import { type ItemPayload, textOf } from '@orvane-tavra/web-core'
 
-export const MOSAIC_PALETTE = ['#FAF038', '#A8E8F2', '#F4BBD4', '#9FE07A', '#C9B6FF', '#FFB37A'] as const
+const MOSAIC_PALETTE = ['#FAF038', '#A8E8F2', '#F4BBD4', '#9FE07A', '#C9B6FF', '#FFB37A'] as const
 
 type MosaicColour = (typeof MOSAIC_PALETTE)[number]
 

@@ -7,7 +7,7 @@
 import { type DecryptedItem, isItemType } from '@orvane-tavra/web-core'
 import { type NewItemType, PANELS } from './places.ts'
 
-export type DeepLink = { kind: 'import' } | { kind: 'new'; type: NewItemType } | { kind: 'item'; id: string }
+type DeepLink = { kind: 'import' } | { kind: 'new'; type: NewItemType } | { kind: 'item'; id: string }
 
 const PARAMETERS = ['import', 'new', 'item']
 

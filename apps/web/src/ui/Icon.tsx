@@ -19,7 +19,7 @@ const ICONS = {
   vaults: 'M7 8h10a3 3 0 0 1 3 3v6a3 3 0 0 1-3 3H7a3 3 0 0 1-3-3v-6a3 3 0 0 1 3-3zM9 8V4.5h6V8M4 13h16',
 }
 
-export type IconName = keyof typeof ICONS
+type IconName = keyof typeof ICONS
 
 /** Decoration: the words beside it, or the accessible name of the button around it, say what it means. */
 export function Icon({ name }: { name: IconName }) {

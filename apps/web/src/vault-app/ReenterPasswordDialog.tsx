@@ -1,4 +1,5 @@
 import { type FormEvent, useId, useRef, useState } from 'react'
+import { Field } from '../ui/Field.tsx'
 import { ModalDialog } from '../ui/ModalDialog.tsx'
 
 interface ReenterPasswordDialogProps {
@@ -11,7 +12,7 @@ export function ReenterPasswordDialog({ onCheck, onDone, onCancel }: ReenterPass
   const [password, setPassword] = useState('')
   const [isChecking, setChecking] = useState(false)
   const [isWrong, setWrong] = useState(false)
-  const fieldId = useId()
+  const errorId = useId()
   const field = useRef<HTMLInputElement>(null)
 
   async function submit(event: FormEvent) {
@@ -33,27 +34,21 @@ export function ReenterPasswordDialog({ onCheck, onDone, onCancel }: ReenterPass
       onClose={onCancel}
     >
       <form className="form" onSubmit={submit}>
-        <div className="field">
-          <label className="label" htmlFor={fieldId}>
-            Vault password
-          </label>
-          <input
-            ref={field}
-            id={fieldId}
-            className="input"
-            type="password"
-            name="password"
-            autoComplete="current-password"
-            aria-invalid={isWrong}
-            aria-describedby={`${fieldId}error`}
-            value={password}
-            onChange={(event) => {
-              setPassword(event.target.value)
-              setWrong(false)
-            }}
-          />
-        </div>
-        <div id={`${fieldId}error`}>
+        <Field
+          label="Vault password"
+          type="password"
+          name="password"
+          autoComplete="current-password"
+          aria-invalid={isWrong}
+          aria-describedby={errorId}
+          ref={field}
+          value={password}
+          onType={(text) => {
+            setPassword(text)
+            setWrong(false)
+          }}
+        />
+        <div id={errorId}>
           {isWrong && (
             <p className="error" role="alert">
               That password doesn't match this vault. Check it and try again.

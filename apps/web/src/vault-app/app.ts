@@ -1,17 +1,16 @@
 /**
  * What all flows and actions of the web vault share: its state, its clients and the unlocked session.
  *
- * Each flow is a function in a file of its own that takes the app first. Whatever waits goes on through a `Step`, so
- * that a lock wins over everything under way.
+ * Each flow or action is a function in a file of its own that takes the app first.
  */
 import { OrvaneTavraApi, type VaultSession } from '@orvane-tavra/web-core'
 import type { AccountClient } from '@orvane-tavra/web-core/accounts'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import { type DesktopBridge, desktopBridge } from '../lib/desktop-bridge.ts'
-import { sentenceOf } from '../lib/sentence-of.ts'
 import { createStore, type Store } from '../lib/store.ts'
-import { explain, fetchFromServer } from './connection.ts'
-import { createPendingPrompt, type PendingPrompt, type Reunlock } from './password-prompt.ts'
+import { fetchFromServer } from './connection.ts'
+import { createPendingPrompt, type PendingPrompt } from './password-prompt.ts'
+import type { Reunlock } from './reunlock.ts'
 import { type AppState, initialState, type OpenVault } from './state.ts'
 
 export interface App {
@@ -38,7 +37,7 @@ export interface Unlocked {
   completion?: Promise<void>
 }
 
-export interface AppOptions {
+interface AppOptions {
   baseUrl?: string
   desktop?: DesktopBridge | null
   reload?: () => void
@@ -93,66 +92,4 @@ export function update({ state }: App, change: Partial<AppState>): void {
 
 export function updateOpen(app: App, change: Partial<OpenVault>): void {
   update(app, { open: { ...app.state.get().open, ...change } })
-}
-
-/** A lock came while something was under way. It has nothing more to store or to show. */
-export class LockedMeanwhile extends Error {
-  override name = 'LockedMeanwhile'
-  constructor() {
-    super('vault is locked')
-  }
-}
-
-/** Waits for a piece of work, and goes on with its result only when no lock came meanwhile. */
-export type Step = <T>(work: Promise<T>, discard?: (result: T) => void) => Promise<T>
-
-/**
- * The steps of one flow. After a lock the next one fails with `LockedMeanwhile`, whatever it had to answer; `discard`
- * gets a result that nobody will use, such as a session that must be locked.
- */
-export function stepsOf({ state }: App): Step {
-  const { generation } = state.get()
-  const isOvertaken = () => state.get().generation !== generation
-
-  return async (work, discard) => {
-    try {
-      const result = await work
-      if (!isOvertaken()) return result
-      discard?.(result)
-    } catch (error) {
-      if (!isOvertaken()) throw error
-    }
-    throw new LockedMeanwhile()
-  }
-}
-
-/** Runs what a screen started. A failure becomes the error line, unless a lock has overtaken it. */
-export async function runFlow<T>(
-  app: App,
-  flow: (step: Step) => Promise<T>,
-  sentence: (error: unknown) => string = sentenceOf,
-): Promise<T | undefined> {
-  update(app, { error: '' })
-  try {
-    return await flow(stepsOf(app))
-  } catch (error) {
-    if (!(error instanceof LockedMeanwhile)) update(app, { error: explain(error, sentence) })
-    return undefined
-  }
-}
-
-/** Words the failure of one part of a flow. */
-export async function worded<T>(work: Promise<T>, sentence: (error: unknown) => string): Promise<T> {
-  try {
-    return await work
-  } catch (error) {
-    if (error instanceof LockedMeanwhile) throw error
-    throw new Error(explain(error, sentence), { cause: error })
-  }
-}
-
-/** Goes on with a newly unlocked session; the one held until now is locked first. */
-export function hold(app: App, session: VaultSession, keyBundle: KeyBundle): void {
-  app.unlocked?.session.lock()
-  app.unlocked = { session, keyBundle }
 }

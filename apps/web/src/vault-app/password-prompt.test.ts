@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
-import { createPendingPrompt, createReunlockHandler } from './password-prompt.ts'
+import { createPendingPrompt } from './password-prompt.ts'
+import { createReunlockHandler } from './reunlock.ts'
 
 const CANCELLED = { name: 'ReunlockCancelled', message: 'You cancelled the password check, so nothing was changed.' }
 

@@ -54,27 +54,3 @@ export function createPendingPrompt({
     },
   }
 }
-
-export type Reunlock = ReturnType<typeof createReunlockHandler>
-
-/** Answers a session's question with the password it was armed with, once. Otherwise it asks the person. */
-export function createReunlockHandler({ ask }: { ask: () => Promise<string> }) {
-  let armedPassword = ''
-
-  return {
-    get armed() {
-      return armedPassword !== ''
-    },
-    arm(password: string) {
-      armedPassword = password
-    },
-    disarm() {
-      armedPassword = ''
-    },
-    async handler(): Promise<string> {
-      const password = armedPassword
-      armedPassword = ''
-      return password || ask()
-    },
-  }
-}

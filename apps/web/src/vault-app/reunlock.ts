@@ -1,7 +1,6 @@
 import { unlockVault, type VaultSession } from '@orvane-tavra/web-core'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import type { App } from './app.ts'
-import { createReunlockHandler, type Reunlock } from './password-prompt.ts'
 
 /** Lets a session ask for the vault password. With a password at hand, it gets that the first time. */
 export function armReunlock(app: App, session: VaultSession, password = ''): Reunlock {
@@ -24,5 +23,29 @@ export async function opensKeyBundle(password: string, keyBundle: KeyBundle): Pr
     return true
   } catch {
     return false
+  }
+}
+
+export type Reunlock = ReturnType<typeof createReunlockHandler>
+
+/** Answers a session's question with the password it was armed with, once. Otherwise it asks the person. */
+export function createReunlockHandler({ ask }: { ask: () => Promise<string> }) {
+  let armedPassword = ''
+
+  return {
+    get armed() {
+      return armedPassword !== ''
+    },
+    arm(password: string) {
+      armedPassword = password
+    },
+    disarm() {
+      armedPassword = ''
+    },
+    async handler(): Promise<string> {
+      const password = armedPassword
+      armedPassword = ''
+      return password || ask()
+    },
   }
 }

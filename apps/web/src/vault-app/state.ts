@@ -39,9 +39,9 @@ export type Place =
 export type View = Place['view']
 
 /** What the interrupted sign-in goes on with once the code is accepted, and takes away with it. */
-export type TypedSecret = { password: string } | { recoveryKey: string; newPassword: string }
+type TypedSecret = { password: string } | { recoveryKey: string; newPassword: string }
 
-export interface RecoveryKit {
+interface RecoveryKit {
   recoveryKey: string
   /** Only right after a new vault was made: its password, which the person may still go back and change. */
   newVaultPassword?: string
@@ -91,7 +91,7 @@ export interface NewSecrets {
   retry?: CredentialsRetry
 }
 
-export const nothingStored = (): SyncState => reduceSyncChanges({}, [])
+const nothingStored = (): SyncState => reduceSyncChanges({}, [])
 
 export const nothingOpen: OpenVault = {
   items: [],

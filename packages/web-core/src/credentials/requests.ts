@@ -20,7 +20,7 @@ export const MAX_REQUESTED_CLAIMS = 16
 export const REQUEST_DIGEST_DOMAIN = 'orvane-tavra/presentation-request/v2\0'
 
 /** What an agent's request is bound to: one owner, agent, grant and operation, and one item or vault. */
-export interface DelegationBinding {
+interface DelegationBinding {
   owner_id: string
   agent_id: string
   grant_id: string

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { proofOf, startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
-import { anItem, aVault } from '../../test/a-vault.ts'
-import { OrvaneTavraApi } from '../api/index.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { anItem } from '../../test/a-vault.ts'
+import { anAccount } from '../../test/an-account.ts'
 import type { ItemPayload } from '../item-types/index.ts'
 import type { ItemRecord } from '../records/index.ts'
 import { type AgentEvent, flagItemsForRotation, markNeedsRotation, touchedItems } from './needed-rotation.ts'
@@ -107,10 +107,8 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 
 it('flags the touched items, and skips with a reason what it can not flag', async () => {
-  const owner = await aVault({ userId: 'ada' })
-  const { session, vault } = owner
-  const api = new OrvaneTavraApi({ baseUrl: server.url, userId: 'ada', token: proofOf('ada').authorization.slice(7) })
-  await api.putVault(vault)
+  const owner = await anAccount(server)
+  const { api, session } = owner
   const [changed, flagged, unsaved, bank] = [
     await anItem(owner),
     await anItem(owner, { rotation: { status: 'needed' } }),

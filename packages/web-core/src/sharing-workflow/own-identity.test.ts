@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import { proofOf, startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
-import { aVault, type TestVault } from '../../test/a-vault.ts'
-import { OrvaneTavraApi } from '../api/index.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { anAccount, type TestAccount } from '../../test/an-account.ts'
+import type { OrvaneTavraApi } from '../api/index.ts'
 import type { LiveItemRecord } from '../records/index.ts'
 import { generateSharingIdentity } from '../sharing/index.ts'
 import { type DecryptedItem, decryptItemRecords } from '../vault/index.ts'
@@ -10,8 +10,7 @@ import { ensureSharingIdentity } from './index.ts'
 import { readNewestRecords } from './newest-records.ts'
 
 let server: TestServer
-let people = 0
-let ana: TestVault
+let ana: TestAccount
 let api: OrvaneTavraApi
 
 beforeAll(async () => {
@@ -20,10 +19,8 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 
 beforeEach(async () => {
-  ana = await aVault({ userId: `ana-${++people}` })
-  const token = proofOf(ana.userId).authorization.replace('Bearer ', '')
-  api = new OrvaneTavraApi({ baseUrl: server.url, userId: ana.userId, token })
-  await api.putVault(ana.vault)
+  ana = await anAccount(server)
+  api = ana.api
 })
 
 async function readItems() {

@@ -1,15 +1,14 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import { proofOf, startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
-import { aVault, type TestVault } from '../../test/a-vault.ts'
-import { OrvaneTavraApi, reduceSyncChanges } from '../api/index.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { anAccount, type TestAccount } from '../../test/an-account.ts'
+import { type OrvaneTavraApi, reduceSyncChanges } from '../api/index.ts'
 import { type DecryptedItem, decryptItemRecords } from '../vault/index.ts'
 import { findSiteContinuity, removeSiteContinuity, saveSiteContinuity, siteContinuityEntry } from './index.ts'
 
 const origin = 'https://bank.example'
 
 let server: TestServer
-let people = 0
-let ana: TestVault
+let ana: TestAccount
 let api: OrvaneTavraApi
 let time = 0
 
@@ -19,10 +18,8 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 
 beforeEach(async () => {
-  ana = await aVault({ userId: `ana-${++people}` })
-  const token = proofOf(ana.userId).authorization.replace('Bearer ', '')
-  api = new OrvaneTavraApi({ baseUrl: server.url, userId: ana.userId, token })
-  await api.putVault(ana.vault)
+  ana = await anAccount(server)
+  api = ana.api
   time = 0
 })
 

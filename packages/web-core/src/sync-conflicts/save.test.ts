@@ -1,18 +1,18 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { proofOf, startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
-import { anItem, aVault, type TestVault } from '../../test/a-vault.ts'
-import { OrvaneTavraApi, reduceSyncChanges } from '../api/index.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { anItem } from '../../test/a-vault.ts'
+import { anAccount, type TestAccount } from '../../test/an-account.ts'
+import { type OrvaneTavraApi, reduceSyncChanges } from '../api/index.ts'
 import { type DecryptedItem, decryptItemRecords } from '../vault/index.ts'
 import { deleteItemUnlessChanged, saveItemKeepingBoth } from './save.ts'
 
 let server: TestServer
-let owner: TestVault
+let owner: TestAccount
 let api: OrvaneTavraApi
 beforeAll(async () => {
   server = await startTestServer()
-  owner = await aVault({ userId: 'ada' })
-  api = new OrvaneTavraApi({ baseUrl: server.url, userId: 'ada', token: proofOf('ada').authorization.slice(7) })
-  await api.putVault(owner.vault)
+  owner = await anAccount(server)
+  api = owner.api
 })
 afterAll(() => server.stop())
 

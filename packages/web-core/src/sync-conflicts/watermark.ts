@@ -76,9 +76,12 @@ export function checkFreshness(
   return { watermark: { ...latest, ...seenLater }, violations }
 }
 
+/** The name under which a person's watermark lies in the storage. */
+export const watermarkStorageKey = (userId: string) => `orvane-tavra:watermark:${userId}`
+
 /** Keeps a person's watermark on the device. Without a storage that works, every session starts with an empty one. */
 export function createWatermarkStore(storage: TextStorage | null | undefined, userId: string) {
-  const key = `orvane-tavra:watermark:${userId}`
+  const key = watermarkStorageKey(userId)
   return {
     load(): Revisions {
       try {

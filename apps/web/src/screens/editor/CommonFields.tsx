@@ -2,8 +2,9 @@
 import { type ItemPayload, textOf } from '@orvane-tavra/web-core'
 import { useId } from 'react'
 import { focusOnArrival } from '../../lib/focus-on-arrival.ts'
-import { Labelled, TextBox, TextInput } from './fields/Labelled.tsx'
+import { Labelled } from '../../ui/Labelled.tsx'
 import { Problem } from './fields/Problem.tsx'
+import { TextBox, TextInput } from './fields/TextInput.tsx'
 
 /** Types that have little else to be found by say so when their title is missing. */
 const TITLE_MATTERS = ['api_secret', 'identity', 'secure_note']

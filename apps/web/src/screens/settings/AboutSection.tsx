@@ -34,6 +34,6 @@ export function AboutSection() {
 }
 
 /** The build says which version it is. */
-export function versionText(version: string | undefined): string {
+function versionText(version: string | undefined): string {
   return version && version !== '0.0.0' ? `Version ${version}` : 'Pre-release build'
 }

@@ -1,4 +1,4 @@
-import { useId } from 'react'
+import { Field } from '../../ui/Field.tsx'
 
 interface NewPasswordFieldsProps {
   label?: string
@@ -14,38 +14,25 @@ interface NewPasswordFieldsProps {
 /** A password that somebody makes up, and the same again. */
 export function NewPasswordFields(props: NewPasswordFieldsProps) {
   const { label = 'New password', confirmationLabel = 'Confirm new password', confirmation } = props
-  const id = useId()
   return (
     <>
-      <div className="field">
-        <label className="label" htmlFor={id}>
-          {label}
-        </label>
-        <input
-          className="input"
-          id={id}
+      <Field
+        label={label}
+        type="password"
+        autoComplete="new-password"
+        placeholder={props.placeholder}
+        value={props.value}
+        onType={props.onChange}
+      />
+      {confirmation !== undefined && (
+        <Field
+          label={confirmationLabel}
           type="password"
           autoComplete="new-password"
-          placeholder={props.placeholder}
-          value={props.value}
-          onChange={(event) => props.onChange(event.target.value)}
+          placeholder={confirmationLabel}
+          value={confirmation}
+          onType={(text) => props.onConfirmationChange?.(text)}
         />
-      </div>
-      {confirmation !== undefined && (
-        <div className="field">
-          <label className="label" htmlFor={`${id}again`}>
-            {confirmationLabel}
-          </label>
-          <input
-            className="input"
-            id={`${id}again`}
-            type="password"
-            autoComplete="new-password"
-            placeholder={confirmationLabel}
-            value={confirmation}
-            onChange={(event) => props.onConfirmationChange?.(event.target.value)}
-          />
-        </div>
       )}
     </>
   )

@@ -19,7 +19,7 @@ export interface AllSettingsProps
     BackupSectionProps,
     AdvancedSectionProps {}
 
-export type SettingsScreenProps = ({ compact: true } & CompactSettingsProps) | ({ compact?: false } & AllSettingsProps)
+type SettingsScreenProps = ({ compact: true } & CompactSettingsProps) | ({ compact?: false } & AllSettingsProps)
 
 const SECTIONS = new Map<string, ComponentType<AllSettingsProps>>([
   ['Account', AccountSection],

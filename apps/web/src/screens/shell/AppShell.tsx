@@ -10,7 +10,7 @@ import { CommandPalette, type CommandPaletteProps } from './palette/CommandPalet
 import { TopBar } from './TopBar.tsx'
 import { VaultSearch } from './VaultSearch.tsx'
 
-export interface AppShellProps {
+interface AppShellProps {
   /** What the vault can show today. Whatever leads to another panel isn't drawn. */
   panels: ReadonlySet<PanelId>
   sidebar: Omit<DockProps, 'panels'> & { prefs: Pick<DisplayPreferences, 'dockPosition'> }

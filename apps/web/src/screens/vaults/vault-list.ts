@@ -1,7 +1,7 @@
 import { VaultKind } from '@orvane-tavra/web-core'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 
-export interface ListedVault {
+interface ListedVault {
   vault: VaultRecord
   name: string
 }

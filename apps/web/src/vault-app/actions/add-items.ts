@@ -13,13 +13,14 @@ import {
   type VaultSession,
 } from '@orvane-tavra/web-core'
 import { PANELS } from '../../lib/places.ts'
-import { type App, LockedMeanwhile, stepsOf, updateOpen } from '../app.ts'
-import { heldSession } from '../refresh/held-session.ts'
+import { type App, updateOpen } from '../app.ts'
+import { heldSession } from '../held-session.ts'
+import { LockedMeanwhile, stepsOf } from '../steps.ts'
 import { refreshAfterWrite } from './refresh-after-write.ts'
 import { whatHappened } from './what-happened.ts'
 
 /** Told after every item how many of all are saved. */
-export type OnProgress = (saved: number, total: number) => void
+type OnProgress = (saved: number, total: number) => void
 
 interface Run {
   saved: number

@@ -1,7 +1,7 @@
 import { type DecryptedItem, textOf } from '@orvane-tavra/web-core'
 import { copyWithAutoClear } from '../../lib/copy-with-auto-clear.ts'
 import { type App, update } from '../app.ts'
-import { showToast } from '../open-vault/selection.ts'
+import { showToast } from '../toast.ts'
 
 /** Answers whether the browser let the text be copied. */
 export async function copyToClipboard(app: App, text: string): Promise<boolean> {

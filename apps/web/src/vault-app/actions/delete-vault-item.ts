@@ -1,8 +1,10 @@
 import { type DecryptedItem, deleteItemUnlessChanged } from '@orvane-tavra/web-core'
-import { type App, runFlow, updateOpen } from '../app.ts'
-import { fromHere, showToast } from '../open-vault/selection.ts'
-import { heldSession } from '../refresh/held-session.ts'
+import { type App, updateOpen } from '../app.ts'
+import { heldSession } from '../held-session.ts'
+import { fromHere } from '../open-vault/selection.ts'
 import { showWritten } from '../refresh/refresh-vault.ts'
+import { runFlow } from '../steps.ts'
+import { showToast } from '../toast.ts'
 import { refreshAfterWrite } from './refresh-after-write.ts'
 import { storedRecord } from './store-item.ts'
 

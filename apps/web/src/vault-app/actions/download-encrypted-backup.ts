@@ -1,8 +1,9 @@
 import { itemCount } from '@orvane-tavra/tavra-ui'
 import { createEncryptedBackup } from '@orvane-tavra/web-core'
 import { downloadFile } from '../../lib/download-file.ts'
-import { type App, stepsOf, updateOpen } from '../app.ts'
-import { heldSession } from '../refresh/held-session.ts'
+import { type App, updateOpen } from '../app.ts'
+import { heldSession } from '../held-session.ts'
+import { stepsOf } from '../steps.ts'
 
 /** Offers the whole vault as one file, sealed under a password of its own, and answers how many items are in it. */
 export async function downloadEncryptedBackup(app: App, password: string): Promise<number> {

@@ -1,6 +1,7 @@
 import { type DecryptedItem, type FlagResult, flagItemsForRotation, type TouchedItem } from '@orvane-tavra/web-core'
-import { type App, stepsOf } from '../app.ts'
-import { heldSession } from '../refresh/held-session.ts'
+import type { App } from '../app.ts'
+import { heldSession } from '../held-session.ts'
+import { stepsOf } from '../steps.ts'
 import { refreshAfterWrite } from './refresh-after-write.ts'
 import { recordToEdit } from './store-item.ts'
 

@@ -1,7 +1,7 @@
 import { detachConflictCopy } from '@orvane-tavra/web-core'
 import { type App, updateOpen } from '../app.ts'
-import { showToast } from '../open-vault/selection.ts'
 import type { ConflictPair } from '../state.ts'
+import { showToast } from '../toast.ts'
 import { saveVaultItem } from './save-vault-item.ts'
 
 /** Makes an ordinary item of a conflict copy. */

@@ -1,5 +1,6 @@
-import { type App, LockedMeanwhile, type Step, updateOpen } from '../app.ts'
+import { type App, updateOpen } from '../app.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
+import { LockedMeanwhile, type Step } from '../steps.ts'
 import { whatHappened } from './what-happened.ts'
 
 /**

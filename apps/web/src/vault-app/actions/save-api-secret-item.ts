@@ -1,5 +1,6 @@
 import { type ItemPayload, stampPayload } from '@orvane-tavra/web-core'
-import { type App, stepsOf } from '../app.ts'
+import type { App } from '../app.ts'
+import { stepsOf } from '../steps.ts'
 import { refreshAfterWrite } from './refresh-after-write.ts'
 import { storeItem } from './store-item.ts'
 

@@ -6,8 +6,10 @@ import {
   stampPayload,
   textOf,
 } from '@orvane-tavra/web-core'
-import { type App, runFlow, type Step } from '../app.ts'
-import { fromHere, showToast } from '../open-vault/selection.ts'
+import type { App } from '../app.ts'
+import { fromHere } from '../open-vault/selection.ts'
+import { runFlow, type Step } from '../steps.ts'
+import { showToast } from '../toast.ts'
 import { refreshAfterWrite } from './refresh-after-write.ts'
 import { storeItem } from './store-item.ts'
 
@@ -20,8 +22,8 @@ export function saveVaultItem(
 ): Promise<SaveResult | undefined> {
   const previous = existing?.payload ?? null
   const toSave = stampPayload(applySecretChange(previous, payload), previous)
-  const newItem = textOf(payload.title) || 'Item'
-  return saveAndShow(app, toSave, existing, toast ? (existing ? 'Saved' : `${newItem} saved and encrypted`) : '')
+  const done = existing ? 'Saved' : `${textOf(payload.title) || 'Item'} saved and encrypted`
+  return saveAndShow(app, toSave, existing, toast ? done : '')
 }
 
 /** Saves an item without its previous secret, once the person has confirmed that the new one works. */

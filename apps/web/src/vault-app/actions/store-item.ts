@@ -1,9 +1,10 @@
 import { type DecryptedItem, type ItemPayload, type SaveResult, saveItemKeepingBoth } from '@orvane-tavra/web-core'
 import type { LiveItemRecord } from '@orvane-tavra/web-core/records'
-import { type App, type Step, updateOpen } from '../app.ts'
-import { heldSession } from '../refresh/held-session.ts'
+import { type App, updateOpen } from '../app.ts'
+import { heldSession } from '../held-session.ts'
+import { personalVaultId } from '../personal-vault.ts'
 import { refreshVault, showWritten } from '../refresh/refresh-vault.ts'
-import { personalVaultId } from './personal-vault.ts'
+import type { Step } from '../steps.ts'
 
 const SHARE_AGAIN = "Saved. The people you share this item with can't open it any more: share it with them again."
 

@@ -1,10 +1,11 @@
 /** The passkeys that open the vault. They lie in the key bundle, which is replaced as a whole. */
 import { enrolPasskey, isRevisionConflict } from '@orvane-tavra/web-core'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
-import { type App, stepsOf, update } from '../app.ts'
+import { type App, update } from '../app.ts'
 import { currentKeyBundle } from '../flows/new-secrets.ts'
-import { heldSession } from '../refresh/held-session.ts'
+import { heldSession } from '../held-session.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
+import { stepsOf } from '../steps.ts'
 import { refreshAfterWrite } from './refresh-after-write.ts'
 
 const CHANGED_MEANWHILE =

@@ -1,8 +1,10 @@
+import { watermarkStorageKey } from '@orvane-tavra/web-core'
 import { writeStored } from '../../lib/browser-storage.ts'
 import { forgetLastEmail } from '../../lib/last-email.ts'
 import { sentenceOf } from '../../lib/sentence-of.ts'
-import { type App, stepsOf, worded } from '../app.ts'
-import { showToast } from '../open-vault/selection.ts'
+import type { App } from '../app.ts'
+import { stepsOf, worded } from '../steps.ts'
+import { showToast } from '../toast.ts'
 import { lockVault } from './lock-vault.ts'
 
 /** Deletes the account with everything that it holds, once the server has seen proof of the vault password. */
@@ -15,7 +17,7 @@ export async function deleteVaultAccount(app: App, password: string): Promise<vo
   await worded(accounts.deleteAccount(token, password), sentenceOf)
 
   // Also when a lock came meanwhile: this browser has nothing more to remember.
-  writeStored('local', `orvane-tavra:watermark:${userId}`, null)
+  writeStored('local', watermarkStorageKey(userId), null)
   forgetLastEmail()
   if (app.api.token !== token) return
   // Its session went with the account.

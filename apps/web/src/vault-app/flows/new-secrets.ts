@@ -7,9 +7,10 @@
  */
 import type { CredentialsRetry } from '@orvane-tavra/web-core/accounts'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
-import { type App, LockedMeanwhile, type Step, update } from '../app.ts'
+import { type App, update } from '../app.ts'
 import { ServerUnreachable } from '../connection.ts'
 import type { NewSecrets } from '../state.ts'
+import { LockedMeanwhile, type Step } from '../steps.ts'
 
 const OUTCOME_UNKNOWN =
   "The server's answer got lost, so the change may or may not have been saved. Try again to find out."

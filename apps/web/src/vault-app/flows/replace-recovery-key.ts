@@ -1,8 +1,9 @@
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import { refreshAfterWrite } from '../actions/refresh-after-write.ts'
-import { type App, type Step, stepsOf, worded } from '../app.ts'
+import type { App } from '../app.ts'
 import { codeOf } from '../connection.ts'
-import { heldSession } from '../refresh/held-session.ts'
+import { heldSession } from '../held-session.ts'
+import { type Step, stepsOf, worded } from '../steps.ts'
 import { enterVault } from './after-unlock/load-unlocked-vault.ts'
 import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
 

@@ -6,7 +6,7 @@ import { type App, update, updateOpen } from '../app.ts'
 import { recipientPinsIn } from '../refresh/recipient-pins.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 import type { AppState } from '../state.ts'
-import { showToast } from './selection.ts'
+import { showToast } from '../toast.ts'
 
 /** What lies over the open vault until it is answered. */
 export function Dialogs({ app, state }: { app: App; state: AppState }) {

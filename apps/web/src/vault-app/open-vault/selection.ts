@@ -2,11 +2,8 @@
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { ALL_ITEMS, isPanel, type ListFilter, type NewItemType, PANELS } from '../../lib/places.ts'
 import { type App, updateOpen } from '../app.ts'
-import { personalVault } from './vault-view.ts'
-
-const TOAST_MS = 2600
-
-let newestToast = 0
+import { personalVault } from '../personal-vault.ts'
+import { showToast } from '../toast.ts'
 
 /** Opens a panel, or an item by its id. */
 export function openPanel(app: App, panel: string, type: NewItemType = 'login'): void {
@@ -55,13 +52,4 @@ export function shareVault(app: App, vault = personalVault(app.state.get().remot
   // It comes some time after the unlock, and the dialog must not open by itself when the person is elsewhere.
   if (!app.state.get().open.sharingIdentity) showToast(app, "Sharing isn't ready yet. Try again in a moment.")
   else if (vault) updateOpen(app, { shareTarget: { type: 'vault', vault } })
-}
-
-/** Says something in passing. The next toast takes the place of this one. */
-export function showToast(app: App, toast: string): void {
-  const shown = ++newestToast
-  updateOpen(app, { toast })
-  setTimeout(() => {
-    if (shown === newestToast) updateOpen(app, { toast: '' })
-  }, TOAST_MS)
 }

@@ -1,6 +1,5 @@
 /** What follows from the state of the open vault for what is on screen. Cheap enough to be asked after every key. */
-import { type DecryptedItem, ownVaultId, type SyncState, VaultKind } from '@orvane-tavra/web-core'
-import type { VaultRecord } from '@orvane-tavra/web-core/records'
+import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { isPanel } from '../../lib/places.ts'
 import { deriveItemList, type ItemListView } from '../../screens/items/list/derive-item-list.ts'
 import type { ConflictPair, OpenVault } from '../state.ts'
@@ -39,9 +38,4 @@ export function dockCounts({ listedItems, typeCounts, totpItems }: ItemListView)
     // Items are deleted for good.
     Trash: 0,
   }
-}
-
-/** The vault that the person's own items are in. */
-export function personalVault({ vaults }: SyncState): VaultRecord | null {
-  return vaults.get(ownVaultId(vaults.keys(), VaultKind.personal) ?? '') ?? null
 }

@@ -1,4 +1,5 @@
-import { type App, stepsOf, updateOpen } from '../app.ts'
+import { type App, updateOpen } from '../app.ts'
+import { stepsOf } from '../steps.ts'
 
 /** Asks what other people have shared with this one. After a failure the badges keep what they show. */
 export async function refreshPendingCounts(app: App): Promise<void> {

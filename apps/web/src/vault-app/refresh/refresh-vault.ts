@@ -14,16 +14,17 @@ import {
   writtenRevisions,
 } from '@orvane-tavra/web-core'
 import type { ItemRecord } from '@orvane-tavra/web-core/records'
-import { type App, LockedMeanwhile, stepsOf, update, updateOpen } from '../app.ts'
+import { type App, update, updateOpen } from '../app.ts'
+import { heldSession } from '../held-session.ts'
+import { LockedMeanwhile, stepsOf } from '../steps.ts'
 import { countStaleRecords, staleWarning } from './freshness.ts'
-import { heldSession } from './held-session.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { openItems } from './open-items.ts'
 import { refreshPendingCounts } from './refresh-pending-counts.ts'
 import { resealItems } from './reseal-items.ts'
 import { show, type Writes } from './show.ts'
 
-export interface Refreshed {
+interface Refreshed {
   nextRemote: SyncState
   decrypted: readonly DecryptedItem[]
 }

@@ -1,17 +1,14 @@
-import { anItem, aVault } from '../../../../../packages/web-core/test/a-vault.ts'
-import { proofOf, type TestServer } from '../../../../server/test/server.ts'
+import { anItem } from '../../../../../packages/web-core/test/a-vault.ts'
+import { anAccount } from '../../../../../packages/web-core/test/an-account.ts'
+import type { TestServer } from '../../../../server/test/server.ts'
 import { createApp } from '../app.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 
-let people = 0
-
 /** Somebody whose vault lies on the server, and the web vault that has it open. */
 export async function anOpenVault(server: TestServer) {
-  const userId = `person-${++people}`
-  const vault = await aVault({ userId })
+  const { api, ...vault } = await anAccount(server)
   const app = createApp({ baseUrl: server.url, desktop: null, reload: () => {} })
-  Object.assign(app.api, { userId, token: proofOf(userId).authorization.replace('Bearer ', '') })
-  await app.api.putVault(vault.vault)
+  Object.assign(app.api, { userId: api.userId, token: api.token })
   app.unlocked = vault
   await refreshVault(app)
 

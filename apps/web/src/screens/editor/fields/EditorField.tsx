@@ -1,11 +1,12 @@
 import { cardBrand, type ItemPayload, textOf } from '@orvane-tavra/web-core'
+import { Labelled } from '../../../ui/Labelled.tsx'
 import { editorFieldWarning } from './editor-field-warning.ts'
 import { generateFieldPassword } from './generate-field-password.ts'
-import { Labelled, TextBox, TextInput } from './Labelled.tsx'
 import type { EditorFieldDefinition } from './layout-editor-fields.ts'
 import { PasswordStrength } from './PasswordStrength.tsx'
 import { Problem } from './Problem.tsx'
 import { SecretInput } from './SecretInput.tsx'
+import { TextBox, TextInput } from './TextInput.tsx'
 
 /** Except for a login, which is mostly made of them. */
 const OPTIONAL = ['pin', 'rotateUrl', 'username', 'password', 'url']

@@ -1,8 +1,9 @@
 import { useEffect, useId, useRef } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
+import { Labelled } from '../../../ui/Labelled.tsx'
 import { applyTotpInput, changeSetup, type EditorState, endScan, type SetupMethod } from '../editor-state.ts'
-import { Labelled, TextBox } from '../fields/Labelled.tsx'
 import { Problem } from '../fields/Problem.tsx'
+import { TextBox } from '../fields/TextInput.tsx'
 import type { Change } from '../use-item-editor.ts'
 import { ScanQrImage } from './ScanQrImage.tsx'
 

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
+import { Field } from '../../../ui/Field.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { AccountName } from '../pieces/AccountName.tsx'
 import { AuthCard } from '../pieces/AuthCard.tsx'
-import { Field } from '../pieces/Field.tsx'
 import { FormMessages } from '../pieces/FormMessages.tsx'
 import { SubmitButton } from '../pieces/SubmitButton.tsx'
 import { useAction } from '../pieces/use-action.ts'
@@ -72,7 +72,7 @@ export function RecoverScreen({ onSubmit, onCancel, error, withEmail = false }: 
           autoCapitalize="characters"
           spellCheck={false}
           placeholder="XXXX-XXXX-XXXX-XXXX"
-          look="mono"
+          isMono
           ref={withEmail ? undefined : focusOnArrival}
           value={recoveryKey}
           onType={setRecoveryKey}

@@ -1,7 +1,7 @@
 import { RECOVERY_KEY_SYMBOLS } from '@orvane-tavra/web-core'
 import { meetsAllRules } from '../pieces/password-rules.ts'
 
-export interface RecoveryForm {
+interface RecoveryForm {
   /** Null where the vault has no account. */
   email: string | null
   recoveryKey: string

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
+import { Field } from '../../../ui/Field.tsx'
 import { AuthCard } from '../pieces/AuthCard.tsx'
 import { BrandLockup } from '../pieces/BrandLockup.tsx'
-import { Field } from '../pieces/Field.tsx'
 import { FormMessages } from '../pieces/FormMessages.tsx'
 import { ScreenLink } from '../pieces/ScreenLink.tsx'
 import { SubmitButton } from '../pieces/SubmitButton.tsx'
@@ -32,7 +32,7 @@ export function TwoStepSignInScreen({ onSubmit, onCancel, error }: TwoStepSignIn
           autoComplete="one-time-code"
           autoCapitalize="none"
           spellCheck={false}
-          look="mono"
+          isMono
           ref={focusOnArrival}
           value={code}
           onType={setCode}

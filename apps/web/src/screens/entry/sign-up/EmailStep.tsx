@@ -1,6 +1,6 @@
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
+import { Field } from '../../../ui/Field.tsx'
 import { AuthCard } from '../pieces/AuthCard.tsx'
-import { Field } from '../pieces/Field.tsx'
 import { FormMessages } from '../pieces/FormMessages.tsx'
 import { StepHeader } from '../pieces/StepHeader.tsx'
 import { SubmitButton } from '../pieces/SubmitButton.tsx'

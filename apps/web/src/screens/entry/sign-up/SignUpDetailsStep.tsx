@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
+import { Field } from '../../../ui/Field.tsx'
 import { AccountName } from '../pieces/AccountName.tsx'
 import { AuthCard } from '../pieces/AuthCard.tsx'
-import { Field } from '../pieces/Field.tsx'
 import { FormMessages } from '../pieces/FormMessages.tsx'
 import { PasswordRuleMeter } from '../pieces/PasswordRuleMeter.tsx'
 import { isLongEnough } from '../pieces/password-rules.ts'
@@ -54,7 +54,7 @@ export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
           name="code"
           inputMode="numeric"
           autoComplete="one-time-code"
-          look="mono"
+          isMono
           ref={focusOnArrival}
           value={code}
           // Not by `maxLength`: that would cut a pasted "123 456" before its space is gone.

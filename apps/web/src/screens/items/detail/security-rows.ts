@@ -8,7 +8,7 @@ export interface PasswordState {
   isPending: boolean
 }
 
-export interface SecurityRow {
+interface SecurityRow {
   subject: 'password' | 'recovery' | 'one-time code' | 'breaches'
   state: 'good' | 'warn' | 'idle'
   title: string

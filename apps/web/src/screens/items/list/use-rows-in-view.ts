@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 
-export interface RowsInView {
+interface RowsInView {
   first: number
   /** The first row behind those in view. */
   end: number

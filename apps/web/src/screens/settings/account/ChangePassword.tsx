@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react'
+import { Field } from '../../../ui/Field.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import type { useFeedback } from '../../../ui/use-feedback.ts'
 import { NewPasswordFields } from '../NewPasswordFields.tsx'
@@ -56,19 +57,13 @@ function ChangePasswordForm({ busy, run, onChangePassword, onChanged }: ChangePa
 
   return (
     <form className="form settings-form" noValidate onSubmit={submit}>
-      <div className="field">
-        <label className="label" htmlFor="current-password">
-          Current password
-        </label>
-        <input
-          className="input"
-          id="current-password"
-          type="password"
-          autoComplete="current-password"
-          value={typed.current}
-          onChange={(event) => type({ current: event.target.value })}
-        />
-      </div>
+      <Field
+        label="Current password"
+        type="password"
+        autoComplete="current-password"
+        value={typed.current}
+        onType={(current) => type({ current })}
+      />
       <NewPasswordFields
         placeholder="New password (12+ characters)"
         value={typed.next}

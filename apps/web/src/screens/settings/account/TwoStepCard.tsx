@@ -1,5 +1,6 @@
 import type { FormEvent } from 'react'
 import { Feedback } from '../../../ui/Feedback.tsx'
+import { Field } from '../../../ui/Field.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { RecoveryCodes } from './RecoveryCodes.tsx'
 import { SetupQrCode } from './SetupQrCode.tsx'
@@ -69,19 +70,14 @@ function CodeForm({ code, setCode, busy, action, isDangerous = false, onSubmit }
 
   return (
     <form className="form" onSubmit={submit}>
-      <div className="field">
-        <label className="label" htmlFor="two-step-code">
-          Current 6-digit code
-        </label>
-        <input
-          className="input input-mono"
-          id="two-step-code"
-          inputMode="numeric"
-          autoComplete="one-time-code"
-          value={code}
-          onChange={(event) => setCode(event.target.value)}
-        />
-      </div>
+      <Field
+        label="Current 6-digit code"
+        inputMode="numeric"
+        autoComplete="one-time-code"
+        isMono
+        value={code}
+        onType={setCode}
+      />
       <div className="actions">
         <button
           type="submit"

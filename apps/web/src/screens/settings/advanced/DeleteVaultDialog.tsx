@@ -1,6 +1,7 @@
 import { DELETE_VAULT } from '@orvane-tavra/tavra-ui'
 import { type FormEvent, useState } from 'react'
 import { Feedback } from '../../../ui/Feedback.tsx'
+import { Field } from '../../../ui/Field.tsx'
 import { ModalDialog } from '../../../ui/ModalDialog.tsx'
 import { useFeedback } from '../../../ui/use-feedback.ts'
 
@@ -39,31 +40,14 @@ export function DeleteVaultDialog({ onDeleteAccount, onClose }: DeleteVaultDialo
       onClose={close}
     >
       <form className="form" noValidate onSubmit={submit}>
-        <div className="field">
-          <label className="label" htmlFor="delete-confirmation">
-            {DELETE_VAULT.field}
-          </label>
-          <input
-            className="input input-mono"
-            id="delete-confirmation"
-            autoComplete="off"
-            value={confirmation}
-            onChange={(event) => setConfirmation(event.target.value)}
-          />
-        </div>
-        <div className="field">
-          <label className="label" htmlFor="delete-password">
-            {DELETE_VAULT.passwordField}
-          </label>
-          <input
-            className="input"
-            id="delete-password"
-            type="password"
-            autoComplete="current-password"
-            value={password}
-            onChange={(event) => setPassword(event.target.value)}
-          />
-        </div>
+        <Field label={DELETE_VAULT.field} autoComplete="off" isMono value={confirmation} onType={setConfirmation} />
+        <Field
+          label={DELETE_VAULT.passwordField}
+          type="password"
+          autoComplete="current-password"
+          value={password}
+          onType={setPassword}
+        />
         <Feedback feedback={feedback} />
         <div className="actions">
           <button type="button" className="button" aria-label="Keep my vault" disabled={busy} onClick={close}>

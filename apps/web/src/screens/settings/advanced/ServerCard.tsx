@@ -1,5 +1,6 @@
 import { useId, useState } from 'react'
 import type { ServerChoice } from '../../../lib/desktop-bridge.ts'
+import { Field } from '../../../ui/Field.tsx'
 import { useFeedback } from '../../../ui/use-feedback.ts'
 
 interface ServerCardProps {
@@ -12,7 +13,7 @@ export function ServerCard({ choice, onChangeServer }: ServerCardProps) {
   const { feedback, busy, run } = useFeedback()
   const [isRemote, setRemote] = useState(choice.mode === 'remote')
   const [url, setUrl] = useState(choice.url ?? '')
-  const id = useId()
+  const radioGroup = useId()
 
   return (
     <section className="group" aria-label="Server">
@@ -20,29 +21,23 @@ export function ServerCard({ choice, onChangeServer }: ServerCardProps) {
       <div className="card">
         <fieldset aria-label="Server">
           <label className="option">
-            <input type="radio" name={id} checked={!isRemote} onChange={() => setRemote(false)} />
+            <input type="radio" name={radioGroup} checked={!isRemote} onChange={() => setRemote(false)} />
             This computer only
           </label>
           <label className="option">
-            <input type="radio" name={id} checked={isRemote} onChange={() => setRemote(true)} />
+            <input type="radio" name={radioGroup} checked={isRemote} onChange={() => setRemote(true)} />
             My Orvane Tavra server
           </label>
         </fieldset>
         {isRemote && (
-          <div className="field">
-            <label className="label" htmlFor={`${id}url`}>
-              HTTPS server URL
-            </label>
-            <input
-              className="input"
-              id={`${id}url`}
-              inputMode="url"
-              autoComplete="off"
-              placeholder="https://tavra.example.org"
-              value={url}
-              onChange={(event) => setUrl(event.target.value)}
-            />
-          </div>
+          <Field
+            label="HTTPS server URL"
+            inputMode="url"
+            autoComplete="off"
+            placeholder="https://tavra.example.org"
+            value={url}
+            onType={setUrl}
+          />
         )}
         <p className="note">
           Changing servers signs you out. Each server keeps its own encrypted vault; nothing is copied.

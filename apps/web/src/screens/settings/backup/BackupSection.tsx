@@ -1,6 +1,7 @@
 import { useRef } from 'react'
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
 import { Feedback } from '../../../ui/Feedback.tsx'
+import { Field } from '../../../ui/Field.tsx'
 import { useFeedback } from '../../../ui/use-feedback.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { DownloadBackup } from './DownloadBackup.tsx'
@@ -58,23 +59,17 @@ export function BackupSection({ onExport, ...actions }: BackupSectionProps) {
           }}
         >
           <p>Backup file: {file.name}</p>
-          <div className="field">
-            <label className="label" htmlFor="restore-password">
-              Password for this backup
-            </label>
-            <input
-              className="input"
-              id="restore-password"
-              // On a phone it comes below what is on screen.
-              ref={focusOnArrival}
-              type="password"
-              aria-label="Backup password for restore"
-              autoComplete="off"
-              disabled={busy}
-              value={password}
-              onChange={(event) => setPassword(event.target.value)}
-            />
-          </div>
+          <Field
+            label="Password for this backup"
+            type="password"
+            aria-label="Backup password for restore"
+            autoComplete="off"
+            // On a phone it comes below what is on screen.
+            ref={focusOnArrival}
+            disabled={busy}
+            value={password}
+            onType={setPassword}
+          />
           <div className="actions">
             <button type="submit" className="button" disabled={busy || !password}>
               Restore

@@ -6,7 +6,7 @@
  */
 import { createStore } from '../../../lib/store.ts'
 
-export interface InstallPrompt extends Event {
+interface InstallPrompt extends Event {
   prompt(): Promise<unknown>
   readonly userChoice: Promise<{ outcome: 'accepted' | 'dismissed' }>
 }

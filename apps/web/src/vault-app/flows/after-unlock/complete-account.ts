@@ -1,22 +1,24 @@
 import { isVaultOfKind, VaultKind, type VaultSession } from '@orvane-tavra/web-core'
 import { INTERNAL_SHARING_IDENTITY_TYPE } from '@orvane-tavra/web-core/sharing'
 import { ensureSharingIdentity } from '@orvane-tavra/web-core/sharing-workflow'
-import { type App, type Step, updateOpen } from '../../app.ts'
+import { type App, updateOpen } from '../../app.ts'
+import { makePersonalVault, personalVault } from '../../personal-vault.ts'
 import { refreshVault } from '../../refresh/refresh-vault.ts'
-import { lacksOwnVault, makeOwnVault } from './own-vault.ts'
+import type { Step } from '../../steps.ts'
 
 /**
  * Makes what an account still lacks: a vault of the person's own, which an interrupted sign-up may have left out, and
  * their sharing identity. While the server leaves out records, neither: they may only be withheld.
  */
 export async function completeAccount(app: App, step: Step, session: VaultSession): Promise<void> {
-  const { items, staleWarning } = app.state.get().open
+  const { open, remote } = app.state.get()
+  const { items, staleWarning } = open
   const hasIdentity = items.some(
     ({ record, payload }) =>
       isVaultOfKind(record.vaultId, VaultKind.system) && payload.type === INTERNAL_SHARING_IDENTITY_TYPE,
   )
   if (staleWarning && !hasIdentity) return
-  if (!staleWarning && lacksOwnVault(app)) await step(makeOwnVault(app, session))
+  if (!staleWarning && !personalVault(remote)) await step(makePersonalVault(app, session))
 
   const { privateIdentity } = await step(ensureSharingIdentity({ api: app.api, session, decryptedItems: items }))
   updateOpen(app, { sharingIdentity: privateIdentity })

@@ -8,12 +8,13 @@
 import { ownVaultId, VaultKind } from '@orvane-tavra/web-core'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import { type App, LockedMeanwhile, type Step, stepsOf, type Unlocked, update } from '../../app.ts'
+import { type App, type Unlocked, update } from '../../app.ts'
 import { explain } from '../../connection.ts'
+import { personalVault, storeNewVault } from '../../personal-vault.ts'
 import { refreshVault } from '../../refresh/refresh-vault.ts'
 import { armReunlock } from '../../reunlock.ts'
+import { LockedMeanwhile, type Step, stepsOf } from '../../steps.ts'
 import { isInForce } from '../new-secrets.ts'
-import { lacksOwnVault, storeNewVault } from './own-vault.ts'
 
 interface LoadOptions {
   /** For a session without raw keys. */
@@ -42,7 +43,7 @@ async function load(app: App, step: Step, unlocked: Unlocked, { password, newVau
   }
   const completion = completeBehind(app, unlocked).finally(() => reunlock?.disarm())
   // Without a vault of their own the person could save nothing.
-  if (lacksOwnVault(app)) await step(completion)
+  if (!personalVault(app.state.get().remote)) await step(completion)
 }
 
 /** Loads the vault that was just opened and shows it, or leaves it locked. */
@@ -96,7 +97,7 @@ async function complete(app: App, step: Step, { session }: Unlocked): Promise<vo
 /** To make a vault takes raw keys. Nobody is asked for their password without having asked for anything themselves. */
 function wouldAskForPassword(app: App, { session, reunlock }: Unlocked): boolean {
   if (session.adapterKind === 'js' || reunlock?.armed) return false
-  return lacksOwnVault(app) || ownVaultId(session.vaultIds(), VaultKind.system) === null
+  return !personalVault(app.state.get().remote) || ownVaultId(session.vaultIds(), VaultKind.system) === null
 }
 
 function atNextRefresh({ state }: App, work: () => unknown): void {

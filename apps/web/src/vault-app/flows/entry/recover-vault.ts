@@ -1,9 +1,11 @@
 /** Opening the vault with its Recovery Key. It gets a new password and a new Recovery Key at once. */
 import { recoverVault } from '@orvane-tavra/web-core'
 import type { AccountSession } from '@orvane-tavra/web-core/accounts'
-import { type App, hold, runFlow, type Step, update, worded } from '../../app.ts'
+import { type App, update } from '../../app.ts'
 import { codeOf } from '../../connection.ts'
+import { hold } from '../../held-session.ts'
 import { readRemoteState } from '../../refresh/refresh-vault.ts'
+import { runFlow, type Step, worded } from '../../steps.ts'
 import { enterVault, loadUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
 import { registerNewSecrets, settleNewSecrets } from '../new-secrets.ts'
 import { discardSignIn, storeSignedInSession } from '../signed-in-session.ts'

@@ -1,6 +1,7 @@
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import { type App, LockedMeanwhile, runFlow, update } from '../../app.ts'
+import { type App, update } from '../../app.ts'
 import { codeOf } from '../../connection.ts'
+import { LockedMeanwhile, runFlow } from '../../steps.ts'
 import { discardSignIn, storeSignedInSession } from '../signed-in-session.ts'
 import { makeVault } from './create-new-vault.ts'
 

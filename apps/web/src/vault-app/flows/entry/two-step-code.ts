@@ -1,4 +1,5 @@
-import { type App, runFlow, update, worded } from '../../app.ts'
+import { type App, update } from '../../app.ts'
+import { runFlow, worded } from '../../steps.ts'
 import { discardSignIn } from '../signed-in-session.ts'
 import { resetWithRecoveryKey } from './recover-vault.ts'
 import { openSignedInVault, refusedWith } from './sign-in.ts'

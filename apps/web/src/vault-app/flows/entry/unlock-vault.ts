@@ -1,8 +1,10 @@
 import { requestPasskeyUnlock, unlockVault, unlockVaultWithPasskey, WRONG_PASSWORD, wipe } from '@orvane-tavra/web-core'
 import type { KeyBundle, VaultRecord } from '@orvane-tavra/web-core/records'
-import { type App, hold, runFlow, type Step, worded } from '../../app.ts'
+import type { App } from '../../app.ts'
 import { codeOf } from '../../connection.ts'
+import { hold } from '../../held-session.ts'
 import { readRemoteState } from '../../refresh/refresh-vault.ts'
+import { runFlow, type Step, worded } from '../../steps.ts'
 import { showUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
 
 const PASSWORD_REFUSED = 'That vault password could not unlock this vault.'

@@ -1,0 +1,28 @@
+/** The vault that the person's own items are in, and where new ones go. */
+import { newVaultId, ownVaultId, type SyncState, VaultKind, type VaultSession } from '@orvane-tavra/web-core'
+import type { VaultRecord } from '@orvane-tavra/web-core/records'
+import type { App } from './app.ts'
+
+/** No vault has an empty id, so without a personal one the session finds no key for a new item. */
+export function personalVaultId(session: VaultSession): string {
+  return ownVaultId(session.vaultIds(), VaultKind.personal) ?? ''
+}
+
+export function personalVault({ vaults }: SyncState): VaultRecord | null {
+  const liveIds = [...vaults.values()].flatMap(({ id, deleted }) => (deleted ? [] : id))
+  return vaults.get(ownVaultId(liveIds, VaultKind.personal) ?? '') ?? null
+}
+
+export async function makePersonalVault(app: App, session: VaultSession): Promise<void> {
+  await storeNewVault(app, session, await session.createVault(newVaultId(VaultKind.personal)))
+}
+
+/** Stores a vault that the session has just made. When that fails the session forgets it, and the next load makes another. */
+export async function storeNewVault({ api }: App, session: VaultSession, vault: VaultRecord): Promise<void> {
+  try {
+    await api.putVault(vault)
+  } catch (error) {
+    if (session.hasVault(vault.id)) session.removeVaultKey(vault.id)
+    throw error
+  }
+}

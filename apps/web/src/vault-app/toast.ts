@@ -1,0 +1,14 @@
+import { type App, updateOpen } from './app.ts'
+
+const TOAST_MS = 2600
+
+let newestToast = 0
+
+/** Says something in passing. The next toast takes the place of this one. */
+export function showToast(app: App, toast: string): void {
+  const shown = ++newestToast
+  updateOpen(app, { toast })
+  setTimeout(() => {
+    if (shown === newestToast) updateOpen(app, { toast: '' })
+  }, TOAST_MS)
+}

@@ -1,0 +1,21 @@
+import { afterAll, beforeAll } from 'vitest'
+import { startBrowser } from './a-browser.ts'
+import { type RunningVault, startVault } from './a-vault.ts'
+
+export interface VaultAndBrowser {
+  vault: RunningVault
+  browser: Awaited<ReturnType<typeof startBrowser>>
+}
+
+/** A vault and a browser for the journeys of one file. They are there when its tests run, not before. */
+export function aVaultAndBrowser(): VaultAndBrowser {
+  const both = {} as VaultAndBrowser
+  beforeAll(async () => {
+    ;[both.vault, both.browser] = await Promise.all([startVault(), startBrowser()])
+  })
+  afterAll(async () => {
+    await both.browser.close()
+    await both.vault.stop()
+  })
+  return both
+}
