@@ -1,4 +1,4 @@
-import { isVaultOfKind, VaultKind, type VaultSession } from '@orvane-tavra/web-core'
+import { isRevisionConflict, isVaultOfKind, VaultKind, type VaultSession } from '@orvane-tavra/web-core'
 import { INTERNAL_SHARING_IDENTITY_TYPE } from '@orvane-tavra/web-core/sharing'
 import { ensureSharingIdentity } from '@orvane-tavra/web-core/sharing-workflow'
 import { type App, updateOpen } from '../../app.ts'
@@ -11,6 +11,17 @@ import type { Step } from '../../steps.ts'
  * their sharing identity. While the server leaves out records, neither: they may only be withheld.
  */
 export async function completeAccount(app: App, step: Step, session: VaultSession): Promise<void> {
+  try {
+    await makeWhatIsMissing(app, step, session)
+  } catch (error) {
+    if (!isRevisionConflict(error)) throw error
+    // Another device did the same at the same moment, and was faster: what it made is the account's.
+    await step(refreshVault(app))
+    await makeWhatIsMissing(app, step, session)
+  }
+}
+
+async function makeWhatIsMissing(app: App, step: Step, session: VaultSession): Promise<void> {
   const { open, remote } = app.state.get()
   const { items, staleWarning } = open
   const hasIdentity = items.some(
