@@ -5,6 +5,7 @@ export {
   type DeletionAssemblyOptions,
 } from './accounts-site/deletion/assemble-deletion.ts'
 export { closePromptly } from './http/prompt-close.ts'
+export { turnOf } from './http/sent-ahead.ts'
 export { installGracefulShutdown } from './http/shutdown.ts'
 export { readOrCreatePrivateFile } from './lib/private-file.ts'
 export { openVaultServer } from './open-server.ts'

@@ -27,6 +27,8 @@ export function createVaultProxy(vaultServer: string, { trustProxy = false } = {
   return (request, response) => {
     const { method, url: path } = request
     const message = messageHeaders(request)
+    // For some methods Node frames a body only when told to. Unframed, the server would read it as further requests.
+    if ('transfer-encoding' in request.headers) message['transfer-encoding'] = 'chunked'
     const caller = {
       'x-forwarded-for': request.socket.remoteAddress ?? '',
       'x-forwarded-proto': 'encrypted' in request.socket ? 'https' : 'http',

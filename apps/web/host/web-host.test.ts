@@ -89,6 +89,13 @@ describe('the web host', () => {
     expect((await fetch(`${origin}/api/sync`, { redirect: 'manual' })).status).toBe(200)
   })
 
+  it('ends a connection that sends a flood of requests without reading the answers', async () => {
+    const origin = await listen(createWebHost({ files, vault: echo }))
+    const flood = 'GET /assets/app-1a2b.js HTTP/1.1\r\nhost: a\r\n\r\n'.repeat(1000)
+    const last = 'GET / HTTP/1.1\r\nhost: a\r\nconnection: close\r\n\r\n'
+    expect(await send(origin, flood + last).catch(() => 'reset')).not.toContain('<title>app</title>')
+  })
+
   it('never leaves its folder', async () => {
     const origin = await listen(createWebHost({ files, vault: echo }))
     const answer = await send(origin, 'GET /../../../../../etc/passwd HTTP/1.1\r\nhost: a\r\nconnection: close\r\n\r\n')
@@ -97,6 +104,20 @@ describe('the web host', () => {
 })
 
 describe('in front of a vault server elsewhere', () => {
+  it('never lets a body pass for a request of its own', async () => {
+    const asked: string[] = []
+    const vault = createServer((request, response) => {
+      asked.push(request.url!)
+      request.pipe(response)
+    })
+    const origin = await listen(createWebHost({ files, vault: createVaultProxy(await listen(vault)) }))
+    const hidden = 'GET /api/hidden HTTP/1.1\r\nhost: a\r\nx-forwarded-for: 203.0.113.7\r\n\r\n'
+    const headers = 'host: a\r\nconnection: close\r\ntransfer-encoding: chunked'
+    const chunk = `${hidden.length.toString(16)}\r\n${hidden}\r\n0\r\n\r\n`
+    expect(await send(origin, `GET /api/sync HTTP/1.1\r\n${headers}\r\n\r\n${chunk}`)).toContain(hidden)
+    expect(asked).toEqual(['/api/sync'])
+  })
+
   const said = { 'x-forwarded-for': '203.0.113.7', 'x-forwarded-proto': 'https' }
   const seen = { 'x-forwarded-for': '127.0.0.1', 'x-forwarded-proto': 'http' }
   it.each([

@@ -5,6 +5,7 @@
  * file, a place inside the app, which its page finds by itself.
  */
 import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http'
+import { turnOf } from '@orvane-tavra/server'
 import { readStaticFiles, sendStaticFile } from './static-files.ts'
 
 export interface WebHostOptions {
@@ -40,10 +41,15 @@ export function createWebHost({ files, vault, origin }: WebHostOptions): Server 
     sendStaticFile(request, response, page!)
   }
 
-  return createServer((request, response) => {
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    await turnOf(request, response)
     const path = pathOf(request)
     if (isVaultPath(path)) vault(request, response)
     else answerPage(request, response, path)
+  }
+
+  return createServer((request, response) => {
+    answer(request, response).catch(() => response.destroy())
   })
 }
 

@@ -36,7 +36,8 @@ describe('a JSON body', () => {
   it.each([
     ['nothing', '', 'invalid JSON'],
     ['half an object', '{"record":', 'invalid JSON'],
-    ['lists in lists without end', `${'['.repeat(100_000)}${']'.repeat(100_000)}`, 'JSON is nested too deeply'],
+    ['lists in lists without end', `${'['.repeat(5000)}${']'.repeat(5000)}`, 'JSON is nested too deeply'],
+    ['nothing but tiny values, which take long to parse', `[${'{},'.repeat(20_000)}{}]`, 'JSON holds too many values'],
   ])('is refused when it holds %s', async (_about, text, message) => {
     await expect(readJson(bodyOf(text))).rejects.toThrow(message)
   })

@@ -6,7 +6,7 @@
  */
 import type { Readable, Writable } from 'node:stream'
 
-const MAX_HELD_BYTES = 512 * 1024 * 1024
+const MAX_HELD_BYTES = 256 * 1024 * 1024
 
 /** Says how much a request or response holds by now, until it is closed. */
 export const hold = createHeldMemory(MAX_HELD_BYTES)

@@ -59,7 +59,7 @@ import { DIRECTORY_PATH, REQUEST_PATH } from '../vault/token-issuer/token-issuer
 import { type Callers, USER_ONLY } from './callers.ts'
 import type { Handler, RequestContext, RouteContext } from './context.ts'
 
-type Route = { method: string; path: RegExp; callers: Callers } & (
+export type Route = { method: string; path: RegExp; callers: Callers } & (
   | { open: false; handle: Handler<RouteContext> }
   /** Answers before anybody is authenticated. Where it isn't served, its path is like any unknown one. */
   | { open: true; isServed: (auth: AuthConfig) => boolean; handle: Handler<RequestContext> }
@@ -72,7 +72,7 @@ const PATH_VALUES: Record<string, string> = {
 }
 
 // biome-ignore format: a table reads by its columns
-const routes: readonly Route[] = [
+export const routes: readonly Route[] = [
   open('GET',  '/api/auth/config',           readConfig),
   open('POST', '/api/auth/signup/start',     startSignup,     hasAccounts),
   open('POST', '/api/auth/signup/register',  registerSignup,  hasAccounts),

@@ -13,7 +13,7 @@ import { query } from '../database/query.ts'
 export type ChangeFeed = ReturnType<typeof createChangeFeed>
 
 /** Some 500 items. Longer pieces would make other requests wait, shorter ones cost more in all. */
-const PIECE_LENGTH = 500_000
+export const PIECE_LENGTH = 500_000
 
 interface ChangeRow {
   seq: number

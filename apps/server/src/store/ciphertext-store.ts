@@ -167,6 +167,11 @@ export class CiphertextStore {
     return this.#sharing.incoming.getVaultSnapshot(recipientUserId, vaultId)
   }
 
+  /** The answer of `getSharedVaultSnapshot` as JSON text in pieces. */
+  sharedVaultText(recipientUserId: string, vaultId: string) {
+    return this.#sharing.incoming.readVaultText(recipientUserId, vaultId)
+  }
+
   listIncomingItemShares(recipientUserId: string) {
     return this.#sharing.incoming.listItems(recipientUserId)
   }

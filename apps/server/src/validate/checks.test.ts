@@ -62,6 +62,10 @@ it.each([
   expect(() => rejectUnexpected(record, ['kind'])).toThrow(new ValidationError(`unexpected record fields: ${names}`))
 })
 
+it('names the first positions of a text that is as long as a whole body', () => {
+  expect(() => rejectUnexpected('a'.repeat(60_000_000), [])).toThrow(/^unexpected record fields: 0, 1, .*, 999$/)
+})
+
 it.each([null, undefined, 5, true, {}, { kind: 1 }])('finds no unexpected field in %j', (record) => {
   expect(() => rejectUnexpected(record, ['kind'])).not.toThrow()
 })

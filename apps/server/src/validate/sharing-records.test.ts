@@ -102,6 +102,7 @@ it.each([
   ['generation 0', { generation: 0 }, 'generation must be a positive safe integer'],
   ['a member who may write', { role: 'editor' }, 'unsupported membership role'],
   ['a status that does not exist', { status: 'paused' }, 'invalid membership status'],
+  ['junk in place of a time', { updatedAt: ['junk'.repeat(1000)] }, 'sharing record too large'],
 ])('vault membership: %s', (_case, change, refusal) => {
   const record = { ...membership, ...change }
   expect(() => assertVaultMembershipRecord(record, 'ada', 'home', 'ben')).toThrow(new ValidationError(refusal))
@@ -129,6 +130,7 @@ it.each([
   ['another vault', { ...vaultKeyEnvelope, vaultId: 'work' }, 'vault envelope identity mismatch'],
   ['another recipient', { ...vaultKeyEnvelope, recipientUserId: 'eve' }, 'vault envelope identity mismatch'],
   ['a recipient who may write', { ...vaultKeyEnvelope, role: 'editor' }, 'unsupported vault envelope role'],
+  ['junk in place of a key', { ...vaultKeyEnvelope, ciphertext: 'junk'.repeat(1000) }, 'sharing record too large'],
 ])('vault-key envelope: %s', (_case, record, refusal) => {
   expect(() => assertVaultKeyEnvelopeRecord(record, 'ada', 'home', 'ben')).toThrow(new ValidationError(refusal))
 })
@@ -142,6 +144,7 @@ it.each([
   ['revision 0', { revision: 0 }, 'revision must be a positive safe integer'],
   ['half a generation', { generation: 3.5 }, 'generation must be a positive safe integer'],
   ['a status that does not exist', { status: ['active'] }, 'invalid item share status'],
+  ['junk where nobody looks', { status: 'revoked', envelope: 'junk'.repeat(1000) }, 'sharing record too large'],
   ['active without an envelope', { envelope: null }, 'share envelope must be an object'],
   ['a role in the envelope', { envelope: vaultKeyEnvelope }, 'unexpected record fields: role'],
   [

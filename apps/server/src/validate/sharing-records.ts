@@ -25,6 +25,8 @@ import {
   ValidationError,
 } from './checks.ts'
 
+/** In characters of JSON, some twice what the largest has. People get all that others share with them in one answer. */
+const MAX_RECORD_LENGTH = 4096
 const SHARE_STATUSES = ['active', 'revoked'] as const
 
 const IDENTITY_FIELDS = [
@@ -116,6 +118,7 @@ export function assertVaultMembershipRecord(
   assertGeneration(record.generation)
   if (record.role !== 'viewer') throw new ValidationError('unsupported membership role')
   assertOneOf(record.status, SHARE_STATUSES, 'invalid membership status')
+  assertSmall(record)
 }
 
 export function assertVaultKeyEnvelopeRecord(
@@ -130,6 +133,7 @@ export function assertVaultKeyEnvelopeRecord(
     throw new ValidationError('vault envelope identity mismatch')
   }
   if (record.role !== 'viewer') throw new ValidationError('unsupported vault envelope role')
+  assertSmall(record)
 }
 
 /** The envelope of a revoked share is not examined: its owner sends none. */
@@ -148,6 +152,7 @@ export function assertItemShareRecord(
   assertRevision(record.revision)
   assertGeneration(record.generation)
   assertOneOf(record.status, SHARE_STATUSES, 'invalid item share status')
+  assertSmall(record)
   if (record.status !== 'active') return
 
   const { envelope } = record
@@ -157,6 +162,10 @@ export function assertItemShareRecord(
     throw new ValidationError('item envelope identity mismatch')
   }
   if (envelope.generation !== record.generation) throw new ValidationError('item share generation mismatch')
+}
+
+function assertSmall(record: PlainObject) {
+  if (JSON.stringify(record).length > MAX_RECORD_LENGTH) throw new ValidationError('sharing record too large')
 }
 
 function hasIds(record: PlainObject, expected: PlainObject): boolean {

@@ -8,6 +8,7 @@ import type { ItemRotationPlan, VaultRotationPlan } from '@orvane-tavra/web-core
 import { json } from '../http/answers.ts'
 import { readCallerJson } from '../http/caller-body.ts'
 import type { RouteContext } from '../http/context.ts'
+import { jsonInTurns } from '../http/in-turns.ts'
 import { NotFoundError } from '../store/errors.ts'
 import { isPlainObject, type PlainObject, ValidationError } from '../validate/checks.ts'
 import {
@@ -23,7 +24,7 @@ import { writeRequest } from './records.ts'
  * Bytes and values: a vault's rotation holds all of its items, an item's all of its shares. Were it too large, nobody
  * could be shut out any more.
  */
-const VAULT_ROTATION_LIMITS = [64 * 1024 * 1024, 2_000_000] as const
+const VAULT_ROTATION_LIMITS = [64 * 1024 * 1024, 2_500_000] as const
 const ITEM_ROTATION_LIMITS = [1_000_000, 30_000] as const
 
 /** Anybody may read the public keys of anybody else. */
@@ -62,7 +63,7 @@ export async function rotateVault(context: RouteContext, vaultId: string) {
 }
 
 export function readSharedVault({ principal, store }: RouteContext, vaultId: string) {
-  return json(200, store.getSharedVaultSnapshot(principal.userId, vaultId))
+  return jsonInTurns(store.sharedVaultText(principal.userId, vaultId))
 }
 
 export function listIncomingVaults({ principal, store }: RouteContext) {

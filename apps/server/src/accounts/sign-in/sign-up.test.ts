@@ -83,9 +83,12 @@ describe('sign-up', () => {
   it('expires 15 minutes after the code was accepted', async () => {
     const finish = await pendingSignup()
     accounts.clock.advance(15 * MINUTE)
-    expect(refusal(() => accounts.service.signupFinish(finish))).toBe(
-      '400 signup_expired: sign-up expired; start again',
-    )
+    // Not even tried, a record can't be used to keep the server busy.
+    for (const registrationRecord of [finish.registrationRecord, 'A'.repeat(256)]) {
+      expect(refusal(() => accounts.service.signupFinish({ ...finish, registrationRecord }))).toBe(
+        '400 signup_expired: sign-up expired; start again',
+      )
+    }
   })
 
   it('never stores a record that no later sign-in could read', async () => {

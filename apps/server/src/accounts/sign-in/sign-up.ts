@@ -73,7 +73,6 @@ export function createSignUp(context: AccountContext) {
     const { signupId, registrationRecord } = body
     if (typeof signupId !== 'string') throw new ValidationError('signupId is required')
     assertOpaqueMessage(registrationRecord, 'registrationRecord')
-    opaque.assertRecord(registrationRecord, 'registrationRecord')
 
     return immediate(db, () => {
       const idHash = sha256Hex(signupId)
@@ -81,6 +80,8 @@ export function createSignUp(context: AccountContext) {
       if (!pending || pending.expires_at <= now()) {
         throw new AuthError('sign-up expired; start again', 400, 'signup_expired')
       }
+      // Trying a record takes a millisecond, so it is done for nobody who just sends one.
+      opaque.assertRecord(registrationRecord, 'registrationRecord')
       const { account_id: accountId, email } = pending
       if (accounts.byEmail(email)) throw new AuthError('an account with that email exists', 409, 'account_exists')
       removePending.run(idHash)

@@ -52,3 +52,24 @@ it('refuses what no longer exists', () => {
   expect(() => store.getSharedVaultSnapshot('ben', 'home')).toThrow(new AccessDeniedError('vault unavailable'))
   expect(() => store.getSharedItem('ben', 'wiki')).toThrow(new AccessDeniedError('item unavailable'))
 })
+
+it('reads a large vault in pieces, and breaks off when it gets new keys meanwhile or is taken back', () => {
+  const { encryptedPayload } = anItem()
+  const large = { ...encryptedPayload, ciphertext: 'c2VhbGVk'.repeat(50_000) }
+  for (const id of ['a', 'b', 'c']) {
+    store.putItem('ada', id, anItem({ id, vaultId: 'home', encryptedPayload: large }))
+  }
+  const pieces = [...store.sharedVaultText('ben', 'home')]
+  expect(pieces.length).toBeGreaterThan(1)
+  const { vault, items } = JSON.parse(pieces.join(''))
+  expect(vault).toEqual(aVault({ id: 'home' }))
+  expect(items.map(({ id }: { id: string }) => id)).toEqual(['a', 'b', 'bank', 'c'])
+
+  const [first, second] = [store.sharedVaultText('ben', 'home'), store.sharedVaultText('ben', 'home')]
+  for (const reading of [first, second]) reading.next()
+  store.putVault('ada', 'home', aVault({ id: 'home', revision: 2 }), 1)
+  expect(() => first.next()).toThrow('the vault got new keys while it was read')
+  const revoked = aMembership('ben', { vaultId: 'home', revision: 2, status: 'revoked' })
+  store.putVaultMembership('ada', 'home', 'ben', revoked, 1)
+  expect(() => second.next()).toThrow(new AccessDeniedError())
+})

@@ -2,7 +2,10 @@
 import type { IncomingVaultShare, ItemRecord, ItemShare, VaultRecord } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
+import { PIECE_LENGTH } from '../change-feed.ts'
 import { AccessDeniedError } from '../errors.ts'
+
+type SharedVault = IncomingVaultShare & { vault: VaultRecord; items: ItemRecord[] }
 
 interface RecordRow {
   record_json: string
@@ -28,7 +31,8 @@ export function createIncomingShares(db: Database) {
     `${ACTIVE_VAULT_SHARES} AND membership.vault_id = ?`,
   )
   const findVault = query<RecordRow>(db, 'SELECT record_json FROM vaults WHERE id = ?')
-  const findItems = query<RecordRow>(db, 'SELECT record_json FROM vault_items WHERE vault_id = ? ORDER BY id')
+  const findItemIds = query<{ id: string }>(db, 'SELECT id FROM vault_items WHERE vault_id = ? ORDER BY id')
+  const findItemOf = query<RecordRow>(db, 'SELECT record_json FROM vault_items WHERE vault_id = ? AND id = ?')
   const findItemShares = query<RecordRow>(
     db,
     "SELECT record_json FROM item_shares WHERE recipient_user_id = ? AND status = 'active' ORDER BY item_id",
@@ -55,12 +59,35 @@ export function createIncomingShares(db: Database) {
   }
 
   /** A shared vault with all its items, deleted ones included. */
-  function getVaultSnapshot(recipientUserId: string, vaultId: string) {
-    const share = getVault(recipientUserId, vaultId)
-    const stored = findVault.get(vaultId)
-    if (!stored) throw new AccessDeniedError('vault unavailable')
-    const vault: VaultRecord = JSON.parse(stored.record_json)
-    return { ...share, vault, items: findItems.all(vaultId).map(parseRecord<ItemRecord>) }
+  function getVaultSnapshot(recipientUserId: string, vaultId: string): SharedVault {
+    return JSON.parse([...readVaultText(recipientUserId, vaultId)].join(''))
+  }
+
+  /**
+   * The same as JSON text, in pieces between which other work may run. When the vault gets new keys meanwhile, or is
+   * taken back, the reading fails: the items that follow would be of no use with the keys that were sent.
+   */
+  function* readVaultText(recipientUserId: string, vaultId: string): Generator<string, void> {
+    const { membership, envelope } = getVault(recipientUserId, vaultId)
+    const vault = findVault.get(vaultId)?.record_json
+    if (!vault) throw new AccessDeniedError('vault unavailable')
+    const share = `"membership":${JSON.stringify(membership)},"envelope":${JSON.stringify(envelope)}`
+    let text = `{${share},"vault":${vault},"items":[`
+    let separator = ''
+    for (const { id } of findItemIds.all(vaultId)) {
+      if (text.length >= PIECE_LENGTH) {
+        yield text
+        text = ''
+        getVault(recipientUserId, vaultId)
+        if (findVault.get(vaultId)?.record_json !== vault) throw new Error('the vault got new keys while it was read')
+      }
+      const item = findItemOf.get(vaultId, id)
+      // It may have moved to another vault.
+      if (!item) continue
+      text += separator + item.record_json
+      separator = ','
+    }
+    yield `${text}]}`
   }
 
   function listItems(recipientUserId: string) {
@@ -75,7 +102,7 @@ export function createIncomingShares(db: Database) {
     return { share: parseRecord<ItemShare>(share), item: parseRecord<ItemRecord>(item) }
   }
 
-  return { listVaults, getVault, getVaultSnapshot, listItems, getItem }
+  return { listVaults, getVault, getVaultSnapshot, readVaultText, listItems, getItem }
 }
 
 function parseRecord<Entity>(row: RecordRow): Entity {
