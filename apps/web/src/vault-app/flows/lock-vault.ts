@@ -30,6 +30,8 @@ export function closeVault(app: App) {
   passwordPrompt.settle(passwordPrompt.requestId, '')
   unlocked?.reunlock?.disarm()
   unlocked?.session.lock()
+  // It hangs together with the items that were on screen, and would keep them in memory.
+  api.onTaken = undefined
 
   const { mode, generation, remote, serverChoice, autoLockSeconds } = state.get()
   // Everything that isn't named here goes, whatever it is.

@@ -69,7 +69,7 @@ it('leaves nothing of the open vault after a lock, on the server neither', async
 
   lockVault(ada.app, { user: true })
   expect(() => session?.assertUnlocked()).toThrow('vault is locked')
-  expect(ada.app).toMatchObject({ unlocked: null, api: { token: null } })
+  expect(ada.app).toMatchObject({ unlocked: null, api: { token: null, onTaken: undefined } })
   const { generation } = ada.state()
   expect(ada.state()).toEqual({ ...initialState(), mode: 'accounts', place: { view: 'signin' }, generation })
   await vi.waitFor(async () => expect(await isSignedIn(token)).toBe(false))
