@@ -26,7 +26,7 @@ async function compare(store: CiphertextStore, floor: RequestListener, loadOf: (
   for (const server of [ours, bare]) await once(server.listen(0, '127.0.0.1'), 'listening')
 
   const ratios: number[] = []
-  for (let round = 0; round < 12; round++) {
+  for (let round = 0; round < 26; round++) {
     const [first, second] = round % 2 ? [ours, bare] : [bare, ours]
     const times = new Map([[first, await timeOf(first)]]).set(second, await timeOf(second))
     // The first rounds warm both up.

@@ -54,16 +54,19 @@ export async function sendAnswer(
   } else if (typeof body !== 'string' && !Buffer.isBuffer(body)) {
     await pipeline(held(body, response), response.writeHead(status, allHeaders))
   } else {
-    hold(response, body.length)
-    allHeaders['content-length'] = Buffer.byteLength(body)
+    const size = Buffer.byteLength(body)
+    allHeaders['content-length'] = size
     response.writeHead(status, allHeaders)
-    const closes = headers.connection === 'close' || !response.shouldKeepAlive
-    if (closes && !request.complete) {
-      response.write(body)
+    const closesEarly = (headers.connection === 'close' || !response.shouldKeepAlive) && !request.complete
+    // As many bytes as characters is plain ASCII: Latin-1 writes the same, only much faster.
+    const encoding = size === body.length ? 'latin1' : 'utf8'
+    if (closesEarly) response.write(body, encoding)
+    else response.end(body, encoding)
+    // Most clients have taken it all by now.
+    if (response.writableLength > 0) hold(response, response.writableLength)
+    if (closesEarly) {
       await restOfBody(request)
       response.end()
-    } else {
-      response.end(body)
     }
   }
 }

@@ -6,7 +6,8 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { proofOf, startTestServer, type TestServer } from '../../test/server.ts'
 import { exactObject, readForm, readJson } from './bodies.ts'
 
-const bodyOf = (...chunks: string[]) => Readable.from(chunks.map((chunk) => Buffer.from(chunk))) as IncomingMessage
+const arriving = (stream: Readable) => Object.assign(stream, { headers: {} }) as IncomingMessage
+const bodyOf = (...chunks: string[]) => arriving(Readable.from(chunks.map((chunk) => Buffer.from(chunk))))
 
 describe('a JSON body', () => {
   it('is read up to its last permitted byte', async () => {
@@ -19,13 +20,15 @@ describe('a JSON body', () => {
 
   it('may be cut anywhere on its way', async () => {
     const [start, end] = [Buffer.from('"é"').subarray(0, 2), Buffer.from('"é"').subarray(2)]
-    expect(await readJson(Readable.from([start, end]) as IncomingMessage)).toBe('é')
+    expect(await readJson(arriving(Readable.from([start, end])))).toBe('é')
   })
 
-  it('holds on to none of the pieces it came in: a million tiny ones would fill the memory', async () => {
-    const request = new Readable({ read() {} }) as IncomingMessage
+  it('holds on to none of the later pieces it came in: a million tiny ones would fill the memory', async () => {
+    const request = arriving(new Readable({ read() {} }))
     const body = readJson(request)
-    const piece = Buffer.from('"é"')
+    request.push(Buffer.from('"'))
+    await setImmediate()
+    const piece = Buffer.from('é"')
     request.push(piece)
     await setImmediate()
     piece.fill(' ')

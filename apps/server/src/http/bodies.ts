@@ -7,6 +7,7 @@ const MAX_JSON_BYTES = 1_000_000
 /** Far more than any record has. */
 const MAX_JSON_VALUES = 10_000
 const MAX_FORM_BYTES = 64_000
+const EMPTY = Buffer.alloc(0)
 
 /** The body is refused while it is still arriving. */
 export class BodyTooLargeError extends ValidationError {
@@ -60,6 +61,7 @@ export function isExactObject<Key extends string>(value: unknown, keys: readonly
  * long to parse as a record of its length, and everybody else waits.
  */
 function assertFewValues(json: Buffer, maxValues: number): void {
+  if (json.length <= maxValues) return
   let count = 0
   for (let position = 0; position < json.length; position++) {
     const byte = json[position]
@@ -78,17 +80,24 @@ function parseJson(text: string): unknown {
 
 export function readBytes(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    let body = Buffer.alloc(0)
+    let body = EMPTY
     let size = 0
+    const announced = Number(request.headers['content-length'])
 
     // Copied together as it comes: kept apart, a body sent byte by byte would take hundreds of times its length.
     function take(chunk: Buffer) {
       const start = size
       size += chunk.length
       if (size <= maxBytes) {
-        if (size > body.length) body = Buffer.concat([body], Math.min(size * 2, maxBytes))
-        hold(request, body.length)
-        chunk.copy(body, start)
+        if (start === 0) {
+          // Most bodies arrive in one piece, and it needs no copy.
+          body = chunk
+        } else {
+          if (size > body.length) body = Buffer.concat([body], Math.min(size * 2, maxBytes))
+          chunk.copy(body, start)
+        }
+        // One that is complete is about to be dealt with.
+        if (size !== announced) hold(request, body.length)
       } else {
         request.off('data', take)
         reject(new BodyTooLargeError())
@@ -100,7 +109,7 @@ export function readBytes(request: IncomingMessage, maxBytes: number): Promise<B
     // A client that has already gone sends no further event.
     if (request.destroyed) breakOff()
     request.on('data', take)
-    request.on('end', () => resolve(body.subarray(0, size)))
+    request.on('end', () => resolve(size === body.length ? body : body.subarray(0, size)))
     request.on('error', breakOff)
   })
 }
