@@ -80,7 +80,7 @@ function parseJson(text: string): unknown {
 
 export function readBytes(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    let body = EMPTY
+    let body: Buffer = EMPTY
     let size = 0
     const announced = Number(request.headers['content-length'])
 
