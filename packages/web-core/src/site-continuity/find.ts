@@ -13,6 +13,7 @@ import {
   compareEvents,
   compareTexts,
   currentOf,
+  isSameEvidence,
   isSameObservation,
   SITE_CONTINUITY_TYPE,
   type SiteContinuity,
@@ -51,6 +52,8 @@ export interface SiteContinuityCopy {
   payload: SiteContinuity
 }
 
+type Comparison = (a: SiteObservation, b: SiteObservation) => boolean
+
 /** The items that hold the history. One that is invalid fails them all. */
 export function siteContinuityCopies(items: readonly DecryptedItem[], now: number): SiteContinuityCopy[] {
   return items
@@ -65,13 +68,24 @@ export function findSiteContinuity(
   items: readonly DecryptedItem[] = [],
   now: number = Date.now(),
 ): FoundSiteContinuity {
-  const copies = siteContinuityCopies(items, now)
+  return mergeCopies(siteContinuityCopies(items, now), isSameObservation)
+}
+
+/**
+ * The history for a write, which ends what contradicts itself only by the clock: devices that met a site at the same time
+ * each took their own observation for the first. Where they saw the same, the earliest is the baseline.
+ */
+export function findSiteContinuityToWrite(items: readonly DecryptedItem[], now: number): FoundSiteContinuity {
+  return mergeCopies(siteContinuityCopies(items, now), isSameEvidence)
+}
+
+function mergeCopies(copies: readonly SiteContinuityCopy[], isSameBaseline: Comparison): FoundSiteContinuity {
   const entries = copies.flatMap(({ payload }) => payload.sites)
   const sites = new Map<string, SiteEntry>()
   const conflictOrigins = new Set<string>()
   for (const entry of entries) {
     const earlier = sites.get(entry.origin)
-    const merged = earlier && mergeEntries(earlier, entry)
+    const merged = earlier && mergeEntries(earlier, entry, isSameBaseline)
     if (merged?.conflict) conflictOrigins.add(entry.origin)
     sites.set(entry.origin, merged?.entry ?? entry)
   }
@@ -121,16 +135,20 @@ export function siteContinuityEntry(
 }
 
 /** Everything that two copies know about one origin. The newest observation counts from here on. */
-function mergeEntries(left: SiteEntry, right: SiteEntry): { entry: SiteEntry; conflict: boolean } {
+function mergeEntries(
+  left: SiteEntry,
+  right: SiteEntry,
+  isSameBaseline: Comparison,
+): { entry: SiteEntry; conflict: boolean } {
   // Of two events with one id the left one stays.
   const known = new Map([...right.events, ...left.events].map((event) => [event.id, event]))
   const events = [...known.values()].sort(compareEvents)
   const last = events.at(-1)!
   const newest = events.filter(({ observation }) => observation.observedAt === last.observation.observedAt)
 
-  const hasOneBaseline = isSameObservation(baselineOf(left), baselineOf(right))
-  const [smallerId] = [left.baselineEventId, right.baselineEventId].sort(compareTexts)
-  const baselineEventId = hasOneBaseline ? smallerId! : left.baselineEventId
+  const hasOneBaseline = isSameBaseline(baselineOf(left), baselineOf(right))
+  const earliest = events.find(({ id }) => id === left.baselineEventId || id === right.baselineEventId)!
+  const baselineEventId = hasOneBaseline ? earliest.id : left.baselineEventId
   const conflict =
     !hasOneBaseline ||
     right.events.some(({ id, observation }) => !isSameObservation(known.get(id)!.observation, observation)) ||

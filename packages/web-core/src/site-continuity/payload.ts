@@ -80,6 +80,11 @@ export function isSameObservation(a: SiteObservation, b: SiteObservation): boole
   return JSON.stringify(a) === JSON.stringify(b)
 }
 
+/** Whether the same was seen, at whatever times. */
+export function isSameEvidence(a: SiteObservation, b: SiteObservation): boolean {
+  return isSameObservation({ ...a, observedAt: 0 }, { ...b, observedAt: 0 })
+}
+
 export function baselineOf({ events, baselineEventId }: SiteEntry): SiteObservation {
   return events.find(({ id }) => id === baselineEventId)!.observation
 }

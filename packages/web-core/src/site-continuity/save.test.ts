@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { onAnotherDevice } from '../../test/a-vault.ts'
 import { anAccount, type TestAccount } from '../../test/an-account.ts'
 import { type OrvaneTavraApi, reduceSyncChanges } from '../api/index.ts'
 import { type DecryptedItem, decryptItemRecords } from '../vault/index.ts'
+import { rawKeyAdapter } from '../vault/raw-key-adapter.ts'
 import { findSiteContinuity, removeSiteContinuity, saveSiteContinuity, siteContinuityEntry } from './index.ts'
 
 const origin = 'https://bank.example'
@@ -24,9 +26,10 @@ beforeEach(async () => {
 })
 
 /** What a device has after a sync. The account holds no items but those of the history. */
-async function readItems() {
-  const { items } = reduceSyncChanges({}, (await api.sync()).changes)
-  return decryptItemRecords(ana.session, [...items.values()])
+async function readItems(session = ana.session) {
+  const { vaults, items } = reduceSyncChanges({}, (await api.sync()).changes)
+  await session.takeVaultRecords([...vaults.values()])
+  return decryptItemRecords(session, [...items.values()])
 }
 
 function observationOf(site: string, details: object = {}) {
@@ -34,9 +37,9 @@ function observationOf(site: string, details: object = {}) {
 }
 
 /** Saves one more observation, by a device that has these items. */
-async function observe(site = origin, items?: DecryptedItem[]) {
+async function observe(site = origin, items?: DecryptedItem[], session = ana.session) {
   const current = observationOf(site)
-  const save = { api, session: ana.session, items: items ?? (await readItems()) }
+  const save = { api, session, items: items ?? (await readItems()) }
   return saveSiteContinuity({ ...save, origin: site, baseline: current, current })
 }
 
@@ -96,10 +99,33 @@ it('loses nothing when two devices save at once, and folds their items afterward
   expect(siteContinuityEntry(folded, origin).entry?.events).toHaveLength(4)
 })
 
+it('goes on with a site that two devices first observed at the same time', async () => {
+  const { session: phone } = await onAnotherDevice(ana, rawKeyAdapter)
+  const observeOnBoth = (site: string) => Promise.all([ana.session, phone].map((session) => observe(site, [], session)))
+  await observeOnBoth(origin)
+  const items = await readItems(phone)
+  expect(items).toHaveLength(2)
+
+  // Either of the two may come first in what a device has.
+  for (const copies of [items, items.toReversed()]) {
+    const record = await observe(origin, copies, phone)
+    const written = [{ record, payload: await phone.decryptItem(record) }]
+    expect(siteContinuityEntry(written, origin).entry).toMatchObject({ baseline: { observedAt: 1 } })
+  }
+  await observe()
+  const folded = await readItems()
+  expect(folded).toHaveLength(1)
+  expect(siteContinuityEntry(folded, origin)).toMatchObject({ conflict: false, entry: { current: { observedAt: 5 } } })
+  expect(siteContinuityEntry(folded, origin).entry?.events).toHaveLength(5)
+
+  await observeOnBoth('https://shop.example')
+  expect(await remove('https://shop.example')).toBe(true)
+})
+
 it('leaves a history alone that contradicts itself, until another save folds the copies', async () => {
-  // Two devices that both took their first observation for the baseline.
-  await observe(origin, [])
-  await observe(origin, [])
+  // Another device saw something else when it first looked.
+  await observe()
+  await storeCopy([origin])
   await expect(observe()).rejects.toThrow(
     'Conflicting website history. Resolve the encrypted vault sync conflict before checking again.',
   )

@@ -6,7 +6,7 @@ import type { LiveItemRecord } from '../records/index.ts'
 import { isRevisionConflict } from '../sync-conflicts/revision-conflict.ts'
 import type { DecryptedItem, VaultSession } from '../vault/index.ts'
 import { ensureSystemVault } from '../vault/system-vault.ts'
-import { findSiteContinuity, siteContinuityCopies } from './find.ts'
+import { findSiteContinuityToWrite, siteContinuityCopies } from './find.ts'
 import {
   assertSiteContinuity,
   isSameObservation,
@@ -43,7 +43,7 @@ export async function saveSiteContinuity({
 }: Account &
   NewObservation & { items: readonly DecryptedItem[]; newRecordId?: () => string }): Promise<LiveItemRecord> {
   const { origin, baseline, current, now = Date.now() } = observed
-  const found = findSiteContinuity(items, now)
+  const found = findSiteContinuityToWrite(items, now)
   if (found.conflictOrigins.includes(origin)) {
     throw new Error('Conflicting website history. Resolve the encrypted vault sync conflict before checking again.')
   }
@@ -76,7 +76,7 @@ export async function removeSiteContinuity({
   origin,
 }: Account & { items: readonly DecryptedItem[]; origin: string }): Promise<boolean> {
   const now = Date.now()
-  const found = findSiteContinuity(items, now)
+  const found = findSiteContinuityToWrite(items, now)
   if (found.conflictOrigins.includes(origin)) {
     throw new Error('Resolve the encrypted vault sync conflict before disabling protection.')
   }
