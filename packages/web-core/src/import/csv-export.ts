@@ -4,7 +4,14 @@
  */
 import type { ItemPayload } from '../item-types/index.ts'
 import { parseCsv } from './csv.ts'
-import { assertRowCount, type CsvFormat, type ImportResult, MAX_DATA_ROWS } from './result.ts'
+import {
+  assertRowCount,
+  type CsvFormat,
+  type ImportResult,
+  MAX_DATA_ROWS,
+  type OnLeftOut,
+  tellLeftOut,
+} from './result.ts'
 
 // biome-ignore format: a list of words
 const KNOWN_CSV_HEADERS = [
@@ -52,7 +59,7 @@ interface DataRow {
 /** Answers the value of a column in one row, if there is such a column. */
 type ReadColumn = (column: string) => string | undefined
 
-export function importCsv(text: string): ImportResult {
+export function importCsv(text: string, onLeftOut?: OnLeftOut): ImportResult {
   const { headers, rows } = readRecords(text)
   if (!headers) return { format: GENERIC.format, items: [], skipped: [], warnings: [] }
 
@@ -76,9 +83,13 @@ export function importCsv(text: string): ImportResult {
       result.skipped.push({ row, reason: `${provider} ${name} not imported` })
       continue
     }
-    result.items.push(type === 'note' ? mapSecureNote(read) : mapLogin(read))
-    if (format === 'bitwarden-csv' && read('fields')?.trim()) {
-      result.warnings.push({ row, reason: 'custom fields not imported' })
+    const item = type === 'note' ? mapSecureNote(read) : mapLogin(read)
+    result.items.push(item)
+    const customFields = format === 'bitwarden-csv' && read('fields')?.trim()
+    if (customFields) result.warnings.push({ row, reason: 'custom fields not imported' })
+    if (onLeftOut) {
+      const entry = headers.map((name, place): [string, unknown] => [name.trim(), fields[place]])
+      tellLeftOut(entry, [...Object.values(item), read('type'), customFields], onLeftOut)
     }
   }
   return result

@@ -8,14 +8,19 @@ import { utf8 } from '../encoding.ts'
 import type { ItemPayload } from '../item-types/index.ts'
 import { importCsv } from './csv-export.ts'
 import { parseJsonExport } from './json-export.ts'
-import type { ImportResult } from './result.ts'
+import type { ImportResult, OnLeftOut } from './result.ts'
 
 export const MAX_IMPORT_BYTES = 10 * 1024 * 1024
 
-export function importExport(text: string, { fileName = '' }: { fileName?: string } = {}): ImportResult {
+interface ImportOptions {
+  fileName?: string
+  onLeftOut?: OnLeftOut
+}
+
+export function importExport(text: string, { fileName = '', onLeftOut }: ImportOptions = {}): ImportResult {
   const content = readableText(text, fileName)
   const isJson = /^\s*[[{]/.test(content) || hasEnding(fileName, '.json')
-  return isJson ? parseJsonExport(content) : importCsv(content)
+  return isJson ? parseJsonExport(content, onLeftOut) : importCsv(content, onLeftOut)
 }
 
 /** The items of a CSV export, all of them or none. */

@@ -25,3 +25,17 @@ it('saves items with the date of their save and with one-time codes that work', 
   ])
   expect(onSaved).toHaveBeenCalledTimes(3)
 })
+
+it('saves the first of several addresses as the link, and the others in the notes', async () => {
+  const { session } = await aVault()
+  const putItem = async (record: ItemRecord) => ({ record, syncSeq: 1 })
+  const items = [
+    { type: 'login', url: 'https://a.example,https://b.example, http://c.example', notes: ' mine ' },
+    { type: 'login', url: 'https://a.example/?at=1,2' },
+  ]
+  const records = await importItems({ api: { putItem }, session, items })
+  expect((await decryptItemRecords(session, records)).map(({ payload }) => [payload.url, payload.notes])).toEqual([
+    ['https://a.example', ' mine \nhttps://b.example\nhttp://c.example'],
+    ['https://a.example/?at=1,2', undefined],
+  ])
+})

@@ -1,7 +1,7 @@
 /** JSON exports that hold a plain list of objects much like our own items. */
 import { isObject } from '../is-object.ts'
 import { type ItemPayload, isItemType } from '../item-types/index.ts'
-import { assertRowCount, type ImportResult } from './result.ts'
+import { assertRowCount, type ImportResult, type OnLeftOut, tellLeftOut } from './result.ts'
 
 // biome-ignore format: a list of words
 const TEXT_FIELDS = [
@@ -18,14 +18,19 @@ const MAX_DEPTH = 1000
 
 type JsonObject = Record<string, unknown>
 
-export function parseJsonExport(text: string): ImportResult {
+export function parseJsonExport(text: string, onLeftOut?: OnLeftOut): ImportResult {
   const entries = entriesOf(parseJson(text))
   assertRowCount(entries)
   if (entries.some(isBitwardenItem)) {
     throw new Error('Bitwarden JSON exports are not supported; export unencrypted CSV instead')
   }
   if (!entries.every(isItemLike)) throw new Error('unsupported JSON export shape')
-  return { format: 'json', items: entries.map(mapEntry), skipped: [], warnings: [] }
+  const items = entries.map((entry) => {
+    const item = mapEntry(entry)
+    if (onLeftOut) tellLeftOut(Object.entries(entry), Object.values(item), onLeftOut)
+    return item
+  })
+  return { format: 'json', items, skipped: [], warnings: [] }
 }
 
 function parseJson(text: string): unknown {

@@ -1,5 +1,4 @@
 import { type DragEvent, useRef, useState } from 'react'
-import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import type { ImportState } from './use-import.ts'
 
 interface DropZoneProps {
@@ -12,8 +11,9 @@ interface DropZoneProps {
 export function DropZone({ state, onFile }: DropZoneProps) {
   const chooser = useRef<HTMLInputElement>(null)
   const [isOver, setIsOver] = useState(false)
-  const keptFocus = useKeptFocus<HTMLDivElement>()
   const isBusy = state.step === 'busy'
+  // Only one button leads on: once there is something to see or to agree to, it is that.
+  const leadsOn = state.step !== 'done' && !(state.step === 'refused' && state.found?.items.length)
 
   const take = (files: FileList | null) => {
     const file = files?.[0]
@@ -29,7 +29,6 @@ export function DropZone({ state, onFile }: DropZoneProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a short way for the pointer; the keyboard has the button
     <div
-      {...keptFocus}
       className="card drop-zone"
       data-over={isOver || undefined}
       aria-busy={isBusy}
@@ -68,7 +67,7 @@ export function DropZone({ state, onFile }: DropZoneProps) {
       <p className="note">{(isBusy && state.progress) || 'CSV or JSON · 1Password, Bitwarden, Chrome exports'}</p>
       <button
         type="button"
-        className={state.step === 'done' ? 'button' : 'button button-main'}
+        className={leadsOn ? 'button button-main' : 'button'}
         disabled={isBusy}
         onClick={() => chooser.current?.click()}
       >

@@ -77,6 +77,36 @@ it('says how much was saved when the import stops halfway, and takes the same fi
   expect(page.getByRole('alert').query()).toBeNull()
 })
 
+const REFUSAL = 'We could not read that export. Check that it is a supported CSV or JSON file and try again.'
+
+it('saves a part of an export only once somebody has seen what is left out', async () => {
+  const onImport = vi.fn<OnImport>(async () => {})
+  await render(<ImportScreen onImport={onImport} onViewItems={() => {}} />)
+  const text = 'name,login_uri,login_password,type,fields\nBank,,x,login,PIN: 1234\nVisa,,,card,\nShop,,y,login,\n'
+  await choose(new File([text], 'export.csv'))
+  await expect.element(page.getByRole('alert')).toHaveTextContent(REFUSAL)
+  const leftOut = page.getByRole('region', { name: "What can't be imported" }).getByRole('listitem')
+  await expect.element(leftOut.first()).toHaveTextContent('Bitwarden card not imported: row 3')
+  await expect.element(leftOut.last()).toHaveTextContent('Custom fields not imported: row 2')
+  expect(onImport).not.toHaveBeenCalled()
+
+  button('Import the rest: 2 items').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText(/^2 items imported/)).toBeVisible()
+  expect(onImport.mock.lastCall?.[0]).toMatchObject([{ title: 'Bank' }, { title: 'Shop' }])
+  await expect.element(page.getByRole('region', { name: 'What was left out' })).toBeVisible()
+  expect(document.activeElement).not.toBe(document.body)
+})
+
+it('tells what to bring instead of a file that it cannot read', async () => {
+  const { onImport } = pausedImport()
+  await render(<ImportScreen onImport={onImport} onViewItems={() => {}} />)
+  await choose(new File(['{"encrypted":true}'], 'export.json'))
+  await expect.element(page.getByRole('alert')).toHaveTextContent(REFUSAL)
+  await expect.element(page.getByText(/^What works best is the unencrypted CSV file/)).toBeVisible()
+  expect(onImport).not.toHaveBeenCalled()
+})
+
 it('refuses a file that is no export by its name', async () => {
   const { onImport } = pausedImport()
   await render(<ImportScreen onImport={onImport} onViewItems={() => {}} />)

@@ -1,7 +1,10 @@
 import { itemCount } from '@orvane-tavra/tavra-ui'
+import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { DropZone } from './DropZone.tsx'
 import { importFormatLabels } from './import-format-labels.ts'
+import { LeftOut } from './LeftOut.tsx'
 import { ProviderSteps } from './ProviderSteps.tsx'
+import { RefusedExport } from './RefusedExport.tsx'
 import { type OnImport, useImport } from './use-import.ts'
 import './import.css'
 
@@ -11,7 +14,8 @@ interface ImportScreenProps {
 }
 
 export function ImportScreen({ onImport, onViewItems }: ImportScreenProps) {
-  const { state, importFile } = useImport(onImport)
+  const { state, importFile, save } = useImport(onImport)
+  const keptFocus = useKeptFocus<HTMLDivElement>()
   return (
     <div className="stack">
       <header>
@@ -19,22 +23,28 @@ export function ImportScreen({ onImport, onViewItems }: ImportScreenProps) {
         <p className="quiet">Your export is read on this device, then each item is encrypted before it's saved.</p>
       </header>
       <ProviderSteps />
-      <div className="group">
+      <div {...keptFocus} className="group">
         <DropZone state={state} onFile={importFile} />
         {state.step === 'failed' && (
           <div className="banner banner-danger" role="alert">
             <p>{state.error}</p>
           </div>
         )}
+        {state.step === 'refused' && <RefusedExport found={state.found} onImportRest={save} />}
         {state.step === 'done' && (
-          <div className="banner banner-ok" role="status">
-            <p>
-              {itemCount(state.count)} imported and encrypted in this vault. From {importFormatLabels[state.format]}.
-            </p>
-            <button type="button" className="button button-main" onClick={onViewItems}>
-              View items
-            </button>
-          </div>
+          <>
+            <div className="banner banner-ok" role="status">
+              <p>
+                {itemCount(state.count)} imported and encrypted in this vault. From {importFormatLabels[state.format]}.
+              </p>
+              <button type="button" className="button button-main" onClick={onViewItems}>
+                View items
+              </button>
+            </div>
+            <LeftOut lines={state.leftOut} title="What was left out">
+              Keep the export until you have what you need of this.
+            </LeftOut>
+          </>
         )}
       </div>
     </div>

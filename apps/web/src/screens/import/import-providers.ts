@@ -41,7 +41,7 @@ export const importProviders: readonly ImportProvider[] = [
     steps: [
       'In Proton Pass, open Settings, then Export.',
       'Choose CSV as the file format, then Export.',
-      'Tavra takes logins and notes. It refuses a file that also holds aliases, cards or identities.',
+      "Tavra takes logins and notes. Aliases, cards and identities in the file can't be imported.",
       LAST_STEP,
     ],
   },

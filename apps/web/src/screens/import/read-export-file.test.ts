@@ -22,22 +22,56 @@ it.each([
   expect(items[0]?.password).toBe('pässword')
 })
 
+it('names what it leaves out, and keeps the rest', async () => {
+  const text = `type,name,url,email,username,password,note,totp,createTime,PIN
+login,Bank,,ada@example.org,ada,x,"two
+lines",,1767225600,
+creditCard,Visa,,,,,,,,
+login,Shop,,ada@example.org,,y,,,,12
+creditCard,Amex,,,,,,,,
+alias,Short
+`
+  const { items, leftOut, isPartial } = await readExportFile(new File([text], 'export.csv'))
+  expect(items.map(({ title }) => title)).toEqual(['Bank', 'Shop'])
+  expect(isPartial).toBe(true)
+  expect(leftOut).toEqual([
+    'Proton card not imported: rows 3, 5',
+    'Wrong number of columns: row 6',
+    'Other fields not imported: email, createTime, PIN',
+  ])
+})
+
+it.each([
+  [
+    'custom fields',
+    'name,login_uri,login_password,fields,favorite\nBank,,x,PIN: 1234,0\n',
+    ['Custom fields not imported: row 2'],
+    true,
+  ],
+  ['tags', 'Title,Url,Password,Favorite,Tags\nBank,,x,false,money\n', ['Other fields not imported: Tags'], false],
+  [
+    'what a JSON file adds',
+    '[{"name":"Bank","id":7,"uris":[],"old":["x"]}]',
+    ['Other fields not imported: id, old'],
+    false,
+  ],
+  ['nothing', `${HEADER}Bank,,ada,x,Home\n`, [], false],
+])('asks only about rows and custom fields: %s', async (_case, text, leftOut, isPartial) => {
+  expect(await readExportFile(new File([text], 'export.csv'))).toMatchObject({ leftOut, isPartial })
+})
+
 class UnreadFile extends File {
   override arrayBuffer = () => Promise.reject(new Error('was read'))
   override size = 700_000_000
 }
 
 it.each([
-  ['a row that would be lost', `${HEADER}Bank,,ada,x,\nShop,,\n`],
-  ['custom fields that would be lost', 'name,login_uri,login_password,fields\nBank,,x,PIN: 1234\n'],
   ['an encoding that would change a password', Buffer.from(`${HEADER}Bank,,ada,pässword,\n`, 'latin1')],
   ['no export at all', 'Dear Ada,'],
 ])('refuses %s', async (_case, content) => {
-  const refusal = 'We could not read that export. Check that it is a supported CSV or JSON file and try again.'
-  await expect(readExportFile(new File([content], 'export.csv'))).rejects.toThrow(refusal)
+  await expect(readExportFile(new File([content], 'export.csv'))).rejects.toThrow()
 })
 
 it('refuses a film without reading it', async () => {
-  const failure = await readExportFile(new UnreadFile([], 'film.csv')).catch((error) => error)
-  expect(failure.cause.message).toBe('the file is too large')
+  await expect(readExportFile(new UnreadFile([], 'film.csv'))).rejects.toThrow('the file is too large')
 })

@@ -1,8 +1,8 @@
-import type { ImportResult, ItemPayload } from '@orvane-tavra/web-core'
+import type { ItemPayload } from '@orvane-tavra/web-core'
 import { useState } from 'react'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import { setImportFlag } from './import-flags.ts'
-import { readExportFile } from './read-export-file.ts'
+import { type ReadExport, readExportFile } from './read-export-file.ts'
 
 /** Saves the items, and tells after each of them how many are. A failure says how far it came. */
 export type OnImport = (payloads: ItemPayload[], onProgress: (saved: number, total: number) => void) => Promise<unknown>
@@ -11,7 +11,9 @@ export type ImportState =
   | { step: 'idle' }
   | { step: 'busy'; progress: string }
   | { step: 'failed'; error: string }
-  | { step: 'done'; count: number; format: ImportResult['format'] }
+  /** Nothing was saved. What could be read of the file is kept, for somebody who wants that much. */
+  | { step: 'refused'; found: ReadExport | null }
+  | ({ step: 'done'; count: number } & Pick<ReadExport, 'format' | 'leftOut'>)
 
 /** One import at a time. */
 export function useImport(onImport: OnImport) {
@@ -24,15 +26,22 @@ export function useImport(onImport: OnImport) {
       return
     }
     setState({ step: 'busy', progress: '' })
+    // What is wrong with the file isn't told: the messages of the importer are for developers.
+    const found = await readExportFile(file).catch(() => null)
+    if (!found || found.isPartial) setState({ step: 'refused', found })
+    else await save(found)
+  }
+
+  async function save({ items, format, leftOut }: ReadExport) {
+    setState({ step: 'busy', progress: '' })
     try {
-      const { format, items } = await readExportFile(file)
       await onImport(items, (saved, total) => setState({ step: 'busy', progress: `Importing ${saved} of ${total}…` }))
       if (items.length > 0) setImportFlag('done')
-      setState({ step: 'done', count: items.length, format })
+      setState({ step: 'done', count: items.length, format, leftOut })
     } catch (error) {
       setState({ step: 'failed', error: sentenceOf(error) })
     }
   }
 
-  return { state, importFile }
+  return { state, importFile, save }
 }
