@@ -51,7 +51,7 @@ const DELEGATION_ROUTES: Record<string, SiteHandler> = {
 
 /** What somebody who is signed in may change. Whoever isn't doesn't learn which of these paths exist. */
 // biome-ignore format: a table reads by its columns
-const CHANGES: Record<string, (site: SiteRequest, change: SiteChange) => Answer> = {
+export const siteChanges: Record<string, (site: SiteRequest, change: SiteChange) => Answer> = {
   '/v1/apps/mirel/enrol':        enrolInMirel,
   '/v1/apps/kol/enrol':          enrolInKol,
   '/v1/logout':                  signOut,
@@ -101,7 +101,7 @@ async function answerRoute(site: SiteRequest, path: string): Promise<Answer> {
   if (BACK_CHANNEL_PATHS.includes(path) || method !== 'POST') throw new AuthorityError('not_found')
 
   const change = await readChange(site)
-  const make = CHANGES[path]
+  const make = siteChanges[path]
   if (!make) throw new AuthorityError('not_found')
   return make(site, change)
 }

@@ -1,11 +1,20 @@
-/** Walks the table of routes itself, so that a new one is tried by strangers as soon as it stands there. */
+/** Walks the tables of routes themselves, so that a new one is tried by strangers as soon as it stands there. */
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startTestServer, type TestServer } from '../../test/server.ts'
 import { anAccountService } from '../accounts/test/account-service.ts'
+import { siteChanges } from '../accounts-site/authority-v1.ts'
+import { companyRoutes } from '../accounts-site/companies/routes.ts'
+import { csrfTokenOf } from '../accounts-site/same-site.ts'
+import { SESSION_COOKIE } from '../accounts-site/session-cookie.ts'
 import { query } from '../database/query.ts'
+import { sha256Hex } from '../lib/tokens.ts'
 import { aKeyBundle, anItem, aVault } from '../store/test/records.ts'
 import { aMembership, anItemShare, aVaultKeyEnvelope } from '../store/test/sharing.ts'
-import { type Route, routes } from './routes.ts'
+import { routes } from './routes.ts'
+
+/** Of the web vault and of the accounts site: one page may then call every route. */
+const ORIGIN = 'http://vault.example'
+const CSRF_KEY = Buffer.alloc(32, 3)
 
 /** Everything of Ada's has this one id, herself included: whatever a path names by it is hers. */
 const HERS = '11111111-1111-4111-8111-111111111111'
@@ -17,8 +26,9 @@ const accounts = anAccountService()
 const { store } = accounts
 let server: TestServer
 beforeAll(async () => {
-  const auth = { mode: 'accounts', accounts: accounts.service, devOutbox: accounts.outbox } as const
-  server = await startTestServer({ store, auth })
+  const v1 = { origin: ORIGIN, csrfKey: CSRF_KEY }
+  const auth = { mode: 'accounts', accounts: accounts.service, devOutbox: accounts.outbox, v1 } as const
+  server = await startTestServer({ store, auth, webOrigin: ORIGIN })
   store.putKeyBundle(HERS, aKeyBundle({ userId: HERS, wrappedUserKey: sealed }))
   store.putVault(HERS, HERS, aVault({ id: HERS, userId: HERS, wrappedVaultKey: sealed }))
   store.putItem(HERS, HERS, anItem({ id: HERS, vaultId: HERS, userId: HERS, encryptedPayload: sealed }))
@@ -30,15 +40,28 @@ beforeAll(async () => {
     aVaultKeyEnvelope('ben', { ...vault, ciphertext: SECRET }),
   )
   store.putItemShare(HERS, HERS, 'ben', anItemShare('ben', place))
+  // Of two owners either can go, so nothing but being a stranger stands in the way.
+  store.db.exec(`
+    INSERT INTO orgs (id, name, created_at) VALUES ('${HERS}', '${SECRET}', 0);
+    INSERT INTO org_memberships (org_id, account_id, role, state, generation, joined_at, updated_at)
+      VALUES ('${HERS}', '${HERS}', 'owner', 'active', 1, 0, 0), ('${HERS}', 'ben', 'owner', 'active', 1, 0, 0);
+    INSERT INTO org_invites (id, org_id, email, role, token_hash, invited_by, created_at, expires_at)
+      VALUES ('${HERS}', '${HERS}', 'ben@example.org', 'member', '', '${HERS}', 0, ${Number.MAX_SAFE_INTEGER});
+  `)
 })
 afterAll(async () => {
   accounts.service.close()
   await server.stop()
 })
 
-const table = routes.map((route) => {
-  const address = addressOf(route)
-  return { ...route, address, about: `${route.method} ${address.replaceAll(HERS, ':id')}` }
+const siteRoutes = [
+  ...companyRoutes,
+  ...Object.keys(siteChanges).map((path) => ({ method: 'POST', path: new RegExp(`^${path}$`) })),
+].map(({ method, path }) => ({ method, path, open: false }))
+
+const table = [...routes, ...siteRoutes].map(({ method, path, open }) => {
+  const address = addressOf(path)
+  return { method, open, address, about: `${method} ${address.replaceAll(HERS, ':id')}` }
 })
 
 it.each(table.filter((route) => !route.open))('$about needs a proof', async ({ method, address }) => {
@@ -55,8 +78,7 @@ it.each(table)('$about gives a stranger nothing of hers', async ({ method, addre
   const eve = await accounts.signUp(`${crypto.randomUUID()}@example.org`)
   store.putVault(eve.accountId, eve.accountId, aVault({ id: eve.accountId, userId: eve.accountId }))
   for (const body of method === 'GET' ? [undefined] : claimsOf(eve.accountId)) {
-    const headers = { authorization: `Bearer ${eve.sessionToken}` }
-    const answer = await server.send(method, address, { as: null, headers, body })
+    const answer = await server.send(method, address, { as: null, headers: proofsOf(eve.sessionToken), body })
     if (address.includes(HERS)) expect(answer.status).toBeGreaterThanOrEqual(400)
     expect(answer.status).toBeLessThan(500)
     expect(JSON.stringify(answer.body)).not.toContain(SECRET)
@@ -64,7 +86,18 @@ it.each(table)('$about gives a stranger nothing of hers', async ({ method, addre
   expect(rowsOfHers()).toEqual(before)
 })
 
-function addressOf({ path }: Route): string {
+/** What the pages of the web vault and of the accounts site send for somebody who is signed in. */
+function proofsOf(sessionToken: string) {
+  return {
+    authorization: `Bearer ${sessionToken}`,
+    cookie: `${SESSION_COOKIE}=${sessionToken}`,
+    origin: ORIGIN,
+    'x-csrf-token': csrfTokenOf(CSRF_KEY, sha256Hex(sessionToken)),
+    'content-type': 'application/json',
+  }
+}
+
+function addressOf(path: RegExp): string {
   return path.source
     .slice(1, -1)
     .replaceAll('\\', '')
@@ -81,7 +114,8 @@ function claimsOf(stranger: string): object[] {
   const share = anItemShare(HERS, { ...place, ownerUserId: stranger, envelope: null, status: 'revoked' })
   const plan = { vault: ownVault, item: ownItem, items: [ownItem], memberships: [], envelopes: [], shares: [] }
   const records = [aKeyBundle({ userId: HERS, revision: 2 }), ownVault, ownItem, share]
-  return [{ id: HERS, membership, envelope, plan }, ...records.map((record) => ({ record, ifRevision: 1 }))]
+  const company = { version: 1, name: 'Eve', role: 'member', email: 'eve@example.org' }
+  return [{ id: HERS, membership, envelope, plan }, company, ...records.map((record) => ({ record, ifRevision: 1 }))]
 }
 
 function rowsOfHers(): string[] {

@@ -17,7 +17,7 @@ type Operation = (asked: CompanyRequest, ...ids: string[]) => object | Promise<o
 const ACCEPT_PATH = '/v1/org-invites/accept'
 
 // biome-ignore format: a table reads by its columns
-const ROUTES = [
+export const companyRoutes = [
   route('GET',    '/v1/orgs',              ({ orgs, account }) => ({ orgs: orgs.list(account) })),
   route('POST',   '/v1/orgs',              ({ orgs, account, body }) => orgs.create(account, body.name), 201),
   route('GET',    '/v1/orgs/*',            ({ orgs, account }, org) => orgs.detail(org, account)),
@@ -31,7 +31,7 @@ const ROUTES = [
 ]
 
 export function isCompanyPath(path: string): boolean {
-  return ROUTES.some((known) => known.path.test(path))
+  return companyRoutes.some((known) => known.path.test(path))
 }
 
 /** Whoever isn't signed in learns nothing, not even which methods there are. */
@@ -43,7 +43,7 @@ export async function answerCompanies(site: SiteRequest, path: string): Promise<
   }
   const change = method === 'GET' ? { session, body: {} } : await readChange(site)
 
-  const found = ROUTES.find((known) => known.method === method && known.path.test(path))
+  const found = companyRoutes.find((known) => known.method === method && known.path.test(path))
   if (!found) throw new AuthorityError('not_found')
   const [, ...ids] = found.path.exec(path)!
   const result = await found.operation({ ...site, ...change, account: change.session.accountId }, ...ids)
