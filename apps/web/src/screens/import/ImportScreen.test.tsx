@@ -153,3 +153,17 @@ it('suggests an import until there was one with items in it, or somebody closes 
   await expect.element(suggestion).not.toBeInTheDocument()
   expect(localStorage.getItem('ot.import.cardDismissed')).toBe('1')
 })
+
+it('saves nothing of a file that was still being read when the screen closed', async () => {
+  const onImport = vi.fn<OnImport>(async () => {})
+  const bytes = Promise.withResolvers<ArrayBuffer>()
+  const read = vi.spyOn(File.prototype, 'arrayBuffer').mockReturnValue(bytes.promise)
+  const screen = await render(<ImportScreen onImport={onImport} onViewItems={vi.fn()} />)
+  await choose(anExport(1))
+  await expect.poll(() => read.mock.calls.length).toBe(1)
+  read.mockRestore()
+  await screen.unmount()
+  bytes.resolve(await anExport(1).arrayBuffer())
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(onImport).not.toHaveBeenCalled()
+})

@@ -1,5 +1,5 @@
 import type { ItemPayload } from '@orvane-tavra/web-core'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import { setImportFlag } from './import-flags.ts'
 import { type ReadExport, readExportFile } from './read-export-file.ts'
@@ -18,6 +18,13 @@ export type ImportState =
 /** One import at a time. */
 export function useImport(onImport: OnImport) {
   const [state, setState] = useState<ImportState>({ step: 'idle' })
+  const isOpen = useRef(false)
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+    }
+  }, [])
 
   async function importFile(file: File) {
     if (state.step === 'busy') return
@@ -28,6 +35,8 @@ export function useImport(onImport: OnImport) {
     setState({ step: 'busy', progress: '' })
     // What is wrong with the file isn't told: the messages of the importer are for developers.
     const found = await readExportFile(file).catch(() => null)
+    // A network drive can take minutes, and the vault that is open by then may be somebody else's.
+    if (!isOpen.current) return
     if (!found || found.isPartial) setState({ step: 'refused', found })
     else await save(found)
   }
