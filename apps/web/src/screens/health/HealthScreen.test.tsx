@@ -110,16 +110,24 @@ it('keeps the last breach result when another check fails, and ends a check that
   )
   await expect.element(callout).toBeVisible()
 
-  fetched.mockImplementation(async () => new Response('', { status: 503 }))
-  await button('Check again').click()
-  await expect.element(page.getByRole('alert')).toHaveTextContent('breach check failed (HTTP 503)')
-  await expect.element(callout).toBeVisible()
+  for (const [answer, message] of [
+    [async () => new Response('', { status: 503 }), 'breach check failed (HTTP 503)'],
+    [
+      () => Promise.reject(new TypeError('Failed to fetch')),
+      "Have I Been Pwned can't be reached. Check your connection and try again.",
+    ],
+  ] as const) {
+    fetched.mockImplementation(answer)
+    await button('Check again').click()
+    await expect.element(page.getByRole('alert')).toHaveTextContent(message)
+    await expect.element(callout).toBeVisible()
+  }
 
   fetched.mockImplementation(() => new Promise(() => {}))
   await button('Check again').click()
   await expect.element(button('Checking…')).toBeDisabled()
   await expect.element(page.getByText('Passwords checked: 1')).toBeVisible()
-  await expect.poll(() => fetched.mock.calls.length).toBe(3)
+  await expect.poll(() => fetched.mock.calls.length).toBe(4)
   await screen.unmount()
   expect(fetched.mock.lastCall?.[1]?.signal?.aborted).toBe(true)
 })

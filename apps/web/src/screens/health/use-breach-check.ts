@@ -2,6 +2,8 @@ import { type BreachedLogin, checkBreachedPasswords, type DecryptedItem } from '
 import { useEffect, useRef, useState } from 'react'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 
+const UNREACHABLE = "Have I Been Pwned can't be reached. Check your connection and try again."
+
 interface BreachCheck {
   running: boolean
   /** How many passwords the running check has asked about. */
@@ -24,7 +26,9 @@ export function useBreachCheck(items: readonly DecryptedItem[], findBreaches = c
     setState((last) => ({ ...last, running: true, asked: 0, error: '' }))
     const fetchImpl = (url: string, init: RequestInit) => {
       setState((last) => ({ ...last, asked: last.asked + 1 }))
-      return fetch(url, { ...init, signal })
+      return fetch(url, { ...init, signal }).catch((cause) => {
+        throw new Error(UNREACHABLE, { cause })
+      })
     }
     try {
       const breaches = await findBreaches(items, { fetchImpl })

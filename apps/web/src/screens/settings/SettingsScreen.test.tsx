@@ -93,6 +93,19 @@ it('keeps the typed passwords after a failure, and lets them go after a success'
   await expect.element(current).toHaveValue('')
 })
 
+it('takes what was wrong with a password away with its form', async () => {
+  const problem = 'Your current vault password is incorrect.'
+  await render(<Settings onChangePassword={() => Promise.reject(new Error(problem))} />)
+  await button('Change master password ›').click()
+  await current.fill('the old one')
+  await next.fill('twelve signs')
+  await again.fill('twelve signs')
+  await button('Change password').click()
+  await expect.element(page.getByText(problem)).toBeVisible()
+  await button('Change master password ›').click()
+  await expect.element(page.getByText(problem)).not.toBeInTheDocument()
+})
+
 it('replaces the recovery key only after a yes', async () => {
   const onReplaceRecoveryKey = vi.fn()
   const confirm = vi.spyOn(window, 'confirm').mockReturnValueOnce(false).mockReturnValueOnce(true)

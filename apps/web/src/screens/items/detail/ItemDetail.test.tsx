@@ -54,6 +54,16 @@ it('masks secrets, shows each alone, and copies the value itself', async () => {
   await expect.element(page.getByRole('status')).toBeEmptyDOMElement()
 })
 
+it('says that something was copied where it is seen, however long the notes are', async () => {
+  await render(
+    <div style={{ height: 400, paddingBottom: 24, overflow: 'auto' }}>
+      <Detail payload={{ ...card, notes: 'A line\n'.repeat(200) }} />
+    </div>,
+  )
+  await button('Copy card number').click()
+  await expect.element(page.getByRole('timer')).toBeInViewport({ ratio: 0.95 })
+})
+
 it('counts nothing down when the browser refused to copy', async () => {
   const onCopy = vi.fn(async () => false)
   await render(<Detail payload={card} onCopy={onCopy} />)

@@ -1,10 +1,10 @@
-import { copyToKeep } from '../../../lib/copy-with-auto-clear.ts'
 import { Feedback } from '../../../ui/Feedback.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { useFeedback } from '../../../ui/use-feedback.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { AutoLock } from './AutoLock.tsx'
 import { ChangePassword } from './ChangePassword.tsx'
+import { SharingCode } from './SharingCode.tsx'
 import { TwoStepCard } from './TwoStepCard.tsx'
 import type { TwoStepAccess } from './use-two-step.ts'
 
@@ -34,10 +34,6 @@ export function AccountSection(props: AccountSectionProps) {
     if (window.confirm(NEW_RECOVERY_KEY_QUESTION)) void run(props.onReplaceRecoveryKey)
   }
 
-  function copySharingCode(code: string) {
-    void run(() => copyToKeep(code), 'Copied. Send it to anyone who wants to share with you.')
-  }
-
   return (
     <>
       <section className="card" aria-label="Account">
@@ -63,23 +59,7 @@ export function AccountSection(props: AccountSectionProps) {
         </div>
       </section>
 
-      {sharingCode && (
-        <section className="card" aria-label="Your sharing code">
-          <header>
-            <h2>Your sharing code</h2>
-            <p className="note">
-              Send it to someone before they share with you. It identifies your key and can’t unlock anything.
-            </p>
-          </header>
-          <div className="well line">
-            <code>{sharingCode}</code>
-            <button type="button" className="button" onClick={() => copySharingCode(sharingCode)}>
-              Copy
-            </button>
-          </div>
-        </section>
-      )}
-
+      {sharingCode && <SharingCode code={sharingCode} />}
       {twoStep && <TwoStepCard {...twoStep} />}
       <Feedback feedback={feedback} />
     </>

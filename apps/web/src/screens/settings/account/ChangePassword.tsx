@@ -19,7 +19,8 @@ export function ChangePassword(props: ChangePasswordProps) {
         className="line"
         aria-label="Change master password ›"
         aria-expanded={isOpen}
-        onClick={() => setOpen(!isOpen)}
+        // What was wrong goes with the form too.
+        onClick={() => props.run(() => setOpen(!isOpen))}
       >
         <span>Change master password</span>
         <Icon name={isOpen ? 'down' : 'more'} />
@@ -57,6 +58,7 @@ function ChangePasswordForm({ busy, run, onChangePassword, onChanged }: ChangePa
 
   return (
     <form className="form settings-form" noValidate onSubmit={submit}>
+      <p className="note">Your master password is the vault password that opens this vault.</p>
       <Field
         label="Current password"
         type="password"

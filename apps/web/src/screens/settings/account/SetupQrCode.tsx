@@ -15,7 +15,18 @@ export function SetupQrCode({ uri }: { uri: string }) {
     }
   }, [uri])
 
-  return picture && <img src={picture} alt="Authenticator setup QR code" width={220} height={220} />
+  return (
+    picture && (
+      <img
+        src={picture}
+        alt="Authenticator setup QR code"
+        width={220}
+        height={220}
+        // The field for the code stands below it, and would be out of sight.
+        onLoad={({ currentTarget }) => currentTarget.parentElement!.scrollIntoView({ block: 'nearest' })}
+      />
+    )
+  )
 }
 
 /** A picture as a `data:` address. The encoder is fetched when it is first needed. */

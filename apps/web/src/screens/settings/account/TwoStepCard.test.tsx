@@ -65,6 +65,27 @@ it('turns two-step sign-in on and off again', async () => {
   await expect.element(button('Set up two-step sign-in')).toBeVisible()
 })
 
+it('brings the set-up into sight, and lets it go again', async () => {
+  await page.viewport(414, 700)
+  await render(
+    <>
+      <div style={{ height: 500 }} />
+      <TwoStepCard accounts={anAccount()} token="token" />
+    </>,
+  )
+  await button('Set up two-step sign-in').click()
+  await expect.element(code).toBeInViewport({ ratio: 0.95 })
+  await code.fill('654321')
+  await button('Confirm and enable').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('that code is incorrect')
+
+  await button('Cancel').click()
+  await expect.element(button('Set up two-step sign-in')).toBeEnabled()
+  expect(code.query()).toBeNull()
+  expect(page.getByRole('alert').query()).toBeNull()
+  await page.viewport(414, 896)
+})
+
 it('says that the recovery codes are missing when only the answer was lost', async () => {
   const accounts = { ...anAccount(), twoStepConfirm: () => Promise.reject(new Error('The server is away.')) }
   await render(<TwoStepCard accounts={accounts} token="token" />)

@@ -1,6 +1,7 @@
-import type { FormEvent } from 'react'
+import type { FormEvent, ReactNode } from 'react'
 import { Feedback } from '../../../ui/Feedback.tsx'
 import { Field } from '../../../ui/Field.tsx'
+import type { FeedbackLine } from '../../../ui/use-feedback.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { RecoveryCodes } from './RecoveryCodes.tsx'
 import { SetupQrCode } from './SetupQrCode.tsx'
@@ -8,7 +9,8 @@ import { type TwoStepAccess, useTwoStep } from './use-two-step.ts'
 
 export function TwoStepCard(access: TwoStepAccess) {
   const twoStep = useTwoStep(access)
-  const { enabled, setup, recoveryCodes, busy } = twoStep
+  const { enabled, setup, recoveryCodes, busy, feedback } = twoStep
+  const asksForCode = setup !== null || (enabled && !recoveryCodes)
   const keptFocus = useKeptFocus<HTMLElement>()
 
   return (
@@ -29,7 +31,11 @@ export function TwoStepCard(access: TwoStepAccess) {
             <span className="label">Setup key</span>
             <code className="well">{setup.secret}</code>
           </div>
-          <CodeForm {...twoStep} onSubmit={twoStep.confirm} action="Confirm and enable" />
+          <CodeForm {...twoStep} onSubmit={twoStep.confirm} action="Confirm and enable">
+            <button type="button" className="button" disabled={busy} onClick={twoStep.cancelSetup}>
+              Cancel
+            </button>
+          </CodeForm>
         </>
       )}
       {recoveryCodes && <RecoveryCodes codes={recoveryCodes} run={twoStep.run} onDone={twoStep.forgetCodes} />}
@@ -43,7 +49,7 @@ export function TwoStepCard(access: TwoStepAccess) {
           </button>
         </div>
       )}
-      <Feedback feedback={twoStep.feedback} />
+      <Feedback feedback={asksForCode && feedback?.kind === 'error' ? null : feedback} />
     </section>
   )
 }
@@ -56,13 +62,18 @@ function statusWord(enabled: boolean | null): string {
 interface CodeFormProps {
   code: string
   setCode: (code: string) => void
+  feedback: FeedbackLine | null
   busy: boolean
   action: string
   isDangerous?: boolean
   onSubmit: () => Promise<void>
+  /** What else can be done. */
+  children?: ReactNode
 }
 
-function CodeForm({ code, setCode, busy, action, isDangerous = false, onSubmit }: CodeFormProps) {
+function CodeForm(props: CodeFormProps) {
+  const { code, setCode, feedback, busy, action, isDangerous = false, onSubmit, children } = props
+
   function submit(event: FormEvent) {
     event.preventDefault()
     void onSubmit()
@@ -78,6 +89,9 @@ function CodeForm({ code, setCode, busy, action, isDangerous = false, onSubmit }
         value={code}
         onType={setCode}
       />
+      <p className="error" role="alert">
+        {feedback?.kind === 'error' && feedback.text}
+      </p>
       <div className="actions">
         <button
           type="submit"
@@ -86,6 +100,7 @@ function CodeForm({ code, setCode, busy, action, isDangerous = false, onSubmit }
         >
           {action}
         </button>
+        {children}
       </div>
     </form>
   )

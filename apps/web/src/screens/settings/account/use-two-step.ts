@@ -40,6 +40,9 @@ export function useTwoStep({ accounts, token }: TwoStepAccess) {
       setCode('')
     })
 
+  /** The server uses no secret that wasn't confirmed, and the next set-up replaces it. */
+  const cancelSetup = () => run(() => setSetup(null))
+
   function finishSetup() {
     setSetup(null)
     setEnabled(true)
@@ -66,6 +69,20 @@ export function useTwoStep({ accounts, token }: TwoStepAccess) {
       setCode('')
     }, 'Two-step sign-in disabled.')
 
-  const forgetCodes = () => setRecoveryCodes(null)
-  return { enabled, setup, recoveryCodes, code, setCode, feedback, busy, run, start, confirm, disable, forgetCodes }
+  const forgetCodes = () => run(() => setRecoveryCodes(null))
+  return {
+    enabled,
+    setup,
+    recoveryCodes,
+    code,
+    setCode,
+    feedback,
+    busy,
+    run,
+    start,
+    cancelSetup,
+    confirm,
+    disable,
+    forgetCodes,
+  }
 }

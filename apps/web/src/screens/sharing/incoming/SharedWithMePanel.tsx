@@ -35,7 +35,12 @@ function IncomingShares(reader: Reader) {
             {problem}
           </p>
         )}
-        {rows?.length === 0 && !problem && <p className="card">Nothing has been shared with you yet.</p>}
+        {rows?.length === 0 && !problem && (
+          <div className="card">
+            <p>Nothing has been shared with you yet.</p>
+            <p className="quiet">To share an item of yours, open it and choose Share.</p>
+          </div>
+        )}
         {rows && rows.length > 0 && (
           <ul className="card card-lines">
             {rows.map(({ share, title, decision }) => (

@@ -31,8 +31,9 @@ export function AccessList({ people, problem, change, onRevoke }: AccessListProp
 
 type PersonProps = Access & Pick<AccessListProps, 'change' | 'onRevoke'>
 
-function PersonWithAccess({ userId, generation, change, onRevoke }: PersonProps) {
+function PersonWithAccess({ userId, generation, hasVault, change, onRevoke }: PersonProps) {
   const id = useId()
+  const share = hasVault ? 'Has the whole vault' : `Generation ${generation}`
   const isLeaving = change?.leaving.includes(userId)
   return (
     <li className="line">
@@ -42,18 +43,20 @@ function PersonWithAccess({ userId, generation, change, onRevoke }: PersonProps)
         </span>
         <div>
           <b id={id}>{userId}</b>
-          <p className="note">{(isLeaving && change?.progress) || `Generation ${generation} · read only`}</p>
+          <p className="note">{(isLeaving && change?.progress) || `${share} · read only`}</p>
         </div>
       </div>
-      <button
-        type="button"
-        className="button"
-        aria-describedby={id}
-        disabled={change !== null}
-        onClick={() => onRevoke(userId)}
-      >
-        {isLeaving ? 'Rotating…' : 'Revoke'}
-      </button>
+      {generation !== null && (
+        <button
+          type="button"
+          className="button"
+          aria-describedby={id}
+          disabled={change !== null}
+          onClick={() => onRevoke(userId)}
+        >
+          {isLeaving ? 'Rotating…' : 'Revoke'}
+        </button>
+      )}
     </li>
   )
 }

@@ -1,12 +1,15 @@
+import type { Recipient } from './recipient.ts'
+
 interface RecipientFieldProps {
   text: string
+  recipient: Recipient | null
   isLookingUp: boolean
   problem: string
   write: (text: string) => void
   lookUp: () => void
 }
 
-export function RecipientField({ text, isLookingUp, problem, write, lookUp }: RecipientFieldProps) {
+export function RecipientField({ text, recipient, isLookingUp, problem, write, lookUp }: RecipientFieldProps) {
   const canLookUp = text.trim() !== '' && !isLookingUp
   return (
     <form
@@ -36,6 +39,7 @@ export function RecipientField({ text, isLookingUp, problem, write, lookUp }: Re
           {problem}
         </p>
       )}
+      {!recipient && <p className="note">Ask them for their sharing code: it's in their Settings, under Account.</p>}
     </form>
   )
 }

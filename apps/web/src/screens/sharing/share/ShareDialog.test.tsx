@@ -1,4 +1,5 @@
 import { emptyRecipientPins, type SyncState, withRecipientPin } from '@orvane-tavra/web-core'
+import type { ItemRecord } from '@orvane-tavra/web-core/records'
 import * as workflow from '@orvane-tavra/web-core/sharing-workflow'
 import { useState } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
@@ -12,6 +13,7 @@ vi.mock('@orvane-tavra/web-core/sharing-workflow', () => ({
   inspectRecipientIdentity: vi.fn(),
   shareVaultWithRecipient: vi.fn(),
   revokeVaultRecipient: vi.fn(),
+  revokeItemRecipient: vi.fn(),
 }))
 const { inspectRecipientIdentity, shareVaultWithRecipient, revokeVaultRecipient } = vi.mocked(workflow)
 
@@ -21,6 +23,9 @@ const box = page.getByRole('checkbox', { name: "I've confirmed this fingerprint 
 
 const identityOf = (userId: string) => ({ userId, keyId: `sha256:${'b'.repeat(64)}` })
 const found = (userId: string) => ({ identity: identityOf(userId), fingerprint: `KEY-OF-${userId}` }) as never
+
+const vaultTarget = { type: 'vault', vault: { id: 'personal' } }
+const bank = { record: { id: 'bank', vaultId: 'personal' }, payload: { title: 'Bank' } }
 
 const heard = { onShared: vi.fn(), onFailed: vi.fn(), onClose: vi.fn() }
 let members: string[]
@@ -32,11 +37,15 @@ beforeEach(() => {
 })
 
 /** The dialog in an app that remembers a key as soon as it is stored. */
-function App() {
+function App({ target = vaultTarget }: { target?: object }) {
   const [isOpen, setOpen] = useState(true)
   const [pins, setPins] = useState(emptyRecipientPins)
   const vault: FreshVault = {
-    vaultState: { vaults: new Map(), items: new Map(), keyBundle: null } satisfies SyncState,
+    vaultState: {
+      vaults: new Map(),
+      items: new Map([['bank', bank.record as ItemRecord]]),
+      keyBundle: null,
+    } satisfies SyncState,
     recipientPins: { record: null, extraRecords: [], payload: pins },
   }
   const api = {
@@ -44,9 +53,10 @@ function App() {
     putItem: async () => {},
     listVaultMemberships: async () =>
       members.map((memberUserId) => ({ memberUserId, generation: 1, status: 'active' })),
+    listItemShares: async () => [{ recipientUserId: 'eve', generation: 1, status: 'active' }],
   }
   const session = { hasVault: () => true, vaultIds: () => ['__system'], createItem: async () => ({}) }
-  const options = { api, session, ownerIdentity: {}, target: { type: 'vault', vault: { id: 'personal' } } }
+  const options = { api, session, ownerIdentity: {}, target }
   if (!isOpen) return null
   return (
     <ShareDialog
@@ -135,4 +145,14 @@ it('offers to shut two members out together, and closes when they are', async ()
   const both = { recipientUserId: 'eve', alsoRevokeUserIds: ['cy'], seenUserIds: ['eve', 'cy'] }
   expect(revokeVaultRecipient).toHaveBeenLastCalledWith(expect.objectContaining(both))
   expect(heard.onShared).toHaveBeenCalledExactlyOnceWith('eve and cy can no longer open Personal vault')
+})
+
+it('doesn’t claim that an item is closed to somebody who has its vault', async () => {
+  await render(<App target={{ type: 'item', item: bank }} />)
+  await expect.element(page.getByText('Has the whole vault · read only')).toHaveLength(2)
+  // Of the two members, only Eve was given the item as well.
+  await button('Revoke').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  const outcome = 'eve can still open Bank: the whole vault is shared with them'
+  expect(heard.onShared).toHaveBeenCalledExactlyOnceWith(outcome)
 })

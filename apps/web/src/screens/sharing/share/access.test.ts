@@ -83,6 +83,22 @@ it('shares an item and takes it back, although it was edited since the dialog op
   expect(await cy.phone.readItem(bank.item.record.id)).toBe('New bank')
 })
 
+it('names those who can open an item because they have its vault, also after the item was taken back', async () => {
+  const bank = itemOf('Bank')
+  await share(vault, ben)
+  await share(bank, ben)
+  await share(bank, cy)
+  const cyHasIt = { userId: cy.userId, generation: 1 }
+  expect(await listAccess(ana.api, bank)).toEqual([{ userId: ben.userId, generation: 1, hasVault: true }, cyHasIt])
+
+  await revoke(bank, ben.userId)
+  expect(await ben.phone.read(ana.vaultId)).toContain('Bank')
+  expect(await listAccess(ana.api, bank)).toEqual([
+    { userId: ben.userId, generation: null, hasVault: true },
+    { ...cyHasIt, generation: 2 },
+  ])
+})
+
 it('can try again after the key was remembered and the share failed', async () => {
   vi.spyOn(ana.api, 'commitVaultShare').mockRejectedValueOnce(new Error('no connection'))
   await expect(share(vault, ben)).rejects.toThrow('no connection')

@@ -41,7 +41,10 @@ interface Revocation extends FreshVault {
 
 export interface Access {
   userId: string
-  generation: number
+  /** Of what was shared with them; null for somebody who can open an item only because they have its whole vault. */
+  generation: number | null
+  /** Taking the item back from them takes nothing. */
+  hasVault?: boolean
 }
 
 /** User ids. */
@@ -52,12 +55,20 @@ export function nameOfTarget(target: ShareTarget): string {
 }
 
 export async function listAccess(api: OrvaneTavraApi, target: ShareTarget): Promise<Access[]> {
-  if (target.type === 'vault') {
-    const members = await api.listVaultMemberships(target.vault.id)
-    return members.filter(isActive).map(({ memberUserId, generation }) => ({ userId: memberUserId, generation }))
+  if (target.type === 'vault') return listMembers(api, target.vault.id)
+  const { id, vaultId } = target.item.record
+  const [shares, members] = await Promise.all([api.listItemShares(id), listMembers(api, vaultId)])
+  const people = new Map<string, Access>()
+  for (const { userId } of members) people.set(userId, { userId, generation: null, hasVault: true })
+  for (const { recipientUserId: userId, generation } of shares.filter(isActive)) {
+    people.set(userId, { ...people.get(userId), userId, generation })
   }
-  const shares = await api.listItemShares(target.item.record.id)
-  return shares.filter(isActive).map(({ recipientUserId, generation }) => ({ userId: recipientUserId, generation }))
+  return [...people.values()]
+}
+
+async function listMembers(api: OrvaneTavraApi, vaultId: string): Promise<Access[]> {
+  const members = await api.listVaultMemberships(vaultId)
+  return members.filter(isActive).map(({ memberUserId, generation }) => ({ userId: memberUserId, generation }))
 }
 
 const isActive = ({ status }: { status: string }) => status === 'active'

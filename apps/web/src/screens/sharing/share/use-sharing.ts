@@ -92,14 +92,17 @@ export function useSharing(options: SharingOptions) {
 
   async function revoke(leaving: People) {
     const people = listOf(leaving)
-    const seenUserIds = access.people?.map(({ userId }) => userId) ?? []
+    const seen = access.people ?? []
+    const seenUserIds = seen.map(({ userId }) => userId)
+    const staying = seen.filter(({ userId, hasVault }) => hasVault && leaving.includes(userId))
     async function work() {
       // What another device has added must get the new key as well.
       const fresh = await onChanged()
       const onProgress = (items: number, allItems: number) =>
         setChange({ leaving, progress: `Checked ${items} of ${allItems} items` })
       await takeAccess(options, target, leaving, { ...fresh, seenUserIds, onProgress })
-      return `${people} can no longer open ${name}`
+      if (staying.length === 0) return `${people} can no longer open ${name}`
+      return `${listOf(staying.map(({ userId }) => userId))} can still open ${name}: the whole vault is shared with them`
     }
     const explain = (error: unknown) => whyNotRevoked(error, api.userId, leaving, seenUserIds)
     const isDone = await run(leaving, `Revoking access for ${people}`, work, explain)
