@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import {
   type FreshVault,
   giveAccess,
+  listAccess,
   nameOfTarget,
   type Owner,
   type People,
@@ -91,25 +92,34 @@ export function useSharing(options: SharingOptions) {
   }
 
   async function revoke(leaving: People) {
-    const people = listOf(leaving)
     const seen = access.people ?? []
     const seenUserIds = seen.map(({ userId }) => userId)
-    const staying = seen.filter(({ userId, hasVault }) => hasVault && leaving.includes(userId))
     async function work() {
       // What another device has added must get the new key as well.
       const fresh = await onChanged()
       const onProgress = (items: number, allItems: number) =>
         setChange({ leaving, progress: `Checked ${items} of ${allItems} items` })
       await takeAccess(options, target, leaving, { ...fresh, seenUserIds, onProgress })
-      if (staying.length === 0) return `${people} can no longer open ${name}`
-      return `${listOf(staying.map(({ userId }) => userId))} can still open ${name}: the whole vault is shared with them`
+      const withVault = (await listAccess(api, target).catch(() => seen)).filter(({ hasVault }) => hasVault)
+      return outcomeOf(leaving, new Set(withVault.map(({ userId }) => userId)), name)
     }
     const explain = (error: unknown) => whyNotRevoked(error, api.userId, leaving, seenUserIds)
-    const isDone = await run(leaving, `Revoking access for ${people}`, work, explain)
+    const isDone = await run(leaving, `Revoking access for ${listOf(leaving)}`, work, explain)
     if (isDone && isOpen.current) onClose()
   }
 
   return { entry, access, change, problem, sharedWith, share, revoke }
+}
+
+/** An item that is taken back from somebody stays open to them while its whole vault is shared with them. */
+function outcomeOf(leaving: People, withVault: ReadonlySet<string>, name: string): string {
+  const gone = leaving.filter((userId) => !withVault.has(userId))
+  const staying = leaving.filter((userId) => withVault.has(userId))
+  const outcomes: string[] = []
+  if (gone.length > 0) outcomes.push(`${listOf(gone)} can no longer open ${name}`)
+  if (staying.length > 0)
+    outcomes.push(`${listOf(staying)} can still open ${name}: the whole vault is shared with them`)
+  return outcomes.join('. ')
 }
 
 function vaultIdOf(target: ShareTarget): string {
