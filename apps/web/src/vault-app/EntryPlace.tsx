@@ -21,6 +21,7 @@ import { completeSignup, sendSignupCode } from './flows/entry/sign-up.ts'
 import { submitTwoStepCode } from './flows/entry/two-step-code.ts'
 import { unlockWithPasskey, unlockWithPassword } from './flows/entry/unlock-vault.ts'
 import { closeVault } from './flows/lock-vault.ts'
+import { forgetConfirmed } from './flows/unconfirmed-recovery-key.ts'
 import type { AppState, Place } from './state.ts'
 
 const PASSKEY_HELP =
@@ -142,6 +143,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           code={kit.recoveryKey}
           firstRun={kit.newVaultPassword !== undefined}
           onBack={kit.newVaultPassword ? goTo({ view: 'setup', step: 'create', kit }) : undefined}
+          onConfirmed={() => forgetConfirmed(kit.keyBundle)}
           onDone={() => finishRecoveryKit(app)}
           error={error}
         />

@@ -1,11 +1,14 @@
-import { afterEach, expect, it, vi } from 'vitest'
+import { encodeRecoveryKey, type VaultSession } from '@orvane-tavra/web-core'
+import type { KeyBundle } from '@orvane-tavra/web-core/records'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
+import { type RenderResult, render } from 'vitest-browser-react'
 import type { DesktopBridge } from '../lib/desktop-bridge.ts'
 import { createDisplayPreferences } from '../lib/display-preferences.ts'
 import { createApp, update } from './app.ts'
 import { bootVaultApp } from './flows/boot-vault-app.ts'
 import { lockVault } from './flows/lock-vault.ts'
+import { replaceRecoveryKey } from './flows/replace-recovery-key.ts'
 import { VaultApp } from './VaultApp.tsx'
 
 afterEach(() => vi.restoreAllMocks())
@@ -62,7 +65,7 @@ it('ends a sign-in that was cancelled while the server still checked the code', 
 it('keeps nothing in memory of what was on screen before a lock', async () => {
   const app = createApp({ desktop: null })
   function showKit() {
-    const kit = { recoveryKey: 'ABCD-EFGH' }
+    const kit = { recoveryKey: 'ABCD-EFGH', keyBundle: {} as KeyBundle }
     update(app, { place: { view: 'recovery-kit', kit } })
     return new WeakRef(kit)
   }
@@ -73,4 +76,63 @@ it('keeps nothing in memory of what was on screen before a lock', async () => {
   await expect.element(page.getByRole('heading', { name: 'Welcome back' })).toBeVisible()
   await cdp().send('HeapProfiler.collectGarbage')
   expect(kit.deref()).toBeUndefined()
+})
+
+describe('a new Recovery Key', () => {
+  const recoveryCode = encodeRecoveryKey(Uint8Array.from({ length: 32 }, (_, index) => index * 7))
+
+  /** The web vault in a tab of its own, in front of a server that takes everything. */
+  function openTab() {
+    const app = createApp({ desktop: null })
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (_url, init) => Response.json(JSON.parse(`${init?.body}`)))
+    const keyBundle = { userId: app.api.userId, revision: 1 } as KeyBundle
+    const regenerateRecoveryKey = async () => {
+      const recoveryWrappedUserKey = { nonce: crypto.randomUUID(), ciphertext: crypto.randomUUID() }
+      return { recoveryCode, keyBundle: { ...keyBundle, recoveryWrappedUserKey } }
+    }
+    function unlock() {
+      const session = { regenerateRecoveryKey, lock() {} } as unknown as VaultSession
+      app.unlocked = { session, keyBundle, load: Promise.resolve() }
+      update(app, { place: { view: 'unlocked' } })
+    }
+    unlock()
+    return { app, unlock }
+  }
+
+  async function confirmKey(page: RenderResult) {
+    await page.getByRole('button', { name: "I've saved it securely" }).click()
+    const groups = recoveryCode.split('-')
+    for (const number of [1, 4, 6, 8]) await page.getByLabelText(`Group ${number}`).fill(groups[number - 1]!)
+    await page.getByRole('button', { name: 'Verify key' }).click()
+    await page.getByRole('button', { name: 'Open your vault' }).click()
+    await expect.element(page.getByRole('button', { name: 'New item' })).toBeVisible()
+  }
+
+  it('is followed by another when a lock came before it was confirmed', async () => {
+    const { app, unlock } = openTab()
+    void replaceRecoveryKey(app)
+    const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+    await expect.element(page.getByRole('heading', { name: 'Save your recovery key' })).toBeVisible()
+    lockVault(app)
+
+    unlock()
+    await page.getByRole('button', { name: 'Create new recovery key' }).click()
+    await confirmKey(page)
+    await expect.element(page.getByRole('button', { name: 'Create new recovery key' })).not.toBeInTheDocument()
+  })
+
+  it('is still missed when its owner confirms the one before, in another tab', async () => {
+    const { app } = openTab()
+    await replaceRecoveryKey(app)
+    const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+    const other = openTab()
+    await replaceRecoveryKey(other.app)
+    const { remote } = other.app.state.get()
+    lockVault(other.app)
+
+    // A refresh has brought the newest key bundle by now.
+    update(app, { remote })
+    await confirmKey(page)
+    await expect.element(page.getByRole('button', { name: 'Create new recovery key' })).toBeVisible()
+  })
 })

@@ -19,7 +19,7 @@ it('opens a new item of the listed type by a shortcut, and the palette over the 
   updateOpen(app, { filter: { type: 'card', collection: null } })
   expect(press('n', 'altKey')).toBe(false)
   expect(press('N', 'metaKey')).toBe(true)
-  expect(open()).toMatchObject({ panel: '__new__', newItemType: 'card' })
+  expect(open()).toMatchObject({ panel: '__new__', newItem: { type: 'card' } })
 
   press('k', 'ctrlKey')
   expect(open().isPaletteOpen).toBe(false)

@@ -43,6 +43,8 @@ type TypedSecret = { password: string } | { recoveryKey: string; newPassword: st
 
 interface RecoveryKit {
   recoveryKey: string
+  /** The one that it came with. Another tab may have made a newer Recovery Key since. */
+  keyBundle: KeyBundle
   /** Only right after a new vault was made: its password, which the person may still go back and change. */
   newVaultPassword?: string
 }
@@ -57,8 +59,13 @@ export interface OpenVault {
   /** A panel's id or an item's. */
   panel: string | null
   /** The item as it was when its editor opened: what another device writes meanwhile must not be overwritten. */
-  editing: { item: DecryptedItem; isRotating: boolean } | null
-  newItemType: NewItemType
+  editing: { item: DecryptedItem; isRotating: boolean; isForCode?: boolean } | null
+  /** The new item that was begun last. Its record gets the same id. */
+  newItem: { id: string; type: NewItemType }
+  /** The open editor holds something that nobody has saved. */
+  isUnsaved: boolean
+  /** Where the person wanted to go from there. It waits until they have said that the changes may be lost. */
+  leavingFor: Partial<OpenVault> | null
   filter: ListFilter
   query: string
   notice: string
@@ -99,7 +106,9 @@ export const nothingOpen: OpenVault = {
   unreadableCount: 0,
   panel: null,
   editing: null,
-  newItemType: 'login',
+  newItem: { id: '', type: 'login' },
+  isUnsaved: false,
+  leavingFor: null,
   filter: ALL_ITEMS,
   query: '',
   notice: '',

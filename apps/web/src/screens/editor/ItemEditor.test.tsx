@@ -41,7 +41,9 @@ it('keeps everything while a save is under way and after it failed', async () =>
   await save.click()
   await expect.element(save).toBeDisabled()
   await field('Title').click()
-  await userEvent.keyboard('{Enter}')
+  // Typed now, it would be neither in what is saved nor on screen afterwards.
+  await userEvent.keyboard('!{Enter}')
+  await expect.element(field('Title')).toHaveValue('Northline')
   saving.reject(new Error('The server is away.'))
   await expect.element(page.getByRole('alert').filter({ hasText: 'The server is away.' })).toBeVisible()
   await expect.element(field('Username')).toHaveValue('lena')
@@ -77,14 +79,15 @@ it.each([
 
 describe('the type of a new item', () => {
   it('is picked with the keyboard, and masks again what was shown', async () => {
-    await open()
+    const { onSave } = await open()
     await userEvent.keyboard('Northline')
     await field('Username').fill('maya')
     await button('Show password').click()
     await page.getByRole('radio', { name: 'Login item' }).click()
     await userEvent.keyboard('{ArrowLeft}')
     await expect.element(page.getByRole('radio', { name: 'Identity item' })).toBeChecked()
-    await userEvent.keyboard('{ArrowRight}')
+    await userEvent.keyboard('{Enter}{ArrowRight}')
+    expect(onSave).not.toHaveBeenCalled()
     await expect.element(field('Username')).toHaveValue('')
     await expect.element(field('Title')).toHaveValue('Northline')
     await expect.element(button('Show password')).toBeVisible()
@@ -127,8 +130,23 @@ describe('the one-time code', () => {
     expect(onSave).toHaveBeenCalledWith({ type: 'login', title: 'Northline', totpSecret: SECRET })
   })
 
+  it('is saved as it was typed, without a press on its own button', async () => {
+    const { onSave } = await open()
+    await userEvent.keyboard('Northline')
+    await button('Add one-time code').click()
+    await expect.element(field('otpauth:// link')).toHaveFocus()
+    await userEvent.keyboard('not a key')
+    await save.click()
+    await expect.element(page.getByText(/That secret key is invalid/)).toBeInViewport()
+    expect(onSave).not.toHaveBeenCalled()
+    await field('otpauth:// link').fill(SECRET.toLowerCase())
+    await save.click()
+    expect(onSave).toHaveBeenCalledWith({ type: 'login', title: 'Northline', totpSecret: SECRET })
+  })
+
   it('is found in a picture that is pasted', async () => {
-    await edit({ type: 'login', title: 'Northline' }, { initialTotpOpen: true })
+    await edit({ type: 'login', title: 'Northline' }, { initialTotpOpen: true, isForCode: true })
+    await expect.element(field('otpauth:// link')).toHaveFocus()
     await expect.element(page.getByRole('radio', { name: 'Paste otpauth link' })).toBeChecked()
     await page.getByRole('radio', { name: 'Scan QR image' }).click()
     const code = encodeQR(LINK, 'gif', { scale: 4 })

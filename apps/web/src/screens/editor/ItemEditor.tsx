@@ -23,12 +23,15 @@ import { PasskeyList } from './PasskeyList.tsx'
 import { useItemEditor } from './use-item-editor.ts'
 
 export interface ItemEditorProps extends EditorStart {
+  /** Whoever opened the item wants to set up its one-time code, and starts there. */
+  isForCode?: boolean
   /** Offered while the name of a collection is typed. */
   collections: readonly { name: string }[]
   onSave: (payload: ItemPayload) => unknown
   onDelete?: () => unknown
   onShare?: () => void
   onCancel: () => void
+  onUnsavedChange?: (isUnsaved: boolean) => void
   /** Asked before a passkey is removed. */
   confirm?: (question: string) => boolean
 }
@@ -40,7 +43,7 @@ export function ItemEditor(props: ItemEditorProps) {
   const { payload, codeFirst } = state
   const type = itemTypeOf(payload)
   const passkeys = listOf(payload.passkeys)
-  const codeSection = type === 'login' && <OneTimeCodeSection state={state} change={change} />
+  const codeSection = type === 'login' && <OneTimeCodeSection state={state} isStart={props.isForCode} change={change} />
 
   return (
     // The attribute keeps the browser extension out of the vault's own fields.
@@ -51,6 +54,10 @@ export function ItemEditor(props: ItemEditorProps) {
       onSubmit={(event) => {
         event.preventDefault()
         save()
+      }}
+      onKeyDown={(event) => {
+        // On a choice, the browser would take Enter for the end of the form and save a half-written item.
+        if (event.key === 'Enter' && (event.target as Element).matches('[type=radio]')) event.preventDefault()
       }}
     >
       <header className="line editor-head">

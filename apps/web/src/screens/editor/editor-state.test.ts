@@ -3,9 +3,11 @@ import { describe, expect, it } from 'vitest'
 import {
   applyTotpInput,
   changeSetup,
+  closeSetup,
   type EditorState,
   endScan,
   finishEditing,
+  hasUnsavedChanges,
   pickType,
   removePasskey,
   setSecretKey,
@@ -95,6 +97,17 @@ describe('the one-time code', () => {
     expect(endScan(state, { text: LINK })).toBe(state)
   })
 
+  it('is taken from what was typed when the setup is done with, which a wrong text holds open once', () => {
+    const type = (text: string) => changeSetup(startEditing({ initialTotpOpen: true }), { text })
+    expect(closeSetup(type(LINK))).toMatchObject({ setup: { open: false, text: '' }, payload: { totpSecret: SECRET } })
+    const refused = closeSetup(type('not a key'))
+    expect(refused.setup).toMatchObject({ open: true, text: 'not a key', error: BAD_KEY })
+    expect(closeSetup(refused)).toMatchObject({
+      setup: { open: false, text: '', error: '' },
+      payload: { totpSecret: '' },
+    })
+  })
+
   it('is saved in its canonical form', () => {
     const state = setSecretKey(edit({ type: 'login', title: 'Rail' }), SECRET.toLowerCase())
     expect(finishEditing(state)).toEqual({ payload: { type: 'login', title: 'Rail', totpSecret: SECRET } })
@@ -110,4 +123,21 @@ it('removes the one passkey that was meant', () => {
   const [first, second] = [{ credentialId: 'a' }, { credentialId: 'a', rpId: 'northline.example' }]
   const state = edit({ type: 'login', passkeys: [first, null, second] })
   expect(removePasskey(state, second).payload.passkeys).toEqual([first, null])
+})
+
+describe('what would be lost without a save', () => {
+  const item = { payload: { type: 'login', title: 'Rail', password: 'old', passkeys: [{ credentialId: 'a' }] } }
+  const open = () => startEditing({ item, initialTotpOpen: true })
+
+  it.each<[string, boolean, EditorState, typeof item | undefined]>([
+    ['nothing of an item that was only opened', false, open(), item],
+    ['nothing of a text that was typed and taken back', false, setValue(setValue(open(), 'url', 'a'), 'url', ''), item],
+    ['nothing of a new item whose type alone was picked', false, pickType(startEditing({}), 'card'), undefined],
+    ['a text that was emptied', true, setValue(open(), 'password', ''), item],
+    ['a passkey that was removed', true, removePasskey(open(), item.payload.passkeys[0]), item],
+    ['a secret key that is still in the setup', true, changeSetup(open(), { text: SECRET }), item],
+    ['the new password of a rotation', true, startEditing({ item, initialGenerate: true }), item],
+  ])('is %s', (_what, isUnsaved, state, from) => {
+    expect(hasUnsavedChanges(state, from)).toBe(isUnsaved)
+  })
 })

@@ -115,6 +115,16 @@ export function applyTotpInput(state: EditorState, input: string): EditorState {
   }
 }
 
+/**
+ * Whoever is done with the setup expects what they typed there to count. When it is wrong they are told once; to close the
+ * setup all the same gives it up.
+ */
+export function closeSetup(state: EditorState): EditorState {
+  const { text, error } = state.setup
+  const next = text.trim() && !error ? applyTotpInput(state, text) : changeSetup(state, { text: '', error: '' })
+  return next.setup.error ? next : changeSetup(next, { open: false })
+}
+
 /** The end of a scan. Whoever has gone on to something else meanwhile isn't disturbed. */
 export function endScan(state: EditorState, result: { text: string } | { error: string }): EditorState {
   if (!state.setup.open || state.setup.method !== 'scan') return state
@@ -123,8 +133,9 @@ export function endScan(state: EditorState, result: { text: string } | { error: 
 
 /** What to save, with the secret key in its canonical form, or the state that says why there is nothing to save yet. */
 export function finishEditing(state: EditorState): { payload: ItemPayload } | { refused: EditorState } {
-  const { payload } = state
-  const secret = payload.type === 'login' ? textOf(payload.totpSecret) : ''
+  const { payload, setup } = state
+  // What was typed into the setup counts, whether or not anybody has pressed its button.
+  const secret = payload.type === 'login' ? setup.text.trim() || textOf(payload.totpSecret) : ''
   if (!secret) return { payload: cleanPayload(payload) }
   try {
     return { payload: cleanPayload({ ...payload, totpSecret: parseTotpInput(secret) }) }
@@ -132,3 +143,11 @@ export function finishEditing(state: EditorState): { payload: ItemPayload } | { 
     return { refused: changeSetup(state, { open: true, error: sentenceOf(error) }) }
   }
 }
+
+/** Whether something would be lost without a save. To pick a type alone writes nothing. */
+export function hasUnsavedChanges({ payload, setup }: EditorState, item?: { payload: ItemPayload }): boolean {
+  return setup.text.trim() !== '' || written(payload) !== written(item?.payload ?? {})
+}
+
+const written = (payload: ItemPayload) =>
+  JSON.stringify(payload, (key, value) => (key === 'type' || value === '' ? undefined : value))

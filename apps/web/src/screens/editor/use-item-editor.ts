@@ -1,7 +1,7 @@
 import type { ItemPayload } from '@orvane-tavra/web-core'
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useFeedback } from '../../ui/use-feedback.ts'
-import { type EditorStart, type EditorState, finishEditing, startEditing } from './editor-state.ts'
+import { type EditorStart, type EditorState, finishEditing, hasUnsavedChanges, startEditing } from './editor-state.ts'
 
 /** Makes one of the moves of `editor-state.ts`. */
 export type Change = <Rest extends unknown[]>(
@@ -12,14 +12,27 @@ export type Change = <Rest extends unknown[]>(
 interface EditorOptions extends EditorStart {
   onSave: (payload: ItemPayload) => unknown
   onDelete?: () => unknown
+  /** Told whenever there begins to be something that only the editor has, and when that ends. */
+  onUnsavedChange?: (isUnsaved: boolean) => void
 }
 
 /** The working copy and what becomes of it. While it is saved or deleted neither can be started again. */
-export function useItemEditor({ onSave, onDelete, ...start }: EditorOptions) {
+export function useItemEditor({ onSave, onDelete, onUnsavedChange, ...start }: EditorOptions) {
   const [state, setState] = useState(() => startEditing(start))
   const { busy, feedback, run } = useFeedback()
 
-  const change: Change = (move, ...rest) => setState((last) => move(last, ...rest))
+  const isUnsaved = hasUnsavedChanges(state, start.item)
+  const tell = useEffectEvent((news: boolean) => onUnsavedChange?.(news))
+  useEffect(() => {
+    if (!isUnsaved) return
+    tell(true)
+    return () => tell(false)
+  }, [isUnsaved])
+
+  /** What is typed during a save would go with the editor, unsaved. So it isn't taken. */
+  const change: Change = (move, ...rest) => {
+    if (!busy) setState((last) => move(last, ...rest))
+  }
 
   function save() {
     if (busy) return

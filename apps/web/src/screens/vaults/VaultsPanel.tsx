@@ -1,16 +1,20 @@
 import { itemCount } from '@orvane-tavra/tavra-ui'
-import type { DecryptedItem } from '@orvane-tavra/web-core'
+import type { DecryptedItem, OrvaneTavraApi } from '@orvane-tavra/web-core'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
+import { useId } from 'react'
+import { VaultAccess } from './VaultAccess.tsx'
 import { vaultList } from './vault-list.ts'
 
 interface VaultsPanelProps {
+  api: OrvaneTavraApi
   vaults?: readonly VaultRecord[]
   items?: readonly DecryptedItem[]
   onOpenVault: (vaultId: string) => void
   onShareVault: (vault: VaultRecord) => void
 }
 
-export function VaultsPanel({ vaults = [], items = [], onOpenVault, onShareVault }: VaultsPanelProps) {
+export function VaultsPanel({ api, vaults = [], items = [], onOpenVault, onShareVault }: VaultsPanelProps) {
+  const id = useId()
   const listed = vaultList(vaults)
   return (
     <section className="group">
@@ -30,6 +34,7 @@ export function VaultsPanel({ vaults = [], items = [], onOpenVault, onShareVault
                 type="button"
                 className="row"
                 aria-label={`Open ${name} vault`}
+                aria-describedby={`${id}${vault.id}`}
                 onClick={() => onOpenVault(vault.id)}
               >
                 <span className="tile tile-letter tile-small" aria-hidden="true">
@@ -38,8 +43,8 @@ export function VaultsPanel({ vaults = [], items = [], onOpenVault, onShareVault
                 <span className="row-text">
                   <b>{name}</b>
                   <small>{itemCount(items.filter(({ record }) => record.vaultId === vault.id).length)}</small>
+                  <VaultAccess id={`${id}${vault.id}`} api={api} vault={vault} />
                 </span>
-                <span className="tag">Only you</span>
               </button>
               <button
                 type="button"

@@ -39,6 +39,17 @@ function loseConnection(words: string, { after = 0 } = {}) {
   })
 }
 
+/** The server takes every write, and its answer breaks off. */
+function loseAnswers() {
+  const { fetch } = globalThis
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const response = await fetch(url, init)
+    if (init?.method !== 'PUT') return response
+    const body = new ReadableStream({ pull: (answer) => answer.error(new TypeError('network error')) })
+    return new Response(body, response)
+  })
+}
+
 /** An item that this device has open in the editor while another device saves it. */
 async function anItemEditedTwice() {
   const { app, vault, addElsewhere } = person
@@ -86,6 +97,64 @@ it('keeps the editor open when an edit could not be saved', async () => {
   expect(openVault().editing?.item).toBe(item)
 })
 
+it.each([
+  ['a new item', null],
+  ['an edit', 'Bank'],
+])('saves %s once when the answers to the first tries were lost, and another never arrived', async (_what, edited) => {
+  const { app, addElsewhere } = person
+  if (edited) await addElsewhere(edited)
+  await refreshVault(app)
+  const item = edited ? itemCalled(edited) : null
+  const draft = { id: crypto.randomUUID() }
+  const save = (title: string) => saveVaultItem(app, { type: 'login', title }, item, { draft })
+
+  loseAnswers()
+  expect(await save('Old bank')).toBeUndefined()
+  expect(await save('Old bank')).toBeUndefined()
+  vi.restoreAllMocks()
+  loseConnection('PUT')
+  expect(await save('New bank')).toBeUndefined()
+  vi.restoreAllMocks()
+  await save('My bank')
+  expect(person.titles()).toEqual(['My bank'])
+  expect(openVault().panel).toBe(itemCalled('My bank').record.id)
+})
+
+it.each(['before', 'after'])('saves a new item once when its first request arrives just %s the next', async (when) => {
+  const { fetch } = globalThis
+  let first: (() => Promise<Response>) | undefined
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (init?.method !== 'PUT') return fetch(url, init)
+    if (!first) {
+      first = () => fetch(url, init)
+      throw new TypeError('Failed to fetch')
+    }
+    if (when === 'before') await first()
+    const answer = await fetch(url, init)
+    if (when === 'after') await first()
+    return answer
+  })
+  const draft = { id: crypto.randomUUID() }
+  const save = (title: string) => saveVaultItem(person.app, { type: 'login', title }, null, { draft })
+  expect(await save('Old bank')).toBeUndefined()
+  await save('My bank')
+  expect(person.titles()).toEqual(['My bank'])
+})
+
+it('leaves alone what another device has made of a new item whose answer was lost', async () => {
+  const { app, vault } = person
+  const draft = { id: crypto.randomUUID() }
+  const save = () => saveVaultItem(app, { type: 'login', title: 'Bank' }, null, { draft })
+  loseAnswers()
+  await save()
+  vi.restoreAllMocks()
+  await refreshVault(app)
+  const { record, payload } = itemCalled('Bank')
+  await app.api.putItem(await vault.session.updateItem(record, { ...payload, title: 'Phone' }), record.revision)
+  await save()
+  expect(person.titles()).toEqual(['Phone', 'Bank'])
+})
+
 it('leaves the person where they have gone while it saves', async () => {
   const { app, addElsewhere } = person
   await addElsewhere('Bank')
@@ -96,6 +165,22 @@ it('leaves the person where they have gone while it saves', async () => {
   expect(openVault().editing?.item).toBe(itemCalled('Bank'))
 })
 
+it('says so when an item is saved again before its last change is', async () => {
+  const { app, addElsewhere } = person
+  await addElsewhere('Bank')
+  await refreshVault(app)
+  const item = itemCalled('Bank')
+  const edit = (username: string) => {
+    editItem(app, item)
+    return saveVaultItem(app, { ...item.payload, username }, item)
+  }
+  const saving = edit('first')
+  expect(await edit('second')).toBeUndefined()
+  expect(app.state.get().error).toBe('The last change is still being saved. Try again in a moment.')
+  await saving
+  expect(openVault().items.map(({ payload }) => payload.username)).toEqual(['first'])
+})
+
 it('pins an item once, however often that is pressed', async () => {
   const { app, addElsewhere } = person
   await addElsewhere('Bank')
@@ -103,6 +188,7 @@ it('pins an item once, however often that is pressed', async () => {
   const item = itemCalled('Bank')
   await Promise.all([togglePin(app, item), togglePin(app, item)])
   expect(openVault().items.map(({ payload }) => payload.pinned)).toEqual([true])
+  expect(app.state.get().error).toBe('')
   await togglePin(app, itemCalled('Bank'))
   expect(itemCalled('Bank').payload).not.toHaveProperty('pinned')
 })

@@ -6,24 +6,33 @@ import {
   stampPayload,
   textOf,
 } from '@orvane-tavra/web-core'
-import type { App } from '../app.ts'
+import { type App, update } from '../app.ts'
 import { fromHere } from '../open-vault/selection.ts'
+import type { OpenVault } from '../state.ts'
 import { runFlow, type Step } from '../steps.ts'
 import { showToast } from '../toast.ts'
 import { refreshAfterWrite } from './refresh-after-write.ts'
-import { storeItem } from './store-item.ts'
+import { type Draft, storeItem } from './store-item.ts'
+
+const STILL_SAVING = 'The last change is still being saved. Try again in a moment.'
+
+interface SaveOptions {
+  toast?: boolean
+  draft?: Draft
+}
 
 /** Saves what the editor hands over: an edit of `existing`, or a new item. Nothing after a failure. */
 export function saveVaultItem(
   app: App,
   payload: ItemPayload,
   existing: DecryptedItem | null,
-  { toast = true } = {},
+  { toast = true, draft = { id: crypto.randomUUID() } }: SaveOptions = {},
 ): Promise<SaveResult | undefined> {
   const previous = existing?.payload ?? null
   const toSave = stampPayload(applySecretChange(previous, payload), previous)
   const done = existing ? 'Saved' : `${textOf(payload.title) || 'Item'} saved and encrypted`
-  return saveAndShow(app, toSave, existing, toast ? done : '')
+  const store = (step: Step) => storeItem(app, step, existing, toSave, draft)
+  return saveAndShow(app, store, existing?.payload ?? draft, toast ? done : '')
 }
 
 /** Saves an item without its previous secret, once the person has confirmed that the new one works. */
@@ -32,7 +41,8 @@ export function confirmPreviousSecret(
   payload: ItemPayload,
   item: DecryptedItem,
 ): Promise<SaveResult | undefined> {
-  return saveAndShow(app, stampPayload(payload, item.payload), item, 'Previous value cleared.')
+  const store = (step: Step) => storeItem(app, step, item, stampPayload(payload, item.payload))
+  return saveAndShow(app, store, item.payload, 'Previous value cleared.')
 }
 
 export function togglePin(app: App, item: DecryptedItem): Promise<SaveResult | undefined> {
@@ -40,23 +50,29 @@ export function togglePin(app: App, item: DecryptedItem): Promise<SaveResult | u
   return saveVaultItem(app, pinned === true ? rest : { ...rest, pinned: true }, item)
 }
 
-/** A second press must not meet the first as if it came from another device. */
-const underWay = new WeakSet<ItemPayload>()
+type Store = (step: Step) => Promise<SaveResult>
 
-async function saveAndShow(app: App, payload: ItemPayload, existing: DecryptedItem | null, toast: string) {
-  const edited = existing?.payload ?? payload
-  if (underWay.has(edited)) return undefined
-  underWay.add(edited)
+/** What is being saved, with the editor that it comes from. A second save would meet the first as another device's. */
+const underWay = new WeakMap<object, OpenVault['editing']>()
+
+async function saveAndShow(app: App, store: Store, edited: object, toast: string) {
+  const { editing } = app.state.get().open
+  if (underWay.has(edited)) {
+    // A button that is pressed twice asks for nothing more.
+    if (underWay.get(edited) !== editing) update(app, { error: STILL_SAVING })
+    return undefined
+  }
+  underWay.set(edited, editing)
   try {
-    return await runFlow(app, (step) => save(app, step, payload, existing, toast))
+    return await runFlow(app, (step) => save(app, step, store, toast))
   } finally {
     underWay.delete(edited)
   }
 }
 
-async function save(app: App, step: Step, payload: ItemPayload, existing: DecryptedItem | null, toast: string) {
+async function save(app: App, step: Step, store: Store, toast: string) {
   const goTo = fromHere(app)
-  const result = await storeItem(app, step, existing, payload)
+  const result = await store(step)
   if (result.conflict) {
     // The other device's version must be there before the person can compare the two.
     await refreshAfterWrite(app, step)

@@ -6,6 +6,7 @@ import type { App } from '../app.ts'
 import { stepsOf, worded } from '../steps.ts'
 import { showToast } from '../toast.ts'
 import { lockVault } from './lock-vault.ts'
+import { forgetAllUnconfirmed } from './unconfirmed-recovery-key.ts'
 
 /** Deletes the account with everything that it holds, once the server has seen proof of the vault password. */
 export async function deleteVaultAccount(app: App, password: string): Promise<void> {
@@ -18,6 +19,7 @@ export async function deleteVaultAccount(app: App, password: string): Promise<vo
 
   // Also when a lock came meanwhile: this browser has nothing more to remember.
   writeStored('local', watermarkStorageKey(userId), null)
+  forgetAllUnconfirmed(userId)
   forgetLastEmail()
   if (app.api.token !== token) return
   // Its session went with the account.

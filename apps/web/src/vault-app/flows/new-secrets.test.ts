@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
 import { changeVaultPassword } from './change-vault-password.ts'
@@ -7,6 +7,7 @@ import { signInWithRecoveryKey } from './entry/recover-vault.ts'
 import { submitSignIn } from './entry/sign-in.ts'
 import { lockVault } from './lock-vault.ts'
 import { replaceRecoveryKey } from './replace-recovery-key.ts'
+import { isUnconfirmed } from './unconfirmed-recovery-key.ts'
 
 const email = 'ada@example.org'
 const UNKNOWN = "The server's answer got lost, so the change may or may not have been saved. Try again to find out."
@@ -126,4 +127,24 @@ it('shows the new Recovery Key although nothing after it succeeds, and loads the
   await finishRecoveryKit(ada.app)
   expect(ada.shown()).toBe('unlocked')
   await ada.complete()
+})
+
+it('knows after a lock that the new Recovery Key was never confirmed, also when the next one is refused', async () => {
+  const stored = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => stored.set(key, text),
+  })
+  const isMissing = () => isUnconfirmed(ada.state().remote.keyBundle!)
+  await signInAgain()
+  expect(isMissing()).toBe(false)
+  await replaceRecoveryKey(ada.app)
+  const lostKey = ada.recoveryKey()
+  await signInAgain()
+  expect(isMissing()).toBe(true)
+
+  server.clock.advance(15 * 60_000)
+  await expect(replaceRecoveryKey(ada.app)).rejects.toThrow('For your safety, lock and sign in again')
+  expect(isMissing()).toBe(true)
+  for (const text of stored.values()) expect(text).not.toContain(lostKey.slice(0, 9))
 })

@@ -11,6 +11,7 @@ import { type App, update } from '../app.ts'
 import { ServerUnreachable } from '../connection.ts'
 import type { NewSecrets } from '../state.ts'
 import { LockedMeanwhile, type Step } from '../steps.ts'
+import { rememberUnconfirmed } from './unconfirmed-recovery-key.ts'
 
 const OUTCOME_UNKNOWN =
   "The server's answer got lost, so the change may or may not have been saved. Try again to find out."
@@ -27,6 +28,7 @@ export async function registerNewSecrets(app: App, step: Step, secrets: SecretsT
   const { recoveryKey, keyBundle } = secrets
   const newSecrets: NewSecrets = { recoveryKey, keyBundle, isUnderWay: false }
   update(app, { newSecrets: { ...newSecrets, isUnderWay: true } })
+  if (recoveryKey) rememberUnconfirmed(keyBundle)
   try {
     await step(send(app, secrets))
   } catch (error) {

@@ -7,6 +7,7 @@ import { recipientPinsIn } from '../refresh/recipient-pins.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 import type { AppState } from '../state.ts'
 import { showToast } from '../toast.ts'
+import { UnsavedChanges } from './UnsavedChanges.tsx'
 
 /** What lies over the open vault until it is answered. */
 export function Dialogs({ app, state }: { app: App; state: AppState }) {
@@ -40,6 +41,7 @@ export function Dialogs({ app, state }: { app: App; state: AppState }) {
           onClose={() => updateOpen(app, { comparing: null })}
         />
       )}
+      <UnsavedChanges app={app} open={state.open} />
     </>
   )
 }

@@ -8,7 +8,7 @@ import { deleteVaultItem } from '../actions/delete-vault-item.ts'
 import { confirmPreviousSecret, saveVaultItem, togglePin } from '../actions/save-vault-item.ts'
 import { updateOpen } from '../app.ts'
 import type { PanelProps } from './panel-props.ts'
-import { editItem, openPanel, openTotpSetup } from './selection.ts'
+import { editItem, openPanel, openTotpSetup, setUnsaved } from './selection.ts'
 
 interface OpenItemProps extends PanelProps {
   onClose: () => void
@@ -22,18 +22,20 @@ export function OpenItem({ app, state, view, preferences, onClose }: OpenItemPro
   const { activeItem, isOpened, isEdited, conflict } = view
 
   if (editing && isEdited) {
-    const { item, isRotating } = editing
+    const { item, isRotating, isForCode } = editing
     return (
       <ItemEditor
         key={item.record.id}
         item={item}
         initialTotpOpen={lacksOneTimeCode(item.payload)}
+        isForCode={isForCode}
         initialGenerate={isRotating}
         collections={view.collections}
         onSave={(payload) => saveVaultItem(app, payload, item)}
         onDelete={() => deleteVaultItem(app, item)}
         onShare={share(activeItem ?? item)}
         onCancel={() => updateOpen(app, { editing: null })}
+        onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
       />
     )
   }

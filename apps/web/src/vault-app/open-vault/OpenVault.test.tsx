@@ -1,11 +1,16 @@
 import '@orvane-tavra/tavra-ui/tokens.css'
 import '../../components.css'
 import type { DecryptedItem, VaultSession } from '@orvane-tavra/web-core'
-import { expect, it, vi } from 'vitest'
+import type { KeyBundle } from '@orvane-tavra/web-core/records'
+import { describe, expect, it, vi } from 'vitest'
 import { type Locator, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createDisplayPreferences } from '../../lib/display-preferences.ts'
-import { createApp, updateOpen } from '../app.ts'
+import { createApp, update, updateOpen } from '../app.ts'
+import { lockVault } from '../flows/lock-vault.ts'
+import { rememberUnconfirmed } from '../flows/unconfirmed-recovery-key.ts'
+import { listenToPage } from '../page-events.ts'
+import { nothingOpen } from '../state.ts'
 import { OpenVault } from './OpenVault.tsx'
 
 const items = ['Bank', 'Mail', 'Shop'].map((title) => ({
@@ -53,4 +58,96 @@ it('keeps what was typed, and says why, when it can’t be saved', async () => {
   await expect.element(page.getByLabelText('Title')).toHaveValue('My bank')
   // The message isn't covered by the editor.
   expect(elementAt(message)?.closest('[role=alert]')).not.toBeNull()
+})
+
+describe('a half-written item', () => {
+  const question = page.getByRole('alertdialog', { name: 'Leave without saving?' })
+  const title = page.getByLabelText('Title')
+
+  /** What the browser asks before it closes the page. */
+  const isHeldBack = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+
+  async function editBank() {
+    await page.viewport(1280, 800)
+    const app = await showVault()
+    update(app, { place: { view: 'unlocked' } })
+    await page.getByRole('option', { name: /^Bank/ }).click()
+    await page.getByRole('button', { name: 'Edit this item' }).click()
+    return app
+  }
+
+  it.each<[string, () => Promise<void>, string]>([
+    ['another item', () => page.getByRole('option', { name: /^Mail/ }).click(), 'Mail'],
+    ['a panel', () => page.getByRole('button', { name: 'Settings view' }).click(), 'Settings'],
+    ['what the palette offers', () => userEvent.keyboard('{Control>}k{/Control}New card{Enter}'), 'New item'],
+  ])('is only left for %s when its writer says so', async (_where, leave, heading) => {
+    const app = await editBank()
+    const stop = listenToPage(app)
+    await title.fill('My bank')
+    expect(isHeldBack()).toBe(true)
+    await leave()
+    await question.getByRole('button', { name: 'Keep editing' }).click()
+    await expect.element(title).toHaveValue('My bank')
+    await leave()
+    await question.getByRole('button', { name: 'Discard changes' }).click()
+    await expect.element(page.getByRole('heading', { name: heading, exact: true }).first()).toBeVisible()
+    await expect.element(question).not.toBeInTheDocument()
+    expect(isHeldBack()).toBe(false)
+    stop()
+  })
+
+  it('is left at once when nothing has changed in it', async () => {
+    await editBank()
+    expect(isHeldBack()).toBe(false)
+    await page.getByRole('option', { name: /^Mail/ }).click()
+    await expect.element(page.getByRole('heading', { name: 'Mail' })).toBeVisible()
+  })
+
+  it('stays when one that was left before is saved at last', async () => {
+    await page.viewport(1280, 800)
+    const app = await showVault()
+    const session = {
+      vaultIds: () => ['personal'],
+      createItem: async (vaultId: string, id: string) => ({ id, vaultId, revision: 1 }),
+      decryptItem: async () => ({ type: 'login', title: 'First' }),
+    }
+    app.unlocked = { session: session as unknown as VaultSession, keyBundle: undefined! }
+    const { promise: stored, resolve: store } = Promise.withResolvers<never>()
+    const putItem = vi.spyOn(app.api, 'putItem').mockReturnValue(stored)
+
+    const newItem = page.getByRole('button', { name: 'New item' })
+    await newItem.click()
+    await title.fill('First')
+    await userEvent.keyboard('{Enter}')
+    await vi.waitFor(() => expect(putItem).toHaveBeenCalled())
+    await page.getByRole('button', { name: 'Settings view' }).click()
+    await question.getByRole('button', { name: 'Discard changes' }).click()
+    await newItem.click()
+    await title.fill('Second')
+    store(undefined as never)
+    await expect.element(page.getByText('First saved and encrypted')).toBeVisible()
+    await expect.element(title).toHaveValue('Second')
+  })
+
+  it('is not pushed aside by a new Recovery Key', async () => {
+    const app = await editBank()
+    const keyBundle = { userId: 'ada', recoveryWrappedUserKey: { nonce: 'unseen' } } as KeyBundle
+    rememberUnconfirmed(keyBundle)
+    update(app, { remote: { ...app.state.get().remote, keyBundle } })
+    const create = page.getByRole('button', { name: 'Create new recovery key' })
+    await expect.element(create).toBeEnabled()
+    await title.fill('My bank')
+    await expect.element(create).toBeDisabled()
+  })
+
+  it('goes with a lock, and the question with it', async () => {
+    const app = await editBank()
+    await title.fill('My bank')
+    await page.getByRole('option', { name: /^Mail/ }).click()
+    await expect.element(question).toBeVisible()
+    lockVault(app)
+    await expect.element(question).not.toBeInTheDocument()
+    expect(isHeldBack()).toBe(false)
+    expect(app.state.get().open).toEqual(nothingOpen)
+  })
 })

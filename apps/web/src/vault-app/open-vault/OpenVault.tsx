@@ -1,6 +1,7 @@
 import './open-vault.css'
 import { searchDecryptedItems } from '@orvane-tavra/web-core'
 import { useEffect } from 'react'
+import { flushSync } from 'react-dom'
 import { deepLinkQuery } from '../../lib/deep-link.ts'
 import type { DisplayPreferences } from '../../lib/display-preferences.ts'
 import { type NewItemType, PANELS } from '../../lib/places.ts'
@@ -78,7 +79,8 @@ export function OpenVault({ app, preferences }: OpenVaultProps) {
       palette={{
         open: open.isPaletteOpen,
         show: () => updateOpen(app, { isPaletteOpen: true }),
-        close: () => updateOpen(app, { isPaletteOpen: false }),
+        // The focus is back in its place before what was chosen can take it.
+        close: () => flushSync(() => updateOpen(app, { isPaletteOpen: false })),
         items: view.userItems,
         search: searchDecryptedItems,
         onOpenItem: (id) => openPanel(app, id),

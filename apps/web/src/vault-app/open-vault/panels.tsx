@@ -11,7 +11,7 @@ import { saveVaultItem } from '../actions/save-vault-item.ts'
 import { addUnlockPasskey, removeUnlockPasskey } from '../actions/unlock-passkeys.ts'
 import { AllSettings } from './AllSettings.tsx'
 import type { PanelProps } from './panel-props.ts'
-import { closePanel, openPanel, openTotpSetup, setListFilter, shareVault } from './selection.ts'
+import { closePanel, openPanel, openTotpSetup, setListFilter, setUnsaved, shareVault } from './selection.ts'
 
 /** What each panel shows. The shell offers the way to a panel as soon as it has a row here. */
 // biome-ignore format: a table reads by its columns
@@ -30,14 +30,15 @@ export const PANELS_SHOWN = new Set(SCREENS.keys()) as ReadonlySet<PanelId>
 export const screenOf = (panel: string | null) => SCREENS.get(panel)
 
 function NewItem({ app, state, view }: PanelProps) {
-  const { newItemType } = state.open
+  const { newItem } = state.open
   return (
     <ItemEditor
-      key={newItemType}
-      initialType={newItemType}
+      key={newItem.id}
+      initialType={newItem.type}
       collections={view.collections}
-      onSave={(payload) => saveVaultItem(app, payload, null)}
+      onSave={(payload) => saveVaultItem(app, payload, null, { draft: newItem })}
       onCancel={() => closePanel(app)}
+      onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
     />
   )
 }
@@ -65,6 +66,7 @@ function Vaults({ app, state, view }: PanelProps) {
   }
   return (
     <VaultsPanel
+      api={app.api}
       vaults={[...state.remote.vaults.values()]}
       items={view.userItems}
       onOpenVault={openVault}

@@ -3,13 +3,36 @@ import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { ALL_ITEMS, isPanel, type ListFilter, type NewItemType, PANELS } from '../../lib/places.ts'
 import { type App, updateOpen } from '../app.ts'
 import { personalVault } from '../personal-vault.ts'
+import type { OpenVault } from '../state.ts'
 import { showToast } from '../toast.ts'
+
+/** Every way to another place leads through here, so that nobody loses a half-written item without being asked. */
+function goTo(app: App, place: Partial<OpenVault>): void {
+  const { open } = app.state.get()
+  const isElsewhere = Object.entries(place).some(([key, value]) => open[key as keyof OpenVault] !== value)
+  updateOpen(app, open.isUnsaved && isElsewhere ? { leavingFor: place } : place)
+}
+
+/** Goes where the person wanted to go, and leaves behind what they have not saved. */
+export function leaveUnsaved(app: App): void {
+  updateOpen(app, { ...app.state.get().open.leavingFor, leavingFor: null, isUnsaved: false })
+}
+
+/** Once everything is saved or given up, there is nothing left to ask. */
+export function setUnsaved(app: App, isUnsaved: boolean): void {
+  updateOpen(app, { isUnsaved, leavingFor: null })
+}
 
 /** Opens a panel, or an item by its id. */
 export function openPanel(app: App, panel: string, type: NewItemType = 'login'): void {
-  updateOpen(app, { panel, editing: null, ...(panel === PANELS.newItem && { newItemType: type }) })
+  const { open } = app.state.get()
+  // Whoever is writing a new item of this type goes on with it.
+  const isThere = open.panel === panel && open.newItem.type === type
+  const newItem = panel === PANELS.newItem && !isThere ? { id: crypto.randomUUID(), type } : open.newItem
+  goTo(app, { panel, editing: null, newItem })
 }
 
+/** For what is closed by its own button. */
 export function closePanel(app: App): void {
   updateOpen(app, { panel: null, editing: null })
 }
@@ -22,12 +45,13 @@ export function fromHere(app: App): (panel: string | null) => void {
   const here = app.state.get().open
   return (panel) => {
     const now = app.state.get().open
-    if (now.panel === here.panel && now.editing === here.editing) updateOpen(app, { panel, editing: null })
+    const isHere = now.panel === here.panel && now.editing === here.editing && now.newItem === here.newItem
+    if (isHere) updateOpen(app, { panel, editing: null })
   }
 }
 
 export function setListFilter(app: App, filter: ListFilter): void {
-  updateOpen(app, { filter, panel: null, editing: null })
+  goTo(app, { filter, panel: null, editing: null })
 }
 
 /** Whoever searches wants to see the list. Only a half-written item stays in front of it. */
@@ -36,15 +60,15 @@ export function search(app: App, query: string): void {
   updateOpen(app, { query, panel: isPanel(panel) && panel !== PANELS.newItem ? null : panel })
 }
 
-export function editItem(app: App, item: DecryptedItem, { isRotating = false } = {}): void {
-  updateOpen(app, { panel: item.record.id, editing: { item, isRotating } })
+export function editItem(app: App, item: DecryptedItem, { isRotating = false, isForCode = false } = {}): void {
+  goTo(app, { panel: item.record.id, editing: { item, isRotating, isForCode } })
 }
 
-/** Opens a login in the editor, which begins with the one-time code where there is none. */
+/** Opens a login in the editor, at its one-time code where there is none yet. */
 export function openTotpSetup(app: App, itemId: string): void {
   const item = app.state.get().open.items.find(({ record }) => record.id === itemId)
   setListFilter(app, ALL_ITEMS)
-  if (item) editItem(app, item)
+  if (item) editItem(app, item, { isForCode: true })
 }
 
 /** Opens the share dialog, for the person's own vault unless another is named. */

@@ -7,10 +7,10 @@ interface PasswordStrengthProps {
   ownWords: string[]
 }
 
-/** Keeps its room while the estimator is on its way. */
+/** Keeps its room while there is no password yet, or the estimator is on its way. */
 export function PasswordStrength({ password, ownWords }: PasswordStrengthProps) {
   useStrengthChecker()
-  const strength = passwordStrength(password, ownWords.filter(Boolean))
+  const strength = password && passwordStrength(password, ownWords.filter(Boolean))
   return (
     <div className="meter">
       {strength && (

@@ -1,33 +1,46 @@
 import { textOf } from '@orvane-tavra/web-core'
 import { useId } from 'react'
+import { flushSync } from 'react-dom'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { changeSetup, type EditorState, setSecretKey } from '../editor-state.ts'
 import { SecretInput } from '../fields/SecretInput.tsx'
 import type { Change } from '../use-item-editor.ts'
 import { LiveTotpCode } from './LiveTotpCode.tsx'
-import { OneTimeCodeSetup } from './OneTimeCodeSetup.tsx'
+import { enterSetup, OneTimeCodeSetup } from './OneTimeCodeSetup.tsx'
 
 const SECRET_KEY = { key: 'totpSecret', label: 'Secret key', mono: true } as const
 
+interface OneTimeCodeSectionProps {
+  state: EditorState
+  /** Where the person begins in the form. */
+  isStart?: boolean
+  change: Change
+}
+
 /** A login's one-time code: its secret, the code that it makes now, and how to bring in another one. */
-export function OneTimeCodeSection({ state, change }: { state: EditorState; change: Change }) {
+export function OneTimeCodeSection({ state, isStart, change }: OneTimeCodeSectionProps) {
   const { payload, codeFirst, setup, hasSecretKey } = state
   const id = useId()
   const secret = textOf(payload.totpSecret)
+  const keptFocus = useKeptFocus<HTMLElement>()
+
+  /** It may have been open all along, out of sight below. */
+  function openSetup() {
+    flushSync(() => change(changeSetup, secret ? { open: true } : { open: true, method: 'paste' }))
+    const panel = keptFocus.ref.current?.querySelector('.editor-setup')
+    // It stays closed during a save.
+    if (panel) enterSetup(panel)
+  }
 
   const setupButton = (
-    <button
-      type="button"
-      className="button"
-      onClick={() => change(changeSetup, secret ? { open: true } : { open: true, method: 'paste' })}
-    >
+    <button type="button" className="button" onClick={openSetup}>
       {secret ? 'Edit one-time code' : 'Add one-time code'}
     </button>
   )
 
   return (
-    <section className="form" aria-label="One-time code (2FA)" {...useKeptFocus<HTMLElement>()}>
+    <section className="form" aria-label="One-time code (2FA)" {...keptFocus}>
       {codeFirst ? (
         <h2 className="eyebrow">ONE-TIME CODE</h2>
       ) : (
@@ -46,7 +59,7 @@ export function OneTimeCodeSection({ state, change }: { state: EditorState; chan
       )}
       <LiveTotpCode secret={secret} title={textOf(payload.title)} />
       {codeFirst && (hasSecretKey || !setup.open) && <div className="actions">{setupButton}</div>}
-      {setup.open && <OneTimeCodeSetup setup={setup} codeFirst={codeFirst} change={change} />}
+      {setup.open && <OneTimeCodeSetup setup={setup} isStart={isStart} codeFirst={codeFirst} change={change} />}
     </section>
   )
 }

@@ -1,7 +1,14 @@
 import { useEffect, useId, useRef } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
-import { applyTotpInput, changeSetup, type EditorState, endScan, type SetupMethod } from '../editor-state.ts'
+import {
+  applyTotpInput,
+  changeSetup,
+  closeSetup,
+  type EditorState,
+  endScan,
+  type SetupMethod,
+} from '../editor-state.ts'
 import { Problem } from '../fields/Problem.tsx'
 import { TextBox } from '../fields/TextInput.tsx'
 import type { Change } from '../use-item-editor.ts'
@@ -15,17 +22,28 @@ const METHODS: readonly { value: SetupMethod; label: string }[] = [
 
 interface OneTimeCodeSetupProps {
   setup: EditorState['setup']
+  isStart?: boolean
   codeFirst: boolean
   change: Change
 }
 
+/** All of the setup comes on screen, and its field takes the focus. */
+export function enterSetup(panel: Element) {
+  panel.scrollIntoView({ block: 'nearest' })
+  panel.querySelector<HTMLElement>('textarea, fieldset')?.focus()
+}
+
 /** Three ways to bring in the secret of a login's one-time codes. */
-export function OneTimeCodeSetup({ setup, codeFirst, change }: OneTimeCodeSetupProps) {
+export function OneTimeCodeSetup({ setup, isStart, codeFirst, change }: OneTimeCodeSetupProps) {
   const id = useId()
   const panel = useRef<HTMLDivElement>(null)
   const { method, text } = setup
   const error =
     setup.error && codeFirst ? 'That secret key is invalid. Check the Base32 characters and try again.' : setup.error
+
+  useEffect(() => {
+    if (isStart) enterSetup(panel.current!)
+  }, [isStart])
 
   // Saving is refused at the other end of the form.
   useEffect(() => {
@@ -51,7 +69,7 @@ export function OneTimeCodeSetup({ setup, codeFirst, change }: OneTimeCodeSetupP
             rows={3}
             value={text}
             spellCheck={false}
-            onType={(next) => change(changeSetup, { text: next })}
+            onType={(next) => change(changeSetup, { text: next, error: '' })}
           />
         </Labelled>
       )}
@@ -62,7 +80,7 @@ export function OneTimeCodeSetup({ setup, codeFirst, change }: OneTimeCodeSetupP
             Validate and show code
           </button>
         )}
-        <button type="button" className="button button-quiet" onClick={() => change(changeSetup, { open: false })}>
+        <button type="button" className="button button-quiet" onClick={() => change(closeSetup)}>
           Done
         </button>
       </div>

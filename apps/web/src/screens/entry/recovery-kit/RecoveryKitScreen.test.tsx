@@ -18,8 +18,9 @@ async function typeGroups(page: RenderResult) {
 
 it('hands out the key, lets nobody on with a wrong group, and ends at the ready vault', async () => {
   const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  const onConfirmed = vi.fn()
   const onDone = vi.fn()
-  const page = await render(<RecoveryKitScreen code={code} onDone={onDone} firstRun />)
+  const page = await render(<RecoveryKitScreen code={code} onConfirmed={onConfirmed} onDone={onDone} firstRun />)
   await page.getByRole('button', { name: 'Copy recovery key' }).click()
   await expect.element(page.getByRole('status')).toHaveTextContent('✓')
   expect(writeText.mock.calls).toEqual([[code]])
@@ -40,8 +41,11 @@ it('hands out the key, lets nobody on with a wrong group, and ends at the ready 
   await page.getByLabelText('Group 6').fill('UU ')
   await expect.element(verify).toBeDisabled()
   await typeGroups(page)
+  expect(onConfirmed).not.toHaveBeenCalled()
   await verify.click()
   await expect.element(page.getByText('Step 4 of 4')).toBeVisible()
+  // Whoever closes the tab now has kept their key all the same.
+  expect(onConfirmed).toHaveBeenCalledTimes(1)
   await page.getByRole('button', { name: 'Open your vault' }).click()
   expect(onDone).toHaveBeenCalledTimes(1)
 })

@@ -7,6 +7,8 @@ import { VaultReadyStep } from './VaultReadyStep.tsx'
 interface RecoveryKitScreenProps {
   /** The new Recovery Key as text. */
   code: string
+  /** The person has shown that they kept the key. */
+  onConfirmed?: () => void
   onDone: () => Promise<unknown>
   onBack?: () => void
   error?: string
@@ -19,6 +21,7 @@ interface RecoveryKitScreenProps {
 /** Shows a new Recovery Key, and lets nobody on who hasn't kept it. */
 export function RecoveryKitScreen({
   code,
+  onConfirmed,
   onDone,
   onBack,
   error,
@@ -40,7 +43,11 @@ export function RecoveryKitScreen({
         typed={typed}
         onType={setTyped}
         onBack={() => setStep('save')}
-        onConfirmed={skipReady ? onDone : () => setStep('ready')}
+        onConfirmed={() => {
+          onConfirmed?.()
+          if (skipReady) void onDone()
+          else setStep('ready')
+        }}
         error={error}
       />
     )

@@ -63,7 +63,8 @@ export async function showUnlockedVault(app: App, step: Step, password?: string)
 export function enterVault(app: App, newVaultPassword?: string): void {
   const { newSecrets, remote } = app.state.get()
   if (newSecrets?.recoveryKey && isInForce(newSecrets, remote.keyBundle)) {
-    const kit = { recoveryKey: newSecrets.recoveryKey, newVaultPassword }
+    const { recoveryKey, keyBundle } = newSecrets
+    const kit = { recoveryKey, keyBundle, newVaultPassword }
     update(app, { newSecrets: null, place: { view: 'recovery-kit', kit } })
   } else {
     update(app, { place: { view: 'unlocked' } })

@@ -50,10 +50,10 @@ it('leads from a sign-up to an open vault, which a failure on the way does not l
   expect(ada.state().error).toBe(UNREACHABLE)
 
   network.mend()
-  const kit = { recoveryKey, newVaultPassword: firstChoice }
+  const kit = { recoveryKey, keyBundle: ada.state().remote.keyBundle!, newVaultPassword: firstChoice }
   update(ada.app, { place: { view: 'setup', step: 'create', kit } })
   await editOnboardingPassword(ada.app, PASSWORD)
-  expect(ada.state().place).toEqual({ view: 'recovery-kit', kit: { recoveryKey, newVaultPassword: PASSWORD } })
+  expect(ada.state().place).toEqual({ view: 'recovery-kit', kit: { ...kit, newVaultPassword: PASSWORD } })
 
   await signIn()
   expect(ada.shown()).toBe('unlocked')
