@@ -4,7 +4,7 @@ export {
   type DeletionAssembly,
   type DeletionAssemblyOptions,
 } from './accounts-site/deletion/assemble-deletion.ts'
-export { closePromptly } from './http/prompt-close.ts'
+export { tendConnections } from './http/connections.ts'
 export { turnOf } from './http/sent-ahead.ts'
 export { installGracefulShutdown } from './http/shutdown.ts'
 export { readOrCreatePrivateFile } from './lib/private-file.ts'

@@ -1,8 +1,8 @@
 import { createServer, type Server } from 'node:http'
 import { createAuthorityV1 } from './accounts-site/authority-v1.ts'
 import { createOidcProvider } from './accounts-site/openid/provider.ts'
+import { tendConnections } from './http/connections.ts'
 import { createRequestHandler } from './http/pipeline.ts'
-import { closePromptly } from './http/prompt-close.ts'
 import type { AuthConfig } from './settings/auth.ts'
 import { localStore } from './settings/local-store.ts'
 import { webOriginFromEnv } from './settings/server-settings.ts'
@@ -54,7 +54,7 @@ export function createOrvaneTavraServer(
       allowInsecureTestKdf: allowInsecureTestKdf && auth.production !== true,
     }),
   )
-  closePromptly(server)
+  tendConnections(server)
   return server
 }
 

@@ -4,7 +4,7 @@
  * from a proxy in front of it.
  */
 import { join } from 'node:path'
-import { closePromptly, installGracefulShutdown, serverSettingsFromEnv } from '@orvane-tavra/server'
+import { installGracefulShutdown, serverSettingsFromEnv, tendConnections } from '@orvane-tavra/server'
 import { build } from 'vite'
 import { endWithSentence, listen } from './listen.ts'
 import { createVaultProxy } from './vault-proxy.ts'
@@ -20,7 +20,7 @@ async function start({ ORVANE_TAVRA_VAULT_SERVER: vaultServer = '', ...env }: No
   await build({ root, logLevel: 'warn' })
   const vault = createVaultProxy(vaultServer, { trustProxy: env.ORVANE_TAVRA_TRUST_PROXY === '1' })
   const host = createWebHost({ files: join(root, 'dist'), vault, origin: env.ORVANE_TAVRA_WEB_ORIGIN })
-  closePromptly(host)
+  tendConnections(host)
   installGracefulShutdown({ servers: [host], workers: [] })
   await listen(host, port, bindAddress)
   console.log(`The web app is at port ${port}, in front of ${vaultServer}`)

@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { join } from 'node:path'
 import {
-  closePromptly,
   DATA_FOLDER,
   databasePathFromEnv,
   type Environment,
@@ -10,6 +9,7 @@ import {
   openVaultServer,
   readOrCreatePrivateFile,
   serverSettingsFromEnv,
+  tendConnections,
 } from '@orvane-tavra/server'
 import { listen } from './listen.ts'
 
@@ -34,7 +34,7 @@ export async function startWithOwnVault(
   })
 
   const host = await serve((request, response) => server.emit('request', request, response), origin)
-  closePromptly(host)
+  tendConnections(host)
   const peerServers = await openPeerServers()
   installGracefulShutdown({ servers: [host, ...peerServers], workers })
   await listen(host, port, bindAddress)

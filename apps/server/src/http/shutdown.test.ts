@@ -2,7 +2,7 @@ import { EventEmitter, once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { expect, it, vi } from 'vitest'
-import { closePromptly } from './prompt-close.ts'
+import { tendConnections } from './connections.ts'
 import { installGracefulShutdown, type Worker } from './shutdown.ts'
 
 class FakeProcess extends EventEmitter {
@@ -13,7 +13,7 @@ class FakeProcess extends EventEmitter {
 /** A server with one request under way on a connection that is to be kept alive, under a shutdown of short limits. */
 async function busyServer(workers: Worker[] = []) {
   const server = createServer()
-  closePromptly(server)
+  tendConnections(server)
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const process = new FakeProcess()
   const log = vi.fn()

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer, type Server } from 'node:https'
-import { closePromptly } from '../../http/prompt-close.ts'
+import { tendConnections } from '../../http/connections.ts'
 import type { AuthConfig } from '../../settings/auth.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { createDelegations } from '../delegation/delegations.ts'
@@ -20,7 +20,7 @@ export function createBackchannelServer(store: CiphertextStore, { auth }: { auth
   })
   const handler = createBackchannelHandler({ delegations, registry, mirelOnly })
   const server = createServer({ ...tls, requestCert: true, rejectUnauthorized: true }, handler)
-  closePromptly(server)
+  tendConnections(server)
   return server
 }
 

@@ -1,11 +1,16 @@
 import type { Server } from 'node:http'
 import type { Socket } from 'node:net'
 
+/** Proxies keep a connection for up to two minutes after its last request. One that this end closes first costs a request. */
+const KEPT_UNUSED_MS = 130_000
+
 /**
- * Makes the server's `close` wait for open requests and for nothing else. By itself Node also waits for connections
- * that have never sent a request, as browsers open them in advance, and keeps those that were busy alive for seconds.
+ * Keeps connections for as long as others may want to use them again, and makes the server's `close` wait for open requests
+ * and for nothing else. By itself Node also waits for connections that have never sent a request, as browsers open them in
+ * advance, and keeps those that were busy alive.
  */
-export function closePromptly(server: Server): void {
+export function tendConnections(server: Server): void {
+  server.keepAliveTimeout = KEPT_UNUSED_MS
   const unused = new Map<string, Socket>()
   server.on('connection', (socket) => {
     const farEnd = farEndOf(socket)
