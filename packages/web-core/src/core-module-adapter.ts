@@ -18,6 +18,8 @@ type VaultCore = typeof import('../wasm/core-module.ts')
 export type KeyHandle = KeyEncryptionKey
 
 let loading: Promise<VaultCore> | undefined
+/** Spares thousands of items a wait each. */
+let loaded: VaultCore | undefined
 
 /** The module, loaded once. After a failure the next call tries again. */
 export function loadVaultCoreWasm(): Promise<VaultCore> {
@@ -31,6 +33,7 @@ export function loadVaultCoreWasm(): Promise<VaultCore> {
 async function load(): Promise<VaultCore> {
   const core = await import('../wasm/core-module.ts')
   await core.initialise()
+  loaded = core
   return core
 }
 
@@ -115,7 +118,7 @@ async function opened<T>(
   context: EnvelopeContext,
   open: (core: VaultCore, handle: EnvelopeHandle, bound: Context) => T,
 ): Promise<T> {
-  const core = await loadVaultCoreWasm()
+  const core = loaded ?? (await loadVaultCoreWasm())
   return lend(contextHandle(core, context), (bound) =>
     lend(envelopeHandle(core, envelope), (handle) => open(core, handle, bound)),
   )
