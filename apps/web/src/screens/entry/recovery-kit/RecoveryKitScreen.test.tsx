@@ -1,3 +1,5 @@
+import '@orvane-tavra/tavra-ui/tokens.css'
+import '../../../components.css'
 import { encodeRecoveryKey } from '@orvane-tavra/web-core'
 import { afterEach, expect, it, vi } from 'vitest'
 import { type RenderResult, render } from 'vitest-browser-react'
@@ -8,6 +10,7 @@ const code = encodeRecoveryKey(Uint8Array.from({ length: 32 }, (_, index) => ind
 
 afterEach(() => {
   vi.restoreAllMocks()
+  document.documentElement.style.fontSize = ''
 })
 
 async function typeGroups(page: RenderResult) {
@@ -57,4 +60,10 @@ it('goes straight on when something waits for the open vault', async () => {
   await typeGroups(page)
   await page.getByRole('button', { name: 'Verify key' }).click()
   expect(onDone).toHaveBeenCalledTimes(1)
+})
+
+it('shows the whole key on a phone with letters of twice the size', async () => {
+  document.documentElement.style.fontSize = '32px'
+  await render(<RecoveryKitScreen code={code} onDone={vi.fn()} />)
+  expect(document.documentElement.scrollWidth).toBe(window.innerWidth)
 })

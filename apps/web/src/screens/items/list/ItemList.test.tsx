@@ -79,11 +79,12 @@ it('fills the view wherever it is scrolled to, and never takes the row with the 
   await expect.element(row('Login 4 Login')).toBeInViewport({ ratio: 0.95 })
 })
 
-it('begins at its top when something is searched for', async () => {
-  const { rerender } = await render(<Column />)
+it('begins at its top when something is searched for, with what was found', async () => {
+  const banner = <p style={{ height: 600 }}>Above the rows</p>
+  const { rerender } = await render(<Column banner={banner} />)
   column().scrollTop = 9000
   await expect.element(row('Login 150 Login')).toBeInViewport()
-  await rerender(<Column query="login" title="Search results" />)
+  await rerender(<Column query="login" title="Search results" banner={banner} />)
   await expect.element(row('Login 1 Login')).toBeInViewport({ ratio: 0.95 })
 })
 

@@ -15,7 +15,7 @@ interface ItemListProps {
   query: string
   calm?: boolean
   title?: string
-  /** Stands between the heading and the rows, and scrolls with them. */
+  /** Stands between the heading and the rows, or below what a search found: a phone's keyboard hides what is low. */
   banner?: ReactNode
   onOpen: (itemId: string) => void
   onCreate: (panel: typeof PANELS.newItem, type: NewItemType) => void
@@ -58,7 +58,7 @@ export function ItemList(props: ItemListProps) {
         <h1>{title}</h1>
         <span className="note">Recently used</span>
       </header>
-      {banner}
+      {!query && banner}
       <div ref={list} className="item-rows" role="listbox" aria-label={title} onKeyDown={moveFocus}>
         {rows.map((index, position) => {
           const item = items[index]!
@@ -81,6 +81,7 @@ export function ItemList(props: ItemListProps) {
         })}
         {gap(items.length - (rows.at(-1) ?? -1) - 1)}
       </div>
+      {query && banner}
       {items.length === 0 && !query && filter.codes && <CodesEmptyState onCreate={onCreate} />}
       {items.length === 0 && !query && filter.type && <TypeEmptyState type={filter.type} onCreate={onCreate} />}
     </section>
