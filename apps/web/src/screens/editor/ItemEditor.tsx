@@ -1,12 +1,12 @@
 import { type ItemPayload, itemTypeOf, listOf, textOf, titleOf } from '@orvane-tavra/web-core'
 import { Fragment } from 'react'
+import { focusOnArrival } from '../../lib/focus-on-arrival.ts'
 import { Feedback } from '../../ui/Feedback.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { NotesAndCollection, TitleField } from './CommonFields.tsx'
 import { CardPreview } from './card/CardPreview.tsx'
 import { EditorActions } from './EditorActions.tsx'
 import './editor.css'
-import { focusOnArrival } from '../../lib/focus-on-arrival.ts'
 import {
   type EditorStart,
   leaveTitle,

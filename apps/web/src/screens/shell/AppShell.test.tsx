@@ -13,6 +13,7 @@ const calls = vi.fn()
 beforeEach(() => {
   calls.mockClear()
   sessionStorage.clear()
+  document.documentElement.style.fontSize = ''
 })
 
 const items = ['GitHub', 'Harbour Credit Union', 'Northline Rail'].map((title) => ({
@@ -267,4 +268,10 @@ it('clears the search and stays in its field', async () => {
   await button('Clear search').click()
   await expect.element(field).toHaveValue('')
   await expect.element(field).toHaveFocus()
+})
+
+it('keeps the button for a new item on a phone with letters of twice the size', async () => {
+  document.documentElement.style.fontSize = '32px'
+  await render(<Vault attentionCount={12} />)
+  await expect.element(button('New item')).toBeInViewport({ ratio: 1 })
 })

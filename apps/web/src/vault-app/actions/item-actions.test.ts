@@ -3,7 +3,7 @@ import { startTestServer, type TestServer } from '../../../../server/test/server
 import { PANELS } from '../../lib/places.ts'
 import { update } from '../app.ts'
 import { lockVault } from '../flows/lock-vault.ts'
-import { closePanel, editItem, openPanel } from '../open-vault/selection.ts'
+import { closePanel, editItem, openPanel, setUnsaved } from '../open-vault/selection.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 import { anOpenVault } from '../test/an-open-vault.ts'
 import { importItems, tellStoppedRun } from './add-items.ts'
@@ -181,6 +181,28 @@ it('says so when an item is saved again before its last change is', async () => 
   expect(openVault().items.map(({ payload }) => payload.username)).toEqual(['first'])
 })
 
+it.each([
+  ['edited', editItem],
+  ['pinned', togglePin],
+])(
+  'lets no item be %s whose last change is on its way: the two would meet as if from two devices',
+  async (_, change) => {
+    const { app, addElsewhere } = person
+    await addElsewhere('Bank')
+    await refreshVault(app)
+    const item = itemCalled('Bank')
+    editItem(app, item)
+    const saving = saveVaultItem(app, { ...item.payload, username: 'ada' }, item)
+    closePanel(app)
+    await change(app, item)
+    expect(openVault().editing).toBeNull()
+    expect(app.state.get().error).toBe('The last change is still being saved. Try again in a moment.')
+    await saving
+    expect(app.state.get().error).toBe('')
+    expect(openVault().items.map(({ payload }) => payload.username)).toEqual(['ada'])
+  },
+)
+
 it('pins an item once, however often that is pressed', async () => {
   const { app, addElsewhere } = person
   await addElsewhere('Bank')
@@ -234,6 +256,29 @@ it('merges two versions into one', async () => {
   await mergeConflictCopies(app, await aConflictPair(), { username: 'copy' })
   expect(openVault().items.map(({ payload }) => payload.username)).toEqual(['laptop'])
   expect(openVault().toast).toBe('Merged. Both devices now have the same version.')
+})
+
+it('leaves alone what somebody has begun to write during a merge', async () => {
+  const { app } = person
+  const pair = await aConflictPair()
+  const merging = mergeConflictCopies(app, pair, {})
+  openPanel(app, PANELS.newItem)
+  await merging
+  expect(openVault().panel).toBe(PANELS.newItem)
+})
+
+it('goes where its writer wanted to go while it was being saved', async () => {
+  const { app, addElsewhere } = person
+  await addElsewhere('Bank')
+  await refreshVault(app)
+  const item = itemCalled('Bank')
+  editItem(app, item)
+  setUnsaved(app, true)
+  const saving = saveVaultItem(app, { ...item.payload, username: 'ada' }, item)
+  openPanel(app, PANELS.health)
+  expect(openVault().panel).toBe(item.record.id)
+  await saving
+  expect(openVault()).toMatchObject({ panel: PANELS.health, editing: null, leavingFor: null })
 })
 
 it.each([

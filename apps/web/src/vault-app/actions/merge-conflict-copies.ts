@@ -8,6 +8,7 @@ import {
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import { type App, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
+import { fromHere } from '../open-vault/selection.ts'
 import { showWritten } from '../refresh/refresh-vault.ts'
 import type { ConflictPair } from '../state.ts'
 import { LockedMeanwhile, type Step, stepsOf, worded } from '../steps.ts'
@@ -22,12 +23,14 @@ const COPY_CHANGED = 'Merged. The other version has changed meanwhile, so it was
 /** Saves what the person picked from two versions as the one item, and deletes the copy. */
 export async function mergeConflictCopies(app: App, { current, copy }: ConflictPair, picks: MergePicks): Promise<void> {
   const step = stepsOf(app)
+  const goTo = fromHere(app)
   const merged = mergeConflictPayload(current.payload, copy.payload, picks)
   const saving = storeItem(app, step, current, stampPayload(merged, current.payload))
   // Told in the dialog, which covers the error line.
   const { conflict } = await worded(saving, sentenceOf)
+  goTo(current.record.id)
   const problem = conflict ? CHANGED_AGAIN : await deleteCopy(app, step, copy)
-  updateOpen(app, { comparing: null, panel: current.record.id, editing: null })
+  updateOpen(app, { comparing: null })
   if (problem) updateOpen(app, { notice: problem })
   else showToast(app, 'Merged. Both devices now have the same version.')
   await refreshAfterWrite(app, step, problem || 'Merged.')

@@ -8,13 +8,11 @@ import {
 } from '@orvane-tavra/web-core'
 import { type App, update } from '../app.ts'
 import { fromHere } from '../open-vault/selection.ts'
-import type { OpenVault } from '../state.ts'
 import { runFlow, type Step } from '../steps.ts'
 import { showToast } from '../toast.ts'
 import { refreshAfterWrite } from './refresh-after-write.ts'
+import { STILL_SAVING, savesUnderWay } from './saves-under-way.ts'
 import { type Draft, storeItem } from './store-item.ts'
-
-const STILL_SAVING = 'The last change is still being saved. Try again in a moment.'
 
 interface SaveOptions {
   toast?: boolean
@@ -52,21 +50,19 @@ export function togglePin(app: App, item: DecryptedItem): Promise<SaveResult | u
 
 type Store = (step: Step) => Promise<SaveResult>
 
-/** What is being saved, with the editor that it comes from. A second save would meet the first as another device's. */
-const underWay = new WeakMap<object, OpenVault['editing']>()
-
 async function saveAndShow(app: App, store: Store, edited: object, toast: string) {
   const { editing } = app.state.get().open
-  if (underWay.has(edited)) {
+  if (savesUnderWay.has(edited)) {
     // A button that is pressed twice asks for nothing more.
-    if (underWay.get(edited) !== editing) update(app, { error: STILL_SAVING })
+    if (savesUnderWay.get(edited) !== editing) update(app, { error: STILL_SAVING })
     return undefined
   }
-  underWay.set(edited, editing)
+  savesUnderWay.set(edited, editing)
   try {
     return await runFlow(app, (step) => save(app, step, store, toast))
   } finally {
-    underWay.delete(edited)
+    savesUnderWay.delete(edited)
+    if (app.state.get().error === STILL_SAVING) update(app, { error: '' })
   }
 }
 

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
+import { setUnsaved } from '../open-vault/selection.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
 import { changeVaultPassword } from './change-vault-password.ts'
 import { finishRecoveryKit } from './entry/create-new-vault.ts'
@@ -32,6 +33,16 @@ afterEach(() => network.mend())
 const isFinish = (path: string) => path === '/api/auth/credentials/finish'
 const loseAnswer = () => network.loseAnswers(isFinish)
 const loseRequest = () => network.cut(isFinish)
+
+/** A browser that stores what it is given, and answers all of it. */
+function giveStorage() {
+  const stored = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => stored.set(key, text),
+  })
+  return stored
+}
 
 /** Only the Recovery Key that the server has registered signs in. */
 async function expectInForce(key: string) {
@@ -129,12 +140,22 @@ it('shows the new Recovery Key although nothing after it succeeds, and loads the
   await ada.complete()
 })
 
+it('shows a new Recovery Key only once an item is saved that somebody has begun meanwhile', async () => {
+  giveStorage()
+  await signInAgain()
+  const replacing = replaceRecoveryKey(ada.app)
+  setUnsaved(ada.app, true)
+  await replacing
+  expect(ada.shown()).toBe('unlocked')
+  expect(isUnconfirmed(ada.state().remote.keyBundle!)).toBe(true)
+  const { recoveryKey } = ada.state().newSecrets!
+  setUnsaved(ada.app, false)
+  await replaceRecoveryKey(ada.app)
+  expect(ada.recoveryKey()).toBe(recoveryKey)
+})
+
 it('knows after a lock that the new Recovery Key was never confirmed, also when the next one is refused', async () => {
-  const stored = new Map<string, string>()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, text: string) => stored.set(key, text),
-  })
+  const stored = giveStorage()
   const isMissing = () => isUnconfirmed(ada.state().remote.keyBundle!)
   await signInAgain()
   expect(isMissing()).toBe(false)

@@ -6,12 +6,18 @@ import { heldSession } from '../held-session.ts'
 import { type Step, stepsOf, worded } from '../steps.ts'
 import { enterVault } from './after-unlock/load-unlocked-vault.ts'
 import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
+import { isUnconfirmed } from './unconfirmed-recovery-key.ts'
 
-/** Makes a new Recovery Key and shows it. From then on the old one opens nothing. */
+/**
+ * Makes a new Recovery Key and shows it. From then on the old one opens nothing.
+ *
+ * Whoever has begun to write an item meanwhile isn't pulled away from it: a banner leads to the new key once they are done.
+ */
 export async function replaceRecoveryKey(app: App): Promise<void> {
   const step = stepsOf(app)
   await worded(registerRecoveryKey(app, step), refusal)
-  enterVault(app)
+  const hasBanner = isUnconfirmed(currentKeyBundle(app))
+  if (!hasBanner || !app.state.get().open.isUnsaved) enterVault(app)
   await refreshAfterWrite(app, step, 'Recovery Key replaced.')
 }
 

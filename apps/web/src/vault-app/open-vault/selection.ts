@@ -1,7 +1,8 @@
 /** Where the person is in the open vault. */
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { ALL_ITEMS, isPanel, type ListFilter, type NewItemType, PANELS } from '../../lib/places.ts'
-import { type App, updateOpen } from '../app.ts'
+import { STILL_SAVING, savesUnderWay } from '../actions/saves-under-way.ts'
+import { type App, update, updateOpen } from '../app.ts'
 import { personalVault } from '../personal-vault.ts'
 import type { OpenVault } from '../state.ts'
 import { showToast } from '../toast.ts'
@@ -39,14 +40,14 @@ export function closePanel(app: App): void {
 
 /**
  * Goes on once something that was started here has ended, unless the person has gone elsewhere meanwhile. They may be
- * writing there.
+ * writing there. Whoever was asked on their way gets there: nothing can be lost any more.
  */
 export function fromHere(app: App): (panel: string | null) => void {
   const here = app.state.get().open
   return (panel) => {
     const now = app.state.get().open
     const isHere = now.panel === here.panel && now.editing === here.editing && now.newItem === here.newItem
-    if (isHere) updateOpen(app, { panel, editing: null })
+    if (isHere) updateOpen(app, { panel, editing: null, ...now.leavingFor, leavingFor: null })
   }
 }
 
@@ -61,7 +62,8 @@ export function search(app: App, query: string): void {
 }
 
 export function editItem(app: App, item: DecryptedItem, { isRotating = false, isForCode = false } = {}): void {
-  goTo(app, { panel: item.record.id, editing: { item, isRotating, isForCode } })
+  if (savesUnderWay.has(item.payload)) update(app, { error: STILL_SAVING })
+  else goTo(app, { panel: item.record.id, editing: { item, isRotating, isForCode } })
 }
 
 /** Opens a login in the editor, at its one-time code where there is none yet. */
