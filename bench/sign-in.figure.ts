@@ -1,6 +1,7 @@
 import { server as opaque } from '@serenity-kit/opaque'
 import { AccountService } from '../apps/server/src/accounts/account-service.ts'
 import { DevOutbox } from '../apps/server/src/accounts/mail/dev-outbox.ts'
+import { accountSteps } from '../apps/server/src/api/account-steps.ts'
 import { query } from '../apps/server/src/database/query.ts'
 import { immediate } from '../apps/server/src/database/transaction.ts'
 import { CiphertextStore } from '../apps/server/src/store/ciphertext-store.ts'
@@ -25,7 +26,7 @@ async function measure(): Promise<number> {
   const store = new CiphertextStore()
   const mailer = new DevOutbox()
   let nowMs = 0
-  const service = new AccountService({ store, serverSetup, mailer, now: () => nowMs })
+  const service = new AccountService({ store, steps: accountSteps, serverSetup, mailer, now: () => nowMs })
 
   await service.signupStart({ email: EMAIL })
   const code = mailer.latest(EMAIL)?.subject.split(': ')[1]

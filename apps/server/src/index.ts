@@ -1,16 +1,26 @@
 /** What other programs may use of the vault server. */
+export { AccountService } from './accounts/account-service.ts'
+export { DevOutbox } from './accounts/mail/dev-outbox.ts'
+export { createBackchannelServer } from './accounts-site/back-channel/back-channel-server.ts'
 export {
   assembleDeletion,
   type DeletionAssembly,
   type DeletionAssemblyOptions,
 } from './accounts-site/deletion/assemble-deletion.ts'
+export { createDeletionRecordPruner } from './accounts-site/deletion/deletion-record-pruner.ts'
+export { createTavraDeletionAdapter } from './accounts-site/deletion/tavra-adapter.ts'
+export { accountSteps } from './api/account-steps.ts'
+export type { AuthConfig } from './api/auth-config.ts'
 export { tendConnections } from './http/connections.ts'
 export { turnOf } from './http/sent-ahead.ts'
 export { installGracefulShutdown } from './http/shutdown.ts'
+export type { Environment } from './lib/environment.ts'
 export { readOrCreatePrivateFile } from './lib/private-file.ts'
-export { openVaultServer } from './open-server.ts'
-export { createOrvaneTavraServer } from './server.ts'
-export { authFromEnv } from './settings/auth.ts'
-export type { Environment } from './settings/environment.ts'
+export { type OpenOptions, openVaultServer, stopWithProcess, type VaultServer } from './open-server.ts'
+export { createOrvaneTavraServer, type ServerOptions } from './server.ts'
+export { authFromEnv } from './settings/auth-settings.ts'
 export { localStore } from './settings/local-store.ts'
 export { DATA_FOLDER, databasePathFromEnv, serverSettingsFromEnv } from './settings/server-settings.ts'
+export { CiphertextStore } from './store/ciphertext-store.ts'
+export { SqliteChallengeAdapter } from './vault/credential-challenges.ts'
+export { snapshotDatabase } from './vault/snapshot.ts'

@@ -1,18 +1,17 @@
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
-import { installGracefulShutdown } from './http/shutdown.ts'
-import { openVaultServer } from './open-server.ts'
-import type { Environment } from './settings/environment.ts'
+import type { Environment } from './lib/environment.ts'
+import { openVaultServer, stopWithProcess } from './open-server.ts'
 
 const DEV_OUTBOX_WARNING =
   'Orvane Tavra accounts: no mail provider set, so sign-up codes go to the development outbox (GET /api/dev/outbox?email=...).'
 
 /** The standalone vault server. */
 async function start(env: Environment) {
-  const { server, openPeerServers, workers, auth, port, bindAddress } = await openVaultServer(env)
+  const vault = await openVaultServer({ env })
+  const { server, auth, port, bindAddress } = vault
   if (auth.mode === 'accounts' && auth.devOutbox) console.warn(DEV_OUTBOX_WARNING)
-  const peerServers = await openPeerServers()
-  installGracefulShutdown({ servers: [server, ...peerServers], workers })
+  stopWithProcess(vault, server)
 
   server.listen(port, bindAddress)
   await once(server, 'listening')

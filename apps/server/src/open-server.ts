@@ -1,28 +1,97 @@
-import { createDeletionRecordPruner } from './accounts/deletion/deletion-record-pruner.ts'
-import { openBackchannel } from './accounts-site/back-channel/server.ts'
+import type { RequestListener, Server } from 'node:http'
+import { openBackchannel } from './accounts-site/back-channel/back-channel-server.ts'
+import { assembleDeletion, type DeletionAssemblyOptions } from './accounts-site/deletion/assemble-deletion.ts'
+import { createDeletionRecordPruner } from './accounts-site/deletion/deletion-record-pruner.ts'
+import type { AuthConfig } from './api/auth-config.ts'
+import { closeServer, installGracefulShutdown } from './http/shutdown.ts'
+import type { Environment } from './lib/environment.ts'
 import { createOrvaneTavraServer } from './server.ts'
-import { authFromEnv } from './settings/auth.ts'
-import type { Environment } from './settings/environment.ts'
-import { localStore } from './settings/local-store.ts'
-import { serverSettingsFromEnv } from './settings/server-settings.ts'
-import { privacyPassIssuerFromEnv } from './settings/token-issuer.ts'
+import { authSettingsFromEnv, createAuth } from './settings/auth-settings.ts'
+import { openLocalStore } from './settings/local-store.ts'
+import { DATA_FOLDER, serverSettingsFromEnv } from './settings/server-settings.ts'
+import { privacyPassIssuerFromEnv } from './settings/token-issuer-settings.ts'
+import type { CiphertextStore } from './store/ciphertext-store.ts'
 
 const DEV_TOKEN_WARNING =
   'Orvane Tavra is using the shared development token (ORVANE_TAVRA_AUTH=dev-token). Do not expose this server publicly.'
 
+export interface OpenOptions {
+  /** The settings, under the names that they have in the environment. */
+  env: Environment
+  /** By default the file that the settings name. It is closed with everything else. */
+  store?: CiphertextStore
+  /** Takes the secrets that are drawn where none are set. Whoever keeps the database keeps them too. */
+  folder?: string
+  /** Turns deletion across applications on. Needs the accounts site. */
+  deletion?: Omit<DeletionAssemblyOptions, 'store' | 'accounts' | 'issuer'>
+}
+
+export interface VaultServer {
+  /** Answers everything, and listens to nothing yet. */
+  server: Server
+  /** Where other servers reach this one. They listen already, so that people are let in last. */
+  peerServers: readonly Server[]
+  /** Takes the receipts of applications, where deletion reaches across them. To be served over mutual TLS. */
+  receipts?: RequestListener
+  auth: AuthConfig
+  port: number
+  bindAddress: string
+  /** Closes everything that was opened, in reverse order: the servers first, once their requests are answered, the store last. */
+  close: () => Promise<void>
+}
+
 /**
- * Opens everything of a vault server but its listener, so that a wrong setting never leaves half a server running.
- * Whoever listens also stops the workers.
+ * Opens everything of a vault server but the address that people use. Several can be open in one process, each with its own
+ * store. When something fails, what was opened before it is closed again.
  */
-export async function openVaultServer(env: Environment) {
+export async function openVaultServer({
+  env,
+  store: given,
+  folder = DATA_FOLDER,
+  deletion,
+}: OpenOptions): Promise<VaultServer> {
+  await using opened = new AsyncDisposableStack()
+  if (given) opened.defer(() => given.close())
   const { port, bindAddress, webOrigin, allowInsecureTestKdf } = serverSettingsFromEnv(env)
-  const auth = await authFromEnv(env)
+  const authSettings = await authSettingsFromEnv(env, folder)
   const privacyPassIssuer = privacyPassIssuerFromEnv(env)
-  if (auth.mode === 'dev-token') console.warn(DEV_TOKEN_WARNING)
-  const store = localStore(env)
+  if (authSettings.mode === 'dev-token') console.warn(DEV_TOKEN_WARNING)
+
+  // Only now, so that a wrong setting never creates a database.
+  const store = given ?? opened.adopt(openLocalStore(env), (own) => own.close())
+  let auth = createAuth(authSettings, store)
+  if (auth.mode === 'accounts') opened.adopt(auth.accounts, (accounts) => accounts.close())
   const pruner = createDeletionRecordPruner({ db: store.db }).start()
+  opened.defer(() => pruner.stop())
+
+  let receipts: RequestListener | undefined
+  if (deletion) {
+    if (auth.mode !== 'accounts' || !auth.v1) throw new Error('deletion across applications needs the accounts site')
+    const { accounts, v1 } = auth
+    const assembly = assembleDeletion({ store, accounts, issuer: v1.origin, now: accounts.now, ...deletion })
+    opened.defer(() => assembly.delivery.close())
+    receipts = assembly.receipts
+    auth = { ...auth, deletion: assembly.deletion }
+  }
+
+  const peerServers = await openBackchannel(store, auth)
+  for (const peerServer of peerServers) opened.defer(() => closeServer(peerServer))
   const server = createOrvaneTavraServer(store, { auth, webOrigin, allowInsecureTestKdf, privacyPassIssuer })
-  /** Where other servers reach this one; to be opened first, so that people are let in last. */
-  const openPeerServers = () => openBackchannel(store, auth)
-  return { server, openPeerServers, workers: [pruner], auth, port, bindAddress }
+  opened.defer(() => closeServer(server))
+
+  const all = opened.move()
+  return {
+    server,
+    peerServers,
+    receipts,
+    auth,
+    port,
+    bindAddress,
+    close: () => all.disposeAsync(),
+  }
+}
+
+/** Lets a signal to the process stop a vault server. `front` is where people reach it: its own server or one before it. */
+export function stopWithProcess({ peerServers, close }: VaultServer, front: Server) {
+  installGracefulShutdown({ servers: [front, ...peerServers], workers: [{ stop() {}, drain: close }] })
 }

@@ -1,12 +1,12 @@
 import { createServer, type Server } from 'node:http'
 import { createAuthorityV1 } from './accounts-site/authority-v1.ts'
 import { createOidcProvider } from './accounts-site/openid/provider.ts'
+import type { AuthConfig } from './api/auth-config.ts'
+import { createRequestHandler } from './api/pipeline.ts'
 import { tendConnections } from './http/connections.ts'
-import { createRequestHandler } from './http/pipeline.ts'
-import type { AuthConfig } from './settings/auth.ts'
 import { localStore } from './settings/local-store.ts'
 import { webOriginFromEnv } from './settings/server-settings.ts'
-import { privacyPassIssuerFromEnv } from './settings/token-issuer.ts'
+import { privacyPassIssuerFromEnv } from './settings/token-issuer-settings.ts'
 import type { CiphertextStore } from './store/ciphertext-store.ts'
 import { createRdapEvidenceService, type SiteEvidenceService } from './vault/site-evidence/site-evidence.ts'
 import { createPrivacyPassIssuer, type PrivacyPassIssuerConfig } from './vault/token-issuer/token-issuer.ts'
@@ -40,20 +40,20 @@ export function createOrvaneTavraServer(
   if (!auth) throw new Error('auth configuration is required')
   if (!['accounts', 'dev-token'].includes(auth.mode)) throw new Error(`unknown auth mode: ${auth.mode}`)
 
-  const now = auth.mode === 'accounts' ? auth.accounts.now : Date.now
-  const server = createServer(
-    createRequestHandler({
-      auth,
-      store,
-      accountsSite: accountsSiteOf(auth, store),
-      oidc: oidcProviderOf(auth),
-      siteEvidence: siteContinuityEvidence ?? createRdapEvidenceService(),
-      tokenIssuer: createPrivacyPassIssuer(privacyPassIssuer, store, now),
-      webOrigin,
-      strictApproval: false,
-      allowInsecureTestKdf: allowInsecureTestKdf && auth.production !== true,
-    }),
-  )
+  const people = auth.mode === 'accounts' ? auth : null
+  const services = {
+    store,
+    accounts: people?.accounts ?? null,
+    devOutbox: people?.devOutbox ?? null,
+    deletion: people?.deletion ?? null,
+    siteEvidence: siteContinuityEvidence ?? createRdapEvidenceService(),
+    tokenIssuer: createPrivacyPassIssuer(privacyPassIssuer, store, people?.accounts.now ?? Date.now),
+    webOrigin,
+    allowInsecureTestKdf: allowInsecureTestKdf && auth.production !== true,
+  }
+  const accountsSite = accountsSiteOf(auth, store)
+  const oidc = oidcProviderOf(auth)
+  const server = createServer(createRequestHandler({ auth, services, accountsSite, oidc, strictApproval: false }))
   tendConnections(server)
   return server
 }

@@ -1,4 +1,4 @@
-import { databaseErrorName } from './database/errors.ts'
+import { databaseErrorName } from './database/sqlite-errors.ts'
 import { snapshotDatabase } from './vault/snapshot.ts'
 
 /**

@@ -5,10 +5,10 @@ import {
   DATA_FOLDER,
   databasePathFromEnv,
   type Environment,
-  installGracefulShutdown,
   openVaultServer,
   readOrCreatePrivateFile,
   serverSettingsFromEnv,
+  stopWithProcess,
   tendConnections,
 } from '@orvane-tavra/server'
 import { listen } from './listen.ts'
@@ -27,16 +27,15 @@ export async function startWithOwnVault(
   // A taken port shows here, before anything is built or opened.
   await listen(createServer(), port, bindAddress).then((probe) => probe[Symbol.asyncDispose]())
 
-  const { server, workers, auth, openPeerServers } = await openVaultServer({
-    ...settings,
-    ORVANE_TAVRA_WEB_ORIGIN: origin,
-    ORVANE_TAVRA_2FA_KEY: env.ORVANE_TAVRA_2FA_KEY || ownTwoStepKey(env),
+  const twoStepKey = env.ORVANE_TAVRA_2FA_KEY || ownTwoStepKey(env)
+  const vault = await openVaultServer({
+    env: { ...settings, ORVANE_TAVRA_WEB_ORIGIN: origin, ORVANE_TAVRA_2FA_KEY: twoStepKey },
   })
+  const { server, auth } = vault
 
   const host = await serve((request, response) => server.emit('request', request, response), origin)
   tendConnections(host)
-  const peerServers = await openPeerServers()
-  installGracefulShutdown({ servers: [host, ...peerServers], workers })
+  stopWithProcess(vault, host)
   await listen(host, port, bindAddress)
 
   console.log(`\nOrvane Tavra is at ${origin}\n\n  Its data lies in ${databasePathFromEnv(env)}`)

@@ -32,7 +32,10 @@ interface Client {
 
 const TRANSACTION_LIFETIME_MS = 5 * 60_000
 
-export function createTransaction(crypto: Pick<Crypto, 'getRandomValues'>, now: number): SignInTransaction {
+export function createTransaction(
+  crypto: Pick<typeof globalThis.crypto, 'getRandomValues'>,
+  now: number,
+): SignInTransaction {
   const randomText = () => base64url(crypto.getRandomValues(new Uint8Array(32)))
   return { version: 1, state: randomText(), nonce: randomText(), verifier: randomText(), createdAt: now }
 }

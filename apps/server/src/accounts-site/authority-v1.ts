@@ -5,59 +5,70 @@
  */
 import type { AccountService } from '../accounts/account-service.ts'
 import type { Answer } from '../http/answers.ts'
+import {
+  ANYBODY,
+  findRoute,
+  type Having,
+  pathValues,
+  type Received,
+  type RoomRoutes,
+  servedRoutes,
+} from '../http/routes.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import { type ClientRegistry, createClientRegistry } from './clients/client-registry.ts'
-import { createOrgs } from './companies/orgs.ts'
-import { answerCompanies, isCompanyPath } from './companies/routes.ts'
-import type { Site, SiteHandler, SiteRequest } from './context.ts'
-import { deleteExpiredDelegations } from './delegation/account-steps.ts'
-import { createDelegations } from './delegation/delegations.ts'
+import type { Client } from './clients/entries.ts'
+import { AuthorityError, answerSiteFailure } from './common/authority-error.ts'
+import { readChange } from './common/same-site.ts'
+import { siteSession } from './common/session-cookie.ts'
+import { siteJson } from './common/site-answers.ts'
+import type { SiteRequest, SiteRoute } from './common/site-request.ts'
+import { ACCEPT_PATH, companyRoutes } from './companies/company-routes.ts'
+import { createOrgs, type Orgs } from './companies/orgs.ts'
+import { createDelegations, type Delegations } from './delegation/delegations.ts'
+import { deleteExpiredDelegations } from './delegation/end-delegations.ts'
+import { delegationRoutes } from './delegation/public-client-routes.ts'
 import type { DeletionConfig } from './deletion/assemble-deletion.ts'
-import { findDeletionRoute, finishSiteDeletionProof, startSiteDeletionProof } from './deletion/site-routes.ts'
-import { AuthorityError, authorityErrorAnswer } from './errors.ts'
-import { readChange, type SiteChange } from './same-site.ts'
-import { authorise } from './site/authorise.ts'
-import { enrolInKol, enrolInMirel } from './site/enrolment.ts'
-import { answerPreflight, exchangePublicCode, revokePublicHandle } from './site/public-clients.ts'
-import { establishSession, readSession, signOut } from './site/sessions.ts'
+import { siteDeletionRoutes } from './deletion/site-deletion-routes.ts'
+import { enrolmentRoutes } from './site/enrolment.ts'
+import { siteSessionRoutes } from './site/site-sessions.ts'
 
-interface AuthorityOptions {
-  accounts: AccountService
-  store: CiphertextStore
+/** What the operator sets. */
+export interface AccountsSiteSettings {
   /** Where the site's own pages are served. */
   origin: string
-  /** At least 32 bytes. */
+  /** Keys the tokens that changes by these pages carry: at least 32 bytes. */
   csrfKey: Uint8Array
+}
+
+interface AuthorityOptions extends AccountsSiteSettings {
+  accounts: AccountService
+  store: CiphertextStore
   /** The applications that people can sign in to. Without any, the routes that concern them are not there. */
   registry?: ClientRegistry
   deletion?: DeletionConfig | null
 }
 
-// biome-ignore format: a table reads by its columns
-const ROUTES: Record<string, SiteHandler> = {
-  'POST /v1/session/establish': establishSession,
-  'GET /v1/session':            readSession,
+/** What the site's routes work with. One that is null has no routes. */
+interface SiteServices {
+  store: CiphertextStore
+  clients: ReadonlyMap<string, Client>
+  orgs: Orgs
+  delegations: Delegations | null
+  deletion: DeletionConfig | null
 }
 
-/** There as long as any application signs people in. */
-// biome-ignore format: a table reads by its columns
-const DELEGATION_ROUTES: Record<string, SiteHandler> = {
-  'GET /v1/authorise':         authorise,
-  'OPTIONS /v1/public/token':  answerPreflight,
-  'POST /v1/public/token':     exchangePublicCode,
-  'OPTIONS /v1/public/revoke': answerPreflight,
-  'POST /v1/public/revoke':    revokePublicHandle,
-}
+type SiteCall = SiteRequest & SiteServices
 
-/** What somebody who is signed in may change. Whoever isn't doesn't learn which of these paths exist. */
 // biome-ignore format: a table reads by its columns
-export const siteChanges: Record<string, (site: SiteRequest, change: SiteChange) => Answer> = {
-  '/v1/apps/mirel/enrol':        enrolInMirel,
-  '/v1/apps/kol/enrol':          enrolInKol,
-  '/v1/logout':                  signOut,
-  '/v1/deletion-intents/start':  startSiteDeletionProof,
-  '/v1/deletion-intents/finish': finishSiteDeletionProof,
-}
+const rooms = [
+  room([],               siteSessionRoutes),
+  room([],               enrolmentRoutes),
+  room(['delegations'],  delegationRoutes),
+  room(['deletion'],     siteDeletionRoutes),
+  room([],               companyRoutes),
+]
+
+export const siteRoutes: readonly SiteRoute<SiteServices>[] = rooms.flatMap(({ routes }) => routes)
 
 /** They exist on the back channel alone. */
 const BACK_CHANNEL_PATHS = ['/v1/token', '/v1/introspect', '/v1/revoke']
@@ -76,32 +87,40 @@ export function createAuthorityV1({
     throw new Error('authority v1 needs accounts, store, origin and a 32-byte csrfKey')
   }
   const { clients } = registry
-  const delegations = createDelegations({ accounts, store, clients, issuer: origin })
-  const site: Site = { accounts, store, origin, csrfKey, clients, delegations, orgs: createOrgs(accounts), deletion }
+  const delegations = clients.size > 0 ? createDelegations({ accounts, store, clients, issuer: origin }) : null
+  const services: SiteServices = { store, clients, orgs: createOrgs(accounts), delegations, deletion }
+  const routes = servedRoutes(rooms, services)
   accounts.registerHourlySweep((now) => deleteExpiredDelegations(accounts.db, now))
 
-  async function answer(path: string, asked: Pick<SiteRequest, 'request' | 'query' | 'address'>): Promise<Answer> {
-    try {
-      return await answerRoute({ ...site, ...asked }, path)
-    } catch (error) {
-      return authorityErrorAnswer(error)
-    }
+  async function answer(path: string, received: Received): Promise<Answer> {
+    const site: SiteCall = { accounts, origin, csrfKey, ...services, ...received }
+    return answerRoute(site, routes, path).catch(answerSiteFailure)
   }
 
   return { origin, answer }
 }
 
-async function answerRoute(site: SiteRequest, path: string): Promise<Answer> {
-  const { method } = site.request
-  const routes = site.clients.size > 0 ? { ...ROUTES, ...DELEGATION_ROUTES } : ROUTES
-  const asked = `${method} ${path}`
-  const handle = routes[asked] ?? findDeletionRoute(site, asked)
-  if (handle) return handle(site)
-  if (isCompanyPath(path)) return answerCompanies(site, path)
-  if (BACK_CHANNEL_PATHS.includes(path) || method !== 'POST') throw new AuthorityError('not_found')
+/** Whoever isn't signed in doesn't learn what there is to change, nor how a company is asked for. */
+async function answerRoute(site: SiteCall, routes: readonly SiteRoute<SiteServices>[], path: string): Promise<Answer> {
+  const { method = '' } = site.request
+  const found = findRoute(routes, path, method)
+  if (found?.callers === ANYBODY) return found.handle(site, ...pathValues(found, path))
 
-  const change = await readChange(site)
-  const make = siteChanges[path]
-  if (!make) throw new AuthorityError('not_found')
-  return make(site, change)
+  const mayBeChange = method === 'POST' && !BACK_CHANNEL_PATHS.includes(path)
+  if (!mayBeChange && !findRoute(companyRoutes, path)) throw new AuthorityError('not_found')
+  const session = siteSession(site)
+  if (path === ACCEPT_PATH && method !== 'POST') {
+    return siteJson(405, { version: 1, error: 'method_not_allowed' }, { allow: 'POST' })
+  }
+  const signedIn = method === 'GET' ? { session, body: {} } : await readChange(site)
+  if (!found) throw new AuthorityError('not_found')
+  return found.handle({ ...site, ...signedIn }, ...pathValues(found, path))
+}
+
+function room<Name extends keyof SiteServices = never>(
+  needs: readonly Name[],
+  routes: readonly SiteRoute<Having<SiteServices, Name>>[],
+): RoomRoutes<SiteRoute<SiteServices>> {
+  // No row is found while one of its services is missing.
+  return { needs, routes: routes as readonly SiteRoute<SiteServices>[] }
 }

@@ -1,26 +1,14 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { CiphertextStore } from '../store/ciphertext-store.ts'
 import { anAccountService } from './test/account-service.ts'
 
 const HOUR = 60 * 60_000
 
-describe('a service that can not be built', () => {
-  it.each([
-    ['no server setup', { serverSetup: '' }, 'AccountService needs an OPAQUE server setup'],
-    ['half a server setup', { serverSetup: 'ZeDyG1Nb1cVq6HKD' }, 'the OPAQUE server setup is damaged'],
-    [
-      'half a two-step key',
-      { twoFactorKey: 'AAAA' },
-      'ORVANE_TAVRA_2FA_KEY must be base64 for exactly 32 random bytes',
-    ],
-  ])('for %s, leaves the database as it was', (_about, options, message) => {
-    const store = new CiphertextStore()
-    const tables = () => store.db.prepare('SELECT name FROM sqlite_schema').all()
-    const before = tables()
-    expect(() => anAccountService({ store, ...options })).toThrow(message)
-    expect(tables()).toEqual(before)
-    store.close()
-  })
+it.each([
+  ['no server setup', { serverSetup: '' }, 'AccountService needs an OPAQUE server setup'],
+  ['half a server setup', { serverSetup: 'ZeDyG1Nb1cVq6HKD' }, 'the OPAQUE server setup is damaged'],
+  ['half a two-step key', { twoFactorKey: 'AAAA' }, 'ORVANE_TAVRA_2FA_KEY must be base64 for exactly 32 random bytes'],
+])('a service with %s is not built', (_about, options, message) => {
+  expect(() => anAccountService(options)).toThrow(message)
 })
 
 describe('the hourly sweep', () => {

@@ -1,11 +1,13 @@
-import type { SignIntent } from '../accounts-site/deletion/intents.ts'
+import { joinOrBegin } from '../database/transaction.ts'
+import type { AccountSession } from '../http/callers.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import type { PlainObject } from '../validate/checks.ts'
+import type { AccountContext } from './account-context.ts'
 import { createAccountRecords } from './account-records.ts'
-import { createAccountTables } from './account-tables.ts'
-import type { AccountContext } from './context.ts'
+import { type AccountSteps, runSteps } from './account-steps.ts'
 import { type AssertKeyBundle, createCredentialChange } from './credential-change.ts'
 import { createAccountDeletion } from './deletion/account-deletion.ts'
+import type { SignIntent } from './deletion/deletion-order.ts'
 import { createDeletionProof, type DeletionTargets } from './deletion/deletion-proof.ts'
 import { isBeingDeleted } from './deletion/pending-deletion.ts'
 import { createHousekeeping, type HourlySweep } from './housekeeping.ts'
@@ -13,7 +15,7 @@ import { ACCOUNT_LIMITS, type AccountLimits, type RateLimit } from './limits.ts'
 import type { Mailer } from './mail/mailer.ts'
 import { createRateLimits } from './rate-limits.ts'
 import { createSessionList } from './sessions/session-list.ts'
-import { type AccountSession, createSessions } from './sessions/sessions.ts'
+import { createSessions } from './sessions/sessions.ts'
 import { createOpaqueServer, createServerSetup, OPAQUE_PARAMETERS, opaqueReady } from './sign-in/opaque.ts'
 import { createProofs } from './sign-in/proofs.ts'
 import { createSignIn } from './sign-in/sign-in.ts'
@@ -26,6 +28,8 @@ export interface AccountServiceOptions {
   /** The OPAQUE server setup: with another one, nobody who has an account can sign in. */
   serverSetup: string
   mailer: Mailer
+  /** What the rooms of the server do when an account, a session or what somebody had let in ends. */
+  steps: AccountSteps
   now?: () => number
   limits?: AccountLimits
   /** 32 bytes in base64 under which authenticator secrets are sealed. */
@@ -53,6 +57,7 @@ export class AccountService {
   readonly #signIn
   readonly #twoStep
   readonly #credentialChange
+  readonly #steps
   readonly #deletion
   readonly #deletionProof
 
@@ -64,24 +69,26 @@ export class AccountService {
     store,
     serverSetup,
     mailer,
+    steps,
     now = Date.now,
     limits = ACCOUNT_LIMITS,
     twoFactorKey = process.env.ORVANE_TAVRA_2FA_KEY,
   }: AccountServiceOptions) {
     if (!serverSetup) throw new Error('AccountService needs an OPAQUE server setup')
+    if (!steps) throw new Error('AccountService needs the steps of the other rooms')
     const { db } = store
     const opaque = createOpaqueServer(serverSetup)
     const twoStepKey = readTwoStepKey(twoFactorKey)
-    createAccountTables(db)
 
     this.store = store
     this.db = db
     this.mailer = mailer
     this.now = now
     this.limits = limits
+    this.#steps = steps
     this.#rateLimits = createRateLimits(db, now)
     this.#housekeeping = createHousekeeping(db, now, this.#rateLimits)
-    this.#sessions = createSessions(db, now, limits)
+    this.#sessions = createSessions(db, now, limits, steps)
 
     const accounts = createAccountRecords(db)
     this.#accounts = accounts
@@ -95,6 +102,7 @@ export class AccountService {
       rateLimits: this.#rateLimits,
       proofs: createProofs(db, now, limits, accounts),
       sessions: this.#sessions,
+      steps,
       sweep: this.#housekeeping.sweep,
     }
     this.#sessionList = createSessionList(context)
@@ -176,7 +184,7 @@ export class AccountService {
     return this.#sessions.endOthers(session)
   }
 
-  logoutAccount(session: AccountSession) {
+  logoutAccount(session: Pick<AccountSession, 'accountId'>) {
     return this.#sessions.endAll(session)
   }
 
@@ -223,6 +231,11 @@ export class AccountService {
 
   deletionIntentFinish(session: AccountSession, body: unknown, sign: SignIntent) {
     return this.#deletionProof.finish(session, body, sign)
+  }
+
+  /** Deletes the account in every room of the server. Whoever calls it has asked for the proofs that it needs. */
+  deleteAccount(accountId: string) {
+    joinOrBegin(this.db, () => runSteps(this.#steps.deletion, this.db, accountId, this.now()))
   }
 
   isDeleting(accountId: string) {

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { proving, registering } from '../../test/opaque-client.ts'
-import { RevisionConflictError } from '../store/errors.ts'
+import type { AccountSession } from '../http/callers.ts'
+import { RevisionConflictError } from '../store/store-errors.ts'
 import { aKeyBundle } from '../store/test/records.ts'
 import { assertKeyBundleRecord } from '../validate/vault-records.ts'
-import type { AccountSession } from './sessions/sessions.ts'
 import { anAccountService, PASSWORD, refusal } from './test/account-service.ts'
 
 const EMAIL = 'ada@example.org'

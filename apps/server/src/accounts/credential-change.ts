@@ -5,18 +5,19 @@
  * opened with one password and its vault with another. Everything that the old ones had let in ends, but for the
  * session that makes the change.
  */
+
 import type { KeyBundle, WriteResult } from '@orvane-tavra/web-core/records'
 import { query } from '../database/query.ts'
 import { immediate } from '../database/transaction.ts'
+import { AuthError } from '../http/auth-error.ts'
+import type { AccountSession } from '../http/callers.ts'
 import { sameDigest, sha256Hex } from '../lib/tokens.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import { type PlainObject, ValidationError } from '../validate/checks.ts'
-import { accessEndSteps, runSteps } from './account-steps.ts'
-import type { AccountContext } from './context.ts'
-import { AuthError } from './errors.ts'
+import type { AccountContext } from './account-context.ts'
+import { runSteps } from './account-steps.ts'
 import { CREDENTIAL_FINISH_REPLAY_MS } from './housekeeping.ts'
 import { requireFresh } from './sessions/fresh.ts'
-import type { AccountSession } from './sessions/sessions.ts'
 import { assertOpaqueMessage, credentialIdentifier } from './sign-in/opaque.ts'
 
 const KINDS = ['password', 'recovery'] as const
@@ -26,7 +27,7 @@ export type AssertKeyBundle = (record: unknown, accountId: string) => asserts re
 
 type CredentialMessages = Partial<Record<(typeof KINDS)[number], string>>
 
-export function createCredentialChange({ db, now, opaque, sessions }: AccountContext, store: CiphertextStore) {
+export function createCredentialChange({ db, now, opaque, sessions, steps }: AccountContext, store: CiphertextStore) {
   const findFinish = query<{ request_hash: string; sync_seq: number }>(
     db,
     `SELECT request_hash, sync_seq FROM account_credential_finishes
@@ -95,7 +96,7 @@ export function createCredentialChange({ db, now, opaque, sessions }: AccountCon
       const written = store.putKeyBundle(accountId, keyBundle, ifRevision, { inTransaction: true })
       endProofs.run(accountId)
       sessions.endOthers(session)
-      runSteps(accessEndSteps, db, accountId, at)
+      runSteps(steps.accessEnd, db, accountId, at)
       if (keyHash) saveFinish.run(accountId, keyHash, requestHash, written.syncSeq, at)
       return written
     })

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { proving } from '../../test/opaque-client.ts'
 import { query } from '../database/query.ts'
+import { RateLimitError } from '../http/auth-error.ts'
+import type { AccountSession } from '../http/callers.ts'
 import type { AccountService } from './account-service.ts'
-import { RateLimitError } from './errors.ts'
-import type { AccountSession } from './sessions/sessions.ts'
 import { anAccountService } from './test/account-service.ts'
 
 const MINUTE = 60_000

@@ -7,7 +7,7 @@
 import type { Database } from '../database/open.ts'
 import { query } from '../database/query.ts'
 import { joinOrBegin } from '../database/transaction.ts'
-import { RateLimitError } from './errors.ts'
+import { RateLimitError } from '../http/auth-error.ts'
 import type { RateLimit } from './limits.ts'
 
 /** How long the window of a client's address is kept after its end. */

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { isBusy, isConstraint } from './errors.ts'
 import { type Database, openDatabase } from './open.ts'
 import { query } from './query.ts'
+import { isBusy, isConstraint } from './sqlite-errors.ts'
 import { immediate, immediateKeeping, joinOrBegin, savepoint } from './transaction.ts'
 
 let db: Database

@@ -1,7 +1,5 @@
-/** Who calls, and which kinds of caller a route takes. */
-import { AuthError } from '../accounts/errors.ts'
-import type { AccountSession } from '../accounts/sessions/sessions.ts'
-import type { AuthConfig } from '../settings/auth.ts'
+/** Who calls the vault API, and which kinds of caller a route takes. */
+import { AuthError } from './auth-error.ts'
 
 export type Principal = UserPrincipal | AgentPrincipal | MachinePrincipal
 
@@ -33,6 +31,19 @@ export interface MachinePrincipal {
   session: null
 }
 
+/** The session behind a person's request. */
+export interface AccountSession {
+  tokenHash: string
+  accountId: string
+  method: SessionMethod
+  createdAt: number
+  /** Signed in so recently that it may change what protects the account. */
+  fresh: boolean
+}
+
+/** How a session was begun. */
+export type SessionMethod = 'signup' | 'password' | 'recovery' | 'cli'
+
 export interface Callers {
   /** "legacy": only while people's sessions may still make the older calls on behalf of an agent. */
   user: 'yes' | 'legacy' | 'no'
@@ -48,11 +59,11 @@ export const USER_ONLY: Callers = Object.freeze({ user: 'yes', agent: 'no', mach
 export function assertRouteAllowed(
   principal: Principal,
   callers: Callers,
-  auth: Pick<AuthConfig, 'agentLegacyUserReserve'>,
+  { agentLegacyUserReserve = true }: { agentLegacyUserReserve?: boolean },
   strictApproval: boolean,
 ): void {
   const allowed = callers[principal.kind]
-  const legacyPermitted = !strictApproval && auth.agentLegacyUserReserve !== false
+  const legacyPermitted = !strictApproval && agentLegacyUserReserve
   if (allowed === 'no' || (allowed === 'legacy' && !legacyPermitted)) throw wrongCaller()
 }
 

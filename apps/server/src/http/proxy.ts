@@ -1,7 +1,6 @@
 /** What a trusted proxy in front of the server says about a request. Without one, only the connection counts. */
 import type { IncomingMessage } from 'node:http'
 import type { TLSSocket } from 'node:tls'
-import type { AuthConfig } from '../settings/auth.ts'
 
 export function requestProtocol(request: IncomingMessage, trustProxy = false): 'http' | 'https' {
   const forwarded = trustProxy ? firstEntry(request, 'x-forwarded-proto').toLowerCase() : ''
@@ -10,7 +9,7 @@ export function requestProtocol(request: IncomingMessage, trustProxy = false): '
 }
 
 /** The caller's address, by which attempts are counted. */
-export function clientIp(request: IncomingMessage, { trustProxy = false }: Pick<AuthConfig, 'trustProxy'>): string {
+export function clientIp(request: IncomingMessage, { trustProxy = false }: { trustProxy?: boolean }): string {
   const forwarded = trustProxy ? firstEntry(request, 'x-forwarded-for') : ''
   return forwarded || request.socket.remoteAddress || 'unknown'
 }

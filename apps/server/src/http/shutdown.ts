@@ -66,7 +66,7 @@ export function installGracefulShutdown({
     }, timeoutMs)
 
     for (const worker of workers) void attempt(() => worker.stop())
-    await Promise.all(servers.map((server) => attempt(() => closed(server))))
+    await Promise.all(servers.map((server) => attempt(() => closeServer(server))))
     await Promise.all(workers.map((worker) => attempt(() => worker.drain?.())))
 
     clearTimeout(deadline)
@@ -81,7 +81,8 @@ export function installGracefulShutdown({
   }
 }
 
-function closed(server: Server): Promise<void> {
+/** Lets nobody in any more, and completes when every open request is answered. */
+export function closeServer(server: Server): Promise<void> {
   if (!server.listening) return Promise.resolve()
   return new Promise((resolve, reject) => {
     server.close((error) => (error ? reject(error) : resolve()))

@@ -1,12 +1,11 @@
-import { mkdtempSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { AccountService } from '../accounts/account-service.ts'
 import { DevOutbox } from '../accounts/mail/dev-outbox.ts'
-import { hasTable } from '../database/schema.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
-import { authFromEnv } from './auth.ts'
+import { authFromEnv } from './auth-settings.ts'
 import { localStore } from './local-store.ts'
 import { serverSettingsFromEnv } from './server-settings.ts'
 
@@ -96,26 +95,34 @@ describe('in accounts mode', () => {
   it('the account service runs on the given store', async () => {
     const auth = await authFromEnv({ ...env, ORVANE_TAVRA_TRUST_PROXY: '1' }, store)
     expect(auth).toMatchObject({ mode: 'accounts', devOutbox: expect.any(DevOutbox), trustProxy: true })
-    if (auth.mode === 'accounts') auth.accounts.close()
-    expect(hasTable(store.db, 'accounts')).toBe(true)
+    if (auth.mode !== 'accounts') return
+    auth.accounts.close()
+    expect(auth.accounts.store).toBe(store)
   })
 
   it.each([
     ['no mail provider in production', { NODE_ENV: 'production' }, 'RESEND_API_KEY and ORVANE_TAVRA_MAIL_FROM are'],
     ['half a two-step key', { ORVANE_TAVRA_2FA_KEY: 'AAAA' }, 'ORVANE_TAVRA_2FA_KEY must be base64 for exactly 32'],
     ['a damaged OPAQUE setup', { ORVANE_TAVRA_OPAQUE_SETUP: 'AAAA' }, 'the OPAQUE server setup is damaged'],
-  ])('%s stops the start before any account table is made', async (_about, wrong, message) => {
-    await expect(authFromEnv({ ...env, ...wrong }, store)).rejects.toThrow(message)
-    expect(hasTable(store.db, 'accounts')).toBe(false)
+  ])('%s stops the start before there is a database', async (_about, wrong, message) => {
+    const path = join(tmpdir(), `${crypto.randomUUID()}.sqlite`)
+    await expect(authFromEnv({ ...env, ...wrong, ORVANE_TAVRA_DB: path })).rejects.toThrow(message)
+    expect(existsSync(path)).toBe(false)
   })
 })
 
-it('the local store makes its folder and a file for its owner alone, and is opened once', () => {
+it('the local store makes its folder and a file for its owner alone, and is opened once for each file', () => {
   const folder = mkdtempSync(join(tmpdir(), 'vault-'))
   const path = join(folder, 'new', 'deep', 'vault.sqlite')
   const store = localStore({ ORVANE_TAVRA_DB: path })
   expect(statSync(path).mode & 0o777).toBe(0o600)
-  expect(localStore({ ORVANE_TAVRA_DB: join(folder, 'other.sqlite') })).toBe(store)
+  expect(localStore({ ORVANE_TAVRA_DB: path })).toBe(store)
+  const other = localStore({ ORVANE_TAVRA_DB: join(folder, 'other.sqlite') })
+  expect(other).not.toBe(store)
   store.close()
+  const again = localStore({ ORVANE_TAVRA_DB: path })
+  expect(again.db.isOpen).toBe(true)
+  again.close()
+  other.close()
   rmSync(folder, { recursive: true })
 })

@@ -1,5 +1,8 @@
+import type { SQLInputValue } from 'node:sqlite'
 import { beforeEach, describe, expect, it } from 'vitest'
-import { accountDeletionSteps, runSteps } from '../accounts/account-steps.ts'
+import { runSteps } from '../accounts/account-steps.ts'
+import { accountSteps } from '../api/account-steps.ts'
+import { query } from '../database/query.ts'
 import { immediate } from '../database/transaction.ts'
 import { sha256Hex } from '../lib/tokens.ts'
 import type { CiphertextStore } from './ciphertext-store.ts'
@@ -12,7 +15,7 @@ beforeEach(() => {
 })
 
 const deleteAda = (deletedAt = 1000) =>
-  immediate(store.db, () => runSteps(accountDeletionSteps, store.db, 'ada', deletedAt))
+  immediate(store.db, () => runSteps(accountSteps.deletion, store.db, 'ada', deletedAt))
 const tombstones = () => store.db.prepare('SELECT * FROM account_deletion_tombstones').all()
 
 describe("an account's deletion", () => {
@@ -20,6 +23,13 @@ describe("an account's deletion", () => {
     deleteAda()
     expect(rowsNaming(store, 'ada')).toEqual({})
     expect(tombstones()).toEqual([{ account_id_hash: sha256Hex('ada'), deleted_at: 1000 }])
+  })
+
+  it('reaches every table with a column for account ids, but for what others keep of the account', () => {
+    fillColumnsForAccountIds('ada')
+    deleteAda()
+    // Companies keep the record of who belonged to them. A deletion across applications forgets the id at its own end.
+    expect(rowsNaming(store, 'ada')).toEqual({ org_memberships: 1, org_events: 1, deletion_operations: 1 })
   })
 
   it("keeps everything of other people's but the deleted account's access to it", () => {
@@ -44,3 +54,29 @@ describe("an account's deletion", () => {
     expect(tombstones()).toEqual([])
   })
 })
+
+interface Column {
+  table: string
+  name: string
+  type: string
+}
+
+/** Adds a row for each such column of any table, in which only this column names the account. */
+function fillColumnsForAccountIds(accountId: string) {
+  const columns = query<Column>(
+    store.db,
+    `SELECT tables.name AS "table", columns.name, columns.type
+     FROM sqlite_schema AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`,
+  ).all()
+  store.db.exec('PRAGMA ignore_check_constraints = ON')
+  for (const { table, name } of columns.filter((column) => /(account|user)_id$/.test(column.name))) {
+    const others: Record<string, SQLInputValue> = {
+      TEXT: `row for ${name}`,
+      INTEGER: 1_000_000,
+      BLOB: new Uint8Array(),
+    }
+    const row = columns.filter((column) => column.table === table)
+    const values = row.map((column) => (column.name === name ? accountId : others[column.type]!))
+    query(store.db, `INSERT OR REPLACE INTO ${table} VALUES (${row.map(() => '?')})`).run(...values)
+  }
+}

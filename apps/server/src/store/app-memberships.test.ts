@@ -1,8 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
-import { openDatabase } from '../database/open.ts'
+import { beforeEach, describe, expect, it } from 'vitest'
 import { CiphertextStore } from './ciphertext-store.ts'
 
 let store: CiphertextStore
@@ -39,24 +35,5 @@ describe('enrolling in an application', () => {
       expect.objectContaining({ message: 'deletion pending', code: 'deletion_pending' }),
     )
     expect(store.appMembership('ada', 'mirel')).toEqual({ generation: 4, state: 'suspended', operationId: 'op-1' })
-  })
-
-  it('reaches the third application in a database from before it', () => {
-    const directory = mkdtempSync(join(tmpdir(), 'memberships-'))
-    onTestFinished(() => rmSync(directory, { recursive: true }))
-    const path = join(directory, 'vault.sqlite')
-    const older = openDatabase(path)
-    older.exec(`
-      CREATE TABLE account_app_memberships (
-        account_id TEXT NOT NULL, app TEXT NOT NULL CHECK (app IN ('mirel', 'tavra')), generation INTEGER NOT NULL,
-        state TEXT NOT NULL, operation_id TEXT, updated_at INTEGER NOT NULL, PRIMARY KEY (account_id, app)
-      ) STRICT;
-      INSERT INTO account_app_memberships VALUES ('ada', 'mirel', 3, 'active', NULL, 1)`)
-    older.close()
-
-    const upgraded = new CiphertextStore(path)
-    expect(upgraded.appMembership('ada', 'mirel')).toMatchObject({ generation: 3 })
-    expect(upgraded.enrolApp('ada', 'kol', 2)).toMatchObject({ generation: 1 })
-    upgraded.close()
   })
 })

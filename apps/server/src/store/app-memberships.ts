@@ -1,6 +1,6 @@
 import type { Database } from '../database/open.ts'
 import { query } from '../database/query.ts'
-import { DeletionPendingError } from './errors.ts'
+import { DeletionPendingError } from './store-errors.ts'
 
 export type AppId = 'mirel' | 'tavra' | 'kol'
 

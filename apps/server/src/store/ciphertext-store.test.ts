@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
-import { isBusy } from '../database/errors.ts'
+import { isBusy } from '../database/sqlite-errors.ts'
 import { immediate } from '../database/transaction.ts'
 import { CiphertextStore } from './ciphertext-store.ts'
-import { NotFoundError, RevisionConflictError } from './errors.ts'
+import { NotFoundError, RevisionConflictError } from './store-errors.ts'
 import { aKeyBundle, anItem, aVault } from './test/records.ts'
 
 let store: CiphertextStore

@@ -10,16 +10,15 @@ import type {
   VaultRotationPlan,
 } from '@orvane-tavra/web-core/records'
 import { type Database, openDatabase } from '../database/open.ts'
+import { upgradeSchema } from '../database/schema/schema-steps.ts'
 import { immediate, joinOrBegin } from '../database/transaction.ts'
 import { type AppId, changeMembership, createAppMemberships, type MembershipChange } from './app-memberships.ts'
 import { createChangeFeed } from './change-feed.ts'
 import { createDailyCounts } from './daily-counts.ts'
 import { createDeletionIntentUses } from './deletion-intents.ts'
-import { createDeletionTables } from './deletion-tables.ts'
 import { createItemStore } from './items.ts'
 import { createKeyBundleStore } from './key-bundles.ts'
 import { createSharingStore } from './sharing/sharing-store.ts'
-import { createVaultTables } from './tables.ts'
 import { deleteTavraData, holdsVault, isAccountDeleted, type TavraDeletion } from './tavra-deletion.ts'
 import { enrolVaultOwners } from './vault-enrolment.ts'
 import { createVaultStore } from './vaults.ts'
@@ -42,11 +41,15 @@ export class CiphertextStore {
   readonly #appMemberships
   readonly #deletionIntentUses
 
-  /** Opens the database file at `path` and creates what is missing; without a path, a private one in memory. */
+  /** Opens the database file at `path` and brings it up to date; without a path, a private one in memory. */
   constructor(path?: string) {
     this.db = openDatabase(path)
-    createVaultTables(this.db)
-    createDeletionTables(this.db)
+    try {
+      upgradeSchema(this.db)
+    } catch (error) {
+      this.db.close()
+      throw error
+    }
 
     this.#feed = createChangeFeed(this.db)
     this.#keyBundles = createKeyBundleStore(this.db, this.#feed)

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { CiphertextStore } from './ciphertext-store.ts'
-import { OperationConflictError } from './errors.ts'
+import { OperationConflictError } from './store-errors.ts'
 
 it('lets an intent serve one deletion only, for as long as it could be presented', () => {
   const store = new CiphertextStore()

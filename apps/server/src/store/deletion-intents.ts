@@ -1,7 +1,7 @@
 import type { Database } from '../database/open.ts'
 import { query } from '../database/query.ts'
 import { sha256Hex } from '../lib/tokens.ts'
-import { OperationConflictError } from './errors.ts'
+import { OperationConflictError } from './store-errors.ts'
 
 /** Twice as long as an intent is valid, so that none is forgotten while it could still be presented. */
 const REMEMBERED_MS = 120_000

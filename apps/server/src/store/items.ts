@@ -2,8 +2,8 @@ import type { ItemRecord, WriteResult } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open.ts'
 import { query } from '../database/query.ts'
 import type { ChangeFeed } from './change-feed.ts'
-import { NotFoundError } from './errors.ts'
 import { assertNextRevision } from './revision-rule.ts'
+import { NotFoundError } from './store-errors.ts'
 
 /** The vault is rewritten too: an item may move between vaults of its owner. */
 const SAVE_ITEM = `

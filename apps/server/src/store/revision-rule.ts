@@ -1,4 +1,4 @@
-import { RevisionConflictError } from './errors.ts'
+import { RevisionConflictError } from './store-errors.ts'
 
 /**
  * A record starts at revision 1 and rises by exactly 1 with each accepted write. The writer names the revision that

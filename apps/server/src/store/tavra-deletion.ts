@@ -6,12 +6,11 @@
  */
 import type { Database } from '../database/open.ts'
 import { query } from '../database/query.ts'
-import { hasTable } from '../database/schema.ts'
 import { immediate } from '../database/transaction.ts'
 import { sha256Hex } from '../lib/tokens.ts'
 import { deleteVaultData } from './account-deletion.ts'
 import { changeMembership } from './app-memberships.ts'
-import { OperationConflictError } from './errors.ts'
+import { OperationConflictError } from './store-errors.ts'
 
 export interface TavraDeletion {
   operationId: string
@@ -29,6 +28,9 @@ interface ReceiptRow {
 
 /** What each room deletes of the account's data. A step answers whether there was any. */
 const DATA_STEPS: readonly ((db: Database, accountId: string) => boolean)[] = [deleteVaultData]
+
+/** The account reads as not set up again. Its Recovery Key goes too: it opened only the deleted keys. */
+const RESET_VAULT_SETUP = 'UPDATE accounts SET vault_initialized = 0, recovery_record = NULL WHERE id = ?'
 
 /** `assertAllowed` may still refuse, under the lock: nothing is written between its look and the deletion. */
 export function deleteTavraData(
@@ -48,7 +50,7 @@ export function deleteTavraData(
     assertAllowed()
 
     const removed = DATA_STEPS.map((deleteData) => deleteData(db, accountId)).includes(true)
-    resetVaultSetup(db, accountId)
+    query(db, RESET_VAULT_SETUP).run(accountId)
     if (generation !== null) {
       changeMembership(db, accountId, { app: 'tavra', generation, state: 'deleted', operationId, at: deletedAt })
     }
@@ -78,13 +80,6 @@ export function holdsVault(db: Database, accountId: string): boolean {
 export function isAccountDeleted(db: Database, accountId: string): boolean {
   const sql = 'SELECT 1 FROM account_deletion_tombstones WHERE account_id_hash = ?'
   return query(db, sql).get(sha256Hex(accountId)) !== undefined
-}
-
-/** The account reads as not set up again. Its Recovery Key goes too: it opened only the deleted keys. */
-function resetVaultSetup(db: Database, accountId: string) {
-  // A server without sign-in has no accounts.
-  if (!hasTable(db, 'accounts')) return
-  query(db, 'UPDATE accounts SET vault_initialized = 0, recovery_record = NULL WHERE id = ?').run(accountId)
 }
 
 function isNonEmpty(value: unknown): boolean {

@@ -1,20 +1,7 @@
 import type { Database } from '../database/open.ts'
 import { query } from '../database/query.ts'
+import { UNLESS_ENROLLED, VAULT_ENROLMENT_TRIGGERS } from '../database/schema/vault-tables.ts'
 import { immediate } from '../database/transaction.ts'
-
-/** A pending deletion stays pending: what is written meanwhile goes with it. */
-const UNLESS_ENROLLED = `
-  ON CONFLICT (account_id, app) DO UPDATE SET
-    generation = generation + 1, state = 'active', operation_id = NULL, updated_at = excluded.updated_at
-  WHERE state = 'deleted'`
-
-const ENROL_THE_WRITER = `
-  INSERT INTO account_app_memberships (account_id, app, generation, state, updated_at)
-  VALUES (NEW.user_id, 'tavra', 1, 'active', CAST(unixepoch('subsec') * 1000 AS INTEGER)) ${UNLESS_ENROLLED};`
-
-const ENROL_FROM_NOW_ON = `
-  CREATE TRIGGER IF NOT EXISTS tavra_enrolment_key_bundle AFTER INSERT ON key_bundles BEGIN ${ENROL_THE_WRITER} END;
-  CREATE TRIGGER IF NOT EXISTS tavra_enrolment_vault AFTER INSERT ON vaults BEGIN ${ENROL_THE_WRITER} END;`
 
 const ENROL_WHO_HAS_A_VAULT = `
   INSERT INTO account_app_memberships (account_id, app, generation, state, updated_at)
@@ -27,7 +14,7 @@ const ENROL_WHO_HAS_A_VAULT = `
  */
 export function enrolVaultOwners(db: Database, now: number) {
   immediate(db, () => {
-    db.exec(ENROL_FROM_NOW_ON)
+    db.exec(VAULT_ENROLMENT_TRIGGERS)
     query(db, ENROL_WHO_HAS_A_VAULT).run(now)
   })
 }

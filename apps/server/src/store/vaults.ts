@@ -2,8 +2,8 @@ import type { VaultRecord, WriteResult } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open.ts'
 import { query } from '../database/query.ts'
 import type { ChangeFeed } from './change-feed.ts'
-import { NotFoundError } from './errors.ts'
 import { assertNextRevision } from './revision-rule.ts'
+import { NotFoundError } from './store-errors.ts'
 
 const SAVE_VAULT = `
   INSERT INTO vaults (id, user_id, revision, record_json, sync_seq, updated_at) VALUES (?, ?, ?, ?, ?, ?)

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import { closeSync, copyFileSync, mkdtempSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { isBusy } from '../database/errors.ts'
 import { openForReading } from '../database/open.ts'
 import { query } from '../database/query.ts'
+import { isBusy } from '../database/sqlite-errors.ts'
 
 /**
  * A consistent copy of the server's database, taken while the server runs, and a manifest that describes it.

@@ -2,9 +2,8 @@ import { connect } from 'node:net'
 import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { proofOf, startTestServer, type TestServer } from '../../test/server.ts'
-import type { RouteContext } from '../http/context.ts'
 import { anItem, aVault } from '../store/test/records.ts'
-import { readChanges } from './sync.ts'
+import { readChanges } from './record-routes.ts'
 
 let server: TestServer
 beforeAll(async () => {
@@ -62,7 +61,7 @@ describe('a feed of many megabytes', () => {
       immediate = setImmediate(takeTurn)
     })
     const principal = { kind: 'user', userId: 'ada', session: null } as const
-    const { body } = readChanges({ store: server.store, query: new URLSearchParams(), principal } as RouteContext)
+    const { body } = readChanges({ store: server.store, query: new URLSearchParams(), principal })
     let text = ''
     for await (const piece of body as AsyncIterable<string>) text += piece
     clearImmediate(immediate)

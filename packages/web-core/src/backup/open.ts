@@ -36,7 +36,7 @@ export async function openEncryptedBackup(
 
 /** A page has no process, and so is never a test run. */
 function isTestRun(): boolean {
-  const { process } = globalThis
+  const { process } = globalThis as { process?: { env: Record<string, string | undefined> } }
   return process?.env.NODE_ENV === 'test'
 }
 

@@ -14,7 +14,7 @@ import {
   startAccountsSite,
   VERIFIER,
 } from '../test/accounts-site.ts'
-import { createBackchannelServer } from './server.ts'
+import { createBackchannelServer } from './back-channel-server.ts'
 
 const MIREL = { type: 'dns', value: 'mirel.example' } as const
 const LOCAL = { type: 'ip', value: '127.0.0.1' } as const

@@ -18,7 +18,7 @@ import {
   type ResourceServer,
   resourceServerEntry,
 } from './entries.ts'
-import { registryFault } from './fault.ts'
+import { registryFault } from './registry-fault.ts'
 
 export interface ClientRegistry {
   readonly clients: ReadonlyMap<string, Client>

@@ -1,6 +1,6 @@
 /** The addresses that a client may be called back at. */
 import type { Client } from './entries.ts'
-import { registryFault } from './fault.ts'
+import { registryFault } from './registry-fault.ts'
 
 /** Stands for the address of a native client, which listens on a port of the person's own machine. */
 export const LOOPBACK = 'loopback'

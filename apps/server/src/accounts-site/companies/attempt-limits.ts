@@ -8,7 +8,7 @@ import type { RateLimit } from '../../accounts/limits.ts'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
-import { AuthorityError } from '../errors.ts'
+import { AuthorityError } from '../common/authority-error.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE

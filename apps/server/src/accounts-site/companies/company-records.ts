@@ -7,7 +7,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
-import { AuthorityError } from '../errors.ts'
+import { AuthorityError } from '../common/authority-error.ts'
 
 export const ROLES = ['owner', 'admin', 'member'] as const
 /** They see who belongs to the company, and change it. */

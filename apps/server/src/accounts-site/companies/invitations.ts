@@ -10,7 +10,7 @@ import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { assertOneOf, ValidationError } from '../../validate/checks.ts'
-import { AuthorityError } from '../errors.ts'
+import { AuthorityError } from '../common/authority-error.ts'
 import { acceptBuckets, createAttemptLimits, sendBuckets } from './attempt-limits.ts'
 import { type CompanyRecords, LEADERS } from './company-records.ts'
 

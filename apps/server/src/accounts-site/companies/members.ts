@@ -6,7 +6,7 @@
 import type { AccountService } from '../../accounts/account-service.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
-import { AuthorityError } from '../errors.ts'
+import { AuthorityError } from '../common/authority-error.ts'
 import { type CompanyRecords, type CompanyRole, LEADERS, ROLES } from './company-records.ts'
 
 const SET_ROLE = `

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { anAccountService } from '../../accounts/test/account-service.ts'
 import { query } from '../../database/query.ts'
-import type { AuthorityError } from '../errors.ts'
+import type { AuthorityError } from '../common/authority-error.ts'
 import type { CompanyRole } from './company-records.ts'
 import { createOrgs, type Orgs } from './orgs.ts'
 

@@ -4,12 +4,11 @@
  * A code lives for a minute and is good for one exchange, by the client that it was made for, with the address, the
  * nonce and the PKCE secret of the request that asked for it. Nothing tells which of them was wrong.
  */
-import { createHash } from 'node:crypto'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { randomToken, sameText, sha256Hex } from '../../lib/tokens.ts'
-import { AuthorityError } from '../errors.ts'
+import { AuthorityError } from '../common/authority-error.ts'
 import { readScopes } from './scopes.ts'
 
 const CODE_TTL_MS = 60_000
@@ -99,8 +98,4 @@ export function createAuthorisationCodes(db: Database, now: () => number) {
   }
 
   return { issue, take }
-}
-
-export function challengeOf(verifier: string): string {
-  return createHash('sha256').update(verifier).digest('base64url')
 }

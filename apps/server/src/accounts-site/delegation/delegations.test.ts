@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { accountDeletionSteps, runSteps } from '../../accounts/account-steps.ts'
+import { runSteps } from '../../accounts/account-steps.ts'
 import { anAccountService, refusal } from '../../accounts/test/account-service.ts'
+import { accountSteps } from '../../api/account-steps.ts'
 import { query } from '../../database/query.ts'
 import { sha256Hex } from '../../lib/tokens.ts'
 import {
@@ -12,8 +13,8 @@ import {
   registry,
   VERIFIER,
 } from '../test/accounts-site.ts'
-import { deleteExpiredDelegations } from './account-steps.ts'
 import { createDelegations, type Delegations } from './delegations.ts'
+import { deleteExpiredDelegations } from './end-delegations.ts'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
@@ -195,7 +196,7 @@ describe('nothing is kept', () => {
     const { sessionToken } = await accounts.signUp('eve@example.org')
     handleFor('page', sessionToken)
     expect(rows()).toEqual([2, 2, 2])
-    runSteps(accountDeletionSteps, accounts.db, accountId, accounts.clock.now())
+    runSteps(accountSteps.deletion, accounts.db, accountId, accounts.clock.now())
     expect(rows()).toEqual([1, 1, 1])
   })
 })

@@ -5,15 +5,17 @@
  * that never outlives the parent. A command-line program gets a session of its own for a parent, which people see and
  * can end in their list of sessions.
  */
+
 import type { AccountService } from '../../accounts/account-service.ts'
 import { query } from '../../database/query.ts'
 import { immediate, immediateKeeping, savepoint } from '../../database/transaction.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
 import type { Client } from '../clients/entries.ts'
-import { AuthorityError } from '../errors.ts'
-import { type CodeGrant, challengeOf, createAuthorisationCodes } from './authorisation-codes.ts'
-import { createIntrospection } from './introspection.ts'
+import { AuthorityError } from '../common/authority-error.ts'
+import { challengeOf } from '../common/wire-forms.ts'
+import { type CodeGrant, createAuthorisationCodes } from './authorisation-codes.ts'
+import { createIntrospection } from './handle-introspection.ts'
 import { createParentSessions, type Parent } from './parent-sessions.ts'
 
 export interface DelegationOptions {
@@ -64,6 +66,12 @@ const PUBLIC_LIMIT = { max: 30, windowMs: 60_000 }
 const PRINTABLE_NAME = /^[ -~]{1,64}$/
 
 export type Delegations = ReturnType<typeof createDelegations>
+
+/** What the routes of the accounts site need where applications sign people in. */
+export interface DelegationServices {
+  clients: ReadonlyMap<string, Client>
+  delegations: Delegations
+}
 
 export function createDelegations({ accounts, store, clients, issuer }: DelegationOptions) {
   const { db, now } = accounts

@@ -9,7 +9,7 @@ import type { AccountService } from '../../accounts/account-service.ts'
 import { query } from '../../database/query.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
 import type { Client } from '../clients/entries.ts'
-import { AuthorityError } from '../errors.ts'
+import { AuthorityError } from '../common/authority-error.ts'
 
 export interface Parent {
   tokenHash: string

@@ -1,5 +1,7 @@
 import { createPrivateKey, createPublicKey } from 'node:crypto'
 import type { RequestListener } from 'node:http'
+import type { AccountService } from '../../accounts/account-service.ts'
+import type { SignIntent } from '../../accounts/deletion/deletion-order.ts'
 import { errorName } from '../../lib/error-name.ts'
 import type { AppId } from '../../store/app-memberships.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
@@ -18,11 +20,12 @@ import {
   type KolTransportOptions,
   type TransportOptions,
 } from './delivery/transports.ts'
-import { createIntentSigner, type SignIntent } from './intents.ts'
+import { createIntentSigner } from './intents.ts'
 import { createTavraDeletionAdapter } from './tavra-adapter.ts'
 
 export interface DeletionAssemblyOptions {
   store: CiphertextStore
+  accounts: AccountService
   /** The public origin of the accounts site, by which the applications know who instructs them. */
   issuer: string
   /** Ed25519, as PEM text. Every application knows the public half under the name `kid`. */
@@ -69,6 +72,7 @@ const CLOCK_DIFFERENCE_MS = 5000
  */
 export function assembleDeletion({
   store,
+  accounts,
   issuer,
   privateKey,
   kid,
@@ -84,7 +88,7 @@ export function assembleDeletion({
   const sign = createIntentSigner({ privateKey: key, kid, issuer, now })
   const signForApps = createIntentSigner({ privateKey: key, kid, issuer, now: () => now() - CLOCK_DIFFERENCE_MS })
   const keys = new Map([[kid, createPublicKey(key)]])
-  const coordinator = new DeletionCoordinator({ store, verifyKeys: keys, sealKey, issuer, now })
+  const coordinator = new DeletionCoordinator({ store, accounts, verifyKeys: keys, sealKey, issuer, now })
   const worker = createDeletionDelivery({
     coordinator,
     sign: signForApps,

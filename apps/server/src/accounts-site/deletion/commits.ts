@@ -5,22 +5,25 @@
  * to go: the memberships, and for a whole account its companies and every session. Who loses the answer sends the same
  * request again within a minute, if need be with the session that it has ended.
  */
-import { endAllSessions } from '../../accounts/sessions/sessions.ts'
+
+import type { AccountService } from '../../accounts/account-service.ts'
+import type { DeletionOrder, Generations } from '../../accounts/deletion/deletion-order.ts'
+import { DELETION_TARGETS, isDeletionAction } from '../../accounts/deletion/deletion-targets.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { isExactObject } from '../../http/bodies.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import type { AppId } from '../../store/app-memberships.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
-import { endCompanyMemberships, isLastOwner } from '../companies/account-steps.ts'
-import { AuthorityError, refusalOf } from '../errors.ts'
-import { type DeletionOrder, type Generations, type IntentKeys, verifyDeletionIntent } from './intents.ts'
+import { AuthorityError, refusalOf } from '../common/authority-error.ts'
+import { endCompanyMemberships, isLastOwner } from '../companies/leave-companies.ts'
+import { type IntentKeys, verifyDeletionIntent } from './intents.ts'
 import type { OperationRow, Operations, OperationView } from './operations.ts'
 import { createCapabilitySeal } from './status-capability.ts'
-import { DELETION_TARGETS, isDeletionAction } from './targets.ts'
 
 export interface CommitOptions {
   store: CiphertextStore
+  accounts: AccountService
   /** The keys of whoever signs people's intents, by their ids. */
   verifyKeys: IntentKeys
   /** 32 bytes. */
@@ -62,7 +65,8 @@ const SAVE_OPERATION = `
 const SAVE_DELIVERY = `
   INSERT INTO deletion_deliveries (operation_id, app, state, attempts, next_at) VALUES (?, ?, 'pending', 0, ?)`
 
-export function createCommits({ store, verifyKeys, sealKey, issuer, now }: CommitOptions, operations: Operations) {
+export function createCommits(options: CommitOptions, operations: Operations) {
+  const { store, accounts, verifyKeys, sealKey, issuer, now } = options
   const { db } = store
   const seal = createCapabilitySeal(sealKey)
   const saveOperation = query(db, SAVE_OPERATION)
@@ -144,7 +148,7 @@ export function createCommits({ store, verifyKeys, sealKey, issuer, now }: Commi
       const generation = expected[app] ?? null
       if (generation !== null) store.changeMembership(sub, { app, generation, state: 'suspended', operationId, at })
     }
-    if (action === 'account-delete') endAllSessions(db, sub, at)
+    if (action === 'account-delete') accounts.logoutAccount({ accountId: sub })
     return answer(operationId, statusToken, expiresAt)
   }
 

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { sha256Hex } from '../../lib/tokens.ts'
 import { rowsNaming } from '../../store/test/two-friends.ts'
+import type { AuthorityError } from '../common/authority-error.ts'
 import { createOrgs } from '../companies/orgs.ts'
-import type { AuthorityError } from '../errors.ts'
 import { DeletionCoordinator } from './coordinator.ts'
 import type { DeletionReceipt } from './receipts.ts'
 import { type Deletions, deletions, ISSUER, intentKeys, SEAL_KEY } from './test/deletions.ts'
@@ -216,8 +216,8 @@ describe('a receipt', () => {
 })
 
 it('needs keys to verify with, and one to seal with', () => {
-  const { store } = service
-  const options = { store, verifyKeys: intentKeys, sealKey: SEAL_KEY, issuer: ISSUER }
+  const { store, accounts } = service.coordinator
+  const options = { store, accounts, verifyKeys: intentKeys, sealKey: SEAL_KEY, issuer: ISSUER }
   expect(() => new DeletionCoordinator({ ...options, sealKey: SEAL_KEY.subarray(1) })).toThrow(
     'sealKey must be 32 bytes',
   )

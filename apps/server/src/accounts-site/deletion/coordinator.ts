@@ -1,10 +1,10 @@
+import type { AccountService } from '../../accounts/account-service.ts'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import { sameDigest, sha256Hex } from '../../lib/tokens.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
-import { AuthorityError } from '../errors.ts'
+import { AuthorityError } from '../common/authority-error.ts'
 import { type CommitAnswer, type CommitOptions, type Committer, createCommits } from './commits.ts'
-import { createOperationTables } from './operation-tables.ts'
 import { createOperations, type OperationView } from './operations.ts'
 import { createReceipts } from './receipts.ts'
 import { hashedSubject, isHashed, isSubject } from './subjects.ts'
@@ -18,6 +18,7 @@ export type StatusReader = { statusToken: string } | { accountId: string }
  */
 export class DeletionCoordinator {
   readonly store: CiphertextStore
+  readonly accounts: AccountService
   readonly db: Database
   readonly #now
   readonly #operations
@@ -25,10 +26,10 @@ export class DeletionCoordinator {
   readonly #submitReceipt
 
   constructor({ now = Date.now, ...options }: Omit<CommitOptions, 'now'> & { now?: () => number }) {
-    const { store, verifyKeys } = options
+    const { store, accounts, verifyKeys } = options
     if (!verifyKeys || verifyKeys.size === 0) throw new TypeError('coordinator needs pinned intent keys')
-    createOperationTables(store.db)
     this.store = store
+    this.accounts = accounts
     this.db = store.db
     this.#now = now
     this.#operations = createOperations(store.db)

@@ -1,6 +1,7 @@
 import { generateKeyPairSync, randomUUID, sign as signBytes } from 'node:crypto'
 import { describe, expect, it } from 'vitest'
-import { createIntentSigner, type DeletionOrder, verifyDeletionIntent } from './intents.ts'
+import type { DeletionOrder } from '../../accounts/deletion/deletion-order.ts'
+import { createIntentSigner, verifyDeletionIntent } from './intents.ts'
 import { ISSUER, intentKeys, KID, privateKey } from './test/deletions.ts'
 
 const NOW = 1_800_000_000

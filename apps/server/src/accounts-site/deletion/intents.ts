@@ -5,29 +5,9 @@
  * keys beforehand and takes nothing about them from the intent itself.
  */
 import { createPrivateKey, KeyObject, randomUUID, sign as signBytes, verify as verifyBytes } from 'node:crypto'
-import type { AppId } from '../../store/app-memberships.ts'
+import { type DeletionOrder, INTENT_LIFETIME_SECONDS, type SignIntent } from '../../accounts/deletion/deletion-order.ts'
 import { isPlainObject, isPositiveSafeInteger, isUuid, type PlainObject } from '../../validate/checks.ts'
-import { AuthorityError } from '../errors.ts'
-import type { DeletionAction } from './targets.ts'
-
-/** The memberships that a deletion is meant for, by application; null where the account has none. */
-export interface Generations {
-  mirel: number | null
-  tavra: number | null
-  /** Only for a whole account that is enrolled there. */
-  kol?: number | null
-}
-
-/** What an intent says, apart from who signed it and when. */
-export interface DeletionOrder {
-  /** An application is told to delete; "accounts" takes a person's own wish to. */
-  aud: 'accounts' | AppId
-  /** The account. */
-  sub: string
-  action: DeletionAction
-  generations: Generations
-  operationId: string
-}
+import { AuthorityError } from '../common/authority-error.ts'
 
 /** Of what has been verified, the action is still for the caller to check. */
 export interface VerifiedIntent extends Omit<DeletionOrder, 'action'> {
@@ -35,7 +15,6 @@ export interface VerifiedIntent extends Omit<DeletionOrder, 'action'> {
   jti: string
 }
 
-export type SignIntent = (order: DeletionOrder) => string
 export type IntentKeys = ReadonlyMap<string, KeyObject>
 
 interface SignerOptions {
@@ -52,7 +31,6 @@ interface Expectation {
   nowSeconds: number
 }
 
-export const INTENT_LIFETIME_SECONDS = 60
 const MAX_INTENT_BYTES = 16_384
 const SIGNATURE_BYTES = 64
 const ACCOUNT_ID = /^acct-[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/

@@ -1,9 +1,9 @@
+import type { Generations } from '../../accounts/deletion/deletion-order.ts'
+import type { DeletionAction } from '../../accounts/deletion/deletion-targets.ts'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import type { AppId } from '../../store/app-memberships.ts'
-import type { Generations } from './intents.ts'
 import type { DeletionReceipt } from './receipts.ts'
-import type { DeletionAction } from './targets.ts'
 
 type DeletionState = 'pending' | 'retrying' | 'complete'
 

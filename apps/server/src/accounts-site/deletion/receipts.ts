@@ -4,7 +4,7 @@ import { immediate } from '../../database/transaction.ts'
 import { isExactObject } from '../../http/bodies.ts'
 import type { AppId } from '../../store/app-memberships.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
-import { AuthorityError } from '../errors.ts'
+import { AuthorityError } from '../common/authority-error.ts'
 import { expectedGenerations, type Operations, type OperationView } from './operations.ts'
 import { subjectHashOf } from './subjects.ts'
 

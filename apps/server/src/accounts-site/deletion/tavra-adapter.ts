@@ -7,15 +7,17 @@
 import { createPublicKey, KeyObject } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { exactObject } from '../../http/bodies.ts'
+import { route } from '../../http/routes.ts'
 import { errorName } from '../../lib/error-name.ts'
 import { sha256Hex } from '../../lib/tokens.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { ValidationError } from '../../validate/checks.ts'
-import { peerIdentity } from '../back-channel/peer-identity.ts'
-import { isJsonRequest, readVersionedJson } from '../bodies.ts'
-import { AuthorityError, refusalOf } from '../errors.ts'
+import { AuthorityError, refusalOf } from '../common/authority-error.ts'
+import { PEER, peerIdentity } from '../common/peer-identity.ts'
+import { siteJson } from '../common/site-answers.ts'
+import { isJsonRequest, readVersionedJson } from '../common/versioned-json.ts'
 import { verifyDeletionIntent } from './intents.ts'
-import { assertPosted, peerHandler } from './peer-handler.ts'
+import { peerHandler } from './peer-handler.ts'
 import type { DeletionReceipt } from './receipts.ts'
 
 interface AdapterOptions {
@@ -37,7 +39,6 @@ export interface Instruction {
 /** Where every application takes its instructions. */
 export const DELETION_ADAPTER_PATH = '/internal/v1/deletions'
 
-const PATH = new RegExp(`^${DELETION_ADAPTER_PATH}$`)
 const OWN_ACTIONS: unknown[] = ['tavra-data-delete', 'account-delete']
 
 export type TavraDeletionAdapter = ReturnType<typeof createTavraDeletionAdapter>
@@ -96,15 +97,16 @@ export function createTavraDeletionAdapter({
     if (current !== expected) throw new AuthorityError('generation_mismatch')
   }
 
-  const handle = peerHandler(async (request) => {
-    assertPosted(request, PATH)
+  async function takeInstruction(request: IncomingMessage) {
     const authenticatedServiceIdentity = identify(request)
     if (authenticatedServiceIdentity === null) throw new AuthorityError('unauthorised')
     if (!isJsonRequest(request)) throw new ValidationError('a JSON body is needed')
     const { intent } = exactObject(await readVersionedJson(request), ['version', 'intent'], 'an intent is needed')
     if (typeof intent !== 'string') throw new ValidationError('an intent is needed')
-    return receive({ intent, authenticatedServiceIdentity })
-  })
+    return siteJson(200, receive({ intent, authenticatedServiceIdentity }))
+  }
+
+  const handle = peerHandler(route('POST', DELETION_ADAPTER_PATH, PEER, takeInstruction))
 
   return Object.freeze({ receive, handle })
 }

@@ -1,6 +1,6 @@
 /** What arrives in a query or a form, and how its values are written. */
 import type { IncomingMessage } from 'node:http'
-import { invalidRequest } from './errors.ts'
+import { invalidRequest } from './oauth-error.ts'
 
 export type Parameters<Name extends string> = { readonly [name in Name]?: string }
 

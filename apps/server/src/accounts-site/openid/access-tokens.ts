@@ -2,7 +2,7 @@
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
-import type { CodeGrant } from './codes.ts'
+import type { CodeGrant } from './openid-codes.ts'
 
 export const OIDC_TOKEN_TTL_SECONDS = 300
 

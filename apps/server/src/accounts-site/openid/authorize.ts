@@ -1,10 +1,10 @@
 import type { Answer } from '../../http/answers.ts'
-import type { OAuthRequest } from '../oauth/context.ts'
+import { findSiteSession } from '../common/session-cookie.ts'
+import type { OAuthRequest } from '../oauth/oauth-context.ts'
+import { backToClient, toSignIn } from '../oauth/oauth-redirects.ts'
 import { readParameters } from '../oauth/parameters.ts'
-import { backToClient, toSignIn } from '../oauth/redirects.ts'
-import { findSiteSession } from '../session-cookie.ts'
 import { AUTHORIZATION_KEYS, REAUTH_PARAM, readAuthorizationRequest } from './authorization-request.ts'
-import type { Provider } from './context.ts'
+import type { Provider } from './provider-context.ts'
 
 /** Signing in again and coming back takes time, even where a sign-in may be no second old. */
 const REAUTH_MAX_AGE_FLOOR_SECONDS = 120
@@ -31,8 +31,9 @@ export function authorize(provider: Provider, { request, query }: OAuthRequest):
     const suffices = prompt !== 'login' && (maxAge === undefined || age <= maxAge)
     if (!suffices) {
       if (!mayBeAsked) return refuse('login_required')
-      const again = [...query, [REAUTH_PARAM, reauthentications.begin(parameters, parentTokenHash)]]
-      return toSignIn(`/oidc/authorize?${new URLSearchParams(again)}`)
+      const again = new URLSearchParams(query)
+      again.append(REAUTH_PARAM, reauthentications.begin(parameters, parentTokenHash))
+      return toSignIn(`/oidc/authorize?${again}`)
     }
   } else {
     // After the clock was set back, the session that was sent away looks newer than its request as well.

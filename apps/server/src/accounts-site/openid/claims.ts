@@ -1,4 +1,4 @@
-import type { Provider } from './context.ts'
+import type { Provider } from './provider-context.ts'
 
 /** What a relying party with these scopes learns of the person's address. */
 export function emailClaims({ emailOf }: Provider, accountId: string, scope: string) {

@@ -7,22 +7,23 @@
 import type { IncomingMessage } from 'node:http'
 import type { AccountService } from '../../accounts/account-service.ts'
 import type { Answer } from '../../http/answers.ts'
-import { isExactOrigin } from '../../settings/environment.ts'
+import { ANYBODY, findRoute, route } from '../../http/routes.ts'
+import { isExactOrigin } from '../../lib/environment.ts'
 import type { OidcClient } from '../clients/entries.ts'
-import { createOAuthContext, type EmailOf, type OAuthRequest, type OAuthRoute } from '../oauth/context.ts'
 import { publicDocument } from '../oauth/documents.ts'
-import { OAuthError, oauthErrorAnswer } from '../oauth/errors.ts'
-import type { ResourceLimits } from '../resource-tokens/context.ts'
+import { createOAuthContext, type EmailOf, type OAuthRequest, type OAuthRoute } from '../oauth/oauth-context.ts'
+import { OAuthError, oauthFailures } from '../oauth/oauth-error.ts'
+import type { ResourceLimits } from '../resource-tokens/resource-context.ts'
 import { createOAuthResourceIssuer } from '../resource-tokens/resource-issuer.ts'
 import type { OAuthResources } from '../resource-tokens/resources-file.ts'
 import { createAccessTokens } from './access-tokens.ts'
 import { authorize } from './authorize.ts'
-import { createCodes } from './codes.ts'
-import { OIDC_LIMITS, type OidcLimits, type Provider } from './context.ts'
 import { discoveryDocument } from './discovery.ts'
+import { createCodes } from './openid-codes.ts'
+import { OIDC_LIMITS, type OidcLimits, type Provider } from './provider-context.ts'
 import { createReauthentications } from './reauthentications.ts'
 import type { OidcSigner } from './signer.ts'
-import { answerToken } from './token.ts'
+import { answerToken } from './token-endpoint.ts'
 import { readUserinfo } from './userinfo.ts'
 
 /** What the operator sets. What follows `resources` only a program can that hosts the server itself. */
@@ -95,36 +96,38 @@ export function createOidcProvider({
   }
 
   // biome-ignore format: a table reads by its columns
-  const routes: Record<string, OAuthRoute> = {
-    '/.well-known/openid-configuration': { method: 'GET',  handle: () => discovery },
-    '/oidc/jwks':                        { method: 'GET',  handle: () => keys },
-    '/oidc/authorize':                   { method: 'GET',  handle: answerAuthorize },
-    '/oidc/token':                       { method: 'POST', handle: (asked) => answerToken(provider, asked) },
-    '/oidc/userinfo':                    { method: 'GET',  handle: (asked) => readUserinfo(provider, asked) },
-    ...resources?.routes,
-  }
+  const routes: readonly OAuthRoute[] = [
+    route('GET',  '/.well-known/openid-configuration',  ANYBODY, () => discovery),
+    route('GET',  '/oidc/jwks',                         ANYBODY, () => keys),
+    route('GET',  '/oidc/authorize',                    ANYBODY, answerAuthorize),
+    route('POST', '/oidc/token',                        ANYBODY, (asked: OAuthRequest) => answerToken(provider, asked)),
+    route('GET',  '/oidc/userinfo',                     ANYBODY, (asked: OAuthRequest) => readUserinfo(provider, asked)),
+    ...(resources?.routes ?? []),
+  ]
+  const answerFailure = oauthFailures(log)
 
   /** Whether the provider answers. Paths that another service has too are its own on the host of the accounts site. */
   function owns(path: string, { headers }: IncomingMessage): boolean {
-    return isOidcPath(path) || (Object.hasOwn(routes, path) && headers.host?.toLowerCase() === host)
+    return isOidcPath(path) || (headers.host?.toLowerCase() === host && findRoute(routes, path) !== undefined)
   }
 
   async function answerRoute(path: string, asked: ProviderRequest): Promise<Answer> {
     if (protocol === 'https:' && asked.protocol !== 'https') {
       throw new OAuthError(403, 'invalid_request', 'HTTPS is required')
     }
-    const route = routes[path]
-    if (!route) throw new OAuthError(404, 'not_found')
-    if (asked.request.method !== route.method) {
-      throw new OAuthError(405, 'invalid_request', 'method not allowed', { allow: route.method })
+    const found = findRoute(routes, path)
+    if (!found) throw new OAuthError(404, 'not_found')
+    if (asked.request.method !== found.method) {
+      throw new OAuthError(405, 'invalid_request', 'method not allowed', { allow: found.method })
     }
-    return route.handle(asked)
+    return found.handle(asked)
   }
 
   async function answer(path: string, asked: ProviderRequest): Promise<Answer> {
-    const given = await answerRoute(path, asked).catch((error) => oauthErrorAnswer(error, log))
+    const given = await answerRoute(path, asked).catch(answerFailure)
     // What is posted and answered holds secrets. Caches of HTTP 1.0 know no other word for that.
-    const headers = routes[path]?.method === 'POST' ? { ...given.headers, pragma: 'no-cache' } : given.headers
+    const headers =
+      findRoute(routes, path)?.method === 'POST' ? { ...given.headers, pragma: 'no-cache' } : given.headers
     return { ...given, headers }
   }
 

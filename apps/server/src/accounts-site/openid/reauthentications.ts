@@ -7,9 +7,9 @@
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
-import { tooMany } from '../oauth/errors.ts'
+import { tooMany } from '../oauth/oauth-error.ts'
 import { isOpaque, type Parameters } from '../oauth/parameters.ts'
-import { MAX_LIVE_CODES } from './codes.ts'
+import { MAX_LIVE_CODES } from './openid-codes.ts'
 
 const REAUTH_TTL_MS = 10 * 60_000
 /** The parameters that have to come back as they were. */

@@ -1,10 +1,10 @@
 import type { Answer } from '../../http/answers.ts'
-import { siteJson } from '../answers.ts'
-import type { OAuthRequest } from '../oauth/context.ts'
-import { OAuthError } from '../oauth/errors.ts'
+import { siteJson } from '../common/site-answers.ts'
+import type { OAuthRequest } from '../oauth/oauth-context.ts'
+import { OAuthError } from '../oauth/oauth-error.ts'
 import { isOpaque } from '../oauth/parameters.ts'
 import { emailClaims } from './claims.ts'
-import type { Provider } from './context.ts'
+import type { Provider } from './provider-context.ts'
 
 /** Says who the person is to whoever shows an access token, as long as their session lasts. */
 export function readUserinfo(provider: Provider, { request }: OAuthRequest): Answer {

@@ -7,7 +7,7 @@
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
-import type { CodeRow } from './codes.ts'
+import type { CodeRow } from './resource-codes.ts'
 
 const RESOURCE_ACCESS_TTL_SECONDS = 900
 const ONE_DAY_MS = 24 * 60 * 60_000

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { recordDeletion } from '../../../test/deletion-operation.ts'
 import { proving, registering } from '../../../test/opaque-client.ts'
 import { PASSWORD } from '../../accounts/test/account-service.ts'
 import { query } from '../../database/query.ts'
@@ -175,11 +176,9 @@ describe('the consent', () => {
 
   it('ends at the first request while the account is being deleted', async () => {
     const { access_token, refresh_token } = await tokens()
-    site.db.exec('CREATE TABLE deletion_operations (account_id TEXT, action TEXT, state TEXT) STRICT')
-    const begin = query(site.db, "INSERT INTO deletion_operations VALUES (?, 'account-delete', 'retrying')")
-    begin.run(ada.accountId)
+    recordDeletion(site.db, ada.accountId)
     expect(await site.refresh(client, refresh_token)).toMatchObject(invalidToken)
-    site.db.exec('DROP TABLE deletion_operations')
+    site.db.exec('DELETE FROM deletion_operations')
     expect(await site.isActive(access_token)).toBe(false)
   })
 })

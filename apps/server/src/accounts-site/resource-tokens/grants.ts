@@ -6,14 +6,13 @@
  */
 import { immediateKeeping } from '../../database/transaction.ts'
 import { sameText, sha256Hex } from '../../lib/tokens.ts'
-import { challengeOf } from '../delegation/authorisation-codes.ts'
-import { isVerifier } from '../delegation/wire-forms.ts'
-import { invalidCode, invalidRequest, OAuthError } from '../oauth/errors.ts'
+import { challengeOf, isVerifier } from '../common/wire-forms.ts'
+import { invalidCode, invalidRequest, OAuthError } from '../oauth/oauth-error.ts'
 import { isOpaque } from '../oauth/parameters.ts'
-import type { TokenParameters } from '../oauth/resource-issuer.ts'
-import type { DynamicClient } from './clients.ts'
-import type { ResourceContext } from './context.ts'
+import type { TokenParameters } from '../oauth/resource-issuer-interface.ts'
+import type { DynamicClient } from './dynamic-clients.ts'
 import type { Family } from './families.ts'
+import type { ResourceContext } from './resource-context.ts'
 import { isSelection } from './scopes.ts'
 
 export function createGrants({

@@ -1,12 +1,12 @@
 import { immediate } from '../../database/transaction.ts'
 import type { Answer } from '../../http/answers.ts'
 import { isPlainObject, type PlainObject } from '../../validate/checks.ts'
-import { siteJson } from '../answers.ts'
-import { isJsonRequest } from '../bodies.ts'
-import type { OAuthRequest } from '../oauth/context.ts'
-import { readText } from './bodies.ts'
+import { siteJson } from '../common/site-answers.ts'
+import { isJsonRequest } from '../common/versioned-json.ts'
+import type { OAuthRequest } from '../oauth/oauth-context.ts'
 import { invalidMetadata, readClientMetadata } from './client-metadata.ts'
-import type { ResourceContext } from './context.ts'
+import { readText } from './limited-bodies.ts'
+import type { ResourceContext } from './resource-context.ts'
 
 const MAX_REGISTRATION_BYTES = 8192
 

@@ -5,23 +5,24 @@
  * asks here whether a token that it is shown is good. All of it is served by the OpenID Connect provider.
  */
 import type { Answer } from '../../http/answers.ts'
-import { siteJson } from '../answers.ts'
+import { ANYBODY, route } from '../../http/routes.ts'
 import { OIDC_SCOPES } from '../clients/entries.ts'
-import type { OAuthContext } from '../oauth/context.ts'
+import { siteJson } from '../common/site-answers.ts'
 import { publicDocument } from '../oauth/documents.ts'
-import { invalidRequest, OAuthError } from '../oauth/errors.ts'
-import type { ResourceIssuer, TokenParameters } from '../oauth/resource-issuer.ts'
-import { createDynamicClients, type DynamicClient } from './clients.ts'
-import { createCodes } from './codes.ts'
+import type { OAuthContext } from '../oauth/oauth-context.ts'
+import { invalidRequest, OAuthError } from '../oauth/oauth-error.ts'
+import type { ResourceIssuer, TokenParameters } from '../oauth/resource-issuer-interface.ts'
 import { CONSENT_PATH, createConsent } from './consent/consent.ts'
 import { CONSENT_STYLES_PATH, consentStyles } from './consent/consent-page.ts'
-import { RESOURCE_LIMITS, type ResourceContext, type ResourceLimits } from './context.ts'
+import { createDynamicClients, type DynamicClient } from './dynamic-clients.ts'
 import { createFamilies } from './families.ts'
 import { createGrants } from './grants.ts'
-import { createIntrospection } from './introspection.ts'
 import { createRegistration } from './registration.ts'
+import { createCodes } from './resource-codes.ts'
+import { RESOURCE_LIMITS, type ResourceContext, type ResourceLimits } from './resource-context.ts'
 import type { OAuthResources } from './resources-file.ts'
 import { createSweep } from './sweep.ts'
+import { createIntrospection } from './token-introspection.ts'
 
 /** Where clients find out how all this works (RFC 8414). The hosted MCP endpoint has the same path on its own host. */
 const RESOURCE_WELL_KNOWN = '/.well-known/oauth-authorization-server'
@@ -75,13 +76,14 @@ export function createOAuthResourceIssuer(
   }
 
   return {
-    routes: {
-      [RESOURCE_WELL_KNOWN]: { method: 'GET', handle: () => metadata },
-      '/oidc/register': { method: 'POST', handle: createRegistration(context) },
-      '/oidc/introspect': { method: 'POST', handle: createIntrospection(context) },
-      [CONSENT_PATH]: { method: 'POST', handle: consent.decide },
-      [CONSENT_STYLES_PATH]: { method: 'GET', handle: () => styles },
-    },
+    // biome-ignore format: a table reads by its columns
+    routes: [
+      route('GET',  RESOURCE_WELL_KNOWN,  ANYBODY, () => metadata),
+      route('POST', '/oidc/register',     ANYBODY, createRegistration(context)),
+      route('POST', '/oidc/introspect',   ANYBODY, createIntrospection(context)),
+      route('POST', CONSENT_PATH,         ANYBODY, consent.decide),
+      route('GET',  CONSENT_STYLES_PATH,  ANYBODY, () => styles),
+    ],
     discoveryFields: () => ({ ...sharedFields, scopes_supported: [...OIDC_SCOPES, ...resources.scopes] }),
     dynamicClient: clients.find,
     authorize: consent.ask,

@@ -1,8 +1,8 @@
 /** What a client asks for when it sends a person's browser here. A fault never sends the browser on. */
-import { invalidRequest, OAuthError } from '../oauth/errors.ts'
+import { invalidRequest, OAuthError } from '../oauth/oauth-error.ts'
 import { isOpaque, isState, readParameters } from '../oauth/parameters.ts'
 import { isRegisteredRedirect } from './addresses.ts'
-import type { DynamicClient } from './clients.ts'
+import type { DynamicClient } from './dynamic-clients.ts'
 import type { OAuthResources } from './resources-file.ts'
 import { isSelection } from './scopes.ts'
 

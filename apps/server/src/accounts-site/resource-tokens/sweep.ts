@@ -6,7 +6,7 @@
  */
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
-import { DYNAMIC_CLIENT_TTL_MS } from './clients.ts'
+import { DYNAMIC_CLIENT_TTL_MS } from './dynamic-clients.ts'
 import type { Families } from './families.ts'
 
 export function createSweep(db: Database, now: () => number, families: Families) {

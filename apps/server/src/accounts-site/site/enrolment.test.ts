@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { recordDeletion } from '../../../test/deletion-operation.ts'
 import { createClientRegistry } from '../clients/client-registry.ts'
-import { createOperationTables } from '../deletion/operation-tables.ts'
 import { type AccountsSite, startAccountsSite } from '../test/accounts-site.ts'
 
 let site: AccountsSite
@@ -50,11 +50,9 @@ it.each([
 })
 
 it('comes too late when another server begins to delete the account meanwhile', async () => {
-  createOperationTables(site.db)
   const exec = site.db.exec.bind(site.db)
   vi.spyOn(site.db, 'exec').mockImplementationOnce((sql) => {
-    exec(`INSERT INTO deletion_operations VALUES
-      ('op', '${ada.accountId}', 'account-delete', '{}', 'pending', '', 0, '', '', NULL, 0, 0, 0)`)
+    recordDeletion(site.db, ada.accountId, { state: 'pending' })
     exec(sql)
   })
   expect(await enrol('kol', null)).toBe('account_deleting')

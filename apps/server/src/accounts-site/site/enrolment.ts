@@ -7,12 +7,14 @@
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { exactObject } from '../../http/bodies.ts'
+import { route } from '../../http/routes.ts'
 import { sha256Hex } from '../../lib/tokens.ts'
+import type { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { isPositiveSafeInteger, isUuid, type PlainObject, ValidationError } from '../../validate/checks.ts'
-import { siteJson } from '../answers.ts'
-import type { SiteRequest } from '../context.ts'
-import { AuthorityError } from '../errors.ts'
-import type { SiteChange } from '../same-site.ts'
+import type { Client } from '../clients/entries.ts'
+import { AuthorityError } from '../common/authority-error.ts'
+import { siteJson } from '../common/site-answers.ts'
+import { SIGNED_IN, type SignedIn, type SiteRequest, type SiteRoute } from '../common/site-request.ts'
 
 type App = 'mirel' | 'kol'
 
@@ -21,14 +23,24 @@ interface KeyRow {
   generation: number
 }
 
-export const enrolInMirel = (site: SiteRequest, change: SiteChange) => enrol(site, 'mirel', change)
-
-export function enrolInKol(site: SiteRequest, change: SiteChange) {
-  if (!site.clients.has('kol')) throw new AuthorityError('not_found')
-  return enrol(site, 'kol', change)
+interface EnrolmentServices {
+  store: CiphertextStore
+  clients: ReadonlyMap<string, Client>
 }
 
-function enrol({ accounts, store }: SiteRequest, app: App, { session, body }: SiteChange) {
+type EnrolmentRequest = SiteRequest & SignedIn & EnrolmentServices
+
+export const enrolmentRoutes: readonly SiteRoute<EnrolmentServices>[] = [
+  route('POST', '/v1/apps/mirel/enrol', SIGNED_IN, (asked) => enrol(asked, 'mirel')),
+  route('POST', '/v1/apps/kol/enrol', SIGNED_IN, enrolInKol),
+]
+
+function enrolInKol(asked: EnrolmentRequest) {
+  if (!asked.clients.has('kol')) throw new AuthorityError('not_found')
+  return enrol(asked, 'kol')
+}
+
+function enrol({ accounts, store, session, body }: EnrolmentRequest, app: App) {
   const { accountId } = session
   const { expectedGeneration, idempotencyKey } = enrolmentOf(body)
   const { db } = store

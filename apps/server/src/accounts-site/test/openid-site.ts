@@ -1,15 +1,15 @@
 import { generateKeyPairSync } from 'node:crypto'
 import { aClock } from '../../../test/clock.ts'
+import { recordDeletion } from '../../../test/deletion-operation.ts'
 import { startTestServer } from '../../../test/server.ts'
 import { ACCOUNT_LIMITS } from '../../accounts/limits.ts'
 import { anAccountService } from '../../accounts/test/account-service.ts'
-import { query } from '../../database/query.ts'
 import { sha256Hex } from '../../lib/tokens.ts'
 import type { OidcClient } from '../clients/entries.ts'
-import { challengeOf } from '../delegation/authorisation-codes.ts'
+import { SESSION_COOKIE } from '../common/session-cookie.ts'
+import { challengeOf } from '../common/wire-forms.ts'
 import type { OidcConfig } from '../openid/provider.ts'
 import { createOidcSigner } from '../openid/signer.ts'
-import { SESSION_COOKIE } from '../session-cookie.ts'
 
 export const ISSUER = 'https://accounts.example'
 export const CALLBACK = 'https://party.example/callback'
@@ -55,10 +55,7 @@ export async function startOpenIdSite(config: Partial<OidcConfig> = {}) {
   /** The cookie of a new session. */
   const cookieOf = (signedIn: object) => `${SESSION_COOKIE}=${(signedIn as { sessionToken: string }).sessionToken}`
 
-  function beginDeletion(accountId: string) {
-    store.db.exec('CREATE TABLE IF NOT EXISTS deletion_operations (account_id TEXT, action TEXT, state TEXT) STRICT')
-    query(store.db, "INSERT INTO deletion_operations VALUES (?, 'account-delete', 'retrying')").run(accountId)
-  }
+  const beginDeletion = (accountId: string) => recordDeletion(store.db, accountId)
 
   async function stop() {
     service.close()

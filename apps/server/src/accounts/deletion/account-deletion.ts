@@ -3,18 +3,16 @@
  *
  * The proof serves once, and only the session that started it.
  */
-import { isLastOwner } from '../../accounts-site/companies/account-steps.ts'
+
+import { AuthError } from '../../http/auth-error.ts'
+import type { AccountSession } from '../../http/callers.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
-import { accountDeletionSteps, runSteps } from '../account-steps.ts'
-import { type AccountContext, countSignInAttempt, keepingRefusals } from '../context.ts'
-import { AuthError } from '../errors.ts'
-import type { AccountSession } from '../sessions/sessions.ts'
+import { type AccountContext, countSignInAttempt, keepingRefusals } from '../account-context.ts'
+import { runSteps } from '../account-steps.ts'
 import { assertOpaqueMessage, credentialIdentifier } from '../sign-in/opaque.ts'
 
-const LAST_OWNER = 'You are the last owner of a company with other members. Make one of them an owner first.'
-
 export function createAccountDeletion(context: AccountContext) {
-  const { db, now, opaque, accounts, proofs, sweep } = context
+  const { db, now, opaque, accounts, proofs, steps, sweep } = context
 
   function start({ accountId, tokenHash }: AccountSession, body: PlainObject, clientAddress: string) {
     const { startLoginRequest } = body
@@ -54,11 +52,11 @@ export function createAccountDeletion(context: AccountContext) {
       // Somebody else's proof stays usable for its own session.
       if (!isOwn) throw new AuthError()
       // Decided before anything is written, since a refusal keeps what was.
-      if (isLastOwner(db, accountId)) throw new AuthError(LAST_OWNER, 409, 'last_owner')
+      runSteps(steps.beforeDeletion, db, accountId, now())
       proofs.end(loginId)
       if (!proofs.accountOf(proof) || !opaque.isProven(proof.server_state, finishLoginRequest)) throw new AuthError()
 
-      runSteps(accountDeletionSteps, db, accountId, now())
+      runSteps(steps.deletion, db, accountId, now())
       return { ok: true }
     })
   }

@@ -1,9 +1,9 @@
 import { TOTP } from 'otpauth'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { proving } from '../../../test/opaque-client.ts'
-import { DELETION_TARGETS } from '../../accounts-site/deletion/targets.ts'
-import type { AccountSession } from '../sessions/sessions.ts'
+import type { AccountSession } from '../../http/callers.ts'
 import { anAccountService, PASSWORD, refusal } from '../test/account-service.ts'
+import { DELETION_TARGETS } from './deletion-targets.ts'
 
 const EMAIL = 'ada@example.org'
 const AGAIN = '401 reauth_required: sign in again to delete'

@@ -4,18 +4,19 @@
  * The person proves the password once more, and the second step where there is one. The proof serves once, only the
  * session that started it, and only what was named at its start. It ends in a signed intent that is valid for a minute.
  */
+
 import { randomUUID } from 'node:crypto'
-import { type Generations, INTENT_LIFETIME_SECONDS, type SignIntent } from '../../accounts-site/deletion/intents.ts'
-import type { DeletionAction } from '../../accounts-site/deletion/targets.ts'
+import { AuthError } from '../../http/auth-error.ts'
 import { isExactObject } from '../../http/bodies.ts'
+import type { AccountSession } from '../../http/callers.ts'
 import type { AppId } from '../../store/app-memberships.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { isPlainObject, isPositiveSafeInteger, ValidationError } from '../../validate/checks.ts'
-import { type AccountContext, countSignInAttempt, keepingRefusals } from '../context.ts'
-import { AuthError } from '../errors.ts'
-import type { AccountSession } from '../sessions/sessions.ts'
+import { type AccountContext, countSignInAttempt, keepingRefusals } from '../account-context.ts'
 import { assertOpaqueMessage, credentialIdentifier } from '../sign-in/opaque.ts'
 import type { TwoStep } from '../two-step/two-step.ts'
+import { type Generations, INTENT_LIFETIME_SECONDS, type SignIntent } from './deletion-order.ts'
+import type { DeletionAction } from './deletion-targets.ts'
 import { isBeingDeleted } from './pending-deletion.ts'
 
 /** The applications in which each action deletes. */

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
+import { AuthError } from '../../http/auth-error.ts'
 import { isPlainObject, type PlainObject, ValidationError } from '../../validate/checks.ts'
-import { AuthError } from '../errors.ts'
 
 /** Refuses a request that another site's page makes. Programs that are no browser send neither header. */
 export function assertAccountDeletionOrigin({ headers }: IncomingMessage, webOrigin: string) {

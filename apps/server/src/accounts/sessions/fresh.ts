@@ -1,4 +1,4 @@
-import { AuthError } from '../errors.ts'
+import { AuthError } from '../../http/auth-error.ts'
 
 /** Refuses what only somebody who has just signed in may do. */
 export function requireFresh(session: { fresh: boolean } | null, message = 'sign in again to change this') {

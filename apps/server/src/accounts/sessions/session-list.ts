@@ -1,9 +1,9 @@
 import { query } from '../../database/query.ts'
+import { AuthError } from '../../http/auth-error.ts'
+import type { AccountSession, SessionMethod } from '../../http/callers.ts'
 import { isPlainObject, ValidationError } from '../../validate/checks.ts'
-import type { AccountContext } from '../context.ts'
-import { AuthError } from '../errors.ts'
+import type { AccountContext } from '../account-context.ts'
 import { UNKNOWN_DEVICE } from './device-label.ts'
-import type { AccountSession, SessionMethod } from './sessions.ts'
 
 interface ListedRow {
   session_id: string

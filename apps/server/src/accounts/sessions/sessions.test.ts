@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { recordDeletion } from '../../../test/deletion-operation.ts'
 import { query } from '../../database/query.ts'
 import { anAccountService, refusal } from '../test/account-service.ts'
 
@@ -90,11 +91,9 @@ describe('a session', () => {
   })
 
   it('is not issued while the account is being deleted in several applications', () => {
-    accounts.db.exec('CREATE TABLE deletion_operations (account_id TEXT, action TEXT, state TEXT) STRICT')
-    const save = query(accounts.db, "INSERT INTO deletion_operations VALUES (?, 'account-delete', 'retrying')")
-    save.run('acct-somebody-else')
+    recordDeletion(accounts.db, 'acct-somebody-else')
     expect(refusal(signIn)).toBe('accepted')
-    save.run(accountId)
+    recordDeletion(accounts.db, accountId)
     expect(refusal(signIn)).toBe('403 account_deleting: this account is being deleted')
   })
 })

@@ -7,32 +7,21 @@
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import { joinOrBegin } from '../../database/transaction.ts'
+import { AuthError } from '../../http/auth-error.ts'
+import { hasReservedPrefix } from '../../http/bearer.ts'
+import type { AccountSession, SessionMethod } from '../../http/callers.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { ValidationError } from '../../validate/checks.ts'
-import { accessEndSteps, runSteps, sessionEndSteps } from '../account-steps.ts'
+import { type AccountSteps, runSteps } from '../account-steps.ts'
 import { isBeingDeleted } from '../deletion/pending-deletion.ts'
-import { AuthError } from '../errors.ts'
 import type { AccountLimits } from '../limits.ts'
-import { hasReservedPrefix } from './bearer-prefixes.ts'
 import { UNKNOWN_DEVICE } from './device-label.ts'
-
-export type SessionMethod = 'signup' | 'password' | 'recovery' | 'cli'
 
 /** What the answers of sign-up and sign-in hand to the client. */
 export interface IssuedSession {
   sessionToken: string
   accountId: string
   expiresAt: string
-}
-
-/** The session behind a request. */
-export interface AccountSession {
-  tokenHash: string
-  accountId: string
-  method: SessionMethod
-  createdAt: number
-  /** Signed in so recently that it may change what protects the account. */
-  fresh: boolean
 }
 
 /** What other services may know of a session that hangs together with something of theirs. */
@@ -60,7 +49,7 @@ const PRINTABLE_LABEL = /^[ -~]{1,96}$/
 
 export type Sessions = ReturnType<typeof createSessions>
 
-export function createSessions(db: Database, now: () => number, limits: AccountLimits) {
+export function createSessions(db: Database, now: () => number, limits: AccountLimits, steps: AccountSteps) {
   const findSession = query<SessionRow>(db, 'SELECT * FROM account_sessions WHERE token_hash = ?')
   const save = query(
     db,
@@ -78,6 +67,8 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     db,
     'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND token_hash <> ? AND revoked_at IS NULL',
   )
+
+  const revokeAll = query(db, 'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND revoked_at IS NULL')
 
   function issue(accountId: string, method: SessionMethod, deviceLabel = UNKNOWN_DEVICE): IssuedSession {
     if (isBeingDeleted(db, accountId)) {
@@ -157,7 +148,7 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     joinOrBegin(db, () => {
       const at = now()
       revokeSome(at)
-      runSteps(sessionEndSteps, db, accountId, at)
+      runSteps(steps.sessionEnd, db, accountId, at)
     })
     return { ok: true }
   }
@@ -166,19 +157,15 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     ending(accountId, (at) => revoke.run(at, tokenHash))
   const endOthers = ({ accountId, tokenHash }: AccountSession) =>
     ending(accountId, (at) => revokeOthers.run(at, accountId, tokenHash))
-  function endAll({ accountId }: AccountSession) {
-    joinOrBegin(db, () => endAllSessions(db, accountId, now()))
-    return { ok: true }
+  /** Signs the account out everywhere, and ends what the person had let in beside sessions. */
+  function endAll({ accountId }: Pick<AccountSession, 'accountId'>) {
+    return ending(accountId, (at) => {
+      revokeAll.run(at, accountId)
+      runSteps(steps.accessEnd, db, accountId, at)
+    })
   }
 
   return { issue, issueForDevice, authenticate, establish, find, end, endOthers, endAll }
-}
-
-/** Signs an account out everywhere, as part of the caller's transaction. */
-export function endAllSessions(db: Database, accountId: string, at: number) {
-  query(db, 'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND revoked_at IS NULL').run(at, accountId)
-  runSteps(sessionEndSteps, db, accountId, at)
-  runSteps(accessEndSteps, db, accountId, at)
 }
 
 function newSessionToken(): string {

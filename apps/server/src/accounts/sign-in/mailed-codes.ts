@@ -1,9 +1,9 @@
 import { randomInt } from 'node:crypto'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
+import { AuthError } from '../../http/auth-error.ts'
 import { randomToken, sameDigest, sha256Hex } from '../../lib/tokens.ts'
 import { ValidationError } from '../../validate/checks.ts'
-import { AuthError } from '../errors.ts'
 import type { AccountLimits } from '../limits.ts'
 
 type Purpose = 'signup'

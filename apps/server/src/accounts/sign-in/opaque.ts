@@ -35,7 +35,7 @@ export type OpaqueServer = ReturnType<typeof createOpaqueServer>
 
 export function createOpaqueServer(serverSetup: string) {
   // Fails here, once, rather than at every sign-in.
-  assertReadable(serverSetup)
+  assertServerSetup(serverSetup)
   const anyStartRequest = client.startLogin({ password: '' }).startLoginRequest
 
   function answerRegistration(userIdentifier: string, registrationRequest: string, field: string): string {
@@ -70,7 +70,7 @@ export function createOpaqueServer(serverSetup: string) {
   return { answerRegistration, startLogin, assertRecord, isProven }
 }
 
-function assertReadable(serverSetup: string) {
+export function assertServerSetup(serverSetup: string) {
   try {
     server.getPublicKey(serverSetup)
   } catch (cause) {

@@ -4,9 +4,10 @@
  * An address without an account, and an account without a Recovery Key, are answered like any other and take the same
  * time: the difference shows only as a failed finish.
  */
+
+import { AuthError } from '../../http/auth-error.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
-import { type AccountContext, countSignInAttempt, keepingRefusals } from '../context.ts'
-import { AuthError } from '../errors.ts'
+import { type AccountContext, countSignInAttempt, keepingRefusals } from '../account-context.ts'
 import type { IssuedSession } from '../sessions/sessions.ts'
 import { normaliseEmail } from './email-address.ts'
 import { assertOpaqueMessage, credentialIdentifier } from './opaque.ts'

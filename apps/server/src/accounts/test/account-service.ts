@@ -1,5 +1,6 @@
 import { aClock } from '../../../test/clock.ts'
 import { proving, registering } from '../../../test/opaque-client.ts'
+import { accountSteps } from '../../api/account-steps.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { AccountService, type AccountServiceOptions } from '../account-service.ts'
 import { DevOutbox } from '../mail/dev-outbox.ts'
@@ -21,6 +22,7 @@ export function anAccountService(options: Partial<AccountServiceOptions> = {}) {
     store,
     serverSetup,
     mailer: outbox,
+    steps: accountSteps,
     now: clock.now,
     twoFactorKey: TWO_STEP_KEY,
     ...options,

@@ -1,6 +1,6 @@
 import { TOTP } from 'otpauth'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import type { AccountSession } from '../sessions/sessions.ts'
+import type { AccountSession } from '../../http/callers.ts'
 import { anAccountService, refusal } from '../test/account-service.ts'
 
 const EMAIL = 'ada@example.org'

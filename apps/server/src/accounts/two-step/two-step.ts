@@ -3,12 +3,14 @@
  *
  * It is off without a row, set up while the row's secret waits for its first code, and on from then.
  */
+
 import { query } from '../../database/query.ts'
+import { AuthError } from '../../http/auth-error.ts'
+import type { AccountSession } from '../../http/callers.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
-import { type AccountContext, countSignInAttempt, keepingRefusals } from '../context.ts'
-import { AuthError } from '../errors.ts'
+import { type AccountContext, countSignInAttempt, keepingRefusals } from '../account-context.ts'
 import { requireFresh } from '../sessions/fresh.ts'
-import type { AccountSession, IssuedSession } from '../sessions/sessions.ts'
+import type { IssuedSession } from '../sessions/sessions.ts'
 import type { SignInKind } from '../sign-in/proofs.ts'
 import { authenticatorLink, isCurrentCode, newSecret, type SealedSecret, sealSecret } from './authenticator-secrets.ts'
 import { createRecoveryCodes } from './recovery-codes.ts'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { CiphertextStore } from '../ciphertext-store.ts'
-import { AccessDeniedError } from '../errors.ts'
+import { AccessDeniedError } from '../store-errors.ts'
 import { anItem, aVault } from '../test/records.ts'
 import { aMembership, anItemShare, aVaultKeyEnvelope } from '../test/sharing.ts'
 

@@ -3,7 +3,7 @@ import type { IncomingVaultShare, ItemRecord, ItemShare, VaultRecord } from '@or
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
 import { PIECE_LENGTH } from '../change-feed.ts'
-import { AccessDeniedError } from '../errors.ts'
+import { AccessDeniedError } from '../store-errors.ts'
 
 type SharedVault = IncomingVaultShare & { vault: VaultRecord; items: ItemRecord[] }
 

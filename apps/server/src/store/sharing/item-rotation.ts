@@ -1,8 +1,8 @@
 import type { ItemRotationPlan } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
-import { AccessDeniedError } from '../errors.ts'
 import type { createItemStore } from '../items.ts'
+import { AccessDeniedError } from '../store-errors.ts'
 import type { createItemShares } from './item-shares.ts'
 
 interface Writers {

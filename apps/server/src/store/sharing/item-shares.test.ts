@@ -1,7 +1,7 @@
 import type { ItemRotationPlan } from '@orvane-tavra/web-core/records'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { CiphertextStore } from '../ciphertext-store.ts'
-import { AccessDeniedError, RevisionConflictError } from '../errors.ts'
+import { AccessDeniedError, RevisionConflictError } from '../store-errors.ts'
 import { anItem, aVault } from '../test/records.ts'
 import { anItemShare } from '../test/sharing.ts'
 

@@ -1,8 +1,8 @@
 import type { ItemShare } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
-import { AccessDeniedError } from '../errors.ts'
 import { assertNextRevision } from '../revision-rule.ts'
+import { AccessDeniedError } from '../store-errors.ts'
 import { assertShareableVault } from './shareable-vault.ts'
 
 const SAVE_SHARE = `

@@ -5,7 +5,7 @@
  * and a member or recipient who is left out would lose what they should keep.
  */
 import type { ItemShare, VaultRotationPlan } from '@orvane-tavra/web-core/records'
-import { AccessDeniedError } from '../errors.ts'
+import { AccessDeniedError } from '../store-errors.ts'
 import { matches } from './matches.ts'
 
 export interface ActiveMember {

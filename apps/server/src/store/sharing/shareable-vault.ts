@@ -1,7 +1,7 @@
 /** What every write on behalf of a vault's owner asks first, in this order. */
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
-import { AccessDeniedError } from '../errors.ts'
+import { AccessDeniedError } from '../store-errors.ts'
 
 /** Internal vaults hold what keeps the others safe, such as the owner's private sharing keys. */
 export function assertShareableVault(vaultId: unknown): asserts vaultId is string {

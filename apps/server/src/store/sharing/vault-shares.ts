@@ -7,8 +7,8 @@
 import type { VaultKeyEnvelope, VaultMembership } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open.ts'
 import { query } from '../../database/query.ts'
-import { AccessDeniedError } from '../errors.ts'
 import { assertNextRevision } from '../revision-rule.ts'
+import { AccessDeniedError } from '../store-errors.ts'
 import { matches } from './matches.ts'
 import { assertShareableVault, assertVaultOwner } from './shareable-vault.ts'
 

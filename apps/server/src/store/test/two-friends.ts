@@ -1,4 +1,3 @@
-import { createAccountTables } from '../../accounts/account-tables.ts'
 import { query } from '../../database/query.ts'
 import { CiphertextStore } from '../ciphertext-store.ts'
 import { aKeyBundle, anItem, aVault } from './records.ts'
@@ -10,7 +9,6 @@ const SIGN_UP = `
 /** Ada and Bob, who each have an account with a vault, and share it and the login in it with the other. */
 export function twoFriends() {
   const store = new CiphertextStore()
-  createAccountTables(store.db)
   addPerson(store, 'ada', 'bob')
   addPerson(store, 'bob', 'ada')
   return store

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { accountDeletionSteps, runSteps } from '../../../accounts/account-steps.ts'
+import { runSteps } from '../../../accounts/account-steps.ts'
+import { accountSteps } from '../../../api/account-steps.ts'
 import { query } from '../../../database/query.ts'
 import { immediate } from '../../../database/transaction.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
@@ -74,7 +75,7 @@ it.each(['mirel-data-delete', 'tavra-data-delete', 'account-delete'] as const)(
   'comes to an end (%s) when the owner deletes the account in the ordinary way meanwhile',
   async (action) => {
     const { operationId } = service.commit(ada, { action }).operation
-    immediate(service.db, () => runSteps(accountDeletionSteps, service.db, ada.accountId, service.clock.now()))
+    immediate(service.db, () => runSteps(accountSteps.deletion, service.db, ada.accountId, service.clock.now()))
     worker = service.worker()
     await worker.wake()
     expect(operation(operationId).state).toBe('complete')

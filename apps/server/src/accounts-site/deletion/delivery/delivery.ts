@@ -5,15 +5,13 @@
  * be reached is tried again, later each time and without end. One that refuses is not asked again: somebody has to look
  * at it, and an alert says so. When all have confirmed, the account itself goes.
  */
-import { accountDeletionSteps, runSteps } from '../../../accounts/account-steps.ts'
+import type { SignIntent } from '../../../accounts/deletion/deletion-order.ts'
 import { query } from '../../../database/query.ts'
-import { hasColumn } from '../../../database/schema.ts'
 import { immediate } from '../../../database/transaction.ts'
 import { errorName } from '../../../lib/error-name.ts'
 import type { AppId } from '../../../store/app-memberships.ts'
-import { AuthorityError } from '../../errors.ts'
+import { AuthorityError } from '../../common/authority-error.ts'
 import type { DeletionCoordinator } from '../coordinator.ts'
-import type { SignIntent } from '../intents.ts'
 import { type DeliveryRow, expectedGenerations, type OperationRow } from '../operations.ts'
 import type { TavraDeletionAdapter } from '../tavra-adapter.ts'
 import type { AdapterAnswer, SendIntent } from './transports.ts'
@@ -84,14 +82,6 @@ export function createDeletionDelivery({
   jitter = (ms) => Math.round(ms * (0.8 + Math.random() * 0.4)),
 }: DeliveryOptions) {
   const { db } = coordinator
-  // Under the lock, since a second server may start at the same moment.
-  immediate(db, () => {
-    for (const column of ['alerted_at', 'finalised_at']) {
-      if (!hasColumn(db, 'deletion_operations', column)) {
-        db.exec(`ALTER TABLE deletion_operations ADD COLUMN ${column} INTEGER`)
-      }
-    }
-  })
   const findDue = query<Pick<DeliveryRow, 'operation_id' | 'app'>>(db, DUE)
   const findOpen = query<OpenDelivery>(db, OPEN)
   const postpone = query(db, POSTPONE)
@@ -230,7 +220,7 @@ export function createDeletionDelivery({
     for (const { operation_id: operationId, account_id: accountId, action } of findUnfinished.all()) {
       immediate(db, () => {
         const at = now()
-        if (action === 'account-delete') runSteps(accountDeletionSteps, db, accountId, at)
+        if (action === 'account-delete') coordinator.accounts.deleteAccount(accountId)
         markFinished.run(at, operationId)
         coordinator.forgetSubject(operationId)
       })

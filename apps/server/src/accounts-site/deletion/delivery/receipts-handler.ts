@@ -1,11 +1,13 @@
 import type { IncomingMessage, RequestListener } from 'node:http'
 import { readJson } from '../../../http/bodies.ts'
+import { route } from '../../../http/routes.ts'
 import type { AppId } from '../../../store/app-memberships.ts'
-import { peerIdentity } from '../../back-channel/peer-identity.ts'
-import { MAX_BODY_BYTES } from '../../bodies.ts'
-import { AuthorityError } from '../../errors.ts'
+import { AuthorityError } from '../../common/authority-error.ts'
+import { PEER, peerIdentity } from '../../common/peer-identity.ts'
+import { siteJson } from '../../common/site-answers.ts'
+import { MAX_BODY_BYTES } from '../../common/versioned-json.ts'
 import type { DeletionCoordinator } from '../coordinator.ts'
-import { assertPosted, peerHandler } from '../peer-handler.ts'
+import { peerHandler } from '../peer-handler.ts'
 import { DELETION_ADAPTER_PATH } from '../tavra-adapter.ts'
 import { type DeletionDelivery, wakeUnattended } from './delivery.ts'
 
@@ -18,8 +20,6 @@ interface ReceiptsOptions {
   identify?: (request: IncomingMessage) => string | null
 }
 
-const PATH = new RegExp(`^${DELETION_ADAPTER_PATH}/([0-9a-f-]{36})/receipts$`)
-
 /** Takes the receipts of applications that need longer than an answer may take. */
 export function createReceiptsHandler({
   coordinator,
@@ -29,12 +29,13 @@ export function createReceiptsHandler({
 }: ReceiptsOptions): RequestListener {
   const apps = new Map(Object.entries(peers))
 
-  return peerHandler(async (request) => {
-    const [operationId] = assertPosted(request, PATH) as [string]
+  async function takeReceipt(request: IncomingMessage, operationId = '') {
     const app = apps.get(identify(request) ?? '')
     if (!app) throw new AuthorityError('unauthorised')
     const operation = coordinator.submitReceipt(app, operationId, await readJson(request, MAX_BODY_BYTES))
     if (delivery) wakeUnattended(delivery.wake)
-    return operation
-  })
+    return siteJson(200, operation)
+  }
+
+  return peerHandler(route('POST', `${DELETION_ADAPTER_PATH}/:operation/receipts`, PEER, takeReceipt))
 }

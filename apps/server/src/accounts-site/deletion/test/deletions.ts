@@ -1,11 +1,12 @@
 import { generateKeyPairSync, randomUUID } from 'node:crypto'
+import type { DeletionOrder } from '../../../accounts/deletion/deletion-order.ts'
 import { anAccountService } from '../../../accounts/test/account-service.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { aKeyBundle, anItem, aVault } from '../../../store/test/records.ts'
 import { DeletionCoordinator } from '../coordinator.ts'
 import { createDeletionDelivery, type DeletionAlert } from '../delivery/delivery.ts'
 import type { AdapterAnswer } from '../delivery/transports.ts'
-import { createIntentSigner, type DeletionOrder, verifyDeletionIntent } from '../intents.ts'
+import { createIntentSigner, verifyDeletionIntent } from '../intents.ts'
 import type { DeletionReceipt } from '../receipts.ts'
 import { createTavraDeletionAdapter } from '../tavra-adapter.ts'
 
@@ -41,7 +42,8 @@ export function deletions() {
   const accounts = anAccountService()
   const { store, clock } = accounts
   const { now } = clock
-  const coordinator = new DeletionCoordinator({ store, verifyKeys: intentKeys, sealKey: SEAL_KEY, issuer: ISSUER, now })
+  const options = { verifyKeys: intentKeys, sealKey: SEAL_KEY, issuer: ISSUER, now }
+  const coordinator = new DeletionCoordinator({ store, accounts: accounts.service, ...options })
   const sign = createIntentSigner({ privateKey, kid: KID, issuer: ISSUER, now })
   const alerts: DeletionAlert[] = []
 

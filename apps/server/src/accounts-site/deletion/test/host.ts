@@ -6,8 +6,8 @@ import { anAccountService, PASSWORD } from '../../../accounts/test/account-servi
 import { assembleDeletion } from '../../../index.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { aKeyBundle, aVault } from '../../../store/test/records.ts'
-import { csrfTokenOf } from '../../same-site.ts'
-import { SESSION_COOKIE } from '../../session-cookie.ts'
+import { csrfTokenOf } from '../../common/same-site.ts'
+import { SESSION_COOKIE } from '../../common/session-cookie.ts'
 import type { DeletionReceipt } from '../receipts.ts'
 import { COORDINATOR, ISSUER, KID, privateKey, receiptFor, SEAL_KEY } from './deletions.ts'
 import { coordinator, mirel, startPeerServer } from './peers.ts'
@@ -36,6 +36,7 @@ export async function startHost({ reaching = true, mirelBehindMs = 0 } = {}) {
 
   const { deletion, receipts, delivery } = assembleDeletion({
     store,
+    accounts: service,
     issuer: ISSUER,
     privateKey: privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
     kid: KID,

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { query } from '../../../database/query.ts'
+import { recordDeletion } from '../../../../test/deletion-operation.ts'
 import { authorizePath, CALLBACK, PLANS, type ResourceSite, STATE, startResourceSite } from '../test/resource-site.ts'
 
 let site: ResourceSite
@@ -58,12 +58,7 @@ describe('somebody who is signed in', () => {
 
   it('is refused while their account is being deleted', async () => {
     const eve = await site.person('eve@example.org')
-    site.db.exec(`
-      CREATE TABLE IF NOT EXISTS deletion_operations (account_id TEXT, action TEXT, state TEXT) STRICT`)
-    query(
-      site.db,
-      "INSERT INTO deletion_operations (account_id, action, state) VALUES (?, 'account-delete', 'retrying')",
-    ).run(eve.accountId)
+    recordDeletion(site.db, eve.accountId)
     expect(target(await eve.read(authorizePath(client)))).toEqual(back({ error: 'access_denied' }))
   })
 

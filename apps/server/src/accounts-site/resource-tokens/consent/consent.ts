@@ -5,18 +5,19 @@
  * answer goes, each time anew. The form carries the request itself, so nothing is kept between question and answer, and
  * the token that only pages of this site know, so no other page can answer in a person's place.
  */
+
 import type { IncomingMessage } from 'node:http'
-import type { AccountSession } from '../../../accounts/sessions/sessions.ts'
 import type { Answer } from '../../../http/answers.ts'
+import type { AccountSession } from '../../../http/callers.ts'
 import { sameText } from '../../../lib/tokens.ts'
-import type { OAuthRequest } from '../../oauth/context.ts'
-import { invalidRequest } from '../../oauth/errors.ts'
-import { backToClient, toSignIn } from '../../oauth/redirects.ts'
-import { csrfTokenOf } from '../../same-site.ts'
-import { findSiteSession } from '../../session-cookie.ts'
-import { readForm } from '../bodies.ts'
-import type { DynamicClient } from '../clients.ts'
-import type { ResourceContext } from '../context.ts'
+import { csrfTokenOf } from '../../common/same-site.ts'
+import { findSiteSession } from '../../common/session-cookie.ts'
+import type { OAuthRequest } from '../../oauth/oauth-context.ts'
+import { invalidRequest } from '../../oauth/oauth-error.ts'
+import { backToClient, toSignIn } from '../../oauth/oauth-redirects.ts'
+import type { DynamicClient } from '../dynamic-clients.ts'
+import { readForm } from '../limited-bodies.ts'
+import type { ResourceContext } from '../resource-context.ts'
 import { type ResourceRequest, readResourceRequest } from '../resource-request.ts'
 import { consentPage } from './consent-page.ts'
 

@@ -1,0 +1,27 @@
+/** Who the other end of a mutual-TLS connection is: what its certificate says, and nothing that it sends. */
+import type { IncomingMessage } from 'node:http'
+import type { TLSSocket } from 'node:tls'
+
+/** Callers of a row that is there for other servers. */
+export const PEER = 'peer'
+
+/** The entries "DNS:…" and "URI:…" of the peer's certificate; none when no certificate was accepted. */
+export function peerSans(request: IncomingMessage): string[] {
+  return allSans(request).filter((entry) => /^(DNS|URI):./.test(entry))
+}
+
+/** Every name in the certificate, of whatever kind. */
+export function allSans({ socket }: IncomingMessage): string[] {
+  const peer = socket as TLSSocket
+  if (!peer.authorized) return []
+  // Node escapes the commas inside a name, so none can pass for several.
+  return peer.getPeerCertificate().subjectaltname?.split(', ') ?? []
+}
+
+/** The one name that the peer's certificate is made out to. */
+export function peerIdentity({ socket }: IncomingMessage): string | null {
+  const peer = socket as TLSSocket
+  const name: unknown = peer.authorized ? peer.getPeerCertificate().subject?.CN : null
+  // A certificate may carry several; none of them is the one then.
+  return typeof name === 'string' && name !== '' ? name : null
+}

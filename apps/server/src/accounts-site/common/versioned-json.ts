@@ -1,0 +1,16 @@
+import type { IncomingMessage } from 'node:http'
+import { readJson } from '../../http/bodies.ts'
+import { isPlainObject, type PlainObject, ValidationError } from '../../validate/checks.ts'
+
+export const MAX_BODY_BYTES = 16_384
+
+/** The body of a request: a JSON object of version 1. Its other members are for the route to check. */
+export async function readVersionedJson(request: IncomingMessage): Promise<PlainObject> {
+  const body = await readJson(request, MAX_BODY_BYTES)
+  if (!isPlainObject(body) || body.version !== 1) throw new ValidationError('a JSON object of version 1 is needed')
+  return body
+}
+
+export function isJsonRequest({ headers }: IncomingMessage): boolean {
+  return /^application\/json\s*(;|$)/i.test(headers['content-type'] ?? '')
+}

@@ -1,0 +1,21 @@
+/** How codes, handles and the values around them are written, wherever they arrive. */
+import { createHash } from 'node:crypto'
+
+/** A code, a handle, a state or a nonce. */
+export function isToken(value: unknown): value is string {
+  return typeof value === 'string' && /^[A-Za-z0-9_-]{43,1024}$/.test(value)
+}
+
+/** The secret of PKCE (RFC 7636). */
+export function isVerifier(value: unknown): value is string {
+  return typeof value === 'string' && /^[A-Za-z0-9._~-]{43,128}$/.test(value)
+}
+
+/** The SHA-256 of such a secret. */
+export function isChallenge(value: unknown): value is string {
+  return typeof value === 'string' && /^[A-Za-z0-9_-]{43}$/.test(value)
+}
+
+export function challengeOf(verifier: string): string {
+  return createHash('sha256').update(verifier).digest('base64url')
+}

@@ -1,0 +1,91 @@
+/** Deletion across applications, on the vault server's own routes. They are there only where a host has assembled it. */
+import type { IncomingMessage } from 'node:http'
+import type { AccountService } from '../../accounts/account-service.ts'
+import { assertAccountDeletionOrigin } from '../../accounts/deletion/deletion-request.ts'
+import { DELETION_TARGETS } from '../../accounts/deletion/deletion-targets.ts'
+import { json } from '../../http/answers.ts'
+import type { ApiRequest, ApiRoute } from '../../http/api-request.ts'
+import { AuthError } from '../../http/auth-error.ts'
+import { bearerOf } from '../../http/bearer.ts'
+import { readJson } from '../../http/bodies.ts'
+import { type AccountSession, wrongCaller } from '../../http/callers.ts'
+import { ANYBODY, type Handler, route } from '../../http/routes.ts'
+import { sha256Hex } from '../../lib/tokens.ts'
+import type { DeletionConfig } from './assemble-deletion.ts'
+import type { Committer } from './commits.ts'
+
+interface DeletionServices {
+  accounts: AccountService
+  deletion: DeletionConfig
+  webOrigin: string
+}
+
+type DeletionRequest = ApiRequest & DeletionServices
+
+/** What a proof begins or ends with. */
+interface Proof {
+  session: AccountSession
+  body: unknown
+}
+
+const CAPABILITY_SCHEME = 'DeletionStatus '
+/** Far longer than any token. */
+const MAX_AUTHORIZATION_LENGTH = 200
+
+/** Each of them finds out by itself who asks: a session that has just ended may still repeat its commit. */
+// biome-ignore format: a table reads by its columns
+export const deletionRoutes: readonly ApiRoute<DeletionServices>[] = [
+  route('POST', '/api/auth/deletion-intents/start',   ANYBODY, proving(({ accounts, address }, { session, body }) => accounts.deletionIntentStart(session, body, DELETION_TARGETS, address))),
+  route('POST', '/api/auth/deletion-intents/finish',  ANYBODY, proving(({ accounts, deletion }, { session, body }) => accounts.deletionIntentFinish(session, body, deletion.sign))),
+  route('POST', '/api/auth/deletions',                ANYBODY, commitDeletion),
+  route('GET',  '/api/auth/deletions/:uuid',          ANYBODY, readDeletion),
+]
+
+async function commitDeletion(asked: DeletionRequest) {
+  const { request, webOrigin, deletion } = asked
+  assertAccountDeletionOrigin(request, webOrigin)
+  const body = await readJson(request)
+  return json(202, deletion.coordinator.commit(committerOf(asked), body))
+}
+
+function readDeletion(asked: DeletionRequest, operationId = '') {
+  const statusToken = capabilityOf(asked.request)
+  const reader = statusToken === undefined ? { accountId: sessionOf(asked).accountId } : { statusToken }
+  return json(200, asked.deletion.coordinator.status(operationId, reader))
+}
+
+/** What reads one deletion's status without a session. */
+export function capabilityOf({ headers }: IncomingMessage): string | undefined {
+  const { authorization = '' } = headers
+  return authorization.startsWith(CAPABILITY_SCHEME) ? authorization.slice(CAPABILITY_SCHEME.length) : undefined
+}
+
+function proving(operation: (asked: DeletionRequest, proof: Proof) => object): Handler<DeletionRequest> {
+  return async (asked) => {
+    const { request, webOrigin } = asked
+    assertAccountDeletionOrigin(request, webOrigin)
+    sessionOf(asked)
+    const body = await readJson(request)
+    // A body can take minutes to arrive. What counts is the session as it is after that.
+    return json(200, operation(asked, { session: sessionOf(asked), body }))
+  }
+}
+
+function sessionOf({ authenticate }: ApiRequest): AccountSession {
+  const { session } = authenticate()
+  if (!session) throw wrongCaller()
+  return session
+}
+
+/** A commit may have ended the very session that made it, and is repeated when its answer has got lost. */
+function committerOf(asked: ApiRequest): Committer {
+  try {
+    const { accountId, tokenHash } = sessionOf(asked)
+    return { accountId, sessionTokenHash: tokenHash }
+  } catch (error) {
+    const { authorization = '' } = asked.request.headers
+    const isToken = authorization.startsWith('Bearer ') && authorization.length <= MAX_AUTHORIZATION_LENGTH
+    if (!(error instanceof AuthError) || !isToken) throw error
+    return { accountId: null, sessionTokenHash: sha256Hex(bearerOf(asked.request)) }
+  }
+}

@@ -1,0 +1,30 @@
+import type { RateLimit } from '../../accounts/limits.ts'
+import type { OidcClient } from '../clients/entries.ts'
+import type { OAuthContext } from '../oauth/oauth-context.ts'
+import type { ResourceIssuer } from '../oauth/resource-issuer-interface.ts'
+import type { AccessTokens } from './access-tokens.ts'
+import type { Codes } from './openid-codes.ts'
+import type { Reauthentications } from './reauthentications.ts'
+import type { OidcSigner } from './signer.ts'
+
+/** What the endpoints work with, built once in `provider.ts`. */
+export interface Provider extends OAuthContext {
+  clients: ReadonlyMap<string, OidcClient>
+  signer: OidcSigner
+  limits: OidcLimits
+  codes: Codes
+  accessTokens: AccessTokens
+  reauthentications: Reauthentications
+  /** Null while there are no resource tokens. */
+  resources: ResourceIssuer | null
+}
+
+export interface OidcLimits {
+  tokenPerIp: RateLimit
+  tokenPerClient: RateLimit
+}
+
+export const OIDC_LIMITS: OidcLimits = Object.freeze({
+  tokenPerIp: { max: 300, windowMs: 60_000 },
+  tokenPerClient: { max: 600, windowMs: 60_000 },
+})

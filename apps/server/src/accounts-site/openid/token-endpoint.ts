@@ -1,0 +1,99 @@
+/** Where a relying party exchanges a code for an id_token and an access token. */
+import type { IncomingMessage } from 'node:http'
+import type { Answer } from '../../http/answers.ts'
+import { BodyTooLargeError, readForm } from '../../http/bodies.ts'
+import { sameText, sha256Hex } from '../../lib/tokens.ts'
+import { ValidationError } from '../../validate/checks.ts'
+import { siteJson } from '../common/site-answers.ts'
+import { challengeOf, isVerifier } from '../common/wire-forms.ts'
+import { basicCredentials, isClientSecret, unauthenticated } from '../oauth/client-authentication.ts'
+import type { OAuthRequest } from '../oauth/oauth-context.ts'
+import { invalidCode, invalidRequest, OAuthError } from '../oauth/oauth-error.ts'
+import { assertForm, isOpaque } from '../oauth/parameters.ts'
+import { OWN_TOKEN_KEYS, TOKEN_KEYS, type TokenParameters } from '../oauth/resource-issuer-interface.ts'
+import { OIDC_TOKEN_TTL_SECONDS } from './access-tokens.ts'
+import { emailClaims } from './claims.ts'
+import type { CodeGrant } from './openid-codes.ts'
+import type { Provider } from './provider-context.ts'
+
+const OIDC_ID_TOKEN_TTL_SECONDS = 300
+
+export async function answerToken(provider: Provider, { request, address }: OAuthRequest): Promise<Answer> {
+  const { clients, resources, hit, limits } = provider
+  hit(`token:ip:${address}`, limits.tokenPerIp)
+  assertForm(request)
+  const form = await readTokenForm(request, resources ? TOKEN_KEYS : OWN_TOKEN_KEYS)
+  const basic = basicCredentials(request)
+  if (basic && form.client_secret !== undefined) throw invalidRequest('use one client authentication method')
+  if (basic && (form.client_id ?? basic.id) !== basic.id) {
+    throw invalidRequest('client_id does not match the credentials')
+  }
+  const usesBasic = basic !== undefined
+  const { id: clientId, secret } = basic ?? { id: form.client_id, secret: form.client_secret }
+  if (!clientId) throw unauthenticated({ basic: usesBasic })
+  hit(`token:client:${sha256Hex(clientId)}`, limits.tokenPerClient)
+
+  const client = clients.get(clientId)
+  const dynamicClient = client ? null : resources?.dynamicClient(clientId)
+  if (dynamicClient) return resources!.token(dynamicClient, form, usesBasic)
+  if (!isClientSecret(secret, client?.clientSecretSha256)) throw unauthenticated({ basic: usesBasic })
+  return siteJson(200, exchange(provider, clientId, form))
+}
+
+async function readTokenForm(request: IncomingMessage, keys: readonly string[]): Promise<TokenParameters> {
+  try {
+    return await readForm(request, keys)
+  } catch (error) {
+    if (!(error instanceof ValidationError)) throw error
+    // The rest of a body that is too large is not read.
+    const headers = error instanceof BodyTooLargeError ? { connection: 'close' } : {}
+    throw new OAuthError(400, 'invalid_request', 'the body could not be read', headers)
+  }
+}
+
+function exchange(provider: Provider, clientId: string, form: TokenParameters) {
+  const { codes, accessTokens, sessionLive, accountUsable } = provider
+  const { grant_type: grantType, code, redirect_uri: redirectUri, code_verifier: verifier } = form
+  if (grantType !== 'authorization_code') {
+    throw new OAuthError(400, 'unsupported_grant_type', 'only authorization_code is supported')
+  }
+  if (!isOpaque(code) || redirectUri === undefined || !isVerifier(verifier)) {
+    throw invalidRequest('code, redirect_uri and code_verifier are required')
+  }
+
+  const codeHash = sha256Hex(code)
+  const grant = codes.take(codeHash)
+  // Somebody else has the code as well, and nobody can tell who of the two came first.
+  if (grant === 'spent') accessTokens.deleteOfCode(codeHash)
+  const isGood =
+    typeof grant === 'object' &&
+    grant.clientId === clientId &&
+    grant.redirectUri === redirectUri &&
+    sameText(challengeOf(verifier), grant.challenge) &&
+    sessionLive(grant.parentTokenHash) &&
+    accountUsable(grant.accountId)
+  if (!isGood) throw invalidCode()
+
+  return {
+    access_token: accessTokens.issue(codeHash, grant),
+    token_type: 'Bearer',
+    expires_in: OIDC_TOKEN_TTL_SECONDS,
+    id_token: idToken(provider, grant),
+    scope: grant.scope,
+  }
+}
+
+function idToken(provider: Provider, { clientId, accountId, authTime, nonce, scope }: CodeGrant): string {
+  const { issuer, signer, accounts } = provider
+  const issuedAt = Math.floor(accounts.now() / 1000)
+  return signer.sign({
+    iss: issuer,
+    sub: accountId,
+    aud: clientId,
+    exp: issuedAt + OIDC_ID_TOKEN_TTL_SECONDS,
+    iat: issuedAt,
+    auth_time: authTime,
+    ...(nonce !== null && { nonce }),
+    ...emailClaims(provider, accountId, scope),
+  })
+}

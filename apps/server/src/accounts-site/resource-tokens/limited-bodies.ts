@@ -1,0 +1,19 @@
+import type { IncomingMessage } from 'node:http'
+import { BodyTooLargeError, readBytes } from '../../http/bodies.ts'
+import { OAuthError } from '../oauth/oauth-error.ts'
+import { assertForm } from '../oauth/parameters.ts'
+
+export async function readText(request: IncomingMessage, maxBytes: number): Promise<string> {
+  try {
+    return (await readBytes(request, maxBytes)).toString('utf8')
+  } catch (error) {
+    if (!(error instanceof BodyTooLargeError)) throw error
+    // The rest of the body is not read.
+    throw new OAuthError(413, 'invalid_request', 'the body is too large', { connection: 'close' })
+  }
+}
+
+export async function readForm(request: IncomingMessage, maxBytes: number): Promise<URLSearchParams> {
+  assertForm(request)
+  return new URLSearchParams(await readText(request, maxBytes))
+}

@@ -1,0 +1,42 @@
+import type { Database } from '../database/open.ts'
+import { immediateKeeping } from '../database/transaction.ts'
+import { AuthError } from '../http/auth-error.ts'
+import { ValidationError } from '../validate/checks.ts'
+import type { AccountRecords } from './account-records.ts'
+import type { AccountSteps } from './account-steps.ts'
+import type { AccountLimits } from './limits.ts'
+import type { Mailer } from './mail/mailer.ts'
+import type { RateLimits } from './rate-limits.ts'
+import type { Sessions } from './sessions/sessions.ts'
+import type { OpaqueServer } from './sign-in/opaque.ts'
+import type { Proofs } from './sign-in/proofs.ts'
+
+/** What the operations of the account service work with. */
+export interface AccountContext {
+  db: Database
+  now: () => number
+  limits: AccountLimits
+  mailer: Mailer
+  opaque: OpaqueServer
+  accounts: AccountRecords
+  rateLimits: RateLimits
+  proofs: Proofs
+  sessions: Sessions
+  steps: AccountSteps
+  /** Deletes what has run out. */
+  sweep: () => void
+}
+
+/**
+ * One transaction that keeps what was written before a refusal: a counted attempt, a spent proof. Any other failure
+ * keeps nothing.
+ */
+export function keepingRefusals<T>(db: Database, work: () => T): T {
+  return immediateKeeping(db, (error) => error instanceof AuthError || error instanceof ValidationError, work)
+}
+
+/** Counts one attempt to prove who somebody is, by a sign-in or by any other proof. */
+export function countSignInAttempt({ rateLimits, limits }: AccountContext, clientAddress: string, email: string) {
+  rateLimits.hit(`login:ip:${clientAddress}`, limits.loginPerIp)
+  rateLimits.hit(`login:email:${email}`, limits.loginPerEmail)
+}

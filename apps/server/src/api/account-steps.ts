@@ -1,0 +1,22 @@
+import type { AccountSteps } from '../accounts/account-steps.ts'
+import { deleteAccountRecords } from '../accounts/deletion/delete-account-records.ts'
+import { endCompanyMemberships, refuseLastOwner } from '../accounts-site/companies/leave-companies.ts'
+import { deleteDelegations, endDelegations } from '../accounts-site/delegation/end-delegations.ts'
+import { deleteOpenIdGrants } from '../accounts-site/openid/delete-openid-grants.ts'
+import { deleteResourceGrants, endResourceGrants } from '../accounts-site/resource-tokens/end-resource-grants.ts'
+import { deleteStoredAccount } from '../store/account-deletion.ts'
+
+/** What each room does when something happens to an account. */
+export const accountSteps: AccountSteps = {
+  sessionEnd: [endDelegations],
+  accessEnd: [endResourceGrants],
+  beforeDeletion: [refuseLastOwner],
+  deletion: [
+    deleteStoredAccount,
+    deleteDelegations,
+    deleteOpenIdGrants,
+    deleteResourceGrants,
+    endCompanyMemberships,
+    deleteAccountRecords,
+  ],
+}

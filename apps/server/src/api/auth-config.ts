@@ -1,0 +1,40 @@
+import type { AccountService } from '../accounts/account-service.ts'
+import type { DevOutbox } from '../accounts/mail/dev-outbox.ts'
+import type { AccountsSiteSettings } from '../accounts-site/authority-v1.ts'
+import type { DelegationSettings } from '../accounts-site/back-channel/back-channel-server.ts'
+import type { DeletionConfig } from '../accounts-site/deletion/assemble-deletion.ts'
+import type { OidcConfig } from '../accounts-site/openid/provider.ts'
+
+/** How callers prove who they are. A host may build it by itself. */
+export type AuthConfig = AccountsAuth | DevTokenAuth
+
+export interface AccountsAuth extends CommonAuth {
+  /** People sign in to their accounts. */
+  mode: 'accounts'
+  accounts: AccountService
+  /** Where the mail goes while there is no mail provider. */
+  devOutbox?: DevOutbox | null
+  /** Turns the accounts site's routes on. */
+  v1?: AccountsSiteSettings | null
+  /** The applications that sign people in through that site. */
+  delegation?: DelegationSettings | null
+  /** The OpenID Connect provider on that site. */
+  oidc?: OidcConfig | null
+  /** Deletion across applications. No setting turns it on: a host assembles it. */
+  deletion?: DeletionConfig | null
+}
+
+export interface DevTokenAuth extends CommonAuth {
+  /** Every caller shows the one development token and says which user it is. */
+  mode: 'dev-token'
+  token: string
+}
+
+interface CommonAuth {
+  /** Believes the addresses and protocols that a proxy in front reports; absent counts as no. */
+  trustProxy?: boolean
+  /** Lets a person's session make the older calls on behalf of an agent; absent counts as yes. */
+  agentLegacyUserReserve?: boolean
+  production?: boolean
+  remoteMcp?: boolean
+}

@@ -1,0 +1,98 @@
+/**
+ * The way of every request: the gates in their fixed order, then its route.
+ *
+ * The path is compared exactly as it was received, so that no other way of writing it gets past a gate.
+ */
+import type { IncomingMessage, RequestListener } from 'node:http'
+import { type Answer, corsHeadersFor, json } from '../http/answers.ts'
+import type { ApiRequest, ApiRoute } from '../http/api-request.ts'
+import { AuthError } from '../http/auth-error.ts'
+import { hasMachineToken } from '../http/bearer.ts'
+import { assertRouteAllowed, wrongCaller } from '../http/callers.ts'
+import { createListener } from '../http/listener.ts'
+import { clientIp, requestProtocol } from '../http/proxy.ts'
+import { ANYBODY, findRoute, pathValues, type Received } from '../http/routes.ts'
+import { NotFoundError } from '../store/store-errors.ts'
+import { isPrivacyPassIssuerPath } from '../vault/token-issuer/token-issuer.ts'
+import { answerApiFailure } from './api-failures.ts'
+import { apiRoutesOf, routePolicy } from './api-routes.ts'
+import { authenticate } from './authenticate.ts'
+import { isCloudPath, isRelayRoutesPath, isRemoteMcpPath } from './service-paths.ts'
+import type { Answering, Services } from './services.ts'
+
+const HEALTHY: Answer = { status: 204, headers: { 'cache-control': 'no-store' }, cors: false }
+
+export function createRequestHandler(answering: Answering): RequestListener {
+  const { services } = answering
+  const routes = apiRoutesOf(services)
+  return createListener(
+    (request) => answerRequest(answering, routes, request),
+    answerApiFailure,
+    corsHeadersFor(services.webOrigin),
+  )
+}
+
+async function answerRequest(
+  answering: Answering,
+  routes: readonly ApiRoute<Services>[],
+  request: IncomingMessage,
+): Promise<Answer> {
+  const { auth, services, oidc, strictApproval } = answering
+  const { method = '' } = request
+  const { path, query } = splitTarget(request.url ?? '')
+  const received: Received = { request, query, address: clientIp(request, auth) }
+  const protocol = () => requestProtocol(request, auth.trustProxy)
+
+  if (path.startsWith('/internal/relay/')) throw new NotFoundError()
+  if (!services.tokenIssuer && isPrivacyPassIssuerPath(path)) throw new NotFoundError()
+  if (oidc?.owns(path, request)) return oidc.answer(path, { ...received, protocol: protocol() })
+  if (hasMachineToken(request)) {
+    authenticate(request, auth)
+    if (routePolicy(method, path).machine !== 'yes') throw wrongCaller()
+  }
+  if (isRemoteMcpPath(path)) throw new NotFoundError()
+  if (path.startsWith('/v1/')) return answerAccountsSite(answering, path, received, protocol)
+  if (method === 'OPTIONS') return preflightAnswer(path)
+  if (method === 'GET' && path === '/healthz') return HEALTHY
+
+  const httpsOnly = services.webOrigin.startsWith('https:') && path.startsWith('/api/')
+  if (httpsOnly && protocol() !== 'https') throw new AuthError('HTTPS is required', 403, 'forbidden')
+
+  const route = findRoute(routes, path, method)
+  const asked: ApiRequest & Services = { ...services, ...received, authenticate: () => authenticate(request, auth) }
+  if (route?.callers === ANYBODY) return route.handle(asked, ...pathValues(route, path))
+  if (isCloudPath(path)) throw new NotFoundError()
+
+  const principal = authenticate(request, auth)
+  assertRouteAllowed(principal, routePolicy(method, path), auth, strictApproval)
+  if (!route) throw new NotFoundError()
+  return route.handle({ ...asked, principal }, ...pathValues(route, path))
+}
+
+/** Of these answers pages of the web vault can read none. */
+async function answerAccountsSite(
+  { accountsSite }: Answering,
+  path: string,
+  received: Received,
+  protocol: () => string,
+): Promise<Answer> {
+  if (!accountsSite) return { ...json(404, { version: 1, error: 'not_found' }), cors: false }
+  if (accountsSite.origin.startsWith('https:') && protocol() !== 'https') {
+    return { ...json(403, { version: 1, error: 'forbidden' }), cors: false }
+  }
+  return accountsSite.answer(path, received)
+}
+
+/** Cut by hand: a URL parser would resolve ".." and rewrite what it doesn't like. */
+function splitTarget(target: string) {
+  const [path = ''] = target.split('?', 1)
+  return { path, query: new URLSearchParams(target.slice(path.length)) }
+}
+
+function preflightAnswer(path: string): Answer {
+  const headers: Answer['headers'] = { 'cache-control': 'no-store' }
+  if (path.startsWith('/api/machines/') || isRelayRoutesPath(path)) {
+    headers['access-control-allow-methods'] = 'GET,PUT,POST,DELETE,OPTIONS'
+  }
+  return { status: 204, headers, cors: true }
+}

@@ -1,0 +1,37 @@
+import type { Database } from '../open.ts'
+import { query } from '../query.ts'
+import { immediate } from '../transaction.ts'
+import { createFirstTables } from './first-tables.ts'
+
+type SchemaStep = (db: Database) => void
+
+/**
+ * The schema of the server's database, one step after the other. A database says in `user_version` how many it has.
+ *
+ * A new table, column, index or trigger is a new step at the end, in a file of its own in this folder. A step that has
+ * been released never changes: databases that have it never run it again.
+ */
+export const SCHEMA_STEPS: readonly SchemaStep[] = [
+  createFirstTables, // 1
+]
+
+const LATER_RELEASE =
+  'The database was written by a later release of Orvane Tavra. Start that release, or one that came after it.'
+
+/** Runs the steps that the database lacks, all of them or none. */
+export function upgradeSchema(db: Database, steps = SCHEMA_STEPS) {
+  // Most databases are up to date, and are opened without waiting for whoever writes.
+  if (countSteps(db, steps.length) === steps.length) return
+  immediate(db, () => {
+    // Counted again, since another server may have upgraded the database meanwhile.
+    for (const step of steps.slice(countSteps(db, steps.length))) step(db)
+    db.exec(`PRAGMA user_version = ${steps.length}`)
+  })
+}
+
+/** How many steps the database has. One that has more than are known here is refused. */
+function countSteps(db: Database, known: number): number {
+  const { user_version: count } = query<{ user_version: number }>(db, 'PRAGMA user_version').get()!
+  if (count > known) throw new Error(LATER_RELEASE)
+  return count
+}

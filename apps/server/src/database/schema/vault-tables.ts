@@ -1,0 +1,92 @@
+/**
+ * Refuses to begin a vault while the whole account is being deleted.
+ *
+ * Another server on this database may have let somebody in right before their sessions ended. Were a vault to begin now,
+ * nobody would know that it has to go, and the account could neither be deleted nor used any more.
+ */
+const refuseWhileDeleting = (table: 'key_bundles' | 'vaults') => `
+  CREATE TRIGGER IF NOT EXISTS account_being_deleted_${table} AFTER INSERT ON ${table}
+  WHEN EXISTS (SELECT 1 FROM deletion_operations WHERE account_id = NEW.user_id AND action = 'account-delete')
+  BEGIN SELECT RAISE(ABORT, 'this account is being deleted'); END;`
+
+/**
+ * The tables of keys, vaults, items and the change feed.
+ *
+ * `record_json` holds a whole record as it was written; the columns beside it repeat what ownership, order and
+ * revision checks need. Ids are unique across all accounts. Times are ISO 8601 in UTC.
+ *
+ * A host may add the triggers of VAULT_ENROLMENT_TRIGGERS, below, to key_bundles and vaults.
+ */
+export const VAULT_TABLES = `
+  CREATE TABLE IF NOT EXISTS key_bundles (
+    user_id     TEXT PRIMARY KEY,
+    revision    INTEGER NOT NULL,
+    record_json TEXT NOT NULL,
+    sync_seq    INTEGER NOT NULL,
+    updated_at  TEXT NOT NULL
+  ) STRICT;
+
+  -- An account with keys has its vault set up.
+  CREATE TRIGGER IF NOT EXISTS account_bundle_initialized_insert AFTER INSERT ON key_bundles BEGIN
+    UPDATE accounts SET vault_initialized = 1 WHERE id = NEW.user_id;
+  END;
+  CREATE TRIGGER IF NOT EXISTS account_bundle_initialized_update AFTER UPDATE ON key_bundles BEGIN
+    UPDATE accounts SET vault_initialized = 1 WHERE id = NEW.user_id;
+  END;
+  ${refuseWhileDeleting('key_bundles')}
+
+  CREATE TABLE IF NOT EXISTS vaults (
+    id          TEXT PRIMARY KEY,
+    user_id     TEXT NOT NULL,
+    revision    INTEGER NOT NULL,
+    record_json TEXT NOT NULL,
+    sync_seq    INTEGER NOT NULL,
+    updated_at  TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS idx_vaults_user ON vaults (user_id);
+  ${refuseWhileDeleting('vaults')}
+
+  CREATE TABLE IF NOT EXISTS vault_items (
+    id          TEXT PRIMARY KEY,
+    vault_id    TEXT NOT NULL,
+    user_id     TEXT NOT NULL,
+    revision    INTEGER NOT NULL,
+    record_json TEXT NOT NULL,
+    sync_seq    INTEGER NOT NULL,
+    updated_at  TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS idx_items_user ON vault_items (user_id);
+  CREATE INDEX IF NOT EXISTS idx_items_vault ON vault_items (vault_id);
+
+  CREATE TABLE IF NOT EXISTS sync_changes (
+    seq         INTEGER PRIMARY KEY AUTOINCREMENT,
+    user_id     TEXT NOT NULL,
+    entity_type TEXT NOT NULL,
+    entity_id   TEXT NOT NULL,
+    revision    INTEGER NOT NULL,
+    record_json TEXT NOT NULL,
+    created_at  TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS idx_changes_user_seq ON sync_changes (user_id, seq);
+`
+
+/** A pending deletion stays pending: what is written meanwhile goes with it. */
+export const UNLESS_ENROLLED = `
+  ON CONFLICT (account_id, app) DO UPDATE SET
+    generation = generation + 1, state = 'active', operation_id = NULL, updated_at = excluded.updated_at
+  WHERE state = 'deleted'`
+
+const ENROL_THE_WRITER = `
+  INSERT INTO account_app_memberships (account_id, app, generation, state, updated_at)
+  VALUES (NEW.user_id, 'tavra', 1, 'active', CAST(unixepoch('subsec') * 1000 AS INTEGER)) ${UNLESS_ENROLLED};`
+
+/**
+ * Makes whoever begins to keep keys or a vault here a member of this product.
+ *
+ * No step creates these two triggers: they stand only where a host has turned on deletion across applications, which
+ * reaches members alone.
+ */
+export const VAULT_ENROLMENT_TRIGGERS = `
+  CREATE TRIGGER IF NOT EXISTS tavra_enrolment_key_bundle AFTER INSERT ON key_bundles BEGIN ${ENROL_THE_WRITER} END;
+  CREATE TRIGGER IF NOT EXISTS tavra_enrolment_vault AFTER INSERT ON vaults BEGIN ${ENROL_THE_WRITER} END;
+`

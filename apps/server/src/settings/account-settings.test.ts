@@ -1,0 +1,59 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, type MockInstance, vi } from 'vitest'
+import { DevOutbox } from '../accounts/mail/dev-outbox.ts'
+import { ResendMailer } from '../accounts/mail/resend-mailer.ts'
+import { accountSettingsFromEnv } from './account-settings.ts'
+
+let folder: string
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'account-settings-'))
+})
+afterAll(() => rmSync(folder, { recursive: true }))
+let warned: MockInstance
+beforeEach(() => {
+  warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(() => warned.mockRestore())
+
+const MAIL = {
+  RESEND_API_KEY: 'key',
+  ORVANE_TAVRA_MAIL_FROM: 'vault@example.org',
+  ORVANE_TAVRA_MAIL_API_URL: 'https://mail.example',
+}
+const PRODUCTION = { NODE_ENV: 'production', ORVANE_TAVRA_OPAQUE_SETUP: 'setup', ...MAIL }
+
+it('draws a server setup once and keeps mail in memory where nothing is set', async () => {
+  const dataFolder = join(folder, 'data')
+  const { serverSetup, mailer, devOutbox } = await accountSettingsFromEnv({}, dataFolder)
+  expect(mailer).toBeInstanceOf(DevOutbox)
+  expect(devOutbox).toBe(mailer)
+  expect(readFileSync(join(dataFolder, 'opaque-server-setup.txt'), 'utf8')).toBe(serverSetup)
+  const again = await accountSettingsFromEnv({ RESEND_API_KEY: 'a key without a sender' }, dataFolder)
+  expect(again).toMatchObject({ serverSetup, devOutbox: expect.any(DevOutbox) })
+})
+
+it('takes everything from the environment in production', async () => {
+  const settings = await accountSettingsFromEnv({ ...PRODUCTION, ORVANE_TAVRA_TRUST_PROXY: '1' }, folder)
+  expect(settings).toEqual({
+    serverSetup: 'setup',
+    mailer: expect.any(ResendMailer),
+    devOutbox: null,
+    twoFactorKey: '',
+  })
+  expect(warned).not.toHaveBeenCalled()
+  await accountSettingsFromEnv(PRODUCTION, folder)
+  expect(warned.mock.calls).toEqual([
+    [expect.stringContaining('set ORVANE_TAVRA_TRUST_PROXY=1 behind a trusted proxy')],
+  ])
+})
+
+it.each([
+  ['a server setup', { ORVANE_TAVRA_OPAQUE_SETUP: '' }, 'ORVANE_TAVRA_OPAQUE_SETUP is required in production'],
+  ['a sender', { ORVANE_TAVRA_MAIL_FROM: '' }, 'RESEND_API_KEY and ORVANE_TAVRA_MAIL_FROM are required in production'],
+  ['a mail API address', { ORVANE_TAVRA_MAIL_API_URL: '' }, 'ORVANE_TAVRA_MAIL_API_URL must be a URL'],
+  ['a mail API address that is one', { ORVANE_TAVRA_MAIL_API_URL: 'proxy' }, 'ORVANE_TAVRA_MAIL_API_URL must be a URL'],
+])('does not start in production without %s', async (_about, env, message) => {
+  await expect(accountSettingsFromEnv({ ...PRODUCTION, ...env }, folder)).rejects.toThrow(message)
+})

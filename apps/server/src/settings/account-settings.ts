@@ -1,0 +1,65 @@
+import { join } from 'node:path'
+import { AccountService } from '../accounts/account-service.ts'
+import { DevOutbox } from '../accounts/mail/dev-outbox.ts'
+import type { Mailer } from '../accounts/mail/mailer.ts'
+import { ResendMailer } from '../accounts/mail/resend-mailer.ts'
+import { assertServerSetup } from '../accounts/sign-in/opaque.ts'
+import { readTwoStepKey } from '../accounts/two-step/authenticator-secrets.ts'
+import type { Environment } from '../lib/environment.ts'
+import { readOrCreatePrivateFile } from '../lib/private-file.ts'
+
+export interface AccountSettings {
+  serverSetup: string
+  mailer: Mailer
+  /** The mailer once more when it only keeps mail in memory, else null. */
+  devOutbox: DevOutbox | null
+  twoFactorKey: string
+}
+
+/**
+ * Reads and checks the settings of the account service. `dataFolder` takes the OPAQUE server setup that is drawn where
+ * none is set.
+ */
+export async function accountSettingsFromEnv(env: Environment, dataFolder: string): Promise<AccountSettings> {
+  await AccountService.ready()
+  const production = env.NODE_ENV === 'production'
+  const serverSetup = serverSetupFromEnv(env, production, dataFolder)
+  const mailer = mailerFromEnv(env, production)
+  if (production && env.ORVANE_TAVRA_TRUST_PROXY !== '1') {
+    console.warn(
+      'Orvane Tavra production rate limits share the proxy IP; set ORVANE_TAVRA_TRUST_PROXY=1 behind a trusted proxy.',
+    )
+  }
+  return {
+    serverSetup,
+    mailer,
+    devOutbox: mailer instanceof DevOutbox ? mailer : null,
+    twoFactorKey: env.ORVANE_TAVRA_2FA_KEY ?? '',
+  }
+}
+
+/** What the account service would refuse as well, but only once there is a database. */
+export function assertAccountSecrets({
+  serverSetup,
+  twoFactorKey,
+}: Pick<AccountSettings, 'serverSetup' | 'twoFactorKey'>) {
+  assertServerSetup(serverSetup)
+  readTwoStepKey(twoFactorKey)
+}
+
+function serverSetupFromEnv(env: Environment, production: boolean, dataFolder: string): string {
+  if (env.ORVANE_TAVRA_OPAQUE_SETUP) return env.ORVANE_TAVRA_OPAQUE_SETUP
+  if (production) throw new Error('ORVANE_TAVRA_OPAQUE_SETUP is required in production')
+  return readOrCreatePrivateFile(join(dataFolder, 'opaque-server-setup.txt'), AccountService.createServerSetup)
+}
+
+function mailerFromEnv(env: Environment, production: boolean): Mailer {
+  const { RESEND_API_KEY: apiKey, ORVANE_TAVRA_MAIL_FROM: from, ORVANE_TAVRA_MAIL_API_URL: apiUrl = '' } = env
+  if (apiKey && from) {
+    // The key and people's codes go there, so no address is built in.
+    if (!URL.canParse(apiUrl)) throw new Error('ORVANE_TAVRA_MAIL_API_URL must be a URL')
+    return new ResendMailer({ apiKey, from, apiUrl })
+  }
+  if (production) throw new Error('RESEND_API_KEY and ORVANE_TAVRA_MAIL_FROM are required in production')
+  return new DevOutbox()
+}

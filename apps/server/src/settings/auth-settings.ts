@@ -1,0 +1,76 @@
+/**
+ * The settings by which callers prove who they are.
+ *
+ * They are checked in a fixed order, and the first fault stops the start with a message that names the setting. The agents'
+ * switches come before the mode, so a wrong one stops it in every mode.
+ */
+import { AccountService } from '../accounts/account-service.ts'
+import { accountSteps } from '../api/account-steps.ts'
+import type { AccountsAuth, AuthConfig, DevTokenAuth } from '../api/auth-config.ts'
+import { type Environment, isExactHttpsOrigin, switchFromEnv } from '../lib/environment.ts'
+import type { CiphertextStore } from '../store/ciphertext-store.ts'
+import { type AccountSettings, accountSettingsFromEnv, assertAccountSecrets } from './account-settings.ts'
+import { accountsSiteFromEnv, delegationFromEnv } from './accounts-site-settings.ts'
+import { localStore } from './local-store.ts'
+import { oidcFromEnv, openIdSwitchesFromEnv } from './openid-settings.ts'
+import { DATA_FOLDER } from './server-settings.ts'
+
+export type AuthSettings =
+  DevTokenAuth | (Omit<AccountsAuth, 'accounts'> & { accountSettings: Omit<AccountSettings, 'devOutbox'> })
+
+/** In accounts mode the accounts lie in `store`, by default the one of a standalone server. */
+export async function authFromEnv(env: Environment = process.env, store?: CiphertextStore): Promise<AuthConfig> {
+  const settings = await authSettingsFromEnv(env)
+  // Only now, so that a wrong setting never creates a database.
+  return createAuth(settings, store ?? localStore(env))
+}
+
+/** Checks everything and opens nothing. `folder` takes the secrets that are drawn where none are set. */
+export async function authSettingsFromEnv(env: Environment, folder = DATA_FOLDER): Promise<AuthSettings> {
+  if (remoteMcpEnabled(env) && !isExactHttpsOrigin(env.PUBLIC_ORIGIN)) {
+    throw new Error('PUBLIC_ORIGIN must be the exact HTTPS origin when TAVRA_REMOTE_MCP=1')
+  }
+  agentCredentialIssueFromEnv(env)
+  const agentLegacyUserReserve = switchFromEnv(env, 'ORVANE_TAVRA_AGENT_LEGACY_USER_RESERVE') ?? true
+  const production = env.NODE_ENV === 'production'
+
+  const mode = env.ORVANE_TAVRA_AUTH || 'accounts'
+  if (mode === 'dev-token') {
+    return { mode, token: devTokenFromEnv(env), agentLegacyUserReserve, production, remoteMcp: false }
+  }
+  if (mode !== 'accounts') throw new Error(`unknown ORVANE_TAVRA_AUTH: ${mode}`)
+
+  const { devOutbox, ...accountSettings } = await accountSettingsFromEnv(env, folder)
+  const v1 = accountsSiteFromEnv(env)
+  const openId = openIdSwitchesFromEnv(env)
+  const delegation = delegationFromEnv(env, v1, openId)
+  const oidc = oidcFromEnv(env, openId, v1, delegation)
+  assertAccountSecrets(accountSettings)
+  const trustProxy = env.ORVANE_TAVRA_TRUST_PROXY === '1'
+  const remoteMcp = remoteMcpEnabled(env)
+  const site = { v1, delegation, oidc }
+  return { mode, accountSettings, devOutbox, ...site, trustProxy, agentLegacyUserReserve, production, remoteMcp }
+}
+
+export function createAuth(settings: AuthSettings, store: CiphertextStore): AuthConfig {
+  if (settings.mode === 'dev-token') return settings
+  const { accountSettings, ...auth } = settings
+  return { ...auth, accounts: new AccountService({ store, steps: accountSteps, ...accountSettings }) }
+}
+
+function devTokenFromEnv(env: Environment): string {
+  if (env.NODE_ENV !== 'development' && env.NODE_ENV !== 'test') {
+    throw new Error('ORVANE_TAVRA_AUTH=dev-token is not allowed outside development/test')
+  }
+  if (!env.ORVANE_TAVRA_API_TOKEN) throw new Error('ORVANE_TAVRA_AUTH=dev-token needs ORVANE_TAVRA_API_TOKEN')
+  return env.ORVANE_TAVRA_API_TOKEN
+}
+
+export function remoteMcpEnabled(env: Environment): boolean {
+  return switchFromEnv(env, 'TAVRA_REMOTE_MCP') ?? false
+}
+
+/** Whether agents may be given credentials. In production that has to be asked for. */
+export function agentCredentialIssueFromEnv(env: Environment): boolean {
+  return switchFromEnv(env, 'ORVANE_TAVRA_AGENT_CREDENTIALS') ?? env.NODE_ENV !== 'production'
+}

@@ -1,0 +1,78 @@
+/** Key bundle, vaults, items and their change feed. Each write is checked for its exact shape, then left to the store's rules. */
+import { json } from '../http/answers.ts'
+import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
+import { USER_ONLY } from '../http/callers.ts'
+import { jsonInTurns } from '../http/in-turns.ts'
+import { route } from '../http/routes.ts'
+import type { CiphertextStore } from '../store/ciphertext-store.ts'
+import { NotFoundError } from '../store/store-errors.ts'
+import { isPlainObject, ValidationError } from '../validate/checks.ts'
+import { assertItemRecord, assertKeyBundleRecord, assertVaultRecord } from '../validate/vault-records.ts'
+
+export interface VaultServices {
+  store: CiphertextStore
+  /** Accepts key bundles with a password derivation too weak for anything but tests. */
+  allowInsecureTestKdf: boolean
+}
+
+type VaultRequest = CallerRequest & VaultServices
+
+// biome-ignore format: a table reads by its columns
+export const recordRoutes: readonly ApiRoute<VaultServices>[] = [
+  route('GET', '/api/key-bundle',  USER_ONLY, readKeyBundle),
+  route('PUT', '/api/key-bundle',  USER_ONLY, putKeyBundle),
+  route('GET', '/api/sync',        USER_ONLY, readChanges),
+  route('PUT', '/api/vaults/:id',  USER_ONLY, putVault),
+  route('PUT', '/api/items/:id',   USER_ONLY, putItem),
+]
+
+function readKeyBundle({ principal, store }: VaultRequest) {
+  const record = store.getKeyBundle(principal.userId)
+  if (!record) throw new NotFoundError()
+  return json(200, { record })
+}
+
+async function putKeyBundle(asked: VaultRequest) {
+  const { principal, store, allowInsecureTestKdf } = asked
+  const { record, ifRevision } = writeRequest(await readCallerJson(asked))
+  assertKeyBundleRecord(record, principal.userId, { allowInsecureTestKdf })
+  return json(200, store.putKeyBundle(principal.userId, record, ifRevision))
+}
+
+async function putVault(asked: VaultRequest, vaultId: string) {
+  const { principal, store } = asked
+  const { record, ifRevision } = writeRequest(await readCallerJson(asked))
+  assertVaultRecord(record, principal.userId, vaultId)
+  return json(200, store.putVault(principal.userId, vaultId, record, ifRevision))
+}
+
+async function putItem(asked: VaultRequest, itemId: string) {
+  const { principal, store } = asked
+  const { record, ifRevision } = writeRequest(await readCallerJson(asked))
+  assertItemRecord(record, principal.userId, itemId)
+  return json(200, store.putItem(principal.userId, itemId, record, ifRevision))
+}
+
+/** Answers every change of the account after the cursor. Devices read from the start each time. */
+export function readChanges({ query, principal, store }: Pick<VaultRequest, 'query' | 'principal' | 'store'>) {
+  const after = Number(query.get('after') ?? 0)
+  if (!Number.isSafeInteger(after) || after < 0) throw new ValidationError('invalid sync cursor')
+  return jsonInTurns(store.syncText(principal.userId, after))
+}
+
+interface WriteRequest {
+  record: unknown
+  /** The revision that the write replaces; null for a new record. */
+  ifRevision: number | null
+}
+
+/** A body that is no object holds no record, and the check of the record says so. */
+export function writeRequest(body: unknown): WriteRequest {
+  const { record, ifRevision } = isPlainObject(body) ? body : {}
+  return { record, ifRevision: ifRevision == null ? null : revisionNumber(ifRevision) }
+}
+
+/** What can't be read as a number names no revision, and so conflicts with every one. */
+function revisionNumber(value: unknown): number {
+  return typeof value === 'number' || typeof value === 'string' ? Number(value) : Number.NaN
+}

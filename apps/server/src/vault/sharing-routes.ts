@@ -1,0 +1,153 @@
+/**
+ * Sharing between people: the key directory, shared vaults and items, and the new keys once somebody loses access.
+ *
+ * Each record is checked for its exact shape and for the caller as its owner. What else a share needs is for the store
+ * to say, and the client never learns why it refused.
+ */
+import type { ItemRotationPlan, VaultRotationPlan } from '@orvane-tavra/web-core/records'
+import { json } from '../http/answers.ts'
+import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
+import { USER_ONLY } from '../http/callers.ts'
+import { jsonInTurns } from '../http/in-turns.ts'
+import { route } from '../http/routes.ts'
+import type { CiphertextStore } from '../store/ciphertext-store.ts'
+import { NotFoundError } from '../store/store-errors.ts'
+import { isPlainObject, type PlainObject, ValidationError } from '../validate/checks.ts'
+import {
+  assertItemShareRecord,
+  assertSharingIdentityRecord,
+  assertVaultKeyEnvelopeRecord,
+  assertVaultMembershipRecord,
+} from '../validate/sharing-records.ts'
+import { assertItemRecord, assertVaultRecord } from '../validate/vault-records.ts'
+import { writeRequest } from './record-routes.ts'
+
+/**
+ * Bytes and values: a vault's rotation holds all of its items, an item's all of its shares. Were it too large, nobody
+ * could be shut out any more.
+ */
+const VAULT_ROTATION_LIMITS = [64 * 1024 * 1024, 2_500_000] as const
+const ITEM_ROTATION_LIMITS = [1_000_000, 30_000] as const
+
+interface SharingServices {
+  store: CiphertextStore
+}
+
+type SharingRequest = CallerRequest & SharingServices
+
+// biome-ignore format: a table reads by its columns
+export const sharingRoutes: readonly ApiRoute<SharingServices>[] = [
+  route('GET', '/api/sharing/identity',                  USER_ONLY, readSharingIdentity),
+  route('PUT', '/api/sharing/identity',                  USER_ONLY, putSharingIdentity),
+  route('GET', '/api/sharing/identity/:id',              USER_ONLY, readSharingIdentity),
+  route('PUT', '/api/sharing/vaults/:id/shares',         USER_ONLY, shareVault),
+  route('GET', '/api/sharing/vaults/:id/members',        USER_ONLY, listVaultMembers),
+  route('PUT', '/api/sharing/vaults/:id/rotate',         USER_ONLY, rotateVault),
+  route('GET', '/api/sharing/vaults/:id/snapshot',       USER_ONLY, readSharedVault),
+  route('GET', '/api/sharing/incoming/vaults',           USER_ONLY, listIncomingVaults),
+  route('GET', '/api/sharing/incoming/items',            USER_ONLY, listIncomingItems),
+  route('PUT', '/api/sharing/items/:id/recipients/:id',  USER_ONLY, putItemShare),
+  route('GET', '/api/sharing/items/:id/recipients',      USER_ONLY, listItemShares),
+  route('PUT', '/api/sharing/items/:id/rotate',          USER_ONLY, rotateItem),
+  route('GET', '/api/sharing/items/:id',                 USER_ONLY, readSharedItem),
+]
+
+/** Anybody may read the public keys of anybody else. */
+function readSharingIdentity({ principal, store }: SharingRequest, userId = principal.userId) {
+  const record = store.getSharingIdentity(userId)
+  if (!record) throw new NotFoundError()
+  return json(200, { record })
+}
+
+async function putSharingIdentity(asked: SharingRequest) {
+  const { principal, store } = asked
+  const { record, ifRevision } = writeRequest(await readCallerJson(asked))
+  assertSharingIdentityRecord(record, principal.userId)
+  return json(200, store.putSharingIdentity(principal.userId, record, ifRevision))
+}
+
+async function shareVault(asked: SharingRequest, vaultId: string) {
+  const { principal, store } = asked
+  const body = await readCallerJson(asked)
+  const { membership, envelope } = fieldsOf(body)
+  assertVaultMembershipRecord(membership, principal.userId, vaultId, fieldsOf(membership).memberUserId)
+  assertVaultKeyEnvelopeRecord(envelope, principal.userId, vaultId, membership.memberUserId)
+  const { ifRevision } = writeRequest(body)
+  return json(200, store.commitVaultShare(principal.userId, vaultId, membership, envelope, ifRevision))
+}
+
+function listVaultMembers({ principal, store }: SharingRequest, vaultId: string) {
+  return json(200, { records: store.listVaultMemberships(principal.userId, vaultId) })
+}
+
+async function rotateVault(asked: SharingRequest, vaultId: string) {
+  const { principal, store } = asked
+  const { plan } = fieldsOf(await readCallerJson(asked, ...VAULT_ROTATION_LIMITS))
+  assertVaultRotationPlan(plan, principal.userId, vaultId)
+  return json(200, store.commitVaultRotation(principal.userId, vaultId, plan))
+}
+
+function readSharedVault({ principal, store }: SharingRequest, vaultId: string) {
+  return jsonInTurns(store.sharedVaultText(principal.userId, vaultId))
+}
+
+function listIncomingVaults({ principal, store }: SharingRequest) {
+  return json(200, { records: store.listIncomingVaultShares(principal.userId) })
+}
+
+function listIncomingItems({ principal, store }: SharingRequest) {
+  return json(200, { records: store.listIncomingItemShares(principal.userId) })
+}
+
+async function putItemShare(asked: SharingRequest, itemId: string, recipientUserId: string) {
+  const { principal, store } = asked
+  const { record, ifRevision } = writeRequest(await readCallerJson(asked))
+  assertItemShareRecord(record, principal.userId, itemId, recipientUserId)
+  return json(200, store.putItemShare(principal.userId, itemId, recipientUserId, record, ifRevision))
+}
+
+function listItemShares({ principal, store }: SharingRequest, itemId: string) {
+  return json(200, { records: store.listItemShares(principal.userId, itemId) })
+}
+
+async function rotateItem(asked: SharingRequest, itemId: string) {
+  const { principal, store } = asked
+  const { plan } = fieldsOf(await readCallerJson(asked, ...ITEM_ROTATION_LIMITS))
+  assertItemRotationPlan(plan, principal.userId, itemId)
+  return json(200, store.commitItemShareRotation(principal.userId, itemId, plan))
+}
+
+function readSharedItem({ principal, store }: SharingRequest, itemId: string) {
+  return json(200, store.getSharedItem(principal.userId, itemId))
+}
+
+function assertVaultRotationPlan(plan: unknown, userId: string, vaultId: string): asserts plan is VaultRotationPlan {
+  const { vault, items, memberships, envelopes, itemShares = [] } = fieldsOf(plan)
+  assertVaultRecord(vault, userId, vaultId)
+  if (![items, memberships, envelopes, itemShares].every(Array.isArray)) {
+    throw new ValidationError('invalid rotation plan')
+  }
+  for (const item of items as unknown[]) assertItemRecord(item, userId, fieldsOf(item).id)
+  for (const membership of memberships as unknown[]) {
+    assertVaultMembershipRecord(membership, userId, vaultId, fieldsOf(membership).memberUserId)
+  }
+  for (const envelope of envelopes as unknown[]) {
+    assertVaultKeyEnvelopeRecord(envelope, userId, vaultId, fieldsOf(envelope).recipientUserId)
+  }
+  for (const share of itemShares as unknown[]) {
+    const { itemId, recipientUserId } = fieldsOf(share)
+    assertItemShareRecord(share, userId, itemId, recipientUserId)
+  }
+}
+
+function assertItemRotationPlan(plan: unknown, userId: string, itemId: string): asserts plan is ItemRotationPlan {
+  const { item, shares } = fieldsOf(plan)
+  assertItemRecord(item, userId, itemId)
+  if (!Array.isArray(shares)) throw new ValidationError('invalid item rotation plan')
+  for (const share of shares) assertItemShareRecord(share, userId, itemId, fieldsOf(share).recipientUserId)
+}
+
+/** What is no object has no fields, and the check of what should stand in them says so. */
+function fieldsOf(value: unknown): PlainObject {
+  return isPlainObject(value) ? value : {}
+}
