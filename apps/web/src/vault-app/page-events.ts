@@ -2,7 +2,7 @@
 import { PANELS } from '../lib/places.ts'
 import { type App, updateOpen } from './app.ts'
 import { lockVault } from './flows/lock-vault.ts'
-import { openPanel } from './open-vault/selection.ts'
+import { openPanel } from './selection.ts'
 
 const ITEM_LINK = /^\/item\/([\w-]{1,128})$/
 

@@ -7,10 +7,11 @@
  */
 import { type DecryptedItem, reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core'
 import type { CredentialsRetry } from '@orvane-tavra/web-core/accounts'
-import type { IncomingVaultShare, ItemShare, KeyBundle, VaultRecord } from '@orvane-tavra/web-core/records'
+import type { IncomingVaultShare, ItemShare, KeyBundle } from '@orvane-tavra/web-core/records'
 import type { PrivateSharingIdentity } from '@orvane-tavra/web-core/sharing'
 import type { ServerChoice } from '../lib/desktop-bridge.ts'
 import { ALL_ITEMS, type ListFilter, type NewItemType } from '../lib/places.ts'
+import type { ShareTarget } from '../lib/sharing.ts'
 
 export interface AppState {
   /** Whether the server knows accounts, where every lock is a sign-out, or one development token. */
@@ -79,8 +80,6 @@ export interface OpenVault {
   passwordRequestId: string | null
   incomingShares: readonly (IncomingVaultShare | ItemShare)[]
 }
-
-export type ShareTarget = { type: 'vault'; vault: VaultRecord } | { type: 'item'; item: DecryptedItem }
 
 export interface ConflictPair {
   current: DecryptedItem

@@ -59,7 +59,9 @@ describe.each<[string, KeyAdapter]>([
     await session.takeVaultRecords([original, rotated])
     expect(await session.decryptItem(late)).toEqual({ title: 'late' })
     expect(await session.decryptItem(rotatedItem)).toMatchObject({ title: 'Bank' })
-    expect([late, rotatedItem].map((record) => session.isUnderOldKey(record))).toEqual([true, false])
+    for (const records of [[late, rotatedItem], structuredClone([late, rotatedItem])]) {
+      expect(records.map((record) => session.isUnderOldKey(record))).toEqual([true, false])
+    }
 
     const resealed = await session.updateItem(late, { title: 'late' })
     expect(await owner.session.decryptItem(resealed)).toEqual({ title: 'late' })

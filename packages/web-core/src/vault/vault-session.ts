@@ -44,7 +44,8 @@ export class VaultSession {
   readonly #keyBundle: KeyBundle | null
   /** The records that the Vault Keys come from; of a key that is added, the newest of its vault. */
   readonly #vaultRecords: VaultRecord[]
-  readonly #underOldKey = new WeakSet<ItemRecord>()
+  /** The sealed Item Keys that only a replaced Vault Key opens, by their ciphertexts. */
+  readonly #underOldKey = new Set<string>()
   #keys: Keyring
   #keyChange: Promise<unknown> = Promise.resolve()
   #reunlockHandler: ReunlockHandler | null = null
@@ -186,7 +187,7 @@ export class VaultSession {
     this.assertUnlocked()
     if (record.deleted) return null
     const { payload, isUnderOldKey } = await this.#withKeys((keys) => openItem(keys, record))
-    if (isUnderOldKey) this.#underOldKey.add(record)
+    if (isUnderOldKey) this.#underOldKey.add(record.encryptedItemKey.ciphertext)
     return payload
   }
 
@@ -194,9 +195,9 @@ export class VaultSession {
    * Whether a record that `decryptItem` opened is still sealed under a Vault Key that a rotation has replaced.
    * `updateItem` moves it to the newest, with an Item Key that nobody has seen.
    */
-  isUnderOldKey(record: ItemRecord): boolean {
+  isUnderOldKey(record: LiveItemRecord): boolean {
     this.assertUnlocked()
-    return this.#underOldKey.has(record)
+    return this.#underOldKey.has(record.encryptedItemKey.ciphertext)
   }
 
   updateItem(record: LiveItemRecord, payload: object): Promise<LiveItemRecord> {

@@ -9,6 +9,7 @@ import '../../components.css'
 import { HealthScreen } from './HealthScreen.tsx'
 import { IssueCounts } from './IssueCounts.tsx'
 import { NeedsAttention } from './NeedsAttention.tsx'
+import type { OnFindBreaches } from './use-breach-check.ts'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -28,6 +29,7 @@ function Health(props: Partial<ComponentProps<typeof HealthScreen>>) {
     <HealthScreen
       items={[]}
       passkeys={[]}
+      onFindBreaches={async () => []}
       onOpenItem={onOpenItem}
       onOpenTotpSetup={() => {}}
       onRemovePasskey={async () => {}}
@@ -100,36 +102,30 @@ it('opens the set-up of a one-time code where there is none', async () => {
 })
 
 it('keeps the last breach result when another check fails, and ends a check that nobody waits for', async () => {
-  // The end of the SHA-1 digest of "hunter2".
-  const range = 'D66A63D4BF1747940578EC3D0103530E21D:17000'
-  const fetched = vi.spyOn(window, 'fetch').mockImplementation(async () => new Response(range))
-  const screen = await render(<Health items={[login('Shop', { password: 'hunter2' })]} />)
+  const onFindBreaches = vi.fn<OnFindBreaches>(async () => [{ itemId: 'Shop', title: 'Shop', breachCount: 17_000 }])
+  const screen = await render(<Health onFindBreaches={onFindBreaches} />)
   await button('Check for breached passwords').click()
   const callout = page.getByText(
     `The Shop password has appeared ${(17_000).toLocaleString()} times in known breaches. Change it soon.`,
   )
   await expect.element(callout).toBeVisible()
 
-  for (const [answer, message] of [
-    [async () => new Response('', { status: 503 }), 'breach check failed (HTTP 503)'],
-    [
-      () => Promise.reject(new TypeError('Failed to fetch')),
-      "Have I Been Pwned can't be reached. Check your connection and try again.",
-    ],
-  ] as const) {
-    fetched.mockImplementation(answer)
-    await button('Check again').click()
-    await expect.element(page.getByRole('alert')).toHaveTextContent(message)
-    await expect.element(callout).toBeVisible()
-  }
+  onFindBreaches.mockRejectedValueOnce(new Error('breach check failed (HTTP 503)'))
+  await button('Check again').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('breach check failed (HTTP 503)')
+  await expect.element(callout).toBeVisible()
 
-  fetched.mockImplementation(() => new Promise(() => {}))
+  onFindBreaches.mockImplementationOnce(({ onAsk }) => {
+    onAsk()
+    return new Promise(() => {})
+  })
   await button('Check again').click()
   await expect.element(button('Checking…')).toBeDisabled()
   await expect.element(page.getByText('Passwords checked: 1')).toBeVisible()
-  await expect.poll(() => fetched.mock.calls.length).toBe(4)
+  const { signal } = onFindBreaches.mock.lastCall![0]
+  expect(signal.aborted).toBe(false)
   await screen.unmount()
-  expect(fetched.mock.lastCall?.[1]?.signal?.aborted).toBe(true)
+  expect(signal.aborted).toBe(true)
 })
 
 it('adds a passkey under a name of its own, and no eleventh', async () => {

@@ -5,20 +5,22 @@ import { IssueCounts } from './IssueCounts.tsx'
 import { NeedsAttention } from './NeedsAttention.tsx'
 import { PasskeysCard, type PasskeysCardProps } from './PasskeysCard.tsx'
 import { TwoFactorList } from './TwoFactorList.tsx'
-import { useBreachCheck } from './use-breach-check.ts'
+import { type OnFindBreaches, useBreachCheck } from './use-breach-check.ts'
 import './health.css'
 
 interface HealthScreenProps extends PasskeysCardProps {
   /** The person's own. */
   items: DecryptedItem[]
+  onFindBreaches: OnFindBreaches
   onOpenItem: (itemId: string) => void
   onOpenTotpSetup: (itemId: string) => void
 }
 
 /** How safe the saved logins are, and what can be done about those that aren't. */
-export function HealthScreen({ items, onOpenItem, onOpenTotpSetup, ...passkeys }: HealthScreenProps) {
+export function HealthScreen(props: HealthScreenProps) {
+  const { items, onFindBreaches, onOpenItem, onOpenTotpSetup, ...passkeys } = props
   const { report, strength } = usePasswordHealth(items)
-  const breachCheck = useBreachCheck(items)
+  const breachCheck = useBreachCheck(onFindBreaches)
   const logins = report ?? []
   return (
     <div className="stack health">

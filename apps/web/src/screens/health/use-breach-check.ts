@@ -1,8 +1,9 @@
-import { type BreachedLogin, checkBreachedPasswords, type DecryptedItem } from '@orvane-tavra/web-core'
+import type { BreachedLogin } from '@orvane-tavra/web-core'
 import { useEffect, useRef, useState } from 'react'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 
-const UNREACHABLE = "Have I Been Pwned can't be reached. Check your connection and try again."
+/** Looks the passwords up in a public list. It tells of each that it asks about, and ends with the signal. */
+export type OnFindBreaches = (options: { signal: AbortSignal; onAsk: () => void }) => Promise<BreachedLogin[]>
 
 interface BreachCheck {
   running: boolean
@@ -13,25 +14,19 @@ interface BreachCheck {
   error: string
 }
 
-/** Looks the passwords up in the public list when asked to, and stops when the screen goes away. */
-export function useBreachCheck(items: readonly DecryptedItem[], findBreaches = checkBreachedPasswords) {
+/** Checks the passwords when asked to, and stops when the screen goes away. */
+export function useBreachCheck(onFindBreaches: OnFindBreaches) {
   const [state, setState] = useState<BreachCheck>({ running: false, asked: 0, breaches: null, error: '' })
   const current = useRef<AbortController>(null)
   useEffect(() => () => current.current?.abort(), [])
 
   async function run() {
     const leaving = new AbortController()
-    const { signal } = leaving
     current.current = leaving
     setState((last) => ({ ...last, running: true, asked: 0, error: '' }))
-    const fetchImpl = (url: string, init: RequestInit) => {
-      setState((last) => ({ ...last, asked: last.asked + 1 }))
-      return fetch(url, { ...init, signal }).catch((cause) => {
-        throw new Error(UNREACHABLE, { cause })
-      })
-    }
+    const onAsk = () => setState((last) => ({ ...last, asked: last.asked + 1 }))
     try {
-      const breaches = await findBreaches(items, { fetchImpl })
+      const breaches = await onFindBreaches({ signal: leaving.signal, onAsk })
       setState({ running: false, asked: 0, breaches, error: '' })
     } catch (error) {
       // The last result stays on screen: a failed check says nothing against it.

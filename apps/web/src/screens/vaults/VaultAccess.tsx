@@ -1,19 +1,18 @@
-import type { OrvaneTavraApi } from '@orvane-tavra/web-core'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { useMemo } from 'react'
-import type { Access } from '../sharing/share/access.ts'
-import { useAccessList } from '../sharing/share/use-access-list.ts'
+import type { Access } from '../../lib/sharing.ts'
+import { type OnListAccess, useAccessList } from '../sharing/share/use-access-list.ts'
 
 interface VaultAccessProps {
   id: string
-  api: OrvaneTavraApi
   vault: VaultRecord
+  onListAccess: OnListAccess
 }
 
 /** Who can open a vault. The line stays empty while that isn't known. Every refresh brings a new record, which asks again. */
-export function VaultAccess({ id, api, vault }: VaultAccessProps) {
+export function VaultAccess({ id, vault, onListAccess }: VaultAccessProps) {
   const target = useMemo(() => ({ type: 'vault', vault }) as const, [vault])
-  const { people, problem } = useAccessList(api, target)
+  const { people, problem } = useAccessList(target, onListAccess)
   return <small id={id}>{people && !problem ? accessText(people) : '\u00a0'}</small>
 }
 

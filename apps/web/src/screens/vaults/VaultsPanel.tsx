@@ -1,19 +1,21 @@
 import { itemCount } from '@orvane-tavra/tavra-ui'
-import type { DecryptedItem, OrvaneTavraApi } from '@orvane-tavra/web-core'
+import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { useId } from 'react'
+import type { OnListAccess } from '../sharing/share/use-access-list.ts'
 import { VaultAccess } from './VaultAccess.tsx'
 import { vaultList } from './vault-list.ts'
 
 interface VaultsPanelProps {
-  api: OrvaneTavraApi
   vaults?: readonly VaultRecord[]
   items?: readonly DecryptedItem[]
+  onListAccess: OnListAccess
   onOpenVault: (vaultId: string) => void
   onShareVault: (vault: VaultRecord) => void
 }
 
-export function VaultsPanel({ api, vaults = [], items = [], onOpenVault, onShareVault }: VaultsPanelProps) {
+export function VaultsPanel(props: VaultsPanelProps) {
+  const { vaults = [], items = [], onListAccess, onOpenVault, onShareVault } = props
   const id = useId()
   const listed = vaultList(vaults)
   return (
@@ -43,7 +45,7 @@ export function VaultsPanel({ api, vaults = [], items = [], onOpenVault, onShare
                 <span className="row-text">
                   <b>{name}</b>
                   <small>{itemCount(items.filter(({ record }) => record.vaultId === vault.id).length)}</small>
-                  <VaultAccess id={`${id}${vault.id}`} api={api} vault={vault} />
+                  <VaultAccess id={`${id}${vault.id}`} vault={vault} onListAccess={onListAccess} />
                 </span>
               </button>
               <button

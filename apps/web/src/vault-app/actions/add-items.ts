@@ -15,9 +15,9 @@ import {
 import { PANELS } from '../../lib/places.ts'
 import { type App, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
+import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
 import { LockedMeanwhile, stepsOf } from '../steps.ts'
-import { refreshAfterWrite } from './refresh-after-write.ts'
-import { whatHappened } from './what-happened.ts'
+import { whatHappened } from '../what-happened.ts'
 
 /** Told after every item how many of all are saved. */
 type OnProgress = (saved: number, total: number) => void

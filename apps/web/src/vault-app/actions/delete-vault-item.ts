@@ -1,12 +1,12 @@
 import { type DecryptedItem, deleteItemUnlessChanged } from '@orvane-tavra/web-core'
 import { type App, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
-import { fromHere } from '../open-vault/selection.ts'
+import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
 import { showWritten } from '../refresh/refresh-vault.ts'
+import { fromHere } from '../selection.ts'
 import { runFlow } from '../steps.ts'
 import { showToast } from '../toast.ts'
-import { refreshAfterWrite } from './refresh-after-write.ts'
-import { storedRecord } from './store-item.ts'
+import { storedRecord } from '../what-a-save-replaces.ts'
 
 const CHANGED_MEANWHILE = 'This item changed on another device, so it was not deleted. Review the latest version first.'
 

@@ -1,8 +1,8 @@
 import { type DecryptedItem, type FlagResult, flagItemsForRotation, type TouchedItem } from '@orvane-tavra/web-core'
 import type { App } from '../app.ts'
 import { heldSession } from '../held-session.ts'
+import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
 import { stepsOf } from '../steps.ts'
-import { refreshAfterWrite } from './refresh-after-write.ts'
 import { recordToEdit } from './store-item.ts'
 
 /** Marks the items whose secret an agent had, so that it gets replaced. */

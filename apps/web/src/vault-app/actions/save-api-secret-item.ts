@@ -1,7 +1,7 @@
 import { type ItemPayload, stampPayload } from '@orvane-tavra/web-core'
 import type { App } from '../app.ts'
+import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
 import { stepsOf } from '../steps.ts'
-import { refreshAfterWrite } from './refresh-after-write.ts'
 import { storeItem } from './store-item.ts'
 
 /** Keeps a provider's key as a new item, and answers its id. */

@@ -6,13 +6,13 @@ import {
   stampPayload,
   textOf,
 } from '@orvane-tavra/web-core'
-import { type App, update } from '../app.ts'
-import { fromHere } from '../open-vault/selection.ts'
+import type { App } from '../app.ts'
+import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
+import { fromHere } from '../selection.ts'
 import { runFlow, type Step } from '../steps.ts'
 import { showToast } from '../toast.ts'
-import { refreshAfterWrite } from './refresh-after-write.ts'
-import { STILL_SAVING, savesUnderWay } from './saves-under-way.ts'
-import { type Draft, storeItem } from './store-item.ts'
+import { type Draft, editId, saveOnce } from '../what-a-save-replaces.ts'
+import { storeItem } from './store-item.ts'
 
 interface SaveOptions {
   toast?: boolean
@@ -30,7 +30,7 @@ export function saveVaultItem(
   const toSave = stampPayload(applySecretChange(previous, payload), previous)
   const done = existing ? 'Saved' : `${textOf(payload.title) || 'Item'} saved and encrypted`
   const store = (step: Step) => storeItem(app, step, existing, toSave, draft)
-  return saveAndShow(app, store, existing?.payload ?? draft, toast ? done : '')
+  return saveAndShow(app, store, editId(existing ?? draft), toast ? done : '')
 }
 
 /** Saves an item without its previous secret, once the person has confirmed that the new one works. */
@@ -40,7 +40,7 @@ export function confirmPreviousSecret(
   item: DecryptedItem,
 ): Promise<SaveResult | undefined> {
   const store = (step: Step) => storeItem(app, step, item, stampPayload(payload, item.payload))
-  return saveAndShow(app, store, item.payload, 'Previous value cleared.')
+  return saveAndShow(app, store, editId(item), 'Previous value cleared.')
 }
 
 export function togglePin(app: App, item: DecryptedItem): Promise<SaveResult | undefined> {
@@ -50,20 +50,8 @@ export function togglePin(app: App, item: DecryptedItem): Promise<SaveResult | u
 
 type Store = (step: Step) => Promise<SaveResult>
 
-async function saveAndShow(app: App, store: Store, edited: object, toast: string) {
-  const { editing } = app.state.get().open
-  if (savesUnderWay.has(edited)) {
-    // A button that is pressed twice asks for nothing more.
-    if (savesUnderWay.get(edited) !== editing) update(app, { error: STILL_SAVING })
-    return undefined
-  }
-  savesUnderWay.set(edited, editing)
-  try {
-    return await runFlow(app, (step) => save(app, step, store, toast))
-  } finally {
-    savesUnderWay.delete(edited)
-    if (app.state.get().error === STILL_SAVING) update(app, { error: '' })
-  }
+function saveAndShow(app: App, store: Store, edit: string, toast: string) {
+  return saveOnce(app, edit, () => runFlow(app, (step) => save(app, step, store, toast)))
 }
 
 async function save(app: App, step: Step, store: Store, toast: string) {

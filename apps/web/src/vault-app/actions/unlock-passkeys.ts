@@ -4,9 +4,9 @@ import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import { type App, update } from '../app.ts'
 import { currentKeyBundle } from '../flows/new-secrets.ts'
 import { heldSession } from '../held-session.ts'
+import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 import { stepsOf } from '../steps.ts'
-import { refreshAfterWrite } from './refresh-after-write.ts'
 
 const CHANGED_MEANWHILE =
   'Your password or passkeys have changed meanwhile. Look at the list again, then try once more.'

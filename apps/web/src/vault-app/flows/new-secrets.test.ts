@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
-import { setUnsaved } from '../open-vault/selection.ts'
+import { setUnsaved } from '../selection.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
 import { changeVaultPassword } from './change-vault-password.ts'
 import { finishRecoveryKit } from './entry/create-new-vault.ts'

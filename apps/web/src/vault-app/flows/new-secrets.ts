@@ -7,6 +7,7 @@
  */
 import type { CredentialsRetry } from '@orvane-tavra/web-core/accounts'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
+import { sessionToken } from '../account/with-account-client.ts'
 import { type App, update } from '../app.ts'
 import { ServerUnreachable } from '../connection.ts'
 import type { NewSecrets } from '../state.ts'
@@ -70,14 +71,14 @@ async function send(app: App, { keyBundle, ...secrets }: SecretsToRegister): Pro
   const ifRevision = keyBundle.revision - 1
   if (app.state.get().mode === 'dev-token') return app.api.putKeyBundle(keyBundle, ifRevision)
   const accounts = await app.loadAccounts()
-  return accounts.changeCredentials(tokenOf(app), { ...secrets, keyBundle, ifRevision })
+  return accounts.changeCredentials(sessionToken(app), { ...secrets, keyBundle, ifRevision })
 }
 
 async function storedKeyBundle(app: App, { keyBundle, retry }: NewSecrets): Promise<KeyBundle | null> {
   if (retry) {
     const accounts = await app.loadAccounts()
     try {
-      await accounts.retryCredentialsFinish(tokenOf(app), retry)
+      await accounts.retryCredentialsFinish(sessionToken(app), retry)
       return keyBundle
     } catch (error) {
       // A refusal speaks for this attempt alone: what is stored tells about the one before.
@@ -97,9 +98,4 @@ const retryOf = (error: unknown) => (error as { retry?: CredentialsRetry }).retr
 
 function keepKeyBundle(app: App, keyBundle: KeyBundle) {
   update(app, { remote: { ...app.state.get().remote, keyBundle } })
-}
-
-function tokenOf({ api }: App): string {
-  if (!api.token) throw new LockedMeanwhile()
-  return api.token
 }

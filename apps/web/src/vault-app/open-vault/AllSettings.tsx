@@ -1,19 +1,20 @@
 import { openEncryptedBackup, sharingCode } from '@orvane-tavra/web-core'
-import { Suspense, use, useState } from 'react'
 import { PANELS } from '../../lib/places.ts'
-import { checkEncryptedBackup } from '../../screens/settings/backup/check-encrypted-backup.ts'
-import { AccountSessionsClient } from '../../screens/settings/devices/account-sessions-client.ts'
+import { TwoStepCard } from '../../screens/settings/account/TwoStepCard.tsx'
+import { SignedInDevices } from '../../screens/settings/devices/SignedInDevices.tsx'
 import { type AllSettingsProps, SettingsScreen } from '../../screens/settings/SettingsScreen.tsx'
+import { listDevices, signOutDevice, signOutOtherDevices } from '../account/devices.ts'
+import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from '../account/two-step.ts'
 import { restoreEncryptedBackup } from '../actions/add-items.ts'
 import { downloadEncryptedBackup } from '../actions/download-encrypted-backup.ts'
-import type { App } from '../app.ts'
-import { fetchFromServer } from '../connection.ts'
+import { checkEncryptedBackup } from '../backup/check-encrypted-backup.ts'
 import { changeServer, setAutoLockSeconds } from '../flows/change-server.ts'
 import { changeVaultPassword } from '../flows/change-vault-password.ts'
 import { deleteVaultAccount } from '../flows/delete-vault-account.ts'
 import { replaceRecoveryKey } from '../flows/replace-recovery-key.ts'
+import { openPanel } from '../selection.ts'
+import { stepsOf } from '../steps.ts'
 import type { PanelProps } from './panel-props.ts'
-import { openPanel } from './selection.ts'
 
 export function AllSettings({ app, state, preferences }: PanelProps) {
   const { account, open, serverChoice, autoLockSeconds } = state
@@ -26,7 +27,7 @@ export function AllSettings({ app, state, preferences }: PanelProps) {
     onReplaceRecoveryKey: () => replaceRecoveryKey(app),
     onExport: (password) => downloadEncryptedBackup(app, password),
     onRestore: (text, password, onProgress) => restoreEncryptedBackup(app, text, password, onProgress),
-    onCheckBackup: (text, password) => checkEncryptedBackup(openEncryptedBackup, text, password),
+    onCheckBackup: (text, password) => stepsOf(app)(checkEncryptedBackup(openEncryptedBackup, text, password)),
     onImport: () => openPanel(app, PANELS.import),
     ...(app.desktop && {
       serverChoice,
@@ -34,32 +35,27 @@ export function AllSettings({ app, state, preferences }: PanelProps) {
       onChangeServer: (choice) => changeServer(app, choice),
       onSetAutoLockSeconds: (seconds) => setAutoLockSeconds(app, seconds),
     }),
+    // Only where the server knows accounts.
+    ...(state.mode === 'accounts' && {
+      twoStep: (
+        <TwoStepCard
+          onReadStatus={() => isTwoStepOn(app)}
+          onSetUp={() => setUpTwoStep(app)}
+          onConfirm={(code) => confirmTwoStep(app, code)}
+          onTurnOff={(code) => turnOffTwoStep(app, code)}
+        />
+      ),
+      devices: (
+        <SignedInDevices
+          // A new password signs this device in afresh, and the list is then another one.
+          key={app.api.token}
+          onList={() => listDevices(app)}
+          onSignOut={(id) => signOutDevice(app, id)}
+          onSignOutOthers={() => signOutOtherDevices(app)}
+        />
+      ),
+      onDeleteAccount: (password) => deleteVaultAccount(app, password),
+    }),
   }
-  const { token } = app.api
-  if (state.mode === 'dev-token' || !token) return <SettingsScreen {...settings} />
-  return (
-    <Suspense>
-      <AccountSettings app={app} token={token} settings={settings} />
-    </Suspense>
-  )
-}
-
-interface AccountSettingsProps {
-  app: App
-  token: string
-  settings: AllSettingsProps
-}
-
-/** What there is to set only where the server knows accounts. */
-function AccountSettings({ app, token, settings }: AccountSettingsProps) {
-  const accounts = use(app.loadAccounts())
-  const [sessions] = useState(() => new AccountSessionsClient({ baseUrl: app.api.baseUrl, fetchImpl: fetchFromServer }))
-  return (
-    <SettingsScreen
-      {...settings}
-      twoStep={{ accounts, token }}
-      devices={{ sessions, token, logoutOthers: () => accounts.logoutOthers(token) }}
-      onDeleteAccount={(password) => deleteVaultAccount(app, password)}
-    />
-  )
+  return <SettingsScreen {...settings} />
 }

@@ -2,35 +2,29 @@ import { CompareVersionsDialog } from '../../screens/compare/CompareVersionsDial
 import { ShareDialog } from '../../screens/sharing/share/ShareDialog.tsx'
 import { keepBothVersions } from '../actions/keep-both-versions.ts'
 import { mergeConflictCopies } from '../actions/merge-conflict-copies.ts'
-import { type App, update, updateOpen } from '../app.ts'
+import { type App, updateOpen } from '../app.ts'
 import { recipientPinsIn } from '../refresh/recipient-pins.ts'
-import { refreshVault } from '../refresh/refresh-vault.ts'
+import { giveAccess, takeAccess } from '../sharing/change-access.ts'
+import { listAccess } from '../sharing/list-access.ts'
+import { lookUpRecipient } from '../sharing/look-up-recipient.ts'
 import type { AppState } from '../state.ts'
-import { showToast } from '../toast.ts'
 import { UnsavedChanges } from './UnsavedChanges.tsx'
 
 /** What lies over the open vault until it is answered. */
 export function Dialogs({ app, state }: { app: App; state: AppState }) {
   const { comparing, shareTarget, sharingIdentity, items } = state.open
 
-  async function refresh() {
-    const { nextRemote, decrypted } = await refreshVault(app)
-    return { vaultState: nextRemote, recipientPins: recipientPinsIn(decrypted) }
-  }
-
   return (
     <>
-      {shareTarget && sharingIdentity && app.unlocked && (
+      {shareTarget && sharingIdentity && (
         <ShareDialog
           target={shareTarget}
-          api={app.api}
-          session={app.unlocked.session}
-          ownerIdentity={sharingIdentity}
-          recipientPins={recipientPinsIn(items)}
+          recipientPins={recipientPinsIn(items).payload}
+          onLookUp={(text) => lookUpRecipient(app, text)}
+          onListAccess={(target) => listAccess(app, target)}
+          onShare={(recipient) => giveAccess(app, shareTarget, recipient)}
+          onRevoke={(leaving, seen, onProgress) => takeAccess(app, shareTarget, leaving, seen, onProgress)}
           onClose={() => updateOpen(app, { shareTarget: null })}
-          onChanged={refresh}
-          onShared={(text) => showToast(app, text)}
-          onFailed={(error) => update(app, { error })}
         />
       )}
       {comparing && (

@@ -7,8 +7,8 @@ import { copyToClipboard } from '../actions/copy-to-clipboard.ts'
 import { deleteVaultItem } from '../actions/delete-vault-item.ts'
 import { confirmPreviousSecret, saveVaultItem, togglePin } from '../actions/save-vault-item.ts'
 import { updateOpen } from '../app.ts'
+import { editItem, openPanel, openTotpSetup, setUnsaved } from '../selection.ts'
 import type { PanelProps } from './panel-props.ts'
-import { editItem, openPanel, openTotpSetup, setUnsaved } from './selection.ts'
 
 interface OpenItemProps extends PanelProps {
   onClose: () => void

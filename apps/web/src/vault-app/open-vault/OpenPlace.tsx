@@ -5,11 +5,11 @@ import { ImportCard } from '../../screens/import/ImportCard.tsx'
 import { ItemList } from '../../screens/items/list/ItemList.tsx'
 import { PinnedSection } from '../../screens/items/list/PinnedSection.tsx'
 import { copyItem } from '../actions/copy-to-clipboard.ts'
+import { closePanel, openPanel } from '../selection.ts'
 import { NothingToShow } from './NothingToShow.tsx'
 import { OpenItem } from './OpenItem.tsx'
 import type { PanelProps } from './panel-props.ts'
 import { screenOf } from './panels.tsx'
-import { closePanel, openPanel } from './selection.ts'
 
 /** The content of the shell: a panel, or the list of items with one of them beside it. */
 export function OpenPlace(props: PanelProps) {

@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
 import { ModalDialog } from '../../ui/ModalDialog.tsx'
 import { type App, updateOpen } from '../app.ts'
+import { leaveUnsaved } from '../selection.ts'
 import type { OpenVault } from '../state.ts'
-import { leaveUnsaved } from './selection.ts'
 
 /** Asks before somebody leaves a half-written item, for another place in the vault or for another page. */
 export function UnsavedChanges({ app, open }: { app: App; open: OpenVault }) {

@@ -9,9 +9,12 @@ import { VaultsPanel } from '../../screens/vaults/VaultsPanel.tsx'
 import { importItems } from '../actions/add-items.ts'
 import { saveVaultItem } from '../actions/save-vault-item.ts'
 import { addUnlockPasskey, removeUnlockPasskey } from '../actions/unlock-passkeys.ts'
+import { findBreaches } from '../health/find-breaches.ts'
+import { closePanel, openPanel, openTotpSetup, setListFilter, setUnsaved, shareVault } from '../selection.ts'
+import { listIncomingShares, openShare, readTitle } from '../sharing/incoming-shares.ts'
+import { listAccess } from '../sharing/list-access.ts'
 import { AllSettings } from './AllSettings.tsx'
 import type { PanelProps } from './panel-props.ts'
-import { closePanel, openPanel, openTotpSetup, setListFilter, setUnsaved, shareVault } from './selection.ts'
 
 /** What each panel shows. The shell offers the way to a panel as soon as it has a row here. */
 // biome-ignore format: a table reads by its columns
@@ -49,6 +52,7 @@ function Health({ app, state, view }: PanelProps) {
       // Two versions of one item don't share a password by mistake.
       items={view.listedItems}
       passkeys={state.remote.keyBundle?.passkeys ?? []}
+      onFindBreaches={(check) => findBreaches(app, view.listedItems, check)}
       onOpenItem={(id) => openPanel(app, id)}
       onOpenTotpSetup={(id) => openTotpSetup(app, id)}
       // With an account, a lock signs out, and no passkey signs in again.
@@ -66,9 +70,9 @@ function Vaults({ app, state, view }: PanelProps) {
   }
   return (
     <VaultsPanel
-      api={app.api}
       vaults={[...state.remote.vaults.values()]}
       items={view.userItems}
+      onListAccess={(target) => listAccess(app, target)}
       onOpenVault={openVault}
       onShareVault={(vault) => shareVault(app, vault)}
     />
@@ -76,9 +80,14 @@ function Vaults({ app, state, view }: PanelProps) {
 }
 
 function SharedWithMe({ app, state }: PanelProps) {
-  if (!app.unlocked) return null
-  const { session } = app.unlocked
-  return <SharedWithMePanel api={app.api} session={session} ownerIdentity={state.open.sharingIdentity} />
+  return (
+    <SharedWithMePanel
+      ownKeyId={state.open.sharingIdentity?.keyId}
+      onList={() => listIncomingShares(app)}
+      onReadTitle={(itemId) => readTitle(app, itemId)}
+      onOpen={(share) => openShare(app, share)}
+    />
+  )
 }
 
 function Import({ app }: PanelProps) {

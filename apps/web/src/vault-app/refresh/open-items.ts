@@ -8,8 +8,9 @@ export interface OpenedItems {
 }
 
 /**
- * Opens the items of the person's own vaults, in the order of the feed. What has not changed since `earlier` stays the same
- * object, record and all: the session knows by its records which of them it must seal again.
+ * Opens the items of the person's own vaults, in the order of the feed. What has not changed since `earlier` stays as
+ * it is, with what `sealedAgain` has noted on it. Records are compared whole: a server that was set back to a backup may
+ * have another one under the same revision.
  */
 export async function openItems(
   session: VaultSession,

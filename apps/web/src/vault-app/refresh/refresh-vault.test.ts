@@ -56,6 +56,21 @@ it('leaves what this device has written as it is on screen', async () => {
   expect(openVault().items).toBe(items)
 })
 
+it('shows what another device has made of a write, also when that was shown once more during the refresh', async () => {
+  const { app, vault, addElsewhere } = person
+  const { record, payload } = await addElsewhere('Bank')
+  const edited = await vault.session.updateItem(record, { ...payload, title: 'Old bank' })
+  await app.api.putItem(edited, 1)
+  await showWritten(app, [edited])
+  await app.api.putItem(await vault.session.updateItem(edited, { ...payload, title: 'New bank' }), 2)
+  tamperOnce(async (answer) => {
+    await showWritten(app, [structuredClone(edited)])
+    return answer
+  })
+  await refreshVault(app)
+  expect(person.titles()).toEqual(['New bank'])
+})
+
 it('shows everything else when items are damaged, and says how many', async () => {
   const { app, vault, addElsewhere } = person
   await addElsewhere('Bank')

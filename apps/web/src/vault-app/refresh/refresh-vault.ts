@@ -75,7 +75,8 @@ function createPicture(app: App, session: VaultSession) {
     for (const [id, item] of writtenBefore) {
       // Should the server have forgotten an edit, then it stays on screen.
       const isThere = !item || (remote.items.get(id)?.revision ?? 0) >= item.record.revision
-      if (isThere && written.get(id) === item) written.delete(id)
+      // This device may have written the item once more since.
+      if (isThere && written.get(id)?.record.revision === item?.record.revision) written.delete(id)
     }
     // By the id that the key bundle is sealed with: with another one, the server would find a device that has seen nothing.
     const warning = staleWarning(countStaleRecords(session.userId, changes, remote, takenBefore))

@@ -1,4 +1,5 @@
 /** What a device saved under a key that its vault no longer uses, seen by another device and by the people it is for. */
+import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { shareItemWithRecipient } from '@orvane-tavra/web-core/sharing-workflow'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import {
@@ -7,6 +8,7 @@ import {
   type Person,
 } from '../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
 import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
+import { deleteVaultItem } from '../actions/delete-vault-item.ts'
 import { saveVaultItem } from '../actions/save-vault-item.ts'
 import { type App, createApp, updateOpen } from '../app.ts'
 import { refreshVault } from './refresh-vault.ts'
@@ -45,6 +47,13 @@ beforeEach(async () => {
 })
 
 const late = () => app.state.get().open.items.find(({ record }) => record.id === lateId)!
+const edit = (item: DecryptedItem) => saveVaultItem(app, { type: 'login', title: 'Later' }, item)
+
+async function sealAgain() {
+  updateOpen(app, { sharingIdentity: laptop.ownerPrivateIdentity })
+  await refreshVault(app)
+  expect(late().record.revision).toBe(2)
+}
 
 it('gives it a new key once the sharing identity is there', async () => {
   await expect(cy.phone.read(laptop.vaultId)).resolves.not.toContain('Late')
@@ -56,13 +65,35 @@ it('gives it a new key once the sharing identity is there', async () => {
 
 it('edits it without taking it from the people it is shared with', async () => {
   updateOpen(app, { sharingIdentity: laptop.ownerPrivateIdentity })
-  await saveVaultItem(app, { type: 'login', title: 'Later' }, late())
+  await edit(late())
   expect(app.state.get().open).toMatchObject({ notice: '', toast: 'Saved' })
   expect(await dee.phone.readItem(lateId)).toBe('Later')
 })
 
 it('says so when an edit takes it from them', async () => {
-  await saveVaultItem(app, { type: 'login', title: 'Later' }, late())
+  await edit(late())
   expect(app.state.get().open.notice).toContain('share it with them again')
   await expect(dee.phone.readItem(lateId)).rejects.toThrow()
+})
+
+it.each<[string, (item: DecryptedItem) => Promise<unknown>, string[]]>([
+  ['edits', edit, ['Later']],
+  ['deletes', (item) => deleteVaultItem(app, item), []],
+])('%s it as the person knew it before, also by an equal copy', async (_does, change, titles) => {
+  const known = structuredClone(late())
+  await sealAgain()
+  await refreshVault(app)
+  await change(known)
+  const { items } = app.state.get().open
+  expect(items.map(({ payload }) => payload.title).filter((title) => title?.startsWith('Late'))).toEqual(titles)
+})
+
+it('keeps what another device has made of it since beside an edit that was begun before', async () => {
+  const known = late()
+  await sealAgain()
+  const { record, payload } = late()
+  await app.api.putItem(await laptop.session.updateItem(record, { ...payload, title: 'Phone' }), 2)
+  await refreshVault(app)
+  expect(await edit(known)).toMatchObject({ conflict: true, originalId: lateId })
+  expect(late().payload.title).toBe('Phone')
 })

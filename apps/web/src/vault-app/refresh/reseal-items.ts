@@ -1,5 +1,6 @@
 import type { DecryptedItem, VaultSession } from '@orvane-tavra/web-core'
 import type { App } from '../app.ts'
+import { sealedAgain } from '../what-a-save-replaces.ts'
 import { recipientPinsIn } from './recipient-pins.ts'
 
 /**
@@ -17,5 +18,7 @@ export async function resealItems(
   const workflow = await import('@orvane-tavra/web-core/sharing-workflow').catch(() => null)
   if (!workflow) return items
   const recipientPins = recipientPinsIn(items).payload
-  return workflow.resealOldItems({ api, session, ownerPrivateIdentity: sharingIdentity, recipientPins, items })
+  const resealing = { api, session, ownerPrivateIdentity: sharingIdentity, recipientPins, items }
+  const stored = await workflow.resealOldItems(resealing)
+  return items.map((item, index) => sealedAgain(item, stored[index]!.record))
 }

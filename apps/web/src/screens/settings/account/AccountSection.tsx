@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { Feedback } from '../../../ui/Feedback.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { useFeedback } from '../../../ui/use-feedback.ts'
@@ -5,8 +6,6 @@ import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { AutoLock } from './AutoLock.tsx'
 import { ChangePassword } from './ChangePassword.tsx'
 import { SharingCode } from './SharingCode.tsx'
-import { TwoStepCard } from './TwoStepCard.tsx'
-import type { TwoStepAccess } from './use-two-step.ts'
 
 export interface AccountSectionProps {
   userId: string
@@ -14,7 +13,7 @@ export interface AccountSectionProps {
   /** Missing until the own sharing identity is known. */
   sharingCode?: string
   /** Only where the server knows accounts. */
-  twoStep?: TwoStepAccess
+  twoStep?: ReactNode
   autoLockSeconds?: number
   onChangePassword: (current: string, next: string) => Promise<unknown>
   onReplaceRecoveryKey: () => Promise<unknown>
@@ -60,7 +59,7 @@ export function AccountSection(props: AccountSectionProps) {
       </section>
 
       {sharingCode && <SharingCode code={sharingCode} />}
-      {twoStep && <TwoStepCard {...twoStep} />}
+      {twoStep}
       <Feedback feedback={feedback} />
     </>
   )

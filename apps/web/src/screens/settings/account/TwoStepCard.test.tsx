@@ -14,16 +14,13 @@ function anAccount() {
     if (typed !== '123456') throw new Error('that code is incorrect')
   }
   return {
-    twoStepStatus: vi.fn(async () => ({ enabled: false })),
-    twoStepSetup: async () => ({ secret: 'JBSWY3DPEHPK3PXP', uri }),
-    twoStepConfirm: async (_token: string, typed: string) => {
+    onReadStatus: async () => false,
+    onSetUp: async () => ({ secret: 'JBSWY3DPEHPK3PXP', uri }),
+    async onConfirm(typed: string): Promise<string[] | null> {
       await check(typed)
-      return { recoveryCodes: ['first-code', 'second-code'] }
+      return ['first-code', 'second-code']
     },
-    twoStepDisable: async (_token: string, typed: string) => {
-      await check(typed)
-      return { enabled: false as const }
-    },
+    onTurnOff: check,
   }
 }
 
@@ -36,7 +33,7 @@ async function scan(picture: HTMLImageElement): Promise<string> {
 }
 
 it('turns two-step sign-in on and off again', async () => {
-  await render(<TwoStepCard accounts={anAccount()} token="token" />)
+  await render(<TwoStepCard {...anAccount()} />)
   await expect.element(page.getByText('Off', { exact: true })).toBeVisible()
   await button('Set up two-step sign-in').click()
   await expect.element(page.getByText('JBSWY3DPEHPK3PXP')).toBeVisible()
@@ -70,7 +67,7 @@ it('brings the set-up into sight, and lets it go again', async () => {
   await render(
     <>
       <div style={{ height: 500 }} />
-      <TwoStepCard accounts={anAccount()} token="token" />
+      <TwoStepCard {...anAccount()} />
     </>,
   )
   await button('Set up two-step sign-in').click()
@@ -87,22 +84,20 @@ it('brings the set-up into sight, and lets it go again', async () => {
 })
 
 it('says that the recovery codes are missing when only the answer was lost', async () => {
-  const accounts = { ...anAccount(), twoStepConfirm: () => Promise.reject(new Error('The server is away.')) }
-  await render(<TwoStepCard accounts={accounts} token="token" />)
+  const onConfirm = vi.fn(async (): Promise<null> => null).mockRejectedValueOnce(new Error('The server is away.'))
+  await render(<TwoStepCard {...anAccount()} onConfirm={onConfirm} />)
   await button('Set up two-step sign-in').click()
   await code.fill('123456')
   await button('Confirm and enable').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('The server is away.')
 
-  accounts.twoStepStatus.mockResolvedValue({ enabled: true })
   await button('Confirm and enable').click()
   await expect.element(page.getByRole('alert')).toMatchTextContent(/^Two-step sign-in is on, but its recovery codes/)
   await expect.element(button('Turn off two-step sign-in')).toBeVisible()
 })
 
 it('offers the set-up when the status can’t be read', async () => {
-  const accounts = { ...anAccount(), twoStepStatus: () => Promise.reject(new Error('away')) }
-  await render(<TwoStepCard accounts={accounts} token="token" />)
+  await render(<TwoStepCard {...anAccount()} onReadStatus={() => Promise.reject(new Error('away'))} />)
   await expect.element(page.getByText('Off', { exact: true })).toBeVisible()
   await expect.element(button('Set up two-step sign-in')).toBeEnabled()
 })

@@ -5,10 +5,10 @@ import type { FeedbackLine } from '../../../ui/use-feedback.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { RecoveryCodes } from './RecoveryCodes.tsx'
 import { SetupQrCode } from './SetupQrCode.tsx'
-import { type TwoStepAccess, useTwoStep } from './use-two-step.ts'
+import { type TwoStepActions, useTwoStep } from './use-two-step.ts'
 
-export function TwoStepCard(access: TwoStepAccess) {
-  const twoStep = useTwoStep(access)
+export function TwoStepCard(actions: TwoStepActions) {
+  const twoStep = useTwoStep(actions)
   const { enabled, setup, recoveryCodes, busy, feedback } = twoStep
   const asksForCode = setup !== null || (enabled && !recoveryCodes)
   const keptFocus = useKeptFocus<HTMLElement>()

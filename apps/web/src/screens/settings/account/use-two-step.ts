@@ -1,70 +1,66 @@
-import type { AccountClient, TwoStepSecret } from '@orvane-tavra/web-core/accounts'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useFeedback } from '../../../ui/use-feedback.ts'
 
-export interface TwoStepAccess {
-  accounts: Pick<AccountClient, 'twoStepStatus' | 'twoStepSetup' | 'twoStepConfirm' | 'twoStepDisable'>
-  /** The session's. */
-  token: string
+/** What an authenticator app takes: as text, and as the address in the QR code. */
+interface TwoStepSetup {
+  secret: string
+  uri: string
+}
+
+export interface TwoStepActions {
+  /** Answers whether two-step sign-in is on. */
+  onReadStatus: () => Promise<boolean>
+  onSetUp: () => Promise<TwoStepSetup>
+  /** Turns it on and answers the recovery codes: null when it is on, but they didn't arrive. */
+  onConfirm: (code: string) => Promise<string[] | null>
+  onTurnOff: (code: string) => Promise<unknown>
 }
 
 const CODES_LOST =
   "Two-step sign-in is on, but its recovery codes didn't arrive. Turn it off and set it up again to get new ones."
 
 /** Two-step sign-in of the account. The recovery codes are held here only, until the person is done with them. */
-export function useTwoStep({ accounts, token }: TwoStepAccess) {
+export function useTwoStep({ onReadStatus, onSetUp, onConfirm, onTurnOff }: TwoStepActions) {
   const { feedback, busy, run } = useFeedback()
   /** Null until it is known. */
   const [enabled, setEnabled] = useState<boolean | null>(null)
-  const [setup, setSetup] = useState<TwoStepSecret | null>(null)
+  const [setup, setSetup] = useState<TwoStepSetup | null>(null)
   const [recoveryCodes, setRecoveryCodes] = useState<string[] | null>(null)
   const [code, setCode] = useState('')
 
-  const readStatus = useEffectEvent((of: string) => accounts.twoStepStatus(of))
+  const readStatus = useEffectEvent(onReadStatus)
   useEffect(() => {
     let isOvertaken = false
     const show = (isEnabled: boolean) => !isOvertaken && setEnabled(isEnabled)
     // When the status can't be read, the set-up is offered: the server refuses a second one.
-    readStatus(token).then(
-      (status) => show(status.enabled),
-      () => show(false),
-    )
+    readStatus().then(show, () => show(false))
     return () => {
       isOvertaken = true
     }
-  }, [token])
+  }, [])
 
   const start = () =>
     run(async () => {
-      setSetup(await accounts.twoStepSetup(token))
+      setSetup(await onSetUp())
       setCode('')
     })
 
   /** The server uses no secret that wasn't confirmed, and the next set-up replaces it. */
   const cancelSetup = () => run(() => setSetup(null))
 
-  function finishSetup() {
-    setSetup(null)
-    setEnabled(true)
-    setCode('')
-  }
-
   const confirm = () =>
     run(async () => {
-      const issued = await accounts.twoStepConfirm(token, code).catch(async (error) => {
-        // The server may have taken the code, and only its answer was lost.
-        const status = await accounts.twoStepStatus(token).catch(() => null)
-        if (!status?.enabled) throw error
-        finishSetup()
-        throw new Error(CODES_LOST, { cause: error })
-      })
-      setRecoveryCodes(issued.recoveryCodes)
-      finishSetup()
+      const issued = await onConfirm(code)
+      setRecoveryCodes(issued)
+      setSetup(null)
+      setEnabled(true)
+      setCode('')
+      if (!issued) throw new Error(CODES_LOST)
     }, 'Two-step sign-in enabled.')
 
   const disable = () =>
     run(async () => {
-      await accounts.twoStepDisable(token, code)
+      await onTurnOff(code)
       setEnabled(false)
       setCode('')
     }, 'Two-step sign-in disabled.')

@@ -1,5 +1,5 @@
 import { itemCount } from '@orvane-tavra/tavra-ui'
-import type { BackupSummary } from './check-encrypted-backup.ts'
+import type { BackupSummary } from '../../../lib/backup-summary.ts'
 
 /** "Backup from 1/5/2024, 6:00:00 pm: 4 items (login: 3, secure_note: 1). Nothing was imported." */
 export function backupSummaryText(summary: BackupSummary): string {

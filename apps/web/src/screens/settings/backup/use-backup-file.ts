@@ -1,7 +1,7 @@
 import { useState } from 'react'
+import type { BackupSummary } from '../../../lib/backup-summary.ts'
 import type { useFeedback } from '../../../ui/use-feedback.ts'
 import { backupSummaryText } from './backup-summary-text.ts'
-import type { BackupSummary } from './check-encrypted-backup.ts'
 import { readBackupFile } from './read-backup-file.ts'
 
 export interface BackupFileActions {

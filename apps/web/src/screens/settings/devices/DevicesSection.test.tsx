@@ -1,8 +1,9 @@
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import type { SignedInDevice } from './account-sessions-client.ts'
+import type { SignedInDevice } from '../../../lib/signed-in-device.ts'
 import { DevicesSection } from './DevicesSection.tsx'
+import { SignedInDevices } from './SignedInDevices.tsx'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
@@ -16,17 +17,15 @@ const device = (label: string, current = false): SignedInDevice => ({
   current,
 })
 
-function access(...listed: SignedInDevice[]) {
-  return {
-    token: 'token',
-    sessions: { list: vi.fn(async () => ({ sessions: listed })), revoke: vi.fn(async () => ({ ok: true as const })) },
-    logoutOthers: vi.fn(async () => {}),
-  }
-}
+const actionsWith = (...listed: SignedInDevice[]) => ({
+  onList: vi.fn(async () => listed),
+  onSignOut: vi.fn(async () => {}),
+  onSignOutOthers: vi.fn(async () => {}),
+})
 
 it('signs out one device after a question, and keeps the keyboard where it was', async () => {
-  const devices = access(device('Phone'), device('This one', true), device('Tablet'))
-  await render(<DevicesSection devices={devices} />)
+  const actions = actionsWith(device('Phone'), device('This one', true), device('Tablet'))
+  await render(<DevicesSection devices={<SignedInDevices {...actions} />} />)
   await expect.element(page.getByRole('listitem').first().getByText('This one')).toBeVisible()
 
   await button('Sign out of all other devices').click()
@@ -36,19 +35,19 @@ it('signs out one device after a question, and keeps the keyboard where it was',
   await userEvent.keyboard('{Tab}')
   await expect.element(button('Confirm sign out Phone')).toHaveFocus()
 
-  devices.sessions.revoke.mockRejectedValueOnce(new Error('session not found'))
+  actions.onSignOut.mockRejectedValueOnce(new Error('session not found'))
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert').getByText('session not found')).toBeVisible()
   await expect.element(button('Confirm sign out Phone')).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Phone')).not.toBeInTheDocument()
-  expect(devices.sessions.revoke).toHaveBeenLastCalledWith('token', 'Phone')
+  expect(actions.onSignOut).toHaveBeenLastCalledWith('Phone')
   expect(document.activeElement).not.toBe(document.body)
 })
 
 it('signs out all others at once', async () => {
-  const devices = access(device('This one', true), device('Phone'))
-  await render(<DevicesSection devices={devices} />)
+  const actions = actionsWith(device('This one', true), device('Phone'))
+  await render(<DevicesSection devices={<SignedInDevices {...actions} />} />)
   await button('Sign out of all other devices').click()
   await expect.element(page.getByText('Sign out all 1 other device?')).toBeVisible()
   await button('Confirm sign out of all other devices').click()
@@ -58,9 +57,9 @@ it('signs out all others at once', async () => {
 })
 
 it('can try again when the list doesn’t come', async () => {
-  const devices = access(device('This one', true))
-  devices.sessions.list.mockRejectedValueOnce(new Error(''))
-  await render(<DevicesSection devices={devices} />)
+  const actions = actionsWith(device('This one', true))
+  actions.onList.mockRejectedValueOnce(new Error(''))
+  await render(<DevicesSection devices={<SignedInDevices {...actions} />} />)
   await expect.element(page.getByRole('alert').getByText('Devices could not be loaded.')).toBeVisible()
   await button('Try loading devices again').click()
   await expect.element(page.getByText('This one')).toBeVisible()

@@ -1,25 +1,24 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import type { AccountSessionsClient, SignedInDevice } from './account-sessions-client.ts'
+import type { SignedInDevice } from '../../../lib/signed-in-device.ts'
 
-export interface DevicesAccess {
-  sessions: Pick<AccountSessionsClient, 'list' | 'revoke'>
-  /** The session's. */
-  token: string
-  /** Signs out every session but this one. */
-  logoutOthers: () => Promise<unknown>
+export interface DeviceActions {
+  onList: () => Promise<SignedInDevice[]>
+  onSignOut: (id: string) => Promise<unknown>
+  /** Signs out every device but this one. */
+  onSignOutOthers: () => Promise<unknown>
 }
 
 /** Where the account is signed in. A device leaves the list once the server has signed it out. */
-export function useDevices({ sessions, token, logoutOthers }: DevicesAccess) {
+export function useDevices({ onList, onSignOut, onSignOutOthers }: DeviceActions) {
   const [devices, setDevices] = useState<SignedInDevice[]>([])
   const [loading, setLoading] = useState(true)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
-  /** The id of the session whose end must be confirmed, or "others". */
+  /** The id of the device whose sign-out must be confirmed, or "others". */
   const [confirming, setConfirming] = useState<string | null>(null)
 
-  const list = useEffectEvent((of: string) => sessions.list(of))
+  const list = useEffectEvent(onList)
   useEffect(() => {
     if (!loading) return
     let isOvertaken = false
@@ -29,14 +28,14 @@ export function useDevices({ sessions, token, logoutOthers }: DevicesAccess) {
       setError(problem)
       setLoading(false)
     }
-    list(token).then(
-      (answer) => finish(Array.isArray(answer.sessions) ? answer.sessions : [], ''),
+    list().then(
+      (listed) => finish(listed, ''),
       (failure) => finish(null, sentenceOf(failure, 'Devices could not be loaded.')),
     )
     return () => {
       isOvertaken = true
     }
-  }, [loading, token])
+  }, [loading])
 
   function reload() {
     setError('')
@@ -59,12 +58,12 @@ export function useDevices({ sessions, token, logoutOthers }: DevicesAccess) {
 
   const signOut = ({ id }: SignedInDevice) =>
     end(
-      () => sessions.revoke(token, id),
+      () => onSignOut(id),
       (device) => device.id !== id,
       'That device could not be signed out.',
     )
 
-  const signOutOthers = () => end(logoutOthers, ({ current }) => current, 'Other devices could not be signed out.')
+  const signOutOthers = () => end(onSignOutOthers, ({ current }) => current, 'Other devices could not be signed out.')
 
   return { devices, loading, busy, error, confirming, setConfirming, reload, signOut, signOutOthers }
 }

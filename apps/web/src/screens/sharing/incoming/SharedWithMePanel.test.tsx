@@ -1,11 +1,9 @@
-import * as workflow from '@orvane-tavra/web-core/sharing-workflow'
-import { expect, it, vi } from 'vitest'
+import { type DecryptedItem, type ItemPayload, textOf } from '@orvane-tavra/web-core'
+import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { IncomingShare, OpenedShare } from '../../../lib/sharing.ts'
 import { SharedWithMePanel } from './SharedWithMePanel.tsx'
-
-vi.mock('@orvane-tavra/web-core/sharing-workflow', () => ({ acceptSharedItem: vi.fn(), acceptSharedVault: vi.fn() }))
-const { acceptSharedItem, acceptSharedVault } = vi.mocked(workflow)
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const row = (name: string) => page.getByRole('listitem').filter({ hasText: name })
@@ -18,31 +16,30 @@ const payloads = new Map<string, object>([
 ])
 
 const keyId = `sha256:${'b'.repeat(64)}`
-const envelope = { signerKeyId: keyId }
+const ownKeyId = `sha256:${'a'.repeat(64)}`
 
 function sharedByBen({ vaults = ['home'], items = [...payloads.keys(), 'broken'] } = {}) {
-  const api = {
-    listIncomingVaultShares: async () =>
-      vaults.map((vaultId) => ({ membership: { vaultId, ownerUserId: 'ben' }, envelope })),
-    listIncomingItemShares: async () => items.map((itemId) => ({ itemId, ownerUserId: 'ben', envelope })),
+  const shareOf = (type: IncomingShare['type']) => (id: string) => ({
+    type,
+    id,
+    ownerUserId: 'ben',
+    signerKeyId: keyId,
+  })
+  const itemOf = (id: string) => ({ record: { id }, payload: payloads.get(id) }) as DecryptedItem
+  return {
+    ownKeyId,
+    onList: async () => ({ shares: [...vaults.map(shareOf('vault')), ...items.map(shareOf('item'))], problem: '' }),
+    onReadTitle: async (itemId: string) => textOf((payloads.get(itemId) as ItemPayload | undefined)?.title),
+    async onOpen({ type, id }: IncomingShare): Promise<OpenedShare> {
+      if (id === 'broken') throw new Error('invalid share signature')
+      const isVault = type === 'vault'
+      const opened = isVault ? [...payloads.keys()] : [id]
+      return { title: `${isVault ? 'Vault' : 'Item'} from ben`, items: opened.map(itemOf), unreadableCount: 0 }
+    },
   }
-  const session = {
-    assertUnlocked() {},
-    hasVault: () => true,
-    decryptItem: async ({ id }: { id: string }) => payloads.get(id),
-  }
-  return { api, session, ownerIdentity: { keyId: `sha256:${'a'.repeat(64)}` } } as unknown as Parameters<
-    typeof SharedWithMePanel
-  >[0]
 }
 
 it('lists what was shared, opens it without showing a secret, and puts aside what is declined', async () => {
-  acceptSharedItem.mockImplementation(async ({ itemId: id }) => {
-    if (id === 'broken') throw new Error('invalid share signature')
-    return { share: { ownerUserId: 'ben', envelope }, item: { id }, payload: payloads.get(id) } as never
-  })
-  const records = [...payloads.keys()].map((id) => ({ id }))
-  acceptSharedVault.mockResolvedValue({ membership: { ownerUserId: 'ben' }, envelope, items: records } as never)
   await render(<SharedWithMePanel {...sharedByBen()} />)
 
   await expect.element(row('home').getByText('BBBB-BBBB-BBBB-BBBB-BBBB-BBBB-BBBB-BBBB')).toBeVisible()
@@ -65,7 +62,7 @@ it('lists what was shared, opens it without showing a secret, and puts aside wha
 })
 
 it('says when there is nothing, and when it isn’t ready', async () => {
-  const { rerender } = await render(<SharedWithMePanel {...sharedByBen()} ownerIdentity={null} />)
+  const { rerender } = await render(<SharedWithMePanel {...sharedByBen()} ownKeyId={undefined} />)
   await expect.element(page.getByRole('heading')).toHaveTextContent('Preparing secure sharing identity…')
   await rerender(<SharedWithMePanel {...sharedByBen({ vaults: [], items: [] })} />)
   await expect.element(page.getByText('Nothing has been shared with you yet.')).toBeVisible()

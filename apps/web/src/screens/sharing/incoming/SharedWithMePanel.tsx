@@ -1,28 +1,28 @@
 import { sharingFingerprint } from '@orvane-tavra/web-core/sharing'
+import type { IncomingShare } from '../../../lib/sharing.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
-import type { IncomingShare, Reader } from './incoming-shares.ts'
 import { OpenedShareCard } from './OpenedShareCard.tsx'
-import { type Decision, useIncomingShares } from './use-incoming-shares.ts'
+import { type Decision, type IncomingSharesActions, useIncomingShares } from './use-incoming-shares.ts'
 import '../sharing.css'
 
-interface SharedWithMePanelProps extends Omit<Reader, 'ownerIdentity'> {
-  /** There soon after the unlock. */
-  ownerIdentity: Reader['ownerIdentity'] | null
+interface SharedWithMePanelProps extends IncomingSharesActions {
+  /** The id of the person's own sharing key. There soon after the unlock. */
+  ownKeyId?: string
 }
 
-export function SharedWithMePanel({ api, session, ownerIdentity }: SharedWithMePanelProps) {
-  if (!ownerIdentity) {
+export function SharedWithMePanel({ ownKeyId, ...actions }: SharedWithMePanelProps) {
+  if (!ownKeyId) {
     return (
       <div role="status">
         <h1>Preparing secure sharing identity…</h1>
       </div>
     )
   }
-  return <IncomingShares api={api} session={session} ownerIdentity={ownerIdentity} />
+  return <IncomingShares ownKeyId={ownKeyId} {...actions} />
 }
 
-function IncomingShares(reader: Reader) {
-  const { rows, problem, accept, decline } = useIncomingShares(reader)
+function IncomingShares({ ownKeyId, ...actions }: Required<SharedWithMePanelProps>) {
+  const { rows, problem, accept, decline } = useIncomingShares(actions)
   return (
     <section className="stack sharing" {...useKeptFocus<HTMLElement>()}>
       <div className="group">
@@ -57,7 +57,7 @@ function IncomingShares(reader: Reader) {
         )}
         <p className="note">
           Your own fingerprint, if somebody asks for it:{' '}
-          <code className="fingerprint">{sharingFingerprint(reader.ownerIdentity.keyId)}</code>
+          <code className="fingerprint">{sharingFingerprint(ownKeyId)}</code>
         </p>
       </div>
       {rows?.map(

@@ -1,42 +1,44 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import {
-  type IncomingShare,
-  listIncomingShares,
-  type OpenedShare,
-  openShare,
-  type Reader,
-  readTitle,
-} from './incoming-shares.ts'
+import type { IncomingShare, OpenedShare } from '../../../lib/sharing.ts'
+
+export interface IncomingSharesActions {
+  onList: () => Promise<{ shares: IncomingShare[]; problem: string }>
+  /** Answers an empty text for an item whose title nobody can read. */
+  onReadTitle: (itemId: string) => Promise<string>
+  onOpen: (share: IncomingShare) => Promise<OpenedShare>
+}
 
 /** What has become of a share since the panel was opened. Nothing of it is stored. */
 export type Decision = { status: 'opening' | 'Declined' } | { status: 'Accepted'; opened: OpenedShare }
 
-export function useIncomingShares({ api, session, ownerIdentity }: Reader) {
+export function useIncomingShares({ onList, onReadTitle, onOpen }: IncomingSharesActions) {
   const [shares, setShares] = useState<IncomingShare[] | null>(null)
   const [titles, setTitles] = useState<ReadonlyMap<IncomingShare, string>>(new Map())
   const [decisions, setDecisions] = useState<ReadonlyMap<IncomingShare, Decision>>(new Map())
   const [problem, setProblem] = useState('')
 
+  const list = useEffectEvent(onList)
+  const readTitle = useEffectEvent(onReadTitle)
   useEffect(() => {
     let isLeft = false
     async function load() {
-      const listed = await listIncomingShares(api)
+      const listed = await list()
       if (isLeft) return
       setShares(listed.shares)
       setProblem(listed.problem)
       for (const share of listed.shares) {
         if (share.type === 'vault') continue
-        const title = await readTitle({ api, ownerIdentity }, share.id)
+        const title = await readTitle(share.id)
         if (isLeft) return
         if (title) setTitles((known) => new Map(known).set(share, title))
       }
     }
-    void load()
+    load().catch((error) => setProblem(sentenceOf(error)))
     return () => {
       isLeft = true
     }
-  }, [api, ownerIdentity])
+  }, [])
 
   const decide = (share: IncomingShare, decision: Decision | null) =>
     setDecisions((earlier) => {
@@ -50,7 +52,7 @@ export function useIncomingShares({ api, session, ownerIdentity }: Reader) {
     setProblem('')
     decide(share, { status: 'opening' })
     try {
-      const opened = await openShare({ api, session, ownerIdentity }, share)
+      const opened = await onOpen(share)
       decide(share, { status: 'Accepted', opened })
     } catch (error) {
       decide(share, null)

@@ -1,5 +1,5 @@
 import { useId } from 'react'
-import type { Access } from './access.ts'
+import type { Access } from '../../../lib/sharing.ts'
 import type { Change } from './use-sharing.ts'
 
 interface AccessListProps {

@@ -1,4 +1,4 @@
-import type { Recipient } from './recipient.ts'
+import type { Recipient } from '../../../lib/sharing.ts'
 
 interface RecipientFieldProps {
   text: string

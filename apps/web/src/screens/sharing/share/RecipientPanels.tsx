@@ -1,7 +1,7 @@
 import { sharingFingerprint } from '@orvane-tavra/web-core/sharing'
 import { formatItemDate } from '../../../lib/item-texts.ts'
+import type { Recipient } from '../../../lib/sharing.ts'
 import type { FingerprintCard, RecipientCheck } from './check-recipient.ts'
-import type { Recipient } from './recipient.ts'
 
 interface RecipientPanelsProps {
   recipient: Recipient

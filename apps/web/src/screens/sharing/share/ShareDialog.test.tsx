@@ -1,75 +1,63 @@
-import { emptyRecipientPins, type SyncState, withRecipientPin } from '@orvane-tavra/web-core'
-import type { ItemRecord } from '@orvane-tavra/web-core/records'
-import * as workflow from '@orvane-tavra/web-core/sharing-workflow'
+import { emptyRecipientPins, withRecipientPin } from '@orvane-tavra/web-core'
+import type { SharingIdentity } from '@orvane-tavra/web-core/records'
 import { useState } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import type { FreshVault } from './access.ts'
+import type { Access, AccessChange, ChangeProblem, Recipient, ShareTarget } from '../../../lib/sharing.ts'
 import { ShareDialog } from './ShareDialog.tsx'
 import type { SharingOptions } from './use-sharing.ts'
-
-vi.mock('@orvane-tavra/web-core/sharing-workflow', () => ({
-  inspectRecipientIdentity: vi.fn(),
-  shareVaultWithRecipient: vi.fn(),
-  revokeVaultRecipient: vi.fn(),
-  revokeItemRecipient: vi.fn(),
-}))
-const { inspectRecipientIdentity, shareVaultWithRecipient, revokeVaultRecipient } = vi.mocked(workflow)
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = page.getByRole('textbox', { name: 'Recipient user ID or sharing code' })
 const box = page.getByRole('checkbox', { name: "I've confirmed this fingerprint with them" })
 
-const identityOf = (userId: string) => ({ userId, keyId: `sha256:${'b'.repeat(64)}` })
-const found = (userId: string) => ({ identity: identityOf(userId), fingerprint: `KEY-OF-${userId}` }) as never
+const identityOf = (userId: string) => ({ userId, keyId: `sha256:${'b'.repeat(64)}` }) as SharingIdentity
+const found = (userId: string): Recipient => ({
+  identity: identityOf(userId),
+  fingerprint: `KEY-OF-${userId}`,
+  code: null,
+})
 
-const vaultTarget = { type: 'vault', vault: { id: 'personal' } }
-const bank = { record: { id: 'bank', vaultId: 'personal' }, payload: { title: 'Bank' } }
+const vaultTarget = { type: 'vault', vault: { id: 'personal' } } as ShareTarget
+const bank = { type: 'item', item: { payload: { title: 'Bank' } } } as unknown as ShareTarget
 
-const heard = { onShared: vi.fn(), onFailed: vi.fn(), onClose: vi.fn() }
-let members: string[]
+let people: Access[]
+const actions = {
+  onLookUp: vi.fn<SharingOptions['onLookUp']>(),
+  onListAccess: vi.fn<SharingOptions['onListAccess']>(),
+  onShare: vi.fn<SharingOptions['onShare']>(),
+  onRevoke: vi.fn<SharingOptions['onRevoke']>(),
+  onClose: vi.fn(),
+}
+const ended = (problem: ChangeProblem | null = null): AccessChange => ({ problem, refreshed: Promise.resolve() })
 
 beforeEach(() => {
   vi.resetAllMocks()
-  members = ['eve', 'cy']
-  inspectRecipientIdentity.mockImplementation(async (_api, userId) => found(userId))
+  people = ['eve', 'cy'].map((userId) => ({ userId, generation: 1 }))
+  actions.onLookUp.mockImplementation(async (userId) => found(userId))
+  actions.onListAccess.mockImplementation(async () => [...people])
+  actions.onShare.mockResolvedValue(ended())
+  actions.onRevoke.mockResolvedValue(ended())
 })
 
-/** The dialog in an app that remembers a key as soon as it is stored. */
-function App({ target = vaultTarget }: { target?: object }) {
+/** The dialog in an app that remembers a key as soon as somebody has tried to share with it. */
+function App({ target = vaultTarget }: { target?: ShareTarget }) {
   const [isOpen, setOpen] = useState(true)
   const [pins, setPins] = useState(emptyRecipientPins)
-  const vault: FreshVault = {
-    vaultState: {
-      vaults: new Map(),
-      items: new Map([['bank', bank.record as ItemRecord]]),
-      keyBundle: null,
-    } satisfies SyncState,
-    recipientPins: { record: null, extraRecords: [], payload: pins },
-  }
-  const api = {
-    userId: 'ana',
-    putItem: async () => {},
-    listVaultMemberships: async () =>
-      members.map((memberUserId) => ({ memberUserId, generation: 1, status: 'active' })),
-    listItemShares: async () => [{ recipientUserId: 'eve', generation: 1, status: 'active' }],
-  }
-  const session = { hasVault: () => true, vaultIds: () => ['__system'], createItem: async () => ({}) }
-  const options = { api, session, ownerIdentity: {}, target }
   if (!isOpen) return null
   return (
     <ShareDialog
-      {...(options as unknown as SharingOptions)}
-      {...heard}
-      recipientPins={vault.recipientPins}
-      onClose={() => {
-        heard.onClose()
-        setOpen(false)
+      {...actions}
+      target={target}
+      recipientPins={pins}
+      onShare={async (recipient) => {
+        const change = await actions.onShare(recipient)
+        return { ...change, refreshed: change.refreshed.then(() => setPins(withRecipientPin(null, identityOf('ben')))) }
       }}
-      onChanged={async () => {
-        if (shareVaultWithRecipient.mock.calls.length > 0) setPins(withRecipientPin(null, identityOf('ben')))
-        return vault
+      onClose={() => {
+        actions.onClose()
+        setOpen(false)
       }}
     />
   )
@@ -83,23 +71,37 @@ it('shares after the fingerprint was confirmed, at the second attempt when the f
   await expect.element(button('Send encrypted share')).toBeDisabled()
   await box.click()
 
-  shareVaultWithRecipient.mockRejectedValueOnce(new Error('no connection'))
+  actions.onShare.mockResolvedValueOnce(ended({ text: 'no connection' }))
   await button('Send encrypted share').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('no connection')
   await expect.element(page.getByText(/^✓ Same key you verified on/)).toBeVisible()
 
-  members.push('ben')
+  people.push({ userId: 'ben', generation: 1 })
   await button('Send encrypted share').click()
   await expect.element(page.getByText('Shared with: ben')).toBeVisible()
   await expect.element(page.getByRole('listitem').getByText('ben')).toBeVisible()
   await expect.element(field).toHaveValue('')
   expect(page.getByRole('alert').query()).toBeNull()
-  expect(heard.onShared).toHaveBeenCalledExactlyOnceWith('Personal vault shared with ben')
+  expect(actions.onShare.mock.calls).toEqual([[found('ben')], [found('ben')]])
+})
+
+it('lets nobody change anything more until the vault was read anew', async () => {
+  const refreshed = Promise.withResolvers<void>()
+  actions.onShare.mockResolvedValueOnce({ problem: null, refreshed: refreshed.promise })
+  await render(<App />)
+  await field.fill('ben')
+  await button('Look up recipient').click()
+  await box.click()
+  await button('Send encrypted share').click()
+  await expect.element(page.getByText('Shared with: ben')).toBeVisible()
+  await expect.element(button('Revoke').first()).toBeDisabled()
+  refreshed.resolve()
+  await expect.element(button('Revoke').first()).toBeEnabled()
 })
 
 it('shows nobody but the person whom the field names', async () => {
-  const answer = Promise.withResolvers<never>()
-  inspectRecipientIdentity.mockReturnValueOnce(answer.promise)
+  const answer = Promise.withResolvers<Recipient>()
+  actions.onLookUp.mockReturnValueOnce(answer.promise)
   await render(<App />)
   await field.fill('ben')
   await button('Look up recipient').click()
@@ -114,45 +116,46 @@ it('shows nobody but the person whom the field names', async () => {
   await expect.element(box).not.toBeInTheDocument()
 })
 
-it('goes on with a revocation after it was left, and tells how that ended', async () => {
-  const answers = [Promise.withResolvers<never>(), Promise.withResolvers<never>()] as const
-  for (const { promise } of answers) revokeVaultRecipient.mockReturnValueOnce(promise)
+it.each([
+  ['succeeds', (answer: PromiseWithResolvers<AccessChange>) => answer.resolve(ended())],
+  ['fails', (answer: PromiseWithResolvers<AccessChange>) => answer.resolve(ended({ text: 'no connection' }))],
+  ['is overtaken by a lock', (answer: PromiseWithResolvers<AccessChange>) => answer.reject(new Error('locked'))],
+])('asks for nothing and closes nothing when a revocation %s after it was left', async (_end, finish) => {
+  const answer = Promise.withResolvers<AccessChange>()
+  actions.onRevoke.mockReturnValueOnce(answer.promise)
+  const { unmount } = await render(<App />)
+  await button('Revoke').first().click()
+  await expect.element(button('Rotating…')).toBeDisabled()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await unmount()
 
-  for (const _ of answers) {
-    const { unmount } = await render(<App />)
-    await button('Revoke').first().click()
-    await expect.element(button('Rotating…')).toBeDisabled()
-    await userEvent.keyboard('{Escape}')
-    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-    await unmount()
-  }
-  heard.onClose.mockClear()
-  answers[0].resolve(undefined as never)
-  answers[1].reject(new Error('no connection'))
-  await expect.poll(() => heard.onShared.mock.calls).toEqual([['eve can no longer open Personal vault']])
-  const failure = 'Revoking access for eve: no connection'
-  await expect.poll(() => heard.onFailed.mock.calls).toEqual([[failure]])
-  expect(heard.onClose).not.toHaveBeenCalled()
+  actions.onClose.mockClear()
+  actions.onListAccess.mockClear()
+  finish(answer)
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(actions.onClose).not.toHaveBeenCalled()
+  expect(actions.onListAccess).not.toHaveBeenCalled()
 })
 
 it('offers to shut two members out together, and closes when they are', async () => {
-  const refusal = new Error('recipient key changed for cy: nothing was revoked')
-  revokeVaultRecipient.mockRejectedValueOnce(Object.assign(refusal, { userId: 'cy', isKeyUnusable: true }))
+  const text = 'recipient key changed for cy: nothing was revoked'
+  actions.onRevoke.mockResolvedValueOnce(ended({ text, together: ['eve', 'cy'] }))
   await render(<App />)
   await button('Revoke').first().click()
   await button('Revoke together').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-  const both = { recipientUserId: 'eve', alsoRevokeUserIds: ['cy'], seenUserIds: ['eve', 'cy'] }
-  expect(revokeVaultRecipient).toHaveBeenLastCalledWith(expect.objectContaining(both))
-  expect(heard.onShared).toHaveBeenCalledExactlyOnceWith('eve and cy can no longer open Personal vault')
+  expect(actions.onRevoke).toHaveBeenLastCalledWith(['eve', 'cy'], people, expect.any(Function))
 })
 
-it('doesn’t claim that an item is closed to somebody who has its vault', async () => {
-  await render(<App target={{ type: 'item', item: bank }} />)
+it('offers to take an item only from those who were given it, and not from those who have its vault', async () => {
+  people = [
+    { userId: 'eve', generation: 1, hasVault: true },
+    { userId: 'cy', generation: null, hasVault: true },
+  ]
+  await render(<App target={bank} />)
   await expect.element(page.getByText('Has the whole vault · read only')).toHaveLength(2)
-  // Of the two members, only Eve was given the item as well.
   await button('Revoke').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-  const outcome = 'eve can still open Bank: the whole vault is shared with them'
-  expect(heard.onShared).toHaveBeenCalledExactlyOnceWith(outcome)
+  expect(actions.onRevoke).toHaveBeenCalledExactlyOnceWith(['eve'], people, expect.any(Function))
 })

@@ -1,19 +1,25 @@
+import type { RecipientPins } from '@orvane-tavra/web-core'
+import { nameOfTarget } from '../../../lib/sharing.ts'
 import { ModalDialog } from '../../../ui/ModalDialog.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { AccessList } from './AccessList.tsx'
-import { nameOfTarget } from './access.ts'
 import { checkRecipient } from './check-recipient.ts'
 import { RecipientField } from './RecipientField.tsx'
 import { RecipientPanels } from './RecipientPanels.tsx'
 import { type SharingOptions, useSharing } from './use-sharing.ts'
 import '../sharing.css'
 
+interface ShareDialogProps extends SharingOptions {
+  /** The sharing keys that the person has confirmed. Null when they can't be read. */
+  recipientPins: RecipientPins | null
+}
+
 /** Shares a vault or an item with somebody whose key was checked, and takes it back. */
-export function ShareDialog(props: SharingOptions) {
+export function ShareDialog(props: ShareDialogProps) {
   const { target, recipientPins, onClose } = props
   const { entry, access, change, problem, sharedWith, share, revoke } = useSharing(props)
   const { recipient, isConfirmed, isAcknowledged } = entry
-  const check = recipient && checkRecipient(recipient, recipientPins.payload, isAcknowledged)
+  const check = recipient && checkRecipient(recipient, recipientPins, isAcknowledged)
   const canShare = isConfirmed && Boolean(check?.card) && !change
   const isSharing = change !== null && change.leaving.length === 0
 
@@ -31,7 +37,7 @@ export function ShareDialog(props: SharingOptions) {
           <RecipientPanels
             recipient={recipient}
             check={check}
-            arePinsReadable={recipientPins.payload !== null}
+            arePinsReadable={recipientPins !== null}
             isConfirmed={isConfirmed}
             isAcknowledged={isAcknowledged}
             onConfirm={entry.confirm}

@@ -1,16 +1,17 @@
-import type { OrvaneTavraApi } from '@orvane-tavra/web-core'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import { type Access, listAccess, type ShareTarget } from './access.ts'
+import type { Access, ShareTarget } from '../../../lib/sharing.ts'
+
+export type OnListAccess = (target: ShareTarget) => Promise<Access[]>
 
 /** Who has access; null until that is known. When it can't be read again, the last answer stays. */
-export function useAccessList(api: OrvaneTavraApi, target: ShareTarget) {
+export function useAccessList(target: ShareTarget, onListAccess: OnListAccess) {
   const [people, setPeople] = useState<Access[] | null>(null)
   const [problem, setProblem] = useState('')
   const newest = useRef<Promise<Access[]>>(null)
 
   async function load(of: ShareTarget) {
-    const reading = listAccess(api, of)
+    const reading = onListAccess(of)
     newest.current = reading
     const [found, failure] = await reading.then(
       (answer) => [answer, ''] as const,

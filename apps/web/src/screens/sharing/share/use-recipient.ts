@@ -1,7 +1,6 @@
-import type { OrvaneTavraApi } from '@orvane-tavra/web-core'
 import { useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import { lookUpRecipient, type Recipient } from './recipient.ts'
+import type { Recipient } from '../../../lib/sharing.ts'
 
 /** What the field says, and everything that hangs on it: another text starts from nothing. */
 interface Entry {
@@ -23,14 +22,14 @@ const entryOf = (text: string): Entry => ({
   isAcknowledged: false,
 })
 
-export function useRecipient(api: OrvaneTavraApi) {
+export function useRecipient(onLookUp: (text: string) => Promise<Recipient>) {
   const [entry, setEntry] = useState(() => entryOf(''))
   const { text } = entry
 
   async function lookUp() {
     const started = { ...entryOf(text), isLookingUp: true }
     setEntry(started)
-    const found = await lookUpRecipient(api, text).then(
+    const found = await onLookUp(text).then(
       (recipient) => ({ ...entryOf(text), recipient }),
       (error) => ({ ...entryOf(text), problem: sentenceOf(error) }),
     )

@@ -1,22 +1,23 @@
-import { findRecipientPins, sharingCode } from '@orvane-tavra/web-core'
+import { sharingCode } from '@orvane-tavra/web-core'
 import { generateSharingIdentity } from '@orvane-tavra/web-core/sharing'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { readNewestRecords } from '../../../../../../packages/web-core/src/sharing-workflow/newest-records.ts'
-import {
-  aCircle,
-  type Device,
-  type Person,
-} from '../../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
-import { startTestServer, type TestServer } from '../../../../../server/test/server.ts'
-import { type FreshVault, giveAccess, listAccess, type People, type ShareTarget, takeAccess } from './access.ts'
+import { aCircle, type Person } from '../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
+import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
+import type { AccessChange, People, ShareTarget } from '../../lib/sharing.ts'
+import { type App, updateOpen } from '../app.ts'
+import { giveAccess, takeAccess } from './change-access.ts'
 import { whyNotRevoked } from './change-problem.ts'
-import { lookUpRecipient } from './recipient.ts'
+import { listAccess } from './list-access.ts'
+import { lookUpRecipient } from './look-up-recipient.ts'
+import { anAppThatShares } from './test/an-app-that-shares.ts'
 
 let server: TestServer
 let ana: Person
 let ben: Person
 let cy: Person
 let dee: Person
+/** Ana's. */
+let app: App
 let vault: ShareTarget
 
 beforeAll(async () => {
@@ -26,38 +27,30 @@ afterAll(() => server.stop())
 
 beforeEach(async () => {
   ;({ ana, ben, cy, dee } = await aCircle(server))
-  const { vaults } = await readNewestRecords(ana.api, ana.phone.session)
-  vault = { type: 'vault', vault: vaults.get(ana.vaultId)! }
+  app = await anAppThatShares(ana.phone)
+  vault = { type: 'vault', vault: app.state.get().remote.vaults.get(ana.vaultId)! }
 })
 
 const itemOf = (title: string) => {
-  const item = ana.phone.items.find(({ payload }) => payload.title === title)!
+  const item = app.state.get().open.items.find(({ payload }) => payload.title === title)!
   return { type: 'item', item } as const
 }
 
-const ownerOf = ({ api, session, ownerPrivateIdentity }: Device) => ({
-  api,
-  session,
-  ownerIdentity: ownerPrivateIdentity,
-})
-
-async function refresh(device: Device): Promise<FreshVault> {
-  await device.refresh()
-  return {
-    vaultState: await readNewestRecords(device.api, device.session),
-    recipientPins: findRecipientPins(device.items),
-  }
+/** What went wrong, if anything did. */
+async function problemOf(change: Promise<AccessChange>) {
+  const { problem, refreshed } = await change
+  await refreshed
+  return problem
 }
 
 async function share(target: ShareTarget, { userId }: Person, text = userId) {
-  const { recipientPins } = await refresh(ana.phone)
-  await giveAccess(ownerOf(ana.phone), target, await lookUpRecipient(ana.api, text), recipientPins)
+  return problemOf(giveAccess(app, target, await lookUpRecipient(app, text)))
 }
 
 const revoke = async (target: ShareTarget, ...people: People) =>
-  takeAccess(ownerOf(ana.phone), target, people, await refresh(ana.phone))
+  problemOf(takeAccess(app, target, people, await listAccess(app, target)))
 
-const whoHasAccess = async (target: ShareTarget) => (await listAccess(ana.api, target)).map(({ userId }) => userId)
+const whoHasAccess = async (target: ShareTarget) => (await listAccess(app, target)).map(({ userId }) => userId)
 
 it('shares a vault by a code that was typed with little care, and takes it back with all that came since', async () => {
   const code = sharingCode(ben.phone.ownerPrivateIdentity)
@@ -89,19 +82,19 @@ it('names those who can open an item because they have its vault, also after the
   await share(bank, ben)
   await share(bank, cy)
   const cyHasIt = { userId: cy.userId, generation: 1 }
-  expect(await listAccess(ana.api, bank)).toEqual([{ userId: ben.userId, generation: 1, hasVault: true }, cyHasIt])
+  expect(await listAccess(app, bank)).toEqual([{ userId: ben.userId, generation: 1, hasVault: true }, cyHasIt])
 
   await revoke(bank, ben.userId)
   expect(await ben.phone.read(ana.vaultId)).toContain('Bank')
-  expect(await listAccess(ana.api, bank)).toEqual([
+  expect(await listAccess(app, bank)).toEqual([
     { userId: ben.userId, generation: null, hasVault: true },
     { ...cyHasIt, generation: 2 },
   ])
 })
 
 it('can try again after the key was remembered and the share failed', async () => {
-  vi.spyOn(ana.api, 'commitVaultShare').mockRejectedValueOnce(new Error('no connection'))
-  await expect(share(vault, ben)).rejects.toThrow('no connection')
+  vi.spyOn(app.api, 'commitVaultShare').mockRejectedValueOnce(new Error('no connection'))
+  expect(await share(vault, ben)).toEqual({ text: 'no connection' })
   await share(vault, ben)
   expect(await ben.phone.read(ana.vaultId)).toEqual(['Bank', 'Mail'])
 })
@@ -111,16 +104,10 @@ it.each<[string, () => string, string]>([
   ['a stranger', () => 'nobody', 'recipient has no Orvane Tavra sharing identity'],
   ['half a code', () => 'ot1-ABCDE', 'sharing code is incomplete'],
 ])('says what is wrong with %s', async (_about, text, problem) => {
-  await expect(lookUpRecipient(ana.api, text())).rejects.toThrow(problem)
+  await expect(lookUpRecipient(app, text())).rejects.toThrow(problem)
 })
 
-/** Why Ana can't take her vault back from Ben. */
-async function refusal(...leaving: People) {
-  const error = await revoke(vault, ...leaving).catch((reason) => reason)
-  return whyNotRevoked(error, ana.userId, leaving, await whoHasAccess(vault))
-}
-
-it.each<[string, () => Promise<void>, string]>([
+it.each<[string, () => Promise<unknown>, string]>([
   ['member', () => share(vault, cy), 'Share with'],
   [
     'recipient of a single item, who must not get the vault for that',
@@ -132,7 +119,7 @@ it.each<[string, () => Promise<void>, string]>([
   await giveToCy()
   const { publicRecord } = await generateSharingIdentity(cy.userId)
   server.store.putSharingIdentity(cy.userId, { ...publicRecord, revision: 2 }, 1)
-  expect(await refusal(ben.userId)).toEqual({
+  expect(await revoke(vault, ben.userId)).toEqual({
     text: `recipient key changed for ${cy.userId}: nothing was revoked. ${advice} ${cy.userId} again using their sharing code to verify their key, then revoke again.`,
   })
 })
@@ -154,9 +141,30 @@ it.each<[string, () => ShareTarget]>([
     const { hpkePublicKey } = server.store.getSharingIdentity(ben.userId)!
     server.store.putSharingIdentity(member.userId, { ...published, hpkePublicKey, revision: 2 }, 1)
   }
-  const error = await revoke(target, cy.userId).catch((reason) => reason)
-  const { text, together } = whyNotRevoked(error, ana.userId, [cy.userId], [])
+  const { text, together } = (await revoke(target, cy.userId))!
   expect(text).toContain(`you can revoke ${cy.userId} and ${dee.userId} together`)
   await revoke(target, ...together!)
   expect(await whoHasAccess(target)).toEqual([ben.userId])
+})
+
+it('says what has become of a change, and above the vault why it failed once the dialog is left', async () => {
+  const told = () => [app.state.get().open.toast, app.state.get().error]
+  const bank = itemOf('Bank')
+  for (const person of [ben, cy, dee]) await share(vault, person)
+  expect(told()).toEqual([`Personal vault shared with ${dee.userId}`, ''])
+  await share(bank, ben)
+  expect(told()).toEqual([`Bank shared with ${ben.userId}`, ''])
+  await revoke(bank, ben.userId)
+  expect(told()).toEqual([`${ben.userId} can still open Bank: the whole vault is shared with them`, ''])
+  await revoke(vault, ben.userId, cy.userId)
+  expect(told()).toEqual([`${ben.userId} and ${cy.userId} can no longer open Personal vault`, ''])
+
+  const commit = vi.spyOn(app.api, 'commitVaultRotation').mockRejectedValue(new Error('no connection'))
+  updateOpen(app, { shareTarget: vault })
+  expect(await revoke(vault, dee.userId)).toEqual({ text: 'no connection' })
+  expect(app.state.get().error).toBe('')
+  updateOpen(app, { shareTarget: null })
+  await revoke(vault, dee.userId)
+  expect(app.state.get().error).toBe(`Revoking access for ${dee.userId}: no connection`)
+  commit.mockRestore()
 })

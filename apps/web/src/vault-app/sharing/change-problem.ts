@@ -1,11 +1,5 @@
-import { sentenceOf } from '../../../lib/sentence-of.ts'
-import type { People } from './access.ts'
-
-export interface ChangeProblem {
-  text: string
-  /** Who can only lose access together. */
-  together?: People
-}
+import { sentenceOf } from '../../lib/sentence-of.ts'
+import type { ChangeProblem, People } from '../../lib/sharing.ts'
 
 /** How the server says that another device has changed the same thing meanwhile. */
 const OVERTAKEN: readonly unknown[] = ['revision_conflict', 'forbidden']

@@ -1,16 +1,5 @@
 import type { HttpTransport } from '@orvane-tavra/web-core'
-
-/** One place where the account is signed in. */
-export interface SignedInDevice {
-  id: string
-  label: string
-  method: string
-  /** ISO 8601 in UTC. */
-  createdAt: string
-  lastUsedAt: string
-  /** The session that asks. */
-  current: boolean
-}
+import type { SignedInDevice } from '../../lib/signed-in-device.ts'
 
 interface ErrorDetails {
   status?: number

@@ -1,6 +1,6 @@
 import { AccountClient, type AccountSession } from '@orvane-tavra/web-core/accounts'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startAccountServer } from '../../../../../server/test/account-server.ts'
+import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { AccountSessionsClient } from './account-sessions-client.ts'
 
 const person = { email: 'ada@example.org', password: 'correct horse battery staple' }

@@ -1,5 +1,5 @@
-import { sentenceOf } from '../../lib/sentence-of.ts'
-import { isUnreachable } from '../connection.ts'
+import { sentenceOf } from '../lib/sentence-of.ts'
+import { isUnreachable } from './connection.ts'
 
 /** Ends a sentence that began with what went well. */
 export function whatHappened(error: unknown): string {

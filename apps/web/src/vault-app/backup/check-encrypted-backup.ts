@@ -4,16 +4,7 @@
  * Only errors known to say nothing about the contents are passed on: a parser's own message could quote them.
  */
 import { isItemType, type OpenedBackup } from '@orvane-tavra/web-core'
-
-export interface BackupSummary {
-  /** ISO 8601 in UTC, or null when the backup doesn't say it in a form that can be trusted. */
-  createdAt: string | null
-  itemCount: number
-  /** Damaged entries, which aren't among the items. */
-  invalid: number
-  /** How many items there are of each type, or of "other", in order of first appearance. */
-  byType: Record<string, number>
-}
+import type { BackupSummary } from '../../lib/backup-summary.ts'
 
 const KNOWN_ERRORS = [
   'not an Orvane Tavra backup',

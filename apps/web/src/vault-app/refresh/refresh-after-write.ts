@@ -1,7 +1,7 @@
 import { type App, updateOpen } from '../app.ts'
-import { refreshVault } from '../refresh/refresh-vault.ts'
 import { LockedMeanwhile, type Step } from '../steps.ts'
-import { whatHappened } from './what-happened.ts'
+import { whatHappened } from '../what-happened.ts'
+import { refreshVault } from './refresh-vault.ts'
 
 /**
  * Reads the vault anew after something was stored. That stays stored, whatever becomes of the refresh: a failed one is told

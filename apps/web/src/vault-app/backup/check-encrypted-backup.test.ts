@@ -1,7 +1,7 @@
 import { createEncryptedBackup, type OpenedBackup, openEncryptedBackup } from '@orvane-tavra/web-core'
 import { expect, it } from 'vitest'
-import { aVault, WEAK_KDF } from '../../../../../../packages/web-core/test/a-vault.ts'
-import { backupSummaryText } from './backup-summary-text.ts'
+import { aVault, WEAK_KDF } from '../../../../../packages/web-core/test/a-vault.ts'
+import { backupSummaryText } from '../../screens/settings/backup/backup-summary-text.ts'
 import { checkEncryptedBackup } from './check-encrypted-backup.ts'
 
 const PASSWORD = 'twelve signs'

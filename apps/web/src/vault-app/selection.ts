@@ -1,11 +1,11 @@
 /** Where the person is in the open vault. */
 import type { DecryptedItem } from '@orvane-tavra/web-core'
-import { ALL_ITEMS, isPanel, type ListFilter, type NewItemType, PANELS } from '../../lib/places.ts'
-import { STILL_SAVING, savesUnderWay } from '../actions/saves-under-way.ts'
-import { type App, update, updateOpen } from '../app.ts'
-import { personalVault } from '../personal-vault.ts'
-import type { OpenVault } from '../state.ts'
-import { showToast } from '../toast.ts'
+import { ALL_ITEMS, isPanel, type ListFilter, type NewItemType, PANELS } from '../lib/places.ts'
+import { type App, update, updateOpen } from './app.ts'
+import { personalVault } from './personal-vault.ts'
+import type { OpenVault } from './state.ts'
+import { showToast } from './toast.ts'
+import { isBeingSaved, STILL_SAVING } from './what-a-save-replaces.ts'
 
 /** Every way to another place leads through here, so that nobody loses a half-written item without being asked. */
 function goTo(app: App, place: Partial<OpenVault>): void {
@@ -46,7 +46,9 @@ export function fromHere(app: App): (panel: string | null) => void {
   const here = app.state.get().open
   return (panel) => {
     const now = app.state.get().open
-    const isHere = now.panel === here.panel && now.editing === here.editing && now.newItem === here.newItem
+    // Each opening of an editor makes its own `editing`: the same item, opened again, is another place.
+    const isSameEditor = now.editing === here.editing && now.newItem.id === here.newItem.id
+    const isHere = now.panel === here.panel && isSameEditor
     if (isHere) updateOpen(app, { panel, editing: null, ...now.leavingFor, leavingFor: null })
   }
 }
@@ -62,7 +64,7 @@ export function search(app: App, query: string): void {
 }
 
 export function editItem(app: App, item: DecryptedItem, { isRotating = false, isForCode = false } = {}): void {
-  if (savesUnderWay.has(item.payload)) update(app, { error: STILL_SAVING })
+  if (isBeingSaved(app, item)) update(app, { error: STILL_SAVING })
   else goTo(app, { panel: item.record.id, editing: { item, isRotating, isForCode } })
 }
 

@@ -1,0 +1,10 @@
+/** What a check found in a backup file. */
+export interface BackupSummary {
+  /** ISO 8601 in UTC, or null when the backup doesn't say it in a form that can be trusted. */
+  createdAt: string | null
+  itemCount: number
+  /** Damaged entries, which aren't among the items. */
+  invalid: number
+  /** How many items there are of each type, or of "other", in order of first appearance. */
+  byType: Record<string, number>
+}

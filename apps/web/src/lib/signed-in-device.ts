@@ -1,0 +1,11 @@
+/** One place where the account is signed in. */
+export interface SignedInDevice {
+  id: string
+  label: string
+  method: string
+  /** ISO 8601 in UTC. */
+  createdAt: string
+  lastUsedAt: string
+  /** The one that asks. */
+  current: boolean
+}

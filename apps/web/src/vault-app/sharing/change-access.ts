@@ -1,0 +1,133 @@
+/**
+ * Sharing a vault or an item of the person's with somebody, and taking it back.
+ *
+ * A change goes on to its end when its dialog is left. The person then hears above the open vault what went wrong.
+ */
+import { recipientPinStatus, saveRecipientPins, withRecipientPin } from '@orvane-tavra/web-core'
+import {
+  type Access,
+  type AccessChange,
+  type ChangeProblem,
+  nameOfTarget,
+  type People,
+  type Recipient,
+  type ShareTarget,
+} from '../../lib/sharing.ts'
+import { type App, update } from '../app.ts'
+import { heldSession } from '../held-session.ts'
+import { recipientPinsIn } from '../refresh/recipient-pins.ts'
+import { refreshVault } from '../refresh/refresh-vault.ts'
+import { LockedMeanwhile, type Step, stepsOf } from '../steps.ts'
+import { showToast } from '../toast.ts'
+import { listOf, whyNotChanged, whyNotRevoked } from './change-problem.ts'
+import { listAccess } from './list-access.ts'
+import { ownSharingIdentity } from './own-identity.ts'
+import { sharingWorkflow } from './sharing-workflow.ts'
+
+/** Remembers the recipient's key first. It stays remembered when the share then fails. */
+export function giveAccess(app: App, target: ShareTarget, { identity }: Recipient): Promise<AccessChange> {
+  const name = nameOfTarget(target)
+  const { userId } = identity
+
+  async function give(step: Step): Promise<string> {
+    const { api } = app
+    const session = heldSession(app)
+    const pins = recipientPinsIn(app.state.get().open.items)
+    const { shareItemWithRecipient, shareVaultWithRecipient } = await step(sharingWorkflow())
+    if (recipientPinStatus(pins.payload, identity).status !== 'match') {
+      const payload = withRecipientPin(pins.payload, identity)
+      await step(saveRecipientPins({ api, session, ...pins, payload }))
+    }
+    const share = {
+      api,
+      session,
+      ownerPrivateIdentity: ownSharingIdentity(app),
+      recipientIdentity: identity,
+      expectedRecipientKeyId: identity.keyId,
+    }
+    if (target.type === 'vault') await step(shareVaultWithRecipient({ ...share, vaultId: target.vault.id }))
+    else await step(shareItemWithRecipient({ ...share, itemRecord: target.item.record }))
+    return `${name} shared with ${userId}`
+  }
+  return changeAccess(app, target, `Sharing ${name} with ${userId}`, give, whyNotChanged)
+}
+
+/**
+ * Gives the target a new key without these people. `seen` is everybody who has access as far as the person can see:
+ * nobody else gets the new key.
+ */
+export function takeAccess(
+  app: App,
+  target: ShareTarget,
+  leaving: People,
+  seen: readonly Access[],
+  onProgress?: (items: number, allItems: number) => void,
+): Promise<AccessChange> {
+  const { api } = app
+  const seenUserIds = seen.map(({ userId }) => userId)
+
+  async function take(step: Step): Promise<string> {
+    // What another device has added must get the new key as well.
+    const { nextRemote, decrypted } = await step(refreshVault(app))
+    const { revokeItemRecipient, revokeVaultRecipient } = await step(sharingWorkflow())
+    const [recipientUserId, ...alsoRevokeUserIds] = leaving
+    const revocation = {
+      api,
+      session: heldSession(app),
+      ownerPrivateIdentity: ownSharingIdentity(app),
+      recipientUserId,
+      alsoRevokeUserIds,
+      seenUserIds,
+      recipientPins: recipientPinsIn(decrypted).payload,
+    }
+    if (target.type === 'vault') {
+      const { id } = target.vault
+      const vaultRecord = nextRemote.vaults.get(id) ?? target.vault
+      const itemRecords = [...nextRemote.items.values()].filter(({ vaultId }) => vaultId === id)
+      await step(revokeVaultRecipient({ ...revocation, vaultRecord, itemRecords, onProgress }))
+    } else {
+      const itemRecord = nextRemote.items.get(target.item.record.id)
+      if (!itemRecord || itemRecord.deleted) throw new Error('this item has been deleted')
+      await step(revokeItemRecipient({ ...revocation, itemRecord }))
+    }
+    return outcomeOf(leaving, await step(listAccess(app, target).catch(() => seen)), nameOfTarget(target))
+  }
+  const attempt = `Revoking access for ${listOf(leaving)}`
+  return changeAccess(app, target, attempt, take, (error) => whyNotRevoked(error, api.userId, leaving, seenUserIds))
+}
+
+/**
+ * `change` answers what to say about its success. `attempt` claims nothing: the server may have done it all, and only its
+ * answer was lost.
+ */
+async function changeAccess(
+  app: App,
+  target: ShareTarget,
+  attempt: string,
+  change: (step: Step) => Promise<string>,
+  explain: (error: unknown) => ChangeProblem,
+): Promise<AccessChange> {
+  let problem: ChangeProblem | null = null
+  try {
+    showToast(app, await change(stepsOf(app)))
+  } catch (error) {
+    if (error instanceof LockedMeanwhile) throw error
+    problem = explain(error)
+    const isDialogOpen = app.state.get().open.shareTarget === target
+    if (!isDialogOpen) update(app, { error: `${attempt}: ${problem.text}` })
+  }
+  // After a failure too: the recipient's key may be remembered by now, and the next attempt must know.
+  return { problem, refreshed: refreshVault(app).catch(() => {}) }
+}
+
+/** An item that is taken back from somebody stays open to them while its whole vault is shared with them. */
+function outcomeOf(leaving: People, people: readonly Access[], name: string): string {
+  const withVault = new Set(people.flatMap(({ userId, hasVault }) => (hasVault ? userId : [])))
+  const gone = leaving.filter((userId) => !withVault.has(userId))
+  const staying = leaving.filter((userId) => withVault.has(userId))
+  const outcomes: string[] = []
+  if (gone.length > 0) outcomes.push(`${listOf(gone)} can no longer open ${name}`)
+  if (staying.length > 0)
+    outcomes.push(`${listOf(staying)} can still open ${name}: the whole vault is shared with them`)
+  return outcomes.join('. ')
+}

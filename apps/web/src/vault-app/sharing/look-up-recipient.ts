@@ -1,0 +1,13 @@
+import { looksLikeSharingCode, parseSharingCode } from '@orvane-tavra/web-core'
+import type { Recipient } from '../../lib/sharing.ts'
+import type { App } from '../app.ts'
+import { stepsOf } from '../steps.ts'
+import { sharingWorkflow } from './sharing-workflow.ts'
+
+/** Finds somebody to share with by their user id or their sharing code. */
+export async function lookUpRecipient(app: App, text: string): Promise<Recipient> {
+  const step = stepsOf(app)
+  const code = looksLikeSharingCode(text) ? parseSharingCode(text) : null
+  const { inspectRecipientIdentity } = await step(sharingWorkflow())
+  return { ...(await step(inspectRecipientIdentity(app.api, code?.userId ?? text.trim()))), code }
+}

@@ -1,0 +1,10 @@
+import type { PrivateSharingIdentity } from '@orvane-tavra/web-core/sharing'
+import type { App } from '../app.ts'
+import { LockedMeanwhile } from '../steps.ts'
+
+/** The person's own. Sharing is offered only once it is there, and a lock takes it away. */
+export function ownSharingIdentity({ state }: App): PrivateSharingIdentity {
+  const { sharingIdentity } = state.get().open
+  if (!sharingIdentity) throw new LockedMeanwhile()
+  return sharingIdentity
+}
