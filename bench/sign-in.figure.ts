@@ -1,7 +1,7 @@
 import { server as opaque } from '@serenity-kit/opaque'
 import { AccountService } from '../apps/server/src/accounts/account-service.ts'
 import { DevOutbox } from '../apps/server/src/accounts/mail/dev-outbox.ts'
-import { accountSteps } from '../apps/server/src/api/account-steps.ts'
+import { accountSteps } from '../apps/server/src/api/all-account-steps.ts'
 import { query } from '../apps/server/src/database/query.ts'
 import { immediate } from '../apps/server/src/database/transaction.ts'
 import { CiphertextStore } from '../apps/server/src/store/ciphertext-store.ts'

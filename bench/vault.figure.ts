@@ -1,6 +1,6 @@
 import { callInChromium } from './chromium.ts'
 import type { Figure } from './compare.ts'
-import { openItems, unlockRatio } from './vault.ts'
+import { openItems, unlockRatio } from './measured-vault.ts'
 
 const places = [
   { place: 'Node', unlock: unlockRatio, open: openItems },

@@ -3,8 +3,8 @@ import { generateTotp, parseTotpInput } from '@orvane-tavra/web-core'
 import type { Locator } from 'playwright'
 import decodeQR from 'qr/decode.js'
 import { expect, it } from 'vitest'
-import { addLogin, aNewPerson, openSettings, PASSWORD, signIn } from './support/a-person.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
+import { addLogin, aNewPerson, openSettings, PASSWORD, signIn } from './support/person.ts'
 
 const journey = aVaultAndBrowser()
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { aNewPerson } from './support/a-person.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
+import { aNewPerson } from './support/person.ts'
 
 const EXPORTS = [
   ['Chrome / Google', 'name,url,username,password,note', 'Ferry,https://ferry.example,maya,a1,'],

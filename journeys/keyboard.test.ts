@@ -2,8 +2,8 @@
 import axe from 'axe-core'
 import type { Locator, Page } from 'playwright'
 import { expect, it } from 'vitest'
-import { PASSWORD, readRecoveryKey } from './support/a-person.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
+import { PASSWORD, readRecoveryKey } from './support/person.ts'
 
 const LOGIN = { Title: 'Harbour Credit Union', Username: 'maya.lindqvist', Password: 'tidal-Lantern-7741-fern' }
 const EMAIL = 'maya@example.org'

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { confirmRecoveryKey, PASSWORD, signIn, signUp } from './support/a-person.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
+import { confirmRecoveryKey, PASSWORD, signIn, signUp } from './support/person.ts'
 
 const LOGIN = { title: 'Harbour Credit Union', username: 'maya.lindqvist', password: 'tidal-Lantern-7741-fern' }
 const EMAIL = 'maya@example.org'

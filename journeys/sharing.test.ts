@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { addLogin, aNewPerson, openSettings } from './support/a-person.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
+import { addLogin, aNewPerson, openSettings } from './support/person.ts'
 
 const journey = aVaultAndBrowser()
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { startBrowser } from './support/a-browser.ts'
-import { confirmRecoveryKey, PASSWORD, readRecoveryKey } from './support/a-person.ts'
+import { confirmRecoveryKey, PASSWORD, readRecoveryKey } from './support/person.ts'
 import { freePort, startProgram } from './support/program.ts'
 
 let folder: string

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { addLogin, aNewPerson, openSettings, signIn } from './support/a-person.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
+import { addLogin, aNewPerson, openSettings, signIn } from './support/person.ts'
 
 const journey = aVaultAndBrowser()
 

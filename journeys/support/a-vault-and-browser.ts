@@ -1,6 +1,6 @@
 import { afterAll, beforeAll } from 'vitest'
 import { startBrowser } from './a-browser.ts'
-import { type RunningVault, startVault } from './a-vault.ts'
+import { type RunningVault, startVault } from './running-vault.ts'
 
 export interface VaultAndBrowser {
   vault: RunningVault

@@ -17,9 +17,9 @@ import type { Page } from 'playwright'
 import { aCertificateAuthority } from '../../apps/server/test/certificates.ts'
 import { createVaultProxy } from '../../apps/web/host/vault-proxy.ts'
 import { isVaultPath } from '../../apps/web/host/web-host.ts'
-import { PASSWORD } from './a-person.ts'
-import { startVault } from './a-vault.ts'
+import { PASSWORD } from './person.ts'
 import { freePort } from './program.ts'
+import { startVault } from './running-vault.ts'
 
 /** A resource server of somebody else, for which this site issues tokens. */
 export const NOTES = { url: 'https://notes.example/mcp', scopes: ['notes:read', 'notes:write'], secret: 'of the notes' }

@@ -9,7 +9,7 @@ export {
 } from './accounts-site/deletion/assemble-deletion.ts'
 export { createDeletionRecordPruner } from './accounts-site/deletion/deletion-record-pruner.ts'
 export { createTavraDeletionAdapter } from './accounts-site/deletion/tavra-adapter.ts'
-export { accountSteps } from './api/account-steps.ts'
+export { accountSteps } from './api/all-account-steps.ts'
 export type { AuthConfig } from './api/auth-config.ts'
 export { tendConnections } from './http/connections.ts'
 export { turnOf } from './http/sent-ahead.ts'

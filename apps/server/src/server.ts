@@ -8,7 +8,7 @@ import { localStore } from './settings/local-store.ts'
 import { webOriginFromEnv } from './settings/server-settings.ts'
 import { privacyPassIssuerFromEnv } from './settings/token-issuer-settings.ts'
 import type { CiphertextStore } from './store/ciphertext-store.ts'
-import { createRdapEvidenceService, type SiteEvidenceService } from './vault/site-evidence/site-evidence.ts'
+import { createRdapEvidenceService, type SiteEvidenceService } from './vault/site-evidence/site-evidence-service.ts'
 import { createPrivacyPassIssuer, type PrivacyPassIssuerConfig } from './vault/token-issuer/token-issuer.ts'
 
 export interface ServerOptions {

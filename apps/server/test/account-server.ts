@@ -1,5 +1,5 @@
-import { anAccountService } from '../src/accounts/test/account-service.ts'
-import { startTestServer } from './server.ts'
+import { anAccountService } from '../src/accounts/test/an-account-service.ts'
+import { startTestServer } from './test-server.ts'
 
 /** The real server in accounts mode, with the clock of its account service. */
 export async function startAccountServer() {

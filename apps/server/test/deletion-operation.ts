@@ -1,4 +1,4 @@
-import type { Database } from '../src/database/open.ts'
+import type { Database } from '../src/database/open-database.ts'
 import { query } from '../src/database/query.ts'
 
 const SAVE = `

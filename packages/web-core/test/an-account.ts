@@ -1,4 +1,4 @@
-import { proofOf, type TestServer } from '../../../apps/server/test/server.ts'
+import { proofOf, type TestServer } from '../../../apps/server/test/test-server.ts'
 import { OrvaneTavraApi } from '../src/api/index.ts'
 import { aVault } from './a-vault.ts'
 

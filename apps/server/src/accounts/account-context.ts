@@ -1,4 +1,4 @@
-import type { Database } from '../database/open.ts'
+import type { Database } from '../database/open-database.ts'
 import { immediateKeeping } from '../database/transaction.ts'
 import { AuthError } from '../http/auth-error.ts'
 import { ValidationError } from '../validate/checks.ts'
@@ -8,7 +8,7 @@ import type { AccountLimits } from './limits.ts'
 import type { Mailer } from './mail/mailer.ts'
 import type { RateLimits } from './rate-limits.ts'
 import type { Sessions } from './sessions/sessions.ts'
-import type { OpaqueServer } from './sign-in/opaque.ts'
+import type { OpaqueServer } from './sign-in/opaque-server.ts'
 import type { Proofs } from './sign-in/proofs.ts'
 
 /** What the operations of the account service work with. */

@@ -1,8 +1,8 @@
 import { request } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { startTestServer, type TestServer } from '../../test/server.ts'
-import { anAccountService } from './test/account-service.ts'
+import { startTestServer, type TestServer } from '../../test/test-server.ts'
+import { anAccountService } from './test/an-account-service.ts'
 
 const accounts = anAccountService()
 let server: TestServer

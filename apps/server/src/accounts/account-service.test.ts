@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { anAccountService } from './test/account-service.ts'
+import { anAccountService } from './test/an-account-service.ts'
 
 const HOUR = 60 * 60_000
 

@@ -4,7 +4,7 @@
  * The account service knows the events and no other room. So whoever puts the server together hands it the steps. Those of
  * a list run in its order, inside the event's own transaction: all of it happens or none.
  */
-import type { Database } from '../database/open.ts'
+import type { Database } from '../database/open-database.ts'
 
 export type AccountStep = (db: Database, accountId: string, now: number) => void
 

@@ -4,7 +4,7 @@ import type { AccountSession } from '../http/callers.ts'
 import { RevisionConflictError } from '../store/store-errors.ts'
 import { aKeyBundle } from '../store/test/records.ts'
 import { assertKeyBundleRecord } from '../validate/vault-records.ts'
-import { anAccountService, PASSWORD, refusal } from './test/account-service.ts'
+import { anAccountService, PASSWORD, refusal } from './test/an-account-service.ts'
 
 const EMAIL = 'ada@example.org'
 const HOUR = 60 * 60_000

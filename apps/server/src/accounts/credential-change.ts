@@ -18,7 +18,7 @@ import type { AccountContext } from './account-context.ts'
 import { runSteps } from './account-steps.ts'
 import { CREDENTIAL_FINISH_REPLAY_MS } from './housekeeping.ts'
 import { requireFresh } from './sessions/fresh.ts'
-import { assertOpaqueMessage, credentialIdentifier } from './sign-in/opaque.ts'
+import { assertOpaqueMessage, credentialIdentifier } from './sign-in/opaque-server.ts'
 
 const KINDS = ['password', 'recovery'] as const
 const IDEMPOTENCY_KEY = /^[A-Za-z0-9_-]{16,128}$/

@@ -1,4 +1,4 @@
-import type { Database } from '../database/open.ts'
+import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { errorName } from '../lib/error-name.ts'
 import type { RateLimits } from './rate-limits.ts'

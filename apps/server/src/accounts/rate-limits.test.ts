@@ -4,7 +4,7 @@ import { query } from '../database/query.ts'
 import { RateLimitError } from '../http/auth-error.ts'
 import type { AccountSession } from '../http/callers.ts'
 import type { AccountService } from './account-service.ts'
-import { anAccountService } from './test/account-service.ts'
+import { anAccountService } from './test/an-account-service.ts'
 
 const MINUTE = 60_000
 const { startLoginRequest } = proving('any')

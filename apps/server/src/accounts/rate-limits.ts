@@ -4,7 +4,7 @@
  * A window opens at the first hit and lasts its full time; hits beyond the limit are refused and don't count. The
  * windows stand in the database, so a restart reopens none of them.
  */
-import type { Database } from '../database/open.ts'
+import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { joinOrBegin } from '../database/transaction.ts'
 import { RateLimitError } from '../http/auth-error.ts'

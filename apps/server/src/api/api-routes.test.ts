@@ -1,15 +1,15 @@
 /** Walks the tables of routes themselves, so that a new one is tried by strangers as soon as it stands there. */
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startTestServer, type TestServer } from '../../test/server.ts'
-import { anAccountService } from '../accounts/test/account-service.ts'
+import { startTestServer, type TestServer } from '../../test/test-server.ts'
+import { anAccountService } from '../accounts/test/an-account-service.ts'
 import { siteRoutes } from '../accounts-site/authority-v1.ts'
 import { csrfTokenOf } from '../accounts-site/common/same-site.ts'
 import { SESSION_COOKIE } from '../accounts-site/common/session-cookie.ts'
 import { query } from '../database/query.ts'
 import { ANYBODY } from '../http/routes.ts'
 import { sha256Hex } from '../lib/tokens.ts'
+import { aMembership, anItemShare, aVaultKeyEnvelope } from '../store/test/a-share.ts'
 import { aKeyBundle, anItem, aVault } from '../store/test/records.ts'
-import { aMembership, anItemShare, aVaultKeyEnvelope } from '../store/test/sharing.ts'
 import { apiRoutes } from './api-routes.ts'
 
 /** Of the web vault and of the accounts site: one page may then call every route. */

@@ -4,7 +4,7 @@ import type { AuthorityV1 } from '../accounts-site/authority-v1.ts'
 import type { DeletionConfig } from '../accounts-site/deletion/assemble-deletion.ts'
 import type { OidcProvider } from '../accounts-site/openid/provider.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
-import type { SiteEvidenceService } from '../vault/site-evidence/site-evidence.ts'
+import type { SiteEvidenceService } from '../vault/site-evidence/site-evidence-service.ts'
 import type { PrivacyPassIssuer } from '../vault/token-issuer/token-issuer.ts'
 import type { AuthConfig } from './auth-config.ts'
 

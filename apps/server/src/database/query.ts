@@ -1,5 +1,5 @@
 import type { SQLInputValue } from 'node:sqlite'
-import type { Database } from './open.ts'
+import type { Database } from './open-database.ts'
 
 /** A prepared statement. Rows have no prototype: copy their fields before handing them on as plain objects. */
 export interface Query<Row> {

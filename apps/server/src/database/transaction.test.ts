@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { type Database, openDatabase } from './open.ts'
+import { type Database, openDatabase } from './open-database.ts'
 import { query } from './query.ts'
 import { isBusy, isConstraint } from './sqlite-errors.ts'
 import { immediate, immediateKeeping, joinOrBegin, savepoint } from './transaction.ts'

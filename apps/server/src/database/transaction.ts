@@ -1,4 +1,4 @@
-import type { Database } from './open.ts'
+import type { Database } from './open-database.ts'
 
 /** Runs `work` under the write lock and keeps everything it wrote, or nothing. */
 export function immediate<T>(db: Database, work: () => T): T {

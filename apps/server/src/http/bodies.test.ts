@@ -3,7 +3,7 @@ import { connect } from 'node:net'
 import { Readable } from 'node:stream'
 import { setImmediate } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { proofOf, startTestServer, type TestServer } from '../../test/server.ts'
+import { proofOf, startTestServer, type TestServer } from '../../test/test-server.ts'
 import { exactObject, readForm, readJson } from './bodies.ts'
 
 const arriving = (stream: Readable) => Object.assign(stream, { headers: {} }) as IncomingMessage

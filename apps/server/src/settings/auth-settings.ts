@@ -5,7 +5,7 @@
  * switches come before the mode, so a wrong one stops it in every mode.
  */
 import { AccountService } from '../accounts/account-service.ts'
-import { accountSteps } from '../api/account-steps.ts'
+import { accountSteps } from '../api/all-account-steps.ts'
 import type { AccountsAuth, AuthConfig, DevTokenAuth } from '../api/auth-config.ts'
 import { type Environment, isExactHttpsOrigin, switchFromEnv } from '../lib/environment.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'

@@ -1,5 +1,5 @@
 import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
-import type { Database } from '../database/open.ts'
+import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 
 /**

@@ -9,19 +9,19 @@ import type {
   VaultRecord,
   VaultRotationPlan,
 } from '@orvane-tavra/web-core/records'
-import { type Database, openDatabase } from '../database/open.ts'
+import { type Database, openDatabase } from '../database/open-database.ts'
 import { upgradeSchema } from '../database/schema/schema-steps.ts'
 import { immediate, joinOrBegin } from '../database/transaction.ts'
 import { type AppId, changeMembership, createAppMemberships, type MembershipChange } from './app-memberships.ts'
 import { createChangeFeed } from './change-feed.ts'
 import { createDailyCounts } from './daily-counts.ts'
 import { createDeletionIntentUses } from './deletion-intents.ts'
-import { createItemStore } from './items.ts'
-import { createKeyBundleStore } from './key-bundles.ts'
+import { createItemStore } from './item-store.ts'
+import { createKeyBundleStore } from './key-bundle-store.ts'
 import { createSharingStore } from './sharing/sharing-store.ts'
 import { deleteTavraData, holdsVault, isAccountDeleted, type TavraDeletion } from './tavra-deletion.ts'
 import { enrolVaultOwners } from './vault-enrolment.ts'
-import { createVaultStore } from './vaults.ts'
+import { createVaultStore } from './vault-store.ts'
 
 /**
  * The server's one store: revisioned records that it never opens, in one SQLite database.

@@ -4,12 +4,12 @@
  * The instruction may arrive more than once, so each deletion leaves a receipt and is answered from it ever after:
  * whatever the account has stored since is not touched.
  */
-import type { Database } from '../database/open.ts'
+import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { immediate } from '../database/transaction.ts'
 import { sha256Hex } from '../lib/tokens.ts'
-import { deleteVaultData } from './account-deletion.ts'
 import { changeMembership } from './app-memberships.ts'
+import { deleteVaultData } from './delete-stored-account.ts'
 import { OperationConflictError } from './store-errors.ts'
 
 export interface TavraDeletion {

@@ -1,4 +1,4 @@
-import type { Database } from '../database/open.ts'
+import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { UNLESS_ENROLLED, VAULT_ENROLMENT_TRIGGERS } from '../database/schema/vault-tables.ts'
 import { immediate } from '../database/transaction.ts'

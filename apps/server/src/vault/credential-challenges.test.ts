@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
 import { keepsChallenges } from '../../../../packages/web-core/src/credentials/test/challenge-suite.ts'
-import { type Database, openDatabase } from '../database/open.ts'
+import { type Database, openDatabase } from '../database/open-database.ts'
 import { SqliteChallengeAdapter } from './credential-challenges.ts'
 
 const record = {

@@ -11,7 +11,7 @@ import type {
   ChallengeRecord,
   ChallengeState,
 } from '@orvane-tavra/web-core/records'
-import type { Database } from '../database/open.ts'
+import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import {
   CREATE_CREDENTIAL_CHALLENGES,

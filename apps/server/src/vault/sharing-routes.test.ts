@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { startTestServer, type TestServer } from '../../test/server.ts'
+import { startTestServer, type TestServer } from '../../test/test-server.ts'
+import { aMembership, anItemShare, aSharingIdentity, aVaultKeyEnvelope, aVaultRotation } from '../store/test/a-share.ts'
 import { anItem, aVault } from '../store/test/records.ts'
-import { aMembership, anItemShare, aSharingIdentity, aVaultKeyEnvelope, aVaultRotation } from '../store/test/sharing.ts'
 
 let server: TestServer
 beforeAll(async () => {

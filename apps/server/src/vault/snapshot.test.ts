@@ -5,7 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { openDatabase, openForReading } from '../database/open.ts'
+import { openDatabase, openForReading } from '../database/open-database.ts'
 import { databaseErrorName, isBusy } from '../database/sqlite-errors.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
 import { aVault } from '../store/test/records.ts'

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { closeSync, copyFileSync, mkdtempSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { openForReading } from '../database/open.ts'
+import { openForReading } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { isBusy } from '../database/sqlite-errors.ts'
 

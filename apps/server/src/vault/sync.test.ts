@@ -1,7 +1,7 @@
 import { connect } from 'node:net'
 import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
-import { proofOf, startTestServer, type TestServer } from '../../test/server.ts'
+import { proofOf, startTestServer, type TestServer } from '../../test/test-server.ts'
 import { anItem, aVault } from '../store/test/records.ts'
 import { readChanges } from './record-routes.ts'
 

@@ -11,7 +11,7 @@ import type { IncomingVaultShare, ItemShare, KeyBundle } from '@orvane-tavra/web
 import type { PrivateSharingIdentity } from '@orvane-tavra/web-core/sharing'
 import type { ServerChoice } from '../lib/desktop-bridge.ts'
 import { ALL_ITEMS, type ListFilter, type NewItemType } from '../lib/places.ts'
-import type { ShareTarget } from '../lib/sharing.ts'
+import type { ShareTarget } from '../lib/sharing-views.ts'
 
 export interface AppState {
   /** Whether the server knows accounts, where every lock is a sign-out, or one development token. */

@@ -1,7 +1,6 @@
 import type { HttpTransport } from '../api/index.ts'
 import { DEV_API_ORIGIN } from '../egress.ts'
 import type { KeyBundle } from '../records/index.ts'
-import { AccountError } from './account-error.ts'
 import type {
   AccountSession,
   AuthConfig,
@@ -9,10 +8,11 @@ import type {
   SessionDescription,
   TwoFactorChallenge,
   TwoStepSecret,
-} from './answers.ts'
+} from './account-answers.ts'
+import { AccountError } from './account-error.ts'
 import { canonicalRecoveryKey } from './canonical-recovery-key.ts'
 import { type CredentialsResult, type CredentialsRetry, sendCredentialsFinish } from './credentials-finish.ts'
-import { opaqueReady, preloadOpaque, startLogin, startRegistration } from './opaque.ts'
+import { opaqueReady, preloadOpaque, startLogin, startRegistration } from './opaque-sign-in.ts'
 import { refusalOf, request } from './request.ts'
 
 interface AccountClientOptions {

@@ -1,5 +1,5 @@
 import { OrvaneTavraApi } from '../api/index.ts'
-import type { AccountSession } from './answers.ts'
+import type { AccountSession } from './account-answers.ts'
 
 /** The vault API as the signed-in person. */
 export function apiForSession({ sessionToken, accountId }: AccountSession, { baseUrl }: { baseUrl?: string } = {}) {

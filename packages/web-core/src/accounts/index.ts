@@ -1,7 +1,7 @@
 export { OPAQUE_KEY_STRETCHING } from '../opaque-settings.ts'
+export type * from './account-answers.ts'
 export { AccountClient } from './account-client.ts'
 export { AccountError } from './account-error.ts'
-export type * from './answers.ts'
 export { apiForSession } from './api-for-session.ts'
 export { canonicalRecoveryKey } from './canonical-recovery-key.ts'
 export type { CredentialsResult, CredentialsRetry } from './credentials-finish.ts'

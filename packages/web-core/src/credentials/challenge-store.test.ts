@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { InMemoryChallengeAdapter, PresentationChallengeStore } from './challenge-store.ts'
+import { AUDIENCE, humanFields, NOW, profiles } from './test/a-request.ts'
 import { keepsChallenges } from './test/challenge-suite.ts'
-import { AUDIENCE, humanFields, NOW, profiles } from './test/requests.ts'
 import { createVerifierAudienceRegistry } from './verifier-audiences.ts'
 
 describe('in memory', () => {

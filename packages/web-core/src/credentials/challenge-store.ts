@@ -9,7 +9,6 @@ import type { ChallengeAdapter, ChallengeRecord } from '../records/index.ts'
 import { clockReading } from './forms.ts'
 import { InMemoryChallengeAdapter } from './in-memory-adapter.ts'
 import { hashNonce } from './nonce.ts'
-import { CredentialReason, refuse } from './reasons.ts'
 import {
   createPresentationRequest,
   digestPresentationRequest,
@@ -17,16 +16,17 @@ import {
   type PresentationRequestFields,
   type PresentationRequestOptions,
   validatePresentationRequest,
-} from './requests.ts'
+} from './presentation-requests.ts'
+import { CredentialReason, refuse } from './reasons.ts'
 import { assertVerifierId, type VerifierAudienceRegistry } from './verifier-audiences.ts'
 
 export type { ChallengeAdapter, ChallengeInsertion, ChallengeRecord } from '../records/index.ts'
 export { validateAudience } from './audience.ts'
 export { InMemoryChallengeAdapter } from './in-memory-adapter.ts'
 export { decodeNonce, encodeBase64Url, hashNonce } from './nonce.ts'
+export * from './presentation-requests.ts'
 export * from './profiles.ts'
 export { CredentialReason, CredentialRequestError } from './reasons.ts'
-export * from './requests.ts'
 export { parseStrictJson, type StrictJsonLimits } from './strict-json.ts'
 export {
   createVerifierAudienceRegistry,

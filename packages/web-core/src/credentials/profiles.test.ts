@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { createCredentialProfileRegistry } from './profiles.ts'
+import { aProfile } from './test/a-request.ts'
 import { refusalOf } from './test/refusal.ts'
-import { aProfile } from './test/requests.ts'
 
 const INVALID = 'INVALID_PROFILE: credential profile definition is invalid'
 const circular: Record<string, unknown> = {}

@@ -1,6 +1,6 @@
 /** What the items of a vault hold, and the small rules that every front end shares about them. */
 export * from './card.ts'
 export * from './collections.ts'
-export * from './payload.ts'
+export * from './item-payload.ts'
 export * from './types.ts'
 export * from './values.ts'

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { anItem } from '../../test/a-vault.ts'
 import { anAccount } from '../../test/an-account.ts'
 import type { ItemPayload } from '../item-types/index.ts'

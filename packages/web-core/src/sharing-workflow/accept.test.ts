@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { wasmAdapter } from '../core-module-adapter.ts'
 import { randomBytes } from '../crypto.ts'
 import { bytesToBase64 } from '../encoding.ts'

@@ -1,6 +1,6 @@
 /** A lock wins over everything under way, and no key outlives the operation that it was handed to. */
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
 import { aCircle, type Device, type Person } from './test/a-person.ts'
 

@@ -21,8 +21,8 @@ import type {
   VaultRecord,
 } from '../records/index.ts'
 import { createVaultKeyEnvelope, type PrivateSharingIdentity } from '../sharing/index.ts'
-import { isUnreadable } from '../vault/errors.ts'
 import { itemKeyContext, type VaultSession } from '../vault/index.ts'
+import { isUnreadable } from '../vault/vault-errors.ts'
 import { highestGeneration, isActive } from './generations.ts'
 import { endItemShare, listActiveShares, type NewItemKey, renewItemShare } from './item-shares.ts'
 import { readNewestRecords } from './newest-records.ts'

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { wasmAdapter } from '../core-module-adapter.ts'
 import { inspectRecipientIdentity, shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
 import { aCircle, type Person } from './test/a-person.ts'

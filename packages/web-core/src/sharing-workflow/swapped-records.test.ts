@@ -1,6 +1,6 @@
 /** The server answers with other records than those that were meant, so that what is in them reaches somebody else. */
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { SyncChange } from '../records/index.ts'
 import { generateSharingIdentity } from '../sharing/index.ts'

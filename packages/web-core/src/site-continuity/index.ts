@@ -5,7 +5,8 @@ export {
   findSiteContinuity,
   type SiteContinuityView,
   siteContinuityEntry,
-} from './find.ts'
+} from './find-site-continuity.ts'
+export { removeSiteContinuity, saveSiteContinuity } from './save-site-continuity.ts'
 export {
   assertSiteContinuity,
   SITE_CONTINUITY_FUTURE_SKEW_MS,
@@ -15,5 +16,4 @@ export {
   type SiteEntry,
   type SiteEvent,
   type SiteObservation,
-} from './payload.ts'
-export { removeSiteContinuity, saveSiteContinuity } from './save.ts'
+} from './site-continuity-payload.ts'

@@ -6,7 +6,7 @@ import {
   type SiteEntry,
   type SiteEvent,
   siteContinuity,
-} from './payload.ts'
+} from './site-continuity-payload.ts'
 
 /** The server takes a million bytes in one request, and sealed in base64 a payload grows by a third. */
 const MAX_PAYLOAD_BYTES = 700_000

@@ -4,7 +4,7 @@
  * from its number alone.
  */
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { proofOf, startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { proofOf, startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { type HttpTransport, OrvaneTavraApi, reduceSyncChanges } from '../api/index.ts'
 import { wasmAdapter } from '../core-module-adapter.ts'
 import { type ItemPayload, stampPayload } from '../item-types/index.ts'
@@ -13,7 +13,7 @@ import { applySecretChange } from '../secret-rotation/index.ts'
 import { type DecryptedItem, decryptItemRecords, VaultSession } from '../vault/index.ts'
 import { newVaultId } from '../vault-ids.ts'
 import { detachConflictCopy, mergeConflictPayload } from './conflict-copy.ts'
-import { deleteItemUnlessChanged, saveItemKeepingBoth } from './save.ts'
+import { deleteItemUnlessChanged, saveItemKeepingBoth } from './save-keeping-both.ts'
 
 interface Device {
   /** What its screen shows, which may be old. */

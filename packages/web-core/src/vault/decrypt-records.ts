@@ -4,7 +4,7 @@ import type { ItemPayload } from '../item-types/index.ts'
 import { nextTurn } from '../next-turn.ts'
 import type { ItemRecord, LiveItemRecord } from '../records/index.ts'
 import { itemPayloadContext } from './contexts.ts'
-import { decodePayload } from './items.ts'
+import { decodePayload } from './sealed-items.ts'
 import type { VaultSession } from './vault-session.ts'
 
 export interface DecryptedItem {

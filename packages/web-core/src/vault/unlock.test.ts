@@ -2,7 +2,7 @@ import { beforeAll, expect, it } from 'vitest'
 import { anItem, aVault, type TestVault, WEAK_KDF } from '../../test/a-vault.ts'
 import { KDF_FLOOR } from '../crypto.ts'
 import type { KdfParameters, KeyBundle, LiveItemRecord } from '../records/index.ts'
-import { createInitialVault } from './create.ts'
+import { createInitialVault } from './create-vault.ts'
 import { recoverVault } from './recover.ts'
 import { unlockVault, unlockVaultWithPasskey } from './unlock.ts'
 

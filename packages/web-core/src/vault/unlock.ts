@@ -5,11 +5,11 @@ import { type Bytes, base64ToBytes } from '../encoding.ts'
 import type { AdapterKind, KeyAdapter } from '../key-adapter.ts'
 import type { KdfParameters, KeyBundle, PasskeyEntry, VaultRecord } from '../records/index.ts'
 import { passkeyContext } from './contexts.ts'
-import { tagWrongPassword } from './errors.ts'
 import { openUserKey, type Password } from './key-bundle.ts'
 import { rawKeyAdapter } from './raw-key-adapter.ts'
+import { openVaultKey } from './sealed-vaults.ts'
+import { tagWrongPassword } from './vault-errors.ts'
 import { VaultSession } from './vault-session.ts'
-import { openVaultKey } from './vaults.ts'
 
 /** How a session is to hold its keys; "auto" takes handles of the core module wherever those can serve. */
 export type AdapterChoice = 'auto' | AdapterKind

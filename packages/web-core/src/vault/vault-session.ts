@@ -11,8 +11,6 @@ import type {
   LiveItemRecord,
   VaultRecord,
 } from '../records/index.ts'
-import { RawKeyFlowNeedsReunlockError } from './errors.ts'
-import { createItem, openItem, openItemKey, rekeyItem, tombstoneOf, updateItem } from './items.ts'
 import {
   type NewPasskey,
   type NewRecoveryKey,
@@ -25,8 +23,10 @@ import {
 } from './key-bundle.ts'
 import { Keyring } from './keyring.ts'
 import { rawKeyAdapter } from './raw-key-adapter.ts'
+import { createItem, openItem, openItemKey, rekeyItem, tombstoneOf, updateItem } from './sealed-items.ts'
+import { openVaultKey, type RotatedVault, rotateVault, sealVaultKey } from './sealed-vaults.ts'
 import { SessionLock } from './session-lock.ts'
-import { openVaultKey, type RotatedVault, rotateVault, sealVaultKey } from './vaults.ts'
+import { RawKeyFlowNeedsReunlockError } from './vault-errors.ts'
 
 /** Answers the master password. Anything but a text means that the person cancelled. */
 export type ReunlockHandler = () => unknown

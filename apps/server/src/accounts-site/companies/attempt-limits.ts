@@ -5,7 +5,7 @@
  * it concerns, and the refusal says how long the window still lasts.
  */
 import type { RateLimit } from '../../accounts/limits.ts'
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { AuthorityError } from '../common/authority-error.ts'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { proving } from '../../../test/opaque-client.ts'
-import { PASSWORD } from '../../accounts/test/account-service.ts'
+import { PASSWORD } from '../../accounts/test/an-account-service.ts'
 import { query } from '../../database/query.ts'
 import { type AccountsSite, startAccountsSite } from '../test/accounts-site.ts'
 

@@ -5,7 +5,7 @@
  * it. A deleted company has no active member left, so it looks to everybody like one that never was.
  */
 import { randomUUID } from 'node:crypto'
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { AuthorityError } from '../common/authority-error.ts'
 

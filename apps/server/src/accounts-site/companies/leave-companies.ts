@@ -4,7 +4,7 @@
  * A company with other members must keep an owner: whoever deletes an account asks `isLastOwner` first, in the same
  * transaction and before writing anything.
  */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { AuthError } from '../../http/auth-error.ts'
 import { createCompanyClaims } from './company-claims.ts'

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { anAccountService } from '../../accounts/test/account-service.ts'
+import { anAccountService } from '../../accounts/test/an-account-service.ts'
 import { query } from '../../database/query.ts'
 import type { AuthorityError } from '../common/authority-error.ts'
 import type { CompanyRole } from './company-records.ts'

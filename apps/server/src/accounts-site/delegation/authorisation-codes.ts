@@ -4,12 +4,12 @@
  * A code lives for a minute and is good for one exchange, by the client that it was made for, with the address, the
  * nonce and the PKCE secret of the request that asked for it. Nothing tells which of them was wrong.
  */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { randomToken, sameText, sha256Hex } from '../../lib/tokens.ts'
 import { AuthorityError } from '../common/authority-error.ts'
-import { readScopes } from './scopes.ts'
+import { readScopes } from './stored-scopes.ts'
 
 const CODE_TTL_MS = 60_000
 const MAX_OUTSTANDING_CODES = 10

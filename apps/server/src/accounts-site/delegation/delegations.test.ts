@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { runSteps } from '../../accounts/account-steps.ts'
-import { anAccountService, refusal } from '../../accounts/test/account-service.ts'
-import { accountSteps } from '../../api/account-steps.ts'
+import { anAccountService, refusal } from '../../accounts/test/an-account-service.ts'
+import { accountSteps } from '../../api/all-account-steps.ts'
 import { query } from '../../database/query.ts'
 import { sha256Hex } from '../../lib/tokens.ts'
 import {

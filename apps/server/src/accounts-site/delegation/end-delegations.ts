@@ -1,5 +1,5 @@
 /** What becomes of codes and handles when a session or an account ends, and when their own time is up. */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 

@@ -6,7 +6,7 @@ import { sha256Hex } from '../../lib/tokens.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
 import type { Client } from '../clients/entries.ts'
 import { type CompanyClaim, createCompanyClaims } from '../companies/company-claims.ts'
-import { readScopes } from './scopes.ts'
+import { readScopes } from './stored-scopes.ts'
 
 export type Introspection = ActiveHandle | InactiveHandle
 

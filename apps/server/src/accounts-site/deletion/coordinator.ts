@@ -1,5 +1,5 @@
 import type { AccountService } from '../../accounts/account-service.ts'
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { sameDigest, sha256Hex } from '../../lib/tokens.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'

@@ -5,7 +5,7 @@
  * that is not finished in every application is never touched.
  */
 
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { errorName } from '../../lib/error-name.ts'

@@ -5,7 +5,7 @@
  * that are over are deleted by later calls of their kind, a few at a time.
  */
 import type { RateLimit } from '../../accounts/limits.ts'
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { BUCKET_KIND } from '../../database/schema/oauth-rate-limit-table.ts'
 import { tooMany } from './oauth-error.ts'

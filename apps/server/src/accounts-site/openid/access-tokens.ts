@@ -1,5 +1,5 @@
 /** Access tokens of relying parties. They are good for the userinfo endpoint and for nothing else. */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import type { CodeGrant } from './openid-codes.ts'

@@ -1,4 +1,4 @@
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 
 /** Codes and tokens of a deleted account are refused in any case. But they name it, and could stand there for long. */

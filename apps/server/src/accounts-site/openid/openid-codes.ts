@@ -4,7 +4,7 @@
  * A code lives for a minute, and the first attempt to exchange it spends it, whether or not it succeeds. The row stays
  * for the rest of the minute, so that a second attempt is recognised as one.
  */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { tooMany } from '../oauth/oauth-error.ts'

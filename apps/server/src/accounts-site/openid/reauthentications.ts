@@ -4,7 +4,7 @@
  * Such a request is sent to the sign-in page with a marker and comes back with it. The marker is good for one return of
  * the same request within ten minutes, so the way over the sign-in page neither ends in a loop nor serves another one.
  */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { tooMany } from '../oauth/oauth-error.ts'

@@ -2,7 +2,7 @@
 import type { PlainObject } from '../../validate/checks.ts'
 import { OAuthError } from '../oauth/oauth-error.ts'
 import { isRedirectUri } from './addresses.ts'
-import { isSelection } from './scopes.ts'
+import { isSelection } from './scope-selection.ts'
 
 export interface ClientMetadata {
   redirectUris: string[]

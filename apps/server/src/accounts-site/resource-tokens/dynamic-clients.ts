@@ -2,7 +2,7 @@
  * Clients that registered themselves. Anybody can, under any name, so nothing is known of them but where they are called
  * back at. One that isn't used for 30 days is gone.
  */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken } from '../../lib/tokens.ts'
 import { OAuthError } from '../oauth/oauth-error.ts'

@@ -1,5 +1,5 @@
 /** What becomes of people's consents when they sign out everywhere, get new credentials or delete their account. */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { createFamilies } from './families.ts'
 

@@ -4,7 +4,7 @@
  * A family lives for 30 days at most. Its refresh tokens are good for one use each; the spent ones stay as long as it
  * does, revoked or not, so that a second use is noticed.
  */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import type { CodeRow } from './resource-codes.ts'

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { recordDeletion } from '../../../test/deletion-operation.ts'
 import { proving, registering } from '../../../test/opaque-client.ts'
-import { PASSWORD } from '../../accounts/test/account-service.ts'
+import { PASSWORD } from '../../accounts/test/an-account-service.ts'
 import { query } from '../../database/query.ts'
 import { aKeyBundle } from '../../store/test/records.ts'
 import { assertKeyBundleRecord } from '../../validate/vault-records.ts'

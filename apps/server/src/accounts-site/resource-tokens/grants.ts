@@ -13,7 +13,7 @@ import type { TokenParameters } from '../oauth/resource-issuer-interface.ts'
 import type { DynamicClient } from './dynamic-clients.ts'
 import type { Family } from './families.ts'
 import type { ResourceContext } from './resource-context.ts'
-import { isSelection } from './scopes.ts'
+import { isSelection } from './scope-selection.ts'
 
 export function createGrants({
   accounts,

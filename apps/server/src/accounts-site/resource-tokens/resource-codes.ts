@@ -1,5 +1,5 @@
 /** Codes that stand for a person's consent until the client exchanges them. Each lives for a minute. */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'

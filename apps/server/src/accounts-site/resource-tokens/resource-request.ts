@@ -4,7 +4,7 @@ import { isOpaque, isState, readParameters } from '../oauth/parameters.ts'
 import { isRegisteredRedirect } from './addresses.ts'
 import type { DynamicClient } from './dynamic-clients.ts'
 import type { OAuthResources } from './resources-file.ts'
-import { isSelection } from './scopes.ts'
+import { isSelection } from './scope-selection.ts'
 
 export interface ResourceRequest {
   redirectUri: string

@@ -4,7 +4,7 @@
  * A family goes with everything in it, and only at its own end, so a refresh token that comes twice is noticed until
  * then. A client that wasn't used for 30 days has no family left that is still alive.
  */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { DYNAMIC_CLIENT_TTL_MS } from './dynamic-clients.ts'
 import type { Families } from './families.ts'

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
-import { startTestServer } from '../../../test/server.ts'
-import { anAccountService } from '../../accounts/test/account-service.ts'
+import { startTestServer } from '../../../test/test-server.ts'
+import { anAccountService } from '../../accounts/test/an-account-service.ts'
 import { createClientRegistry } from '../clients/client-registry.ts'
 import { type AccountsSite, ORIGIN, startAccountsSite } from '../test/accounts-site.ts'
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { startTestServer } from '../../../test/server.ts'
-import { anAccountService } from '../../accounts/test/account-service.ts'
+import { startTestServer } from '../../../test/test-server.ts'
+import { anAccountService } from '../../accounts/test/an-account-service.ts'
 import { createClientRegistry } from '../clients/client-registry.ts'
 import { SESSION_COOKIE } from '../common/session-cookie.ts'
 import { createDelegations } from '../delegation/delegations.ts'

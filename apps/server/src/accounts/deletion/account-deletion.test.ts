@@ -5,7 +5,7 @@ import { query } from '../../database/query.ts'
 import type { AccountSession } from '../../http/callers.ts'
 import { aKeyBundle, anItem, aVault } from '../../store/test/records.ts'
 import { assertKeyBundleRecord } from '../../validate/vault-records.ts'
-import { anAccountService, PASSWORD, refusal } from '../test/account-service.ts'
+import { anAccountService, PASSWORD, refusal } from '../test/an-account-service.ts'
 
 const EMAIL = 'ada@example.org'
 const UNAUTHORISED = '401 unauthorised: unauthorised'

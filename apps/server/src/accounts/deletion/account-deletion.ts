@@ -9,7 +9,7 @@ import type { AccountSession } from '../../http/callers.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
 import { type AccountContext, countSignInAttempt, keepingRefusals } from '../account-context.ts'
 import { runSteps } from '../account-steps.ts'
-import { assertOpaqueMessage, credentialIdentifier } from '../sign-in/opaque.ts'
+import { assertOpaqueMessage, credentialIdentifier } from '../sign-in/opaque-server.ts'
 
 export function createAccountDeletion(context: AccountContext) {
   const { db, now, opaque, accounts, proofs, steps, sweep } = context

@@ -2,7 +2,7 @@ import { TOTP } from 'otpauth'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { proving } from '../../../test/opaque-client.ts'
 import type { AccountSession } from '../../http/callers.ts'
-import { anAccountService, PASSWORD, refusal } from '../test/account-service.ts'
+import { anAccountService, PASSWORD, refusal } from '../test/an-account-service.ts'
 import { DELETION_TARGETS } from './deletion-targets.ts'
 
 const EMAIL = 'ada@example.org'

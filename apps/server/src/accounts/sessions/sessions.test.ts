@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { recordDeletion } from '../../../test/deletion-operation.ts'
 import { query } from '../../database/query.ts'
-import { anAccountService, refusal } from '../test/account-service.ts'
+import { anAccountService, refusal } from '../test/an-account-service.ts'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE

@@ -4,7 +4,7 @@
  * A session lives for 30 days and is never renewed. Its token is handed out once and only the digest is stored; in
  * lists and revocations it goes by a second random id. What hangs on a session ends in the same transaction.
  */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { joinOrBegin } from '../../database/transaction.ts'
 import { AuthError } from '../../http/auth-error.ts'

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { proving } from '../../../test/opaque-client.ts'
-import { anAccountService, PASSWORD, refusal } from '../test/account-service.ts'
+import { anAccountService, PASSWORD, refusal } from '../test/an-account-service.ts'
 
 const UNAUTHORISED = '401 unauthorised: unauthorised'
 const EMAIL = 'ada@example.org'

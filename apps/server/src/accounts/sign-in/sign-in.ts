@@ -10,7 +10,7 @@ import { type PlainObject, ValidationError } from '../../validate/checks.ts'
 import { type AccountContext, countSignInAttempt, keepingRefusals } from '../account-context.ts'
 import type { IssuedSession } from '../sessions/sessions.ts'
 import { normaliseEmail } from './email-address.ts'
-import { assertOpaqueMessage, credentialIdentifier } from './opaque.ts'
+import { assertOpaqueMessage, credentialIdentifier } from './opaque-server.ts'
 import type { SignInKind } from './proofs.ts'
 
 interface SecondStep {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { registering } from '../../../test/opaque-client.ts'
-import { anAccountService, refusal } from '../test/account-service.ts'
+import { anAccountService, refusal } from '../test/an-account-service.ts'
 
 const WRONG_CODE = '400 invalid_code: that code is wrong or has expired'
 const MINUTE = 60_000

@@ -14,7 +14,7 @@ import { type AccountContext, keepingRefusals } from '../account-context.ts'
 import type { Message } from '../mail/mailer.ts'
 import { normaliseEmail } from './email-address.ts'
 import { assertCode, createMailedCodes, wrongCode } from './mailed-codes.ts'
-import { assertOpaqueMessage } from './opaque.ts'
+import { assertOpaqueMessage } from './opaque-server.ts'
 
 interface PendingSignup {
   email: string

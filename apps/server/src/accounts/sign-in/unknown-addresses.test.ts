@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { proving, registering } from '../../../test/opaque-client.ts'
 import { query } from '../../database/query.ts'
-import { anAccountService, refusal } from '../test/account-service.ts'
+import { anAccountService, refusal } from '../test/an-account-service.ts'
 
 const KNOWN = 'ada@example.org'
 const UNKNOWN = 'eve@example.org'

@@ -1,7 +1,7 @@
 import { TOTP } from 'otpauth'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { AccountSession } from '../../http/callers.ts'
-import { anAccountService, refusal } from '../test/account-service.ts'
+import { anAccountService, refusal } from '../test/an-account-service.ts'
 
 const EMAIL = 'ada@example.org'
 const PERIOD = 30_000

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import { openDatabase } from '../open.ts'
+import { openDatabase } from '../open-database.ts'
 import { upgradeAppCheckForKol } from './app-check-upgrade.ts'
 
 const CURRENT = `

@@ -1,4 +1,4 @@
-import type { Database } from '../open.ts'
+import type { Database } from '../open-database.ts'
 import { query } from '../query.ts'
 import { joinOrBegin } from '../transaction.ts'
 

@@ -5,7 +5,7 @@
  * row.
  */
 import { randomToken } from '../../lib/tokens.ts'
-import type { Database } from '../open.ts'
+import type { Database } from '../open-database.ts'
 import { query } from '../query.ts'
 import { ACCOUNT_TABLES } from './account-tables.ts'
 import { upgradeAppCheckForKol } from './app-check-upgrade.ts'

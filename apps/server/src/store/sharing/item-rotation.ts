@@ -1,9 +1,9 @@
 import type { ItemRotationPlan } from '@orvane-tavra/web-core/records'
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
-import type { createItemStore } from '../items.ts'
+import type { createItemStore } from '../item-store.ts'
 import { AccessDeniedError } from '../store-errors.ts'
-import type { createItemShares } from './item-shares.ts'
+import type { createItemShares } from './item-share-store.ts'
 
 interface Writers {
   items: ReturnType<typeof createItemStore>

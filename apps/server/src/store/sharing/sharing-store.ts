@@ -1,12 +1,12 @@
-import type { Database } from '../../database/open.ts'
-import type { createItemStore } from '../items.ts'
-import type { createVaultStore } from '../vaults.ts'
+import type { Database } from '../../database/open-database.ts'
+import type { createItemStore } from '../item-store.ts'
+import type { createVaultStore } from '../vault-store.ts'
 import { createSharingIdentities } from './identities.ts'
-import { createIncomingShares } from './incoming-shares.ts'
+import { createIncomingShares } from './incoming-share-store.ts'
 import { createItemRotation } from './item-rotation.ts'
-import { createItemShares } from './item-shares.ts'
+import { createItemShares } from './item-share-store.ts'
 import { createVaultRotation } from './vault-rotation.ts'
-import { createVaultShares } from './vault-shares.ts'
+import { createVaultShares } from './vault-share-store.ts'
 
 interface RecordStores {
   vaults: ReturnType<typeof createVaultStore>

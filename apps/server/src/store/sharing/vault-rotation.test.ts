@@ -2,8 +2,8 @@ import type { ItemRecord, VaultRotationPlan } from '@orvane-tavra/web-core/recor
 import { beforeEach, describe, expect, it } from 'vitest'
 import { CiphertextStore } from '../ciphertext-store.ts'
 import { AccessDeniedError, RevisionConflictError } from '../store-errors.ts'
+import { aMembership, anItemShare, aVaultKeyEnvelope, aVaultRotation } from '../test/a-share.ts'
 import { anItem, aVault } from '../test/records.ts'
-import { aMembership, anItemShare, aVaultKeyEnvelope, aVaultRotation } from '../test/sharing.ts'
 
 let store: CiphertextStore
 

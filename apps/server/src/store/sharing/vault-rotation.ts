@@ -1,10 +1,11 @@
 import type { VaultRotationPlan } from '@orvane-tavra/web-core/records'
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
-import type { createItemStore } from '../items.ts'
+import type { createItemStore } from '../item-store.ts'
 import { AccessDeniedError } from '../store-errors.ts'
-import type { createVaultStore } from '../vaults.ts'
-import type { createItemShares } from './item-shares.ts'
+import type { createVaultStore } from '../vault-store.ts'
+import { assertShareableVault, assertVaultOwner } from './assert-shareable.ts'
+import type { createItemShares } from './item-share-store.ts'
 import {
   type ActiveItemShare,
   type ActiveMember,
@@ -13,8 +14,7 @@ import {
   assertEveryMember,
   assertPlanParts,
 } from './rotation-plan.ts'
-import { assertShareableVault, assertVaultOwner } from './shareable-vault.ts'
-import type { createVaultShares } from './vault-shares.ts'
+import type { createVaultShares } from './vault-share-store.ts'
 
 interface Writers {
   vaults: ReturnType<typeof createVaultStore>

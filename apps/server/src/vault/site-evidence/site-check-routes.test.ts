@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startTestServer, type TestServer } from '../../../test/server.ts'
-import { createRdapEvidenceService } from './site-evidence.ts'
+import { startTestServer, type TestServer } from '../../../test/test-server.ts'
+import { createRdapEvidenceService } from './site-evidence-service.ts'
 
 let server: TestServer
 let offline = false

@@ -4,7 +4,7 @@ import { exactObject } from '../../http/bodies.ts'
 import { USER_ONLY } from '../../http/callers.ts'
 import { route } from '../../http/routes.ts'
 import { ValidationError } from '../../validate/checks.ts'
-import type { SiteEvidenceService } from './site-evidence.ts'
+import type { SiteEvidenceService } from './site-evidence-service.ts'
 
 const WRONG_REQUEST = 'invalid site continuity request'
 

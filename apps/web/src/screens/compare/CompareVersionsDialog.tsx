@@ -5,8 +5,8 @@ import { ModalDialog } from '../../ui/ModalDialog.tsx'
 import { useFeedback } from '../../ui/use-feedback.ts'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import './compare.css'
+import { FieldRow, type Side } from './ComparedField.tsx'
 import { COMPARE_SECRET_KEYS, fieldsToCompare, formatSavedAt } from './compare-fields.ts'
-import { FieldRow, type Side } from './FieldRow.tsx'
 
 interface CompareVersionsDialogProps {
   /** Saved first. */

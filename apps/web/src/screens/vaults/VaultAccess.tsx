@@ -1,6 +1,6 @@
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { useMemo } from 'react'
-import type { Access } from '../../lib/sharing.ts'
+import type { Access } from '../../lib/sharing-views.ts'
 import { type OnListAccess, useAccessList } from '../sharing/share/use-access-list.ts'
 
 interface VaultAccessProps {

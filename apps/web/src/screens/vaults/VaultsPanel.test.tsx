@@ -3,7 +3,7 @@ import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import type { ShareTarget } from '../../lib/sharing.ts'
+import type { ShareTarget } from '../../lib/sharing-views.ts'
 import { VaultsPanel } from './VaultsPanel.tsx'
 
 const vault = (id: string) => ({ id, deleted: false }) as VaultRecord

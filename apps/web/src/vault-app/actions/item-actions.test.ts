@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
 import { PANELS } from '../../lib/places.ts'
 import { update } from '../app.ts'
 import { lockVault } from '../flows/lock-vault.ts'

@@ -1,6 +1,6 @@
 import { DEFAULT_KDF } from '@orvane-tavra/web-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 import { anOpenVault } from '../test/an-open-vault.ts'
 import { removeUnlockPasskey } from './unlock-passkeys.ts'

@@ -1,6 +1,6 @@
 import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
 import { updateOpen } from '../app.ts'
 import { anOpenVault } from '../test/an-open-vault.ts'
 import { refreshVault, showWritten } from './refresh-vault.ts'

@@ -7,7 +7,7 @@ import {
   type Device,
   type Person,
 } from '../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
-import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
 import { deleteVaultItem } from '../actions/delete-vault-item.ts'
 import { saveVaultItem } from '../actions/save-vault-item.ts'
 import { type App, createApp, updateOpen } from '../app.ts'

@@ -1,7 +1,7 @@
 import type { DecryptedItem, VaultSession } from '@orvane-tavra/web-core'
 import type { App } from '../app.ts'
 import { sealedAgain } from '../what-a-save-replaces.ts'
-import { recipientPinsIn } from './recipient-pins.ts'
+import { recipientPinsIn } from './find-recipient-pins.ts'
 
 /**
  * Seals again what a device of this person saved under a key that somebody else may still have. The sharing identity comes

@@ -12,16 +12,16 @@ import {
   type People,
   type Recipient,
   type ShareTarget,
-} from '../../lib/sharing.ts'
+} from '../../lib/sharing-views.ts'
 import { type App, update } from '../app.ts'
 import { heldSession } from '../held-session.ts'
-import { recipientPinsIn } from '../refresh/recipient-pins.ts'
+import { recipientPinsIn } from '../refresh/find-recipient-pins.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 import { LockedMeanwhile, type Step, stepsOf } from '../steps.ts'
 import { showToast } from '../toast.ts'
 import { listOf, whyNotChanged, whyNotRevoked } from './change-problem.ts'
 import { listAccess } from './list-access.ts'
-import { ownSharingIdentity } from './own-identity.ts'
+import { ownSharingIdentity } from './own-sharing-identity.ts'
 import { sharingWorkflow } from './sharing-workflow.ts'
 
 /** Remembers the recipient's key first. It stays remembered when the share then fails. */

@@ -1,5 +1,5 @@
 import { sentenceOf } from '../../lib/sentence-of.ts'
-import type { ChangeProblem, People } from '../../lib/sharing.ts'
+import type { ChangeProblem, People } from '../../lib/sharing-views.ts'
 
 /** How the server says that another device has changed the same thing meanwhile. */
 const OVERTAKEN: readonly unknown[] = ['revision_conflict', 'forbidden']

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { aCircle, type Person } from '../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
-import { startTestServer, type TestServer } from '../../../../server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
 import type { App } from '../app.ts'
 import { listIncomingShares, openShare, readTitle } from './incoming-shares.ts'
 import { anAppThatShares } from './test/an-app-that-shares.ts'

@@ -2,11 +2,11 @@
 import { decryptItemRecords, type OrvaneTavraApi, textOf } from '@orvane-tavra/web-core'
 import { isInternalVaultPayload } from '@orvane-tavra/web-core/sharing'
 import { sentenceOf } from '../../lib/sentence-of.ts'
-import type { IncomingShare, OpenedShare } from '../../lib/sharing.ts'
+import type { IncomingShare, OpenedShare } from '../../lib/sharing-views.ts'
 import type { App } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 import { LockedMeanwhile, type Step, stepsOf } from '../steps.ts'
-import { ownSharingIdentity } from './own-identity.ts'
+import { ownSharingIdentity } from './own-sharing-identity.ts'
 import { sharingWorkflow } from './sharing-workflow.ts'
 
 /** Vaults, then items. When one of the two lists doesn't come, the other one is still there. */

@@ -1,5 +1,5 @@
 import type { OrvaneTavraApi } from '@orvane-tavra/web-core'
-import type { Access, ShareTarget } from '../../lib/sharing.ts'
+import type { Access, ShareTarget } from '../../lib/sharing-views.ts'
 import type { App } from '../app.ts'
 import { stepsOf } from '../steps.ts'
 

@@ -1,5 +1,5 @@
 import { looksLikeSharingCode, parseSharingCode } from '@orvane-tavra/web-core'
-import type { Recipient } from '../../lib/sharing.ts'
+import type { Recipient } from '../../lib/sharing-views.ts'
 import type { App } from '../app.ts'
 import { stepsOf } from '../steps.ts'
 import { sharingWorkflow } from './sharing-workflow.ts'

@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 import { createApp } from '../app.ts'
 import { bootVaultApp } from '../flows/boot-vault-app.ts'
-import { completeSignup, sendSignupCode } from '../flows/entry/sign-up.ts'
+import { completeSignup, sendSignupCode } from '../flows/entry/sign-up-flow.ts'
 
 // Every sign-in costs what protects its password, and a busy machine takes a multiple of that.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })

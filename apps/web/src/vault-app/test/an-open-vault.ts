@@ -1,6 +1,6 @@
 import { anItem } from '../../../../../packages/web-core/test/a-vault.ts'
 import { anAccount } from '../../../../../packages/web-core/test/an-account.ts'
-import type { TestServer } from '../../../../server/test/server.ts'
+import type { TestServer } from '../../../../server/test/test-server.ts'
 import { createApp } from '../app.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import type { ChallengeAdapter } from '../../records/index.ts'
 import { type ChallengeStoreOptions, PresentationChallengeStore } from '../challenge-store.ts'
 import { createVerifierAudienceRegistry } from '../verifier-audiences.ts'
-import { AUDIENCE, humanFields, NOW, profiles } from './requests.ts'
+import { AUDIENCE, humanFields, NOW, profiles } from './a-request.ts'
 
 const door = { ...humanFields, verifier_id: 'door' }
 const gate = { ...humanFields, verifier_id: 'gate' }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { runSteps } from '../../../accounts/account-steps.ts'
-import { accountSteps } from '../../../api/account-steps.ts'
+import { accountSteps } from '../../../api/all-account-steps.ts'
 import { query } from '../../../database/query.ts'
 import { immediate } from '../../../database/transaction.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'

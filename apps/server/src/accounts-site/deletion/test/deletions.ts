@@ -1,6 +1,6 @@
 import { generateKeyPairSync, randomUUID } from 'node:crypto'
 import type { DeletionOrder } from '../../../accounts/deletion/deletion-order.ts'
-import { anAccountService } from '../../../accounts/test/account-service.ts'
+import { anAccountService } from '../../../accounts/test/an-account-service.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { aKeyBundle, anItem, aVault } from '../../../store/test/records.ts'
 import { DeletionCoordinator } from '../coordinator.ts'

@@ -1,6 +1,6 @@
 import { createHash, generateKeyPairSync } from 'node:crypto'
-import { startTestServer } from '../../../../test/server.ts'
-import { anAccountService } from '../../../accounts/test/account-service.ts'
+import { startTestServer } from '../../../../test/test-server.ts'
+import { anAccountService } from '../../../accounts/test/an-account-service.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { createClientRegistry } from '../../clients/client-registry.ts'
 import { SESSION_COOKIE } from '../../common/session-cookie.ts'

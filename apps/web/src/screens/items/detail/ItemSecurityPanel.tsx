@@ -1,7 +1,7 @@
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { Icon } from '../../../ui/Icon.tsx'
-import { deviceLabel } from './device-label.ts'
 import { securityRows } from './security-rows.ts'
+import { deviceLabel } from './this-device.ts'
 import { usePasswordState } from './use-password-state.ts'
 
 const MARKS = {

@@ -1,7 +1,7 @@
 import { BrandTile, itemCount } from '@orvane-tavra/tavra-ui'
 import { titleOf } from '@orvane-tavra/web-core'
 import { itemSubtitle } from '../../../lib/item-texts.ts'
-import type { OpenedShare } from '../../../lib/sharing.ts'
+import type { OpenedShare } from '../../../lib/sharing-views.ts'
 import { whatIsInside } from './what-is-inside.ts'
 
 /** The items of a share, whose secrets stay unseen. */

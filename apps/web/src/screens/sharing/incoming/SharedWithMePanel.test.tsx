@@ -2,7 +2,7 @@ import { type DecryptedItem, type ItemPayload, textOf } from '@orvane-tavra/web-
 import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import type { IncomingShare, OpenedShare } from '../../../lib/sharing.ts'
+import type { IncomingShare, OpenedShare } from '../../../lib/sharing-views.ts'
 import { SharedWithMePanel } from './SharedWithMePanel.tsx'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })

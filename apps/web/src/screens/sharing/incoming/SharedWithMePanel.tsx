@@ -1,5 +1,5 @@
 import { sharingFingerprint } from '@orvane-tavra/web-core/sharing'
-import type { IncomingShare } from '../../../lib/sharing.ts'
+import type { IncomingShare } from '../../../lib/sharing-views.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { OpenedShareCard } from './OpenedShareCard.tsx'
 import { type Decision, type IncomingSharesActions, useIncomingShares } from './use-incoming-shares.ts'

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import type { IncomingShare, OpenedShare } from '../../../lib/sharing.ts'
+import type { IncomingShare, OpenedShare } from '../../../lib/sharing-views.ts'
 
 export interface IncomingSharesActions {
   onList: () => Promise<{ shares: IncomingShare[]; problem: string }>

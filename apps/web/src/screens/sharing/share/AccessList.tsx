@@ -1,5 +1,5 @@
 import { useId } from 'react'
-import type { Access } from '../../../lib/sharing.ts'
+import type { Access } from '../../../lib/sharing-views.ts'
 import type { Change } from './use-sharing.ts'
 
 interface AccessListProps {

@@ -1,4 +1,4 @@
-import type { Recipient } from '../../../lib/sharing.ts'
+import type { Recipient } from '../../../lib/sharing-views.ts'
 
 interface RecipientFieldProps {
   text: string

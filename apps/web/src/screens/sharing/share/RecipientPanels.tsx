@@ -1,6 +1,6 @@
 import { sharingFingerprint } from '@orvane-tavra/web-core/sharing'
 import { formatItemDate } from '../../../lib/item-texts.ts'
-import type { Recipient } from '../../../lib/sharing.ts'
+import type { Recipient } from '../../../lib/sharing-views.ts'
 import type { FingerprintCard, RecipientCheck } from './check-recipient.ts'
 
 interface RecipientPanelsProps {

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import type { Access, AccessChange, ChangeProblem, Recipient, ShareTarget } from '../../../lib/sharing.ts'
+import type { Access, AccessChange, ChangeProblem, Recipient, ShareTarget } from '../../../lib/sharing-views.ts'
 import { ShareDialog } from './ShareDialog.tsx'
 import type { SharingOptions } from './use-sharing.ts'
 

@@ -1,5 +1,5 @@
 import type { RecipientPins } from '@orvane-tavra/web-core'
-import { nameOfTarget } from '../../../lib/sharing.ts'
+import { nameOfTarget } from '../../../lib/sharing-views.ts'
 import { ModalDialog } from '../../../ui/ModalDialog.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { AccessList } from './AccessList.tsx'

@@ -12,7 +12,7 @@ import {
   sharingCodeMatches,
 } from '@orvane-tavra/web-core'
 import { formatItemDate } from '../../../lib/item-texts.ts'
-import type { Recipient } from '../../../lib/sharing.ts'
+import type { Recipient } from '../../../lib/sharing-views.ts'
 
 export interface RecipientCheck {
   isCodeWrong: boolean

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import type { Access, ShareTarget } from '../../../lib/sharing.ts'
+import type { Access, ShareTarget } from '../../../lib/sharing-views.ts'
 
 export type OnListAccess = (target: ShareTarget) => Promise<Access[]>
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import type { Recipient } from '../../../lib/sharing.ts'
+import type { Recipient } from '../../../lib/sharing-views.ts'
 
 /** What the field says, and everything that hangs on it: another text starts from nothing. */
 interface Entry {

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { Access, AccessChange, ChangeProblem, People, Recipient, ShareTarget } from '../../../lib/sharing.ts'
+import type { Access, AccessChange, ChangeProblem, People, Recipient, ShareTarget } from '../../../lib/sharing-views.ts'
 import { type OnListAccess, useAccessList } from './use-access-list.ts'
 import { useRecipient } from './use-recipient.ts'
 

@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
-import { proofOf, startTestServer, type TestServer } from '../../../../../server/test/server.ts'
+import { proofOf, startTestServer, type TestServer } from '../../../../../server/test/test-server.ts'
 import { refreshVault } from '../../refresh/refresh-vault.ts'
 import { checkVaultPassword } from '../../reunlock.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../../test/a-web-vault.ts'

@@ -9,7 +9,7 @@ import { runFlow, type Step, worded } from '../../steps.ts'
 import { enterVault, loadUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
 import { registerNewSecrets, settleNewSecrets } from '../new-secrets.ts'
 import { discardSignIn, storeSignedInSession } from '../signed-in-session.ts'
-import { refusedWith, signIn } from './sign-in.ts'
+import { refusedWith, signIn } from './sign-in-flow.ts'
 import { openWithPassword } from './unlock-vault.ts'
 
 const RESET_BEFORE = 'Your password had been reset after all. Type the new password that you chose the first time.'

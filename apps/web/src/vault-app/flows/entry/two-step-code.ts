@@ -2,7 +2,7 @@ import { type App, update } from '../../app.ts'
 import { runFlow, worded } from '../../steps.ts'
 import { discardSignIn } from '../signed-in-session.ts'
 import { resetWithRecoveryKey } from './recover-vault.ts'
-import { openSignedInVault, refusedWith } from './sign-in.ts'
+import { openSignedInVault, refusedWith } from './sign-in-flow.ts'
 
 const REFUSED = 'That code is incorrect or the sign-in has expired.'
 

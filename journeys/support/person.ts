@@ -1,5 +1,5 @@
 import type { Page } from 'playwright'
-import type { RunningVault } from './a-vault.ts'
+import type { RunningVault } from './running-vault.ts'
 
 export const PASSWORD = 'Correct-Horse-42-Staple'
 

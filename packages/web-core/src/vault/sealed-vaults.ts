@@ -1,9 +1,9 @@
 import type { Bytes } from '../encoding.ts'
 import type { Envelope, ItemRecord, LiveItemRecord, VaultRecord } from '../records/index.ts'
 import { vaultKeyContext } from './contexts.ts'
-import { isUnreadable } from './errors.ts'
-import { nextRevision, rekeyItem } from './items.ts'
 import type { Keyring } from './keyring.ts'
+import { nextRevision, rekeyItem } from './sealed-items.ts'
+import { isUnreadable } from './vault-errors.ts'
 
 export interface RotatedVault {
   vault: VaultRecord

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { onAnotherDevice } from '../../test/a-vault.ts'
 import { anAccount, type TestAccount } from '../../test/an-account.ts'
 import { type OrvaneTavraApi, reduceSyncChanges } from '../api/index.ts'

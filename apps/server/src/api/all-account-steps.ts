@@ -4,7 +4,7 @@ import { endCompanyMemberships, refuseLastOwner } from '../accounts-site/compani
 import { deleteDelegations, endDelegations } from '../accounts-site/delegation/end-delegations.ts'
 import { deleteOpenIdGrants } from '../accounts-site/openid/delete-openid-grants.ts'
 import { deleteResourceGrants, endResourceGrants } from '../accounts-site/resource-tokens/end-resource-grants.ts'
-import { deleteStoredAccount } from '../store/account-deletion.ts'
+import { deleteStoredAccount } from '../store/delete-stored-account.ts'
 
 /** What each room does when something happens to an account. */
 export const accountSteps: AccountSteps = {

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startTestServer, type TestServer } from '../../../../apps/server/test/server.ts'
+import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { anItem } from '../../test/a-vault.ts'
 import { anAccount, type TestAccount } from '../../test/an-account.ts'
 import { type OrvaneTavraApi, reduceSyncChanges } from '../api/index.ts'
 import { type DecryptedItem, decryptItemRecords } from '../vault/index.ts'
-import { deleteItemUnlessChanged, saveItemKeepingBoth } from './save.ts'
+import { deleteItemUnlessChanged, saveItemKeepingBoth } from './save-keeping-both.ts'
 
 let server: TestServer
 let owner: TestAccount

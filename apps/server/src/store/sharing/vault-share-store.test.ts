@@ -2,8 +2,8 @@ import type { VaultKeyEnvelope, VaultMembership } from '@orvane-tavra/web-core/r
 import { beforeEach, expect, it } from 'vitest'
 import { CiphertextStore } from '../ciphertext-store.ts'
 import { AccessDeniedError, RevisionConflictError } from '../store-errors.ts'
+import { aMembership, aVaultKeyEnvelope, aVaultRotation } from '../test/a-share.ts'
 import { aVault } from '../test/records.ts'
-import { aMembership, aVaultKeyEnvelope, aVaultRotation } from '../test/sharing.ts'
 
 let store: CiphertextStore
 

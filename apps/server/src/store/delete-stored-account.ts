@@ -4,7 +4,7 @@
  * Of vaults that other people own, the account's own access goes and nothing else. Its own vaults go with everything
  * in them, so the people it shared with lose them.
  */
-import type { Database } from '../database/open.ts'
+import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { sha256Hex } from '../lib/tokens.ts'
 

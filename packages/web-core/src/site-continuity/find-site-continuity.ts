@@ -21,7 +21,7 @@ import {
   type SiteEvent,
   type SiteObservation,
   siteContinuity,
-} from './payload.ts'
+} from './site-continuity-payload.ts'
 
 export interface FoundSiteContinuity {
   conflict: boolean

@@ -11,8 +11,8 @@ import type { ItemPayload } from '../item-types/index.ts'
 import type { KeyAdapter } from '../key-adapter.ts'
 import type { ItemRecord, ItemTombstone, LiveItemRecord } from '../records/index.ts'
 import { type ItemPlace, itemKeyContext, itemPayloadContext } from './contexts.ts'
-import { isAuthenticationFailure } from './errors.ts'
 import { type Keyring, withKey } from './keyring.ts'
+import { isAuthenticationFailure } from './vault-errors.ts'
 
 export async function createItem(
   keys: Keyring,

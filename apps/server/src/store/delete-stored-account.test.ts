@@ -1,7 +1,7 @@
 import type { SQLInputValue } from 'node:sqlite'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { runSteps } from '../accounts/account-steps.ts'
-import { accountSteps } from '../api/account-steps.ts'
+import { accountSteps } from '../api/all-account-steps.ts'
 import { query } from '../database/query.ts'
 import { immediate } from '../database/transaction.ts'
 import { sha256Hex } from '../lib/tokens.ts'

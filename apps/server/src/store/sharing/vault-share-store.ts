@@ -5,12 +5,12 @@
  * one. An envelope is written once and never replaced. Memberships stay when they are revoked.
  */
 import type { VaultKeyEnvelope, VaultMembership } from '@orvane-tavra/web-core/records'
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { assertNextRevision } from '../revision-rule.ts'
 import { AccessDeniedError } from '../store-errors.ts'
+import { assertShareableVault, assertVaultOwner } from './assert-shareable.ts'
 import { matches } from './matches.ts'
-import { assertShareableVault, assertVaultOwner } from './shareable-vault.ts'
 
 const SAVE_MEMBERSHIP = `
   INSERT OR REPLACE INTO vault_memberships

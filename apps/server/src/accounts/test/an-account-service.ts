@@ -1,6 +1,6 @@
 import { aClock } from '../../../test/clock.ts'
 import { proving, registering } from '../../../test/opaque-client.ts'
-import { accountSteps } from '../../api/account-steps.ts'
+import { accountSteps } from '../../api/all-account-steps.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { AccountService, type AccountServiceOptions } from '../account-service.ts'
 import { DevOutbox } from '../mail/dev-outbox.ts'

@@ -2,16 +2,16 @@ import { createHash } from 'node:crypto'
 import { describe, expect, it } from 'vitest'
 import { bytesToBase64url, utf8 } from '../encoding.ts'
 import { hashNonce } from './nonce.ts'
-import { createCredentialProfileRegistry } from './profiles.ts'
 import {
   createPresentationRequest,
   digestPresentationRequest,
   type PresentationRequest,
   parsePresentationRequest,
   validatePresentationRequest,
-} from './requests.ts'
+} from './presentation-requests.ts'
+import { createCredentialProfileRegistry } from './profiles.ts'
+import { AUDIENCE, agentFields, humanFields, NOW, profiles } from './test/a-request.ts'
 import { refusalOf } from './test/refusal.ts'
-import { AUDIENCE, agentFields, humanFields, NOW, profiles } from './test/requests.ts'
 
 const options = { registry: profiles, expectedAudience: AUDIENCE, now: NOW }
 const newRequest = (fields = {}) =>

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import type { App } from '../app.ts'
 import { aNetwork, aWebVault } from '../test/a-web-vault.ts'
-import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from './two-step.ts'
+import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from './two-step-settings.ts'
 
 const network = aNetwork()
 let server: Awaited<ReturnType<typeof startAccountServer>>

@@ -1,5 +1,5 @@
 import type { ItemRecord, WriteResult } from '@orvane-tavra/web-core/records'
-import type { Database } from '../database/open.ts'
+import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import type { ChangeFeed } from './change-feed.ts'
 import { assertNextRevision } from './revision-rule.ts'

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { aClock } from '../../../test/clock.ts'
-import { createRdapEvidenceService } from './site-evidence.ts'
+import { createRdapEvidenceService } from './site-evidence-service.ts'
 
 const LIST = 'https://data.iana.org/rdap/dns.json'
 const REGISTRY = 'https://registry.test/domain/'

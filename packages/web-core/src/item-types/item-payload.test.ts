@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { blankPayload, cleanPayload, itemTypeOf, stampPayload, titleOf } from './payload.ts'
+import { blankPayload, cleanPayload, itemTypeOf, stampPayload, titleOf } from './item-payload.ts'
 import { type ItemPayload, secretFieldKeys } from './types.ts'
 
 it.each([

@@ -1,8 +1,8 @@
 import { beforeEach, expect, it } from 'vitest'
 import { CiphertextStore } from '../ciphertext-store.ts'
 import { AccessDeniedError } from '../store-errors.ts'
+import { aMembership, anItemShare, aVaultKeyEnvelope } from '../test/a-share.ts'
 import { anItem, aVault } from '../test/records.ts'
-import { aMembership, anItemShare, aVaultKeyEnvelope } from '../test/sharing.ts'
 
 let store: CiphertextStore
 

@@ -1,5 +1,5 @@
 /** What every write on behalf of a vault's owner asks first, in this order. */
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { AccessDeniedError } from '../store-errors.ts'
 

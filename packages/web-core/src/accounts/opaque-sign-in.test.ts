@@ -5,7 +5,7 @@ vi.doMock('@serenity-kit/opaque', async (importOriginal) => {
   if (isOffline) throw new TypeError('Failed to fetch dynamically imported module')
   return importOriginal()
 })
-const { opaqueReady, preloadOpaque } = await import('./opaque.ts')
+const { opaqueReady, preloadOpaque } = await import('./opaque-sign-in.ts')
 
 it('loads again after a load that failed, whether or not anybody waited for it', async () => {
   preloadOpaque()

@@ -11,7 +11,7 @@ import { deleteVaultAccount } from '../delete-vault-account.ts'
 import { lockVault } from '../lock-vault.ts'
 import { editOnboardingPassword, finishRecoveryKit } from './create-new-vault.ts'
 import { signInWithRecoveryKey } from './recover-vault.ts'
-import { submitSignIn } from './sign-in.ts'
+import { submitSignIn } from './sign-in-flow.ts'
 import { submitTwoStepCode } from './two-step-code.ts'
 
 const email = 'ada@example.org'

@@ -6,7 +6,7 @@ import type { LiveItemRecord } from '../records/index.ts'
 import { isRevisionConflict } from '../sync-conflicts/revision-conflict.ts'
 import type { DecryptedItem, VaultSession } from '../vault/index.ts'
 import { ensureSystemVault } from '../vault/system-vault.ts'
-import { findSiteContinuityToWrite, siteContinuityCopies } from './find.ts'
+import { findSiteContinuityToWrite, siteContinuityCopies } from './find-site-continuity.ts'
 import {
   assertSiteContinuity,
   isSameObservation,
@@ -16,7 +16,7 @@ import {
   type SiteContinuity,
   type SiteEntry,
   type SiteObservation,
-} from './payload.ts'
+} from './site-continuity-payload.ts'
 import { trimmedToItem } from './trim.ts'
 
 interface Account {

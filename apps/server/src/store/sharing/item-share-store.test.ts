@@ -2,8 +2,8 @@ import type { ItemRotationPlan } from '@orvane-tavra/web-core/records'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { CiphertextStore } from '../ciphertext-store.ts'
 import { AccessDeniedError, RevisionConflictError } from '../store-errors.ts'
+import { anItemShare } from '../test/a-share.ts'
 import { anItem, aVault } from '../test/records.ts'
-import { anItemShare } from '../test/sharing.ts'
 
 let store: CiphertextStore
 

@@ -1,9 +1,9 @@
 import type { ItemShare } from '@orvane-tavra/web-core/records'
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { assertNextRevision } from '../revision-rule.ts'
 import { AccessDeniedError } from '../store-errors.ts'
-import { assertShareableVault } from './shareable-vault.ts'
+import { assertShareableVault } from './assert-shareable.ts'
 
 const SAVE_SHARE = `
   INSERT OR REPLACE INTO item_shares

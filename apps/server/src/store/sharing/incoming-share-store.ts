@@ -1,6 +1,6 @@
 /** What other people have shared with an account, as the account itself may read it. */
 import type { IncomingVaultShare, ItemRecord, ItemShare, VaultRecord } from '@orvane-tavra/web-core/records'
-import type { Database } from '../../database/open.ts'
+import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { PIECE_LENGTH } from '../change-feed.ts'
 import { AccessDeniedError } from '../store-errors.ts'
