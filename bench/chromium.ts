@@ -2,7 +2,7 @@ import { chromium } from 'playwright'
 import { createServer } from 'vite'
 import { findChromium } from '../scripts/chromium.js'
 
-/** Calls a function of a module of this folder in a real page, and answers what it answers. */
+/** Calls a function of one of this folder's modules in a real page, and returns its result. */
 export async function callInChromium<Answer>(module: string, name: string, ...values: unknown[]): Promise<Answer> {
   const root = new URL('..', import.meta.url).pathname
   const server = await createServer({ root, configFile: false, logLevel: 'error', server: { port: 0, hmr: false } })

@@ -1,7 +1,7 @@
-/** One figure: how much longer our way takes than the least that the machine needs for it. */
+/** One figure: how many times longer our code takes than the least work that does the same. */
 export interface Figure {
   name: string
-  /** The ratio that must not be passed. */
+  /** The highest ratio that is allowed. */
   limit: number
   measure(): Promise<number>
 }
@@ -9,8 +9,8 @@ export interface Figure {
 type Run = () => unknown
 
 /**
- * The ratio of `run` to `floor`. Both take turns, so that whatever else the machine does meets both alike, and the
- * median ratio of all turns counts.
+ * Returns how many times longer `run` takes than `floor`: the median of all turns. Each turn measures both, so that
+ * whatever else the machine does slows both down alike.
  */
 export async function ratio(run: Run, floor: Run, turns = 15): Promise<number> {
   const ratios: number[] = []
@@ -25,7 +25,7 @@ export async function ratio(run: Run, floor: Run, turns = 15): Promise<number> {
 }
 
 async function timeOf(run: Run): Promise<number> {
-  // What the run before has left to clear away must not count for this one.
+  // Otherwise the garbage of the previous run could be collected during this one.
   globalThis.gc?.()
   const start = performance.now()
   await run()
@@ -38,7 +38,10 @@ export function median(values: number[]): number {
   return sorted.length % 2 ? sorted[middle]! : (sorted[middle - 1]! + sorted[middle]!) / 2
 }
 
-/** Messages to oneself arrive whenever nothing else runs: the longest gap between two is the longest task. */
+/**
+ * Returns for how many milliseconds the longest task of `work` kept everything else waiting. A message that the thread
+ * sends to itself arrives as soon as no task runs, so the longest gap between two messages is the longest task.
+ */
 export async function longestTaskDuring(work: () => Promise<unknown>): Promise<number> {
   globalThis.gc?.()
   const { port1, port2 } = new MessageChannel()

@@ -1,4 +1,4 @@
-/** Callers of a server in a thread of their own, so that what they cost doesn't slow the server down. */
+/** Sends requests to a server. It runs in a thread of its own, so that sending them doesn't slow the server down. */
 import { Agent, request } from 'node:http'
 import { parentPort } from 'node:worker_threads'
 
@@ -7,7 +7,7 @@ export interface Load {
   method: string
   headers: Record<string, string>
   requests: { path: string; body?: string }[]
-  /** They take turns until no request is left. */
+  /** How many requests are under way at the same time. */
   callers: number
 }
 

@@ -1,4 +1,4 @@
-/** What people feel of the vault's cryptography. Runs in Node and in a page alike. */
+/** Measures the cryptography that people wait for. Runs both in Node and in a page. */
 import { gcm } from '@noble/ciphers/aes.js'
 import setUpArgon2id from 'argon2id/lib/setup.js'
 import {
@@ -13,10 +13,10 @@ import type { Envelope, LiveItemRecord } from '../packages/web-core/src/records/
 import { createInitialVault, decryptItemRecords, unlockVault } from '../packages/web-core/src/vault/index.ts'
 import { longestTaskDuring, ratio } from './compare.ts'
 
-const PASSWORD = 'a master password'
+const PASSWORD = 'a vault password'
 const ITEMS = 10_000
 
-/** A password unlock against one bare call of the library's Argon2id with the same parameters. */
+/** Compares an unlock with the password to one bare call of the library's Argon2id with the same parameters. */
 export async function unlockRatio(adapter: AdapterKind): Promise<number> {
   const { keyBundle, vault } = await createInitialVault(PASSWORD, 'ada')
   const argon2id = await setUpArgon2id(instantiate('simd'), instantiate('no-simd'))
@@ -42,7 +42,7 @@ function instantiate(name: 'simd' | 'no-simd') {
   }
 }
 
-/** Opening a large vault against a plain loop over the same steps, and the longest time that nothing else could run. */
+/** Compares opening a large vault to a plain loop over the same steps, and measures its longest task. */
 export async function openItems(adapter: AdapterKind): Promise<{ ratio: number; longestTaskMs: number }> {
   const { session, keyBundle, vault } = await createInitialVault(PASSWORD, 'ada', undefined, undefined, {
     adapter: 'js',
@@ -58,7 +58,7 @@ export async function openItems(adapter: AdapterKind): Promise<{ ratio: number; 
   for (let i = 0; i < ITEMS; i++) records.push(await session.createItem(vault.id, `item-${i}`, payload))
   const vaultKey = await session.withVaultKey(vault.id, (key) => key.slice())
   const unlocked = await unlockVault(PASSWORD, keyBundle, [vault], { adapter })
-  const open = adapter === 'js' ? openWithWebCrypto : openAtOnce
+  const open = adapter === 'js' ? openWithWebCrypto : openSynchronously
 
   async function plainLoop() {
     const payloads: unknown[] = []
@@ -92,7 +92,7 @@ async function openWithWebCrypto(key: Bytes, purpose: EnvelopePurpose, place: En
   return new Uint8Array(await crypto.subtle.decrypt(algorithm, aesKey, base64ToBytes(envelope.ciphertext)))
 }
 
-function openAtOnce(key: Bytes, purpose: EnvelopePurpose, place: EnvelopeContext, envelope: Envelope): Bytes {
+function openSynchronously(key: Bytes, purpose: EnvelopePurpose, place: EnvelopeContext, envelope: Envelope): Bytes {
   const cipher = gcm(key, base64ToBytes(envelope.nonce), encodeEnvelopeAad(purpose, place))
   return cipher.decrypt(base64ToBytes(envelope.ciphertext)) as Bytes
 }

@@ -1,4 +1,4 @@
-/** Prints every figure of this folder, or those that a word names: `npm run bench -- unlock`. */
+/** Prints every figure of this folder, or only those whose name contains a given word: `npm run bench -- unlock`. */
 import { readdirSync } from 'node:fs'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'

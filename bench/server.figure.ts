@@ -12,7 +12,7 @@ import type { Load } from './load.worker.ts'
 const TOKEN = 'token-of-the-bench'
 const headers = { authorization: `Bearer ${TOKEN}`, 'x-orvane-tavra-user': 'ada' }
 
-/** Runs loads against our server and against the least that could do the same, in turns. */
+/** Sends the same requests to our server and to `floor`, a bare handler that does only what is necessary, in turns. */
 async function compare(store: CiphertextStore, floor: RequestListener, loadOf: (turn: number) => Partial<Load>) {
   const worker = new Worker(new URL('./load.worker.ts', import.meta.url))
   const ours = createOrvaneTavraServer(store, { auth: { mode: 'dev-token', token: TOKEN } })
@@ -32,7 +32,7 @@ async function compare(store: CiphertextStore, floor: RequestListener, loadOf: (
     // The first rounds warm both up.
     if (round > 1) ratios.push(times.get(ours)! / times.get(bare)!)
   }
-  // On its own, since it keeps the thread busy.
+  // Measured separately, since measuring it keeps the thread busy.
   const longestTaskMs = await longestTaskDuring(() => timeOf(ours))
 
   await worker.terminate()

@@ -14,7 +14,7 @@ const TURNS = 200
 /** Longer than the window of the sign-in limits. */
 const BETWEEN_TURNS_MS = 16 * 60_000
 
-/** One half of a sign-in on the server, without what the client does in between. */
+/** The server's two steps of a sign-in, without the client's work between them. */
 interface SignIn {
   start(startLoginRequest: string): { id: string; loginResponse: string }
   finish(id: string, finishLoginRequest: string): void

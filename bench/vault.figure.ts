@@ -6,8 +6,9 @@ const places = [
   { place: 'Node', unlock: unlockRatio, open: openItems },
   {
     place: 'Chromium',
-    unlock: (adapter: string) => callInChromium<number>('vault.ts', 'unlockRatio', adapter),
-    open: (adapter: string) => callInChromium<Awaited<ReturnType<typeof openItems>>>('vault.ts', 'openItems', adapter),
+    unlock: (adapter: string) => callInChromium<number>('measured-vault.ts', 'unlockRatio', adapter),
+    open: (adapter: string) =>
+      callInChromium<Awaited<ReturnType<typeof openItems>>>('measured-vault.ts', 'openItems', adapter),
   },
 ]
 

@@ -8,7 +8,7 @@ import { addLogin, aNewPerson, openSettings, PASSWORD, signIn } from './support/
 
 const journey = aVaultAndBrowser()
 
-/** What a phone reads when it is held before the screen. */
+/** Returns what a phone reads when its camera looks at the screen. */
 async function scan(picture: Locator): Promise<string> {
   const png = (await picture.screenshot()).toString('base64')
   const camera = await journey.browser.newDevice()
@@ -24,12 +24,12 @@ async function scan(picture: Locator): Promise<string> {
   return decodeQR({ ...size, data: Uint8Array.from(data) })
 }
 
-it('signs in with a second step, moves a backup into a new account, and deletes the old one', async () => {
+it('uses two-step sign-in, moves a backup into a new account, and deletes the old one', async () => {
   const { browser, vault } = journey
   const { page: phone, email } = await aNewPerson(await browser.newDevice(), vault, 'old@example.org')
   await addLogin(phone, 'Northline Rail')
 
-  // The message lies over the page for a moment.
+  // The message covers a part of the page for a moment.
   await phone.getByText('Northline Rail saved').waitFor({ state: 'detached' })
 
   await openSettings(phone, 'Account')

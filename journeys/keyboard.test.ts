@@ -1,4 +1,4 @@
-/** The main road without a mouse: only what the keyboard has led to is typed into or pressed. */
+/** The main road without a mouse: the test types into and presses only what the keyboard has moved the focus to. */
 import axe from 'axe-core'
 import type { Locator, Page } from 'playwright'
 import { expect, it } from 'vitest'
@@ -8,14 +8,14 @@ import { PASSWORD, readRecoveryKey } from './support/person.ts'
 const LOGIN = { Title: 'Harbour Credit Union', Username: 'maya.lindqvist', Password: 'tidal-Lantern-7741-fern' }
 const EMAIL = 'maya@example.org'
 
-/** The shell has some twenty stops before the content begins. */
+/** The focus stops some twenty times in the menus before it reaches the content. */
 const MOST_STOPS = 40
 
 const journey = aVaultAndBrowser()
 
-it('leads to a saved login and back to it with the keyboard alone, past nothing that shuts people out', async () => {
+it('saves a login and finds it again with the keyboard alone, on pages that shut nobody out', async () => {
   const { browser, vault } = journey
-  // Colours are looked at as they are in the end, not on their way there.
+  // Without animations, so that the colours are checked in their final state.
   const page = await browser.newDevice({ reducedMotion: 'reduce' })
   await page.addInitScript(axe.source)
   const { keyboard } = page
@@ -84,7 +84,7 @@ async function moveTo(target: Locator, key = 'Tab') {
   expect.fail(`${key} doesn't lead to ${target}`)
 }
 
-/** Whoever comes here knows where they are, and can read and use what they find in either theme. */
+/** Waits for a place, and checks that the focus isn't lost and that everybody can use the page in either theme. */
 async function arriveAt(place: Locator) {
   await place.waitFor()
   const page = place.page()

@@ -39,7 +39,8 @@ it('leads from the first visit to a saved login, and to the same login on anothe
 
   const server = vault.written()
   const requests = browser.sent.join('\n')
-  expect(server).toContain(EMAIL) // what was looked through is the real thing
+  // The address must be there. Otherwise the checks below would look through the wrong texts.
+  expect(server).toContain(EMAIL)
   expect(requests).toContain(EMAIL)
   for (const secret of [...Object.values(LOGIN), 'harbour.example', PASSWORD, recoveryKey]) {
     expect(server).not.toContain(secret)

@@ -28,7 +28,7 @@ async function startProgram() {
       return response.setHeader('content-type', 'text/html').end('You can close this page')
     }
     returns.push(url)
-    // Programs like to end on a page of their maker's.
+    // Many programs then send the browser on to a page of their maker.
     redirect(response, `${origin.replace('127.0.0.1', 'localhost')}/end`)
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -39,7 +39,7 @@ async function startProgram() {
 it("gives somebody else's program a token for a resource, once the person has allowed it", async () => {
   const { callback, returns } = program
   const metadata = {
-    // Marks above a letter, between which no line can break.
+    // No line can break between these marks, and yet the page must not get wider.
     client_name: `Note taker${'\u0e47'.repeat(90)}`,
     redirect_uris: [callback],
     grant_types: ['authorization_code', 'refresh_token'],

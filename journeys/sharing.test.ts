@@ -38,7 +38,7 @@ it('shares a vault with somebody by their sharing code, and takes it back', asyn
   await openShares()
   await ben.getByText('Nothing has been shared with you yet.').waitFor()
 
-  // Ana's items are under new keys by now, and still hers.
+  // The vault has new keys by now, and Ana can still open her items.
   await ana.getByRole('button', { name: 'Items view' }).click()
   await ana.getByRole('option', { name: 'Beach house Wi-Fi' }).click()
   await ana.getByRole('button', { name: 'Show password' }).click()

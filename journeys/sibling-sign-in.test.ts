@@ -17,7 +17,7 @@ import { createExampleBackend } from '../packages/account-signin-kit/example/bac
 import { startBrowser } from './support/a-browser.ts'
 import { redirect, signInThere, signOutThere, startAccountsSite } from './support/an-accounts-site.ts'
 
-/** It sends no headers of a proxy: one site's page may not send them to another site. */
+/** Sends no headers of a proxy: browsers let no page send them to another site. */
 const DEVICE = { ignoreHTTPSErrors: true, extraHTTPHeaders: {} }
 
 let browser: Awaited<ReturnType<typeof startBrowser>>

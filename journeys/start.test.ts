@@ -35,13 +35,13 @@ it('starts with one command, shows its page without a complaint of the browser, 
   expect(second.output()).toContain(`Port ${port} is taken.`)
   expect(second.output()).not.toContain(' at ')
 
-  // With the browser's connections still open.
+  // The browser's connections are still open, and must not hold up the exit.
   program.kill('SIGTERM')
   expect(await once(program, 'exit')).toEqual([0, null])
   await browser.close()
 })
 
-it('opens a vault without accounts again with a passkey', async () => {
+it('unlocks a vault with a passkey in dev-token mode', async () => {
   const token = crypto.randomUUID()
   const { program } = await startVault({
     NODE_ENV: 'development',

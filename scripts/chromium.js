@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path'
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
 
-/** The Chromium that tests drive: the one that CHROMIUM names, else the first on PATH, else undefined. */
+/** Returns the Chromium that tests drive: the one that CHROMIUM names, else the first on PATH, else undefined. */
 export function findChromium(env = process.env) {
   if (env.CHROMIUM) return env.CHROMIUM
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)

@@ -1,7 +1,7 @@
 import { type BrowserContextOptions, chromium, type Page } from 'playwright'
 import { findChromium } from '../../scripts/chromium.js'
 
-/** The browser's own line about a refused request, which is part of the server's answer and no fault of the page. */
+/** The browser's complaint about a refused request. The page may expect the refusal, so it is no fault. */
 const REFUSED_REQUEST = /^Failed to load resource: the server responded with a status of 4\d\d/
 
 let addresses = 0
@@ -21,7 +21,7 @@ export async function startBrowser() {
     page.on('request', (request) => sent.push(`${request.url()} ${request.postData() ?? ''}`))
   }
 
-  /** A device of its own: nothing that another one stored is there. */
+  /** Opens a page on a new device, which has nothing that another device stored. */
   async function newDevice(options: BrowserContextOptions = {}) {
     const context = await browser.newContext({
       permissions: ['clipboard-read', 'clipboard-write'],

@@ -7,7 +7,7 @@ export interface VaultAndBrowser {
   browser: Awaited<ReturnType<typeof startBrowser>>
 }
 
-/** A vault and a browser for the journeys of one file. They are there when its tests run, not before. */
+/** A vault and a browser for the journeys of one file. Both fields are set before the first test runs. */
 export function aVaultAndBrowser(): VaultAndBrowser {
   const both = {} as VaultAndBrowser
   beforeAll(async () => {

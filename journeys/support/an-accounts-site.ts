@@ -1,8 +1,8 @@
 /**
  * The accounts site with the application Kol beside it, each at an HTTPS address of its own.
  *
- * The pages of the accounts site are no part of this system. Whoever signs in here is a test client in their place: it
- * signs in through the account routes and makes the session the browser's cookie.
+ * The pages of the accounts site are no part of this system. A test client takes their place: it signs people up
+ * through the account routes and makes their session the browser's cookie.
  */
 import { createHash, generateKeyPairSync, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
@@ -74,7 +74,7 @@ export async function startAccountsSite(kind: 'public' | 'web') {
     return accounts.finishSignup({ email, code: await vault.mailedCode(email), password: PASSWORD })
   }
 
-  /** Fetches an address of the site as programs do. Node finds no host under "localhost", so this goes to the server. */
+  /** Fetches an address of the site as programs do. Node can't resolve its name, so this asks the server directly. */
   function fetchThere(address: string, init: RequestInit) {
     const headers = new Headers(init.headers)
     headers.set('x-forwarded-proto', 'https')
@@ -118,7 +118,7 @@ async function startHttps(name: string, tls: { cert: string; key: string }) {
   }
 }
 
-/** The two pages of the accounts site that others send the browser to. */
+/** Stands in for the pages of the accounts site, to which other sites send the browser to sign in and out. */
 function accountsPages(vault: RequestListener): RequestListener {
   return (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'https://accounts.localhost')
@@ -132,7 +132,7 @@ export function redirect(response: ServerResponse, location: string, headers: Re
   response.writeHead(302, { location, ...headers }).end()
 }
 
-/** What the sign-in page does with a new session, after which it opens the address that wanted somebody signed in. */
+/** Does what the sign-in page does: makes a new session the browser's, and returns to the address that asked for it. */
 export async function signInThere(page: Page, sessionToken: string) {
   await page.waitForURL('**/sign-in?returnTo=*')
   await page.evaluate(async (token) => {
@@ -146,7 +146,7 @@ export async function signInThere(page: Page, sessionToken: string) {
   }, sessionToken)
 }
 
-/** What the sign-out button of the accounts site does. */
+/** Does what the sign-out button of the accounts site does. */
 export async function signOutThere(page: Page, origin: string) {
   await page.goto(origin)
   await page.evaluate(async () => {

@@ -1,4 +1,4 @@
-/** Every journey serves the same copy of the build, since one of them builds the app anew, as `npm start` does. */
+/** All journeys serve one copy of the build, since a journey that runs `npm start` replaces the build meanwhile. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -3,7 +3,7 @@ import type { RunningVault } from './running-vault.ts'
 
 export const PASSWORD = 'Correct-Horse-42-Staple'
 
-/** Signs somebody up, up to the new Recovery Key, which it answers. */
+/** Signs somebody up until the page shows the new Recovery Key, and returns that key. */
 export async function signUp(page: Page, vault: RunningVault, email: string, password = PASSWORD) {
   await page.goto(vault.origin)
   await page.getByText('New to Orvane Tavra? Create an account').click()

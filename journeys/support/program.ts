@@ -12,7 +12,7 @@ export async function freePort(): Promise<number> {
   return port
 }
 
-/** Runs a program that serves the vault, until its address answers or it has ended. */
+/** Starts a program that serves the vault, and waits until it is ready or has ended. */
 export async function startProgram(file: string, env: Record<string, string>) {
   const program = spawn(process.execPath, [file], {
     env: { ...process.env, NODE_ENV: '', ...env },

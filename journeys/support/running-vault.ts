@@ -8,7 +8,7 @@ import { freePort, startProgram } from './program.ts'
 
 export type RunningVault = Awaited<ReturnType<typeof startVault>>
 
-/** A vault of its own with an empty database, as a person's own server runs it. */
+/** Starts a vault with an empty database, as a person's own server runs it. */
 export async function startVault(env: Record<string, string> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'journey-'))
   const port = await freePort()
@@ -16,13 +16,13 @@ export async function startVault(env: Record<string, string> = {}) {
     SITE: inject('site'),
     PORT: String(port),
     ORVANE_TAVRA_DB: join(folder, 'vault.sqlite'),
-    // Each browser comes from an address of its own: sign-ins are limited for each address.
+    // Each device gets an address of its own, since the server limits the sign-ins from one address.
     ORVANE_TAVRA_TRUST_PROXY: '1',
     ...env,
   })
   const origin = `http://localhost:${port}`
 
-  /** The code in the newest message to an address, once that has come. */
+  /** Waits for a message to an address, and returns the code in the newest one. */
   async function mailedCode(email: string): Promise<string> {
     const answer = await fetch(`${origin}/api/dev/outbox?email=${encodeURIComponent(email)}`)
     const { message } = (await answer.json()) as { message: { text: string } | null }

@@ -58,7 +58,7 @@ it('keeps what was written from one start to the next, and ends cleanly with con
   expect(await once(second.child, 'exit')).toEqual([0, null])
 })
 
-/** A request whose body of nine bytes the server waits for. */
+/** Sends a request without its body of nine bytes, so that the server waits for them. */
 async function beginRequest(port: number) {
   const client = connect(port, '127.0.0.1').on('error', () => {})
   client.write('PUT /api/key-bundle HTTP/1.1\r\nhost: a\r\ncontent-length: 9\r\n')
@@ -67,7 +67,7 @@ async function beginRequest(port: number) {
   return client
 }
 
-it('answers what is under way when a service manager stops it together with its starter', async () => {
+it('answers the open request when a service manager stops it together with the program that started it', async () => {
   const { child, port } = await startServer(
     spawn(process.execPath, [starter, main], { env: settings, stdio: ['ignore', 'pipe', 'pipe'], detached: true }),
   )

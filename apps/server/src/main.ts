@@ -6,7 +6,7 @@ import { openVaultServer, stopWithProcess } from './open-server.ts'
 const DEV_OUTBOX_WARNING =
   'Orvane Tavra accounts: no mail provider set, so sign-up codes go to the development outbox (GET /api/dev/outbox?email=...).'
 
-/** The standalone vault server. */
+/** Starts the standalone vault server. */
 async function start(env: Environment) {
   const vault = await openVaultServer({ env })
   const { server, auth, port, bindAddress } = vault

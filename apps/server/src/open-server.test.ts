@@ -25,7 +25,7 @@ async function freePort() {
   return port
 }
 
-/** A server with everything that starts something by itself: accounts, the back channel, deletion across applications. */
+/** Opens a server with all parts that start timers or listen: accounts, back channel, deletion across applications. */
 async function openWhole(name: string, peerPort?: number) {
   const file = (kind: string, content: string | Buffer) => {
     const path = join(folder, `${name}.${kind}`)
@@ -60,7 +60,7 @@ async function openWhole(name: string, peerPort?: number) {
   return { ...vault, ports: [port, peerPort] }
 }
 
-/** On a connection that nothing keeps. */
+/** Asks on a connection that is closed after the answer. */
 async function answers({ ports: [port] }: { ports: number[] }) {
   const [response] = await once(get({ port, path: '/api/auth/config', agent: false }), 'response')
   return response.resume().statusCode === 200
@@ -72,7 +72,7 @@ const refuses = (port: number) =>
     (error) => error.code === 'ECONNREFUSED',
   )
 
-/** The timers that are started and not ended from now on. */
+/** Returns the timers that are started after this call and still run. The set stays up to date. */
 function watchTimers() {
   const running = new Set<unknown>()
   for (const start of ['setInterval', 'setTimeout'] as const) {
@@ -93,14 +93,14 @@ function watchTimers() {
   return running
 }
 
-/** The files that this process has open, by their paths. Connections are left out. */
+/** Returns the paths of the tests' files that this process has open. */
 const openFiles = () =>
   readdirSync('/proc/self/fd').flatMap((descriptor) => {
     try {
       const path = readlinkSync(`/proc/self/fd/${descriptor}`)
       return path.startsWith(folder) ? [path] : []
     } catch {
-      // The one by which the folder itself was read.
+      // The list also has the descriptor that read it, which is closed by now.
       return []
     }
   })
@@ -113,7 +113,7 @@ afterEach(() => {
 })
 
 it.runIf(process.platform === 'linux')(
-  'closes one of two servers in a process, and nothing of it is left while the other serves on',
+  'closes one of two servers in a process, and leaves none of its timers, files and ports while the other serves on',
   async () => {
     const other = await openWhole('other')
     const filesBefore = openFiles()
@@ -134,7 +134,7 @@ it.runIf(process.platform === 'linux')(
   },
 )
 
-it.runIf(process.platform === 'linux')('closes what it had opened when the rest of it fails', async () => {
+it.runIf(process.platform === 'linux')('closes what it had opened when a later step fails', async () => {
   const other = await openWhole('other')
   const filesBefore = openFiles()
   const timers = watchTimers()

@@ -18,31 +18,33 @@ const DEV_TOKEN_WARNING =
 export interface OpenOptions {
   /** The settings, under the names that they have in the environment. */
   env: Environment
-  /** By default the file that the settings name. It is closed with everything else. */
+  /** By default the database file that the settings name. Closing the server also closes the store. */
   store?: CiphertextStore
-  /** Takes the secrets that are drawn where none are set. Whoever keeps the database keeps them too. */
+  /**
+   * Keeps the secrets that are generated when none are set. Back it up with the database: both are needed to sign in.
+   */
   folder?: string
   /** Turns deletion across applications on. Needs the accounts site. */
   deletion?: Omit<DeletionAssemblyOptions, 'store' | 'accounts' | 'issuer'>
 }
 
 export interface VaultServer {
-  /** Answers everything, and listens to nothing yet. */
+  /** The HTTP server for all clients. The caller makes it listen. */
   server: Server
-  /** Where other servers reach this one. They listen already, so that people are let in last. */
+  /** The servers that other applications call. They already listen, so that people are let in last. */
   peerServers: readonly Server[]
-  /** Takes the receipts of applications, where deletion reaches across them. To be served over mutual TLS. */
+  /** Takes the applications' receipts when `deletion` is on. The host serves it over mutual TLS. */
   receipts?: RequestListener
   auth: AuthConfig
   port: number
   bindAddress: string
-  /** Closes everything that was opened, in reverse order: the servers first, once their requests are answered, the store last. */
+  /** Closes everything in reverse order: first the servers, once their requests are answered, and last the store. */
   close: () => Promise<void>
 }
 
 /**
- * Opens everything of a vault server but the address that people use. Several can be open in one process, each with its own
- * store. When something fails, what was opened before it is closed again.
+ * Opens a whole vault server, except that it doesn't listen to people yet. Several can be open in one process, each
+ * with its own store. If a step fails, everything that was opened before it is closed again.
  */
 export async function openVaultServer({
   env,
@@ -57,7 +59,7 @@ export async function openVaultServer({
   const privacyPassIssuer = privacyPassIssuerFromEnv(env)
   if (authSettings.mode === 'dev-token') console.warn(DEV_TOKEN_WARNING)
 
-  // Only now, so that a wrong setting never creates a database.
+  // Opened only after all settings are checked, so that a wrong setting never creates a database.
   const store = given ?? opened.adopt(openLocalStore(env), (own) => own.close())
   let auth = createAuth(authSettings, store)
   if (auth.mode === 'accounts') opened.adopt(auth.accounts, (accounts) => accounts.close())
@@ -91,7 +93,10 @@ export async function openVaultServer({
   }
 }
 
-/** Lets a signal to the process stop a vault server. `front` is where people reach it: its own server or one before it. */
+/**
+ * Stops a vault server when the process gets SIGTERM or SIGINT. `front` is the server that people connect to: the
+ * vault's own, or one that hands it the requests.
+ */
 export function stopWithProcess({ peerServers, close }: VaultServer, front: Server) {
   installGracefulShutdown({ servers: [front, ...peerServers], workers: [{ stop() {}, drain: close }] })
 }

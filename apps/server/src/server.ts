@@ -24,8 +24,8 @@ export interface ServerOptions {
 }
 
 /**
- * Builds the vault server's services in their order and the HTTP server over them. It listens to nothing yet, and
- * whoever opened the store closes it.
+ * Builds the vault server's services in their order, and the HTTP server that uses them. The server doesn't listen yet,
+ * and closing it leaves the store open.
  */
 export function createOrvaneTavraServer(
   store: CiphertextStore = localStore(),
@@ -40,14 +40,14 @@ export function createOrvaneTavraServer(
   if (!auth) throw new Error('auth configuration is required')
   if (!['accounts', 'dev-token'].includes(auth.mode)) throw new Error(`unknown auth mode: ${auth.mode}`)
 
-  const people = auth.mode === 'accounts' ? auth : null
+  const accountsAuth = auth.mode === 'accounts' ? auth : null
   const services = {
     store,
-    accounts: people?.accounts ?? null,
-    devOutbox: people?.devOutbox ?? null,
-    deletion: people?.deletion ?? null,
+    accounts: accountsAuth?.accounts ?? null,
+    devOutbox: accountsAuth?.devOutbox ?? null,
+    deletion: accountsAuth?.deletion ?? null,
     siteEvidence: siteContinuityEvidence ?? createRdapEvidenceService(),
-    tokenIssuer: createPrivacyPassIssuer(privacyPassIssuer, store, people?.accounts.now ?? Date.now),
+    tokenIssuer: createPrivacyPassIssuer(privacyPassIssuer, store, accountsAuth?.accounts.now ?? Date.now),
     webOrigin,
     allowInsecureTestKdf: allowInsecureTestKdf && auth.production !== true,
   }

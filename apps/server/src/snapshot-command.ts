@@ -18,7 +18,7 @@ try {
   process.exitCode = 1
 }
 
-/** SQLite's name of the failure, the operating system's, or at least the class of the error. */
+/** Returns SQLite's name for the failure, or the operating system's, or at least the class of the error. */
 function kindOfFailure(error: NodeJS.ErrnoException) {
   return databaseErrorName(error) ?? error.code ?? error.name
 }

@@ -1,4 +1,4 @@
-/** Certificates as an operator has them made: one authority, and whoever it vouches for. */
+/** Makes certificates like those of an operator: one authority, and the certificates that it issues. */
 import 'reflect-metadata'
 import {
   BasicConstraintsExtension,
@@ -31,7 +31,7 @@ export async function aCertificateAuthority() {
   /** A key and a certificate for these names. */
   const issue = (...names: JsonGeneralName[]) => issueTo('Holder', ...names)
 
-  /** The same, made out to somebody. */
+  /** The same, with the common name of its holder. */
   async function issueTo(commonName: string, ...names: JsonGeneralName[]): Promise<Identity> {
     const { publicKey, privateKey } = await newKeys()
     const certificate = await X509CertificateGenerator.create({

@@ -18,8 +18,8 @@ export function registering(password: string, keyStretching = WEAK) {
 }
 
 /**
- * The client's half of proving a password. With the wrong one the library makes no finish at all, so a text of the
- * right form stands in: what a client would send that only guesses.
+ * The client's half of proving a password. With a wrong password the library makes no finish request. A text of the
+ * right form takes its place, like the one that a guessing client would send.
  */
 export function proving(password: string, keyStretching = WEAK) {
   const { clientLoginState, startLoginRequest } = client.startLogin({ password })

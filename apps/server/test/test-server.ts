@@ -25,7 +25,7 @@ export async function startTestServer({
   const { port } = server.address() as AddressInfo
   const url = `http://127.0.0.1:${port}`
 
-  /** Sends one request and answers its status, its headers and its body, read as JSON where there is one. */
+  /** Sends one request and returns its status, its headers and its body, read as JSON where there is one. */
   async function send(method: string, path: string, { as = 'ada', body, headers }: TestRequest = {}) {
     const response = await fetch(url + path, {
       method,

@@ -8,7 +8,7 @@ import { endWithSentence } from './listen.ts'
 import { startWithOwnVault } from './own-vault.ts'
 import { isVaultPath, pathOf } from './web-host.ts'
 
-/** In dev-token mode page and server share a token that is drawn at each start. */
+/** In dev-token mode page and server share a token. It is new at each start unless the environment sets one. */
 const token = process.env.ORVANE_TAVRA_AUTH === 'dev-token' ? randomBytes(32).toString('base64url') : undefined
 const env = { NODE_ENV: 'development', ORVANE_TAVRA_API_TOKEN: token, ...process.env }
 
@@ -19,7 +19,7 @@ await startWithOwnVault(env, async (vault) => {
   })
   const vite = await createViteServer({
     root: join(import.meta.dirname, '..'),
-    // The other loaders write a file beside the configuration, and this process starts again at every change.
+    // The other loaders write a file beside the configuration, and this process restarts when a file changes there.
     configLoader: 'native',
     define: devTokenDefine(env),
     server: { middlewareMode: { server: host }, hmr: { server: host } },

@@ -1,7 +1,7 @@
 /**
  * Serves the web app in front of a vault server elsewhere, whose address is the setting ORVANE_TAVRA_VAULT_SERVER.
- * With ORVANE_TAVRA_TRUST_PROXY=1 that server learns from this host whose request it answers, and this host learns it
- * from a proxy in front of it.
+ * Set ORVANE_TAVRA_TRUST_PROXY=1 for the vault server, so that it takes the caller's address from this host. Set it for
+ * this host too if there is another proxy in front of it.
  */
 import { join } from 'node:path'
 import { installGracefulShutdown, serverSettingsFromEnv, tendConnections } from '@orvane-tavra/server'
@@ -14,7 +14,8 @@ const root = join(import.meta.dirname, '..')
 
 async function start({ ORVANE_TAVRA_VAULT_SERVER: vaultServer = '', ...env }: NodeJS.ProcessEnv) {
   const { port, bindAddress } = serverSettingsFromEnv({ ...env, PORT: env.PORT || '4173' })
-  if (!/^https?:$/.test(URL.parse(vaultServer)?.protocol ?? '')) {
+  const address = URL.parse(vaultServer)
+  if (!address || !/^https?:$/.test(address.protocol) || address.href !== `${address.origin}/`) {
     throw new Error('ORVANE_TAVRA_VAULT_SERVER must be the address of a vault server, such as https://vault.example')
   }
   await build({ root, logLevel: 'warn' })

@@ -11,7 +11,7 @@ export async function listen(server: Server, port: number, address: string): Pro
   }
 }
 
-/** For the end of a start: a person reads a sentence, not a stack. */
+/** Ends a start that failed. The person reads the error's sentence, not its stack. */
 export function endWithSentence(error: Error) {
   console.error(error.message)
   process.exit(1)

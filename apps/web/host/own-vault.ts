@@ -14,8 +14,9 @@ import {
 import { listen } from './listen.ts'
 
 /**
- * A vault server in this very process, behind the one address that people open. `serve` builds the server of that
- * address, which hands the vault its requests: the caller's address stays true and no second port opens.
+ * Starts a vault server in this process, behind the one address that people open. `serve` builds the web server for
+ * that address, which hands the vault its requests directly: the vault sees the caller's own address and needs no
+ * second port.
  */
 export async function startWithOwnVault(
   env: Environment,
@@ -24,7 +25,7 @@ export async function startWithOwnVault(
   const settings = { ...env, PORT: env.PORT || '4173' }
   const origin = env.ORVANE_TAVRA_WEB_ORIGIN || `http://localhost:${settings.PORT}`
   const { port, bindAddress } = serverSettingsFromEnv(settings)
-  // A taken port shows here, before anything is built or opened.
+  // Fails if the port is taken, before anything is built or opened.
   await listen(createServer(), port, bindAddress).then((probe) => probe[Symbol.asyncDispose]())
 
   const twoStepKey = env.ORVANE_TAVRA_2FA_KEY || ownTwoStepKey(env)
@@ -45,7 +46,7 @@ export async function startWithOwnVault(
   console.log('  Ctrl+C stops it.\n')
 }
 
-/** Without a key nobody could turn two-step sign-in on. In production its keeping is the operator's decision. */
+/** Without a key nobody could turn two-step sign-in on. In production the operator decides where the key is kept. */
 function ownTwoStepKey(env: Environment): string | undefined {
   if (env.NODE_ENV === 'production') return undefined
   return readOrCreatePrivateFile(join(DATA_FOLDER, 'two-step-key.txt'), () => randomBytes(32).toString('base64'))

@@ -25,7 +25,7 @@ interface StaticFile {
   brotli: Buffer | null
 }
 
-/** Every file under `folder` by its address. All are read once, so that a new build can't take them away meanwhile. */
+/** Reads every file under `folder`, by its address. They stay in memory, so that a new build can't take them away. */
 export function readStaticFiles(folder: string): Map<string, StaticFile> {
   const names = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -36,7 +36,7 @@ export function readStaticFiles(folder: string): Map<string, StaticFile> {
 function staticFile(folder: string, name: string): StaticFile {
   const body = readFileSync(join(folder, name))
   const type = extname(name)
-  // A file under assets/ carries a digest of its content in its name: another content has another address.
+  // The name of a file under assets/ holds a digest of its content, so new content gets a new address.
   const isHashed = name.startsWith(`assets${sep}`)
   return {
     headers: {

@@ -2,7 +2,7 @@ import { type IncomingMessage, type RequestListener, request as requestHttp, typ
 import { request as requestHttps } from 'node:https'
 import { isIP } from 'node:net'
 
-/** Headers that speak of one connection, not of the message. */
+/** Headers about a single connection, which aren't passed on with the message. */
 const CONNECTION_HEADERS = [
   'connection',
   'keep-alive',
@@ -14,20 +14,22 @@ const CONNECTION_HEADERS = [
 ]
 
 /**
- * Hands requests to a vault server elsewhere. The server trusts what the forwarded headers say of the caller, so
- * they are replaced here and never added to: a caller can't bring an address of its own choice. With `trustProxy`
- * a proxy in front of this host has done that already.
+ * Passes requests on to a vault server elsewhere. That server trusts what the `x-forwarded-` headers say about the
+ * caller, so this host replaces them: no caller can choose its own address. With `trustProxy` they are kept, since a
+ * proxy in front of this host has already set them.
  */
 export function createVaultProxy(vaultServer: string, { trustProxy = false } = {}): RequestListener {
-  const { protocol, hostname, port } = new URL(vaultServer)
+  const { protocol, hostname: name, port } = new URL(vaultServer)
+  // A URL has brackets around an IPv6 address, and a connection must not.
+  const hostname = name.replace(/^\[|\]$/g, '')
   const send = protocol === 'https:' ? requestHttps : requestHttp
-  // Otherwise the certificate would have to carry the name that the browser asked for.
+  // Node would otherwise expect a certificate for the `host` header, the name that the browser asked for.
   const servername = isIP(hostname) ? '' : hostname
 
   return (request, response) => {
     const { method, url: path } = request
     const message = messageHeaders(request)
-    // For some methods Node frames a body only when told to. Unframed, the server would read it as further requests.
+    // For some methods Node frames a body only when told to. The server would read an unframed body as more requests.
     if ('transfer-encoding' in request.headers) message['transfer-encoding'] = 'chunked'
     const caller = {
       'x-forwarded-for': request.socket.remoteAddress ?? '',

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { createServer as createHttpsServer } from 'node:https'
 import { type AddressInfo, connect } from 'node:net'
-import { tmpdir } from 'node:os'
+import { networkInterfaces, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setDefaultCACertificates } from 'node:tls'
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
@@ -24,19 +24,19 @@ afterEach(() => {
   for (const server of servers.splice(0)) server.close().closeAllConnections()
 })
 
-async function listen(server: Server): Promise<string> {
+async function listen(server: Server, host = '127.0.0.1'): Promise<string> {
   servers.push(server)
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  await new Promise<void>((done) => server.listen(0, host, done))
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-/** Says which request it was given. */
+/** Answers with the path and the body of the request. */
 const echo: RequestListener = (request, response) => {
   response.setHeader('x-vault', request.url!)
   request.pipe(response)
 }
 
-/** One request as it stands, since fetch would tidy up its path and headers. */
+/** Sends a request exactly as written, since fetch would tidy up its path and headers. */
 function send(origin: string, text: string): Promise<string> {
   return new Promise((resolve, reject) => {
     let answer = ''
@@ -123,7 +123,7 @@ describe('in front of a vault server elsewhere', () => {
   it.each([
     ['replaces what a caller says of its own address', {}, said, seen],
     ['passes on what a trusted proxy says of the caller', { trustProxy: true }, said, said],
-    ['says itself who calls past that proxy', { trustProxy: true }, {}, seen],
+    ['names the caller itself when no proxy does', { trustProxy: true }, {}, seen],
   ])('%s', async (_about, options, sent, received) => {
     const vault = await listen(createServer((request, response) => response.end(JSON.stringify(request.headers))))
     const origin = await listen(createWebHost({ files, vault: createVaultProxy(vault, options) }))
@@ -139,6 +139,15 @@ describe('in front of a vault server elsewhere', () => {
     const origin = await listen(createWebHost({ files, vault: createVaultProxy(`https://localhost:${port}`) }))
     const request = 'GET /api/sync HTTP/1.1\r\nhost: vault.example\r\nconnection: close\r\n\r\n'
     expect(await send(origin, request)).toContain('x-vault: /api/sync')
+  })
+
+  const hasIpv6 = Object.values(networkInterfaces()).some((addresses) =>
+    addresses?.some(({ address }) => address === '::1'),
+  )
+  it.runIf(hasIpv6)('reaches it at an IPv6 address', async () => {
+    const vault = await listen(createServer(echo), '::1')
+    const origin = await listen(createWebHost({ files, vault: createVaultProxy(vault.replace('127.0.0.1', '[::1]')) }))
+    expect((await fetch(`${origin}/api/sync`)).headers.get('x-vault')).toBe('/api/sync')
   })
 
   it('passes bodies both ways and says when the server is away', async () => {

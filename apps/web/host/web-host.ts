@@ -1,8 +1,8 @@
 /**
  * Serves the built web vault and hands the vault server its own addresses, so that both share one origin.
  *
- * An address of the server is handed over unchanged. Every other one is a file of the build or, when it names no
- * file, a place inside the app, which its page finds by itself.
+ * A request for an address of the server is handed over unchanged. Every other address is a file of the build or, if
+ * there is no such file, a place inside the app: the browser gets the app's page, which opens that place.
  */
 import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http'
 import { turnOf } from '@orvane-tavra/server'
@@ -13,7 +13,7 @@ export interface WebHostOptions {
   files: string
   /** Answers the requests for the vault server. */
   vault: RequestListener
-  /** The origin that people use. Pages asked for at 127.0.0.1 go there, since passkeys need a name. */
+  /** The origin that people use. Browsers at 127.0.0.1 are redirected there, since passkeys need a host name. */
   origin?: string
 }
 
@@ -36,7 +36,7 @@ export function createWebHost({ files, vault, origin }: WebHostOptions): Server 
     }
     const file = site.get(path)
     if (file) return sendStaticFile(request, response, file)
-    // A missing file is an error that tools should see; a page of the app is not.
+    // Under /assets/ there are only files, so a missing one is an error. Any other address may be a place in the app.
     if (path.startsWith('/assets/')) return response.writeHead(404, { 'cache-control': 'no-store' }).end()
     sendStaticFile(request, response, page!)
   }

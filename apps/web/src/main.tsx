@@ -16,7 +16,7 @@ const preferences = createDisplayPreferences()
 preferences.start()
 captureInstallPrompt()
 
-// The app can be installed only with a service worker. The desktop window is one already.
+// Browsers offer to install the app only if it has a service worker. The desktop window needs none.
 if (!app.desktop && isSecureContext && navigator.serviceWorker) {
   addEventListener('load', () => navigator.serviceWorker.register('/sw.js', { scope: '/' }).catch(() => {}))
 }
@@ -27,7 +27,7 @@ createRoot(document.getElementById('root')!).render(
   </StrictMode>,
 )
 
-// What the unlock needs comes while the person types. Whatever keeps it away now is told when it is needed.
+// Loads what the unlock needs while the person types. If that fails, the unlock tries again and shows the error.
 bootVaultApp(app)
   .then(() => Promise.all([loadVaultCoreWasm(), loadOpenVault()]))
   .catch(() => {})

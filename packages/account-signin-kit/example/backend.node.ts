@@ -1,4 +1,4 @@
-/** A backend that answers who is signed in, and only to a handle that may read. */
+/** A backend that answers with the account id of the signed-in person, if the person has allowed "kol:read". */
 import { readFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import {
@@ -35,7 +35,7 @@ export function createExampleBackend(env: NodeJS.ProcessEnv): Server {
   })
 }
 
-/** The value of the first cookie of that name. */
+/** Returns the value of the first cookie of that name. */
 function cookieIn(header = '', wanted: string): string {
   for (const cookie of header.split(';')) {
     const [name, ...value] = cookie.split('=')
@@ -44,7 +44,7 @@ function cookieIn(header = '', wanted: string): string {
   return ''
 }
 
-/** An authority that doesn't answer says nothing about the person: that is no 401. */
+/** When the authority can't be asked, the person may well be signed in: the status is 503, not 401. */
 function statusOf(error: unknown): number {
   const code = error instanceof OrvaneAccountServerError ? error.code : ''
   if (code === 'inactive') return 401

@@ -1,13 +1,13 @@
-/** Requests to the authority over mutual TLS: each side shows the other a certificate of an authority that it knows. */
+/** Requests to the account authority over mutual TLS: each side checks the other's certificate. */
 import type { IncomingMessage } from 'node:http'
 import { request as requestHttps } from 'node:https'
 import { isObject } from './protocol.ts'
 import { OrvaneAccountServerError } from './server-error.ts'
 
 export interface BackChannel {
-  /** Its base address. */
+  /** The back channel's base address. */
   issuer: string
-  /** The backend's certificate and key, and the one authority that may have signed the server's certificate. */
+  /** The backend's certificate and key, and the only certificate authority that may have signed the server's. */
   tls: { cert: string | Buffer; key: string | Buffer; ca: string | Buffer }
 }
 
@@ -35,7 +35,7 @@ function send(address: URL, body: string, { cert, key, ca }: BackChannel['tls'])
       key,
       ca,
       rejectUnauthorized: true,
-      // An authority that never answers is one that can't be reached.
+      // An authority that doesn't answer in time counts as one that can't be reached.
       signal: AbortSignal.timeout(DEADLINE_MS),
     })
     request.on('response', (response) => {
@@ -46,7 +46,7 @@ function send(address: URL, body: string, { cert, key, ca }: BackChannel['tls'])
   })
 }
 
-/** Leaving the loop early ends the connection. */
+/** Reads the answer as text. The error about its size leaves the loop early, which ends the connection. */
 async function textOf(response: IncomingMessage): Promise<string> {
   let text = ''
   for await (const chunk of response.setEncoding('utf8')) {

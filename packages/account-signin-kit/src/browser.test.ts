@@ -69,7 +69,7 @@ function aDelegation(body: Record<string, unknown>, changes: object = {}) {
   })
 }
 
-/** Up to the moment when the accounts site has sent the browser back. */
+/** Returns the tab of a person whom the accounts site has just sent back. */
 async function comingBack(changes: Record<string, string | null> = {}) {
   const page = aTab()
   page.tab.answer = (body) => aDelegation(body)
@@ -88,7 +88,7 @@ async function signedIn() {
   return page
 }
 
-it('leaves for the accounts site with the digest of a secret, and turns the code into a session with the secret', async () => {
+it('sends the digest of a secret to the accounts site, and turns the code into a session with the secret', async () => {
   const page = await comingBack()
   const leaving = new URL(page.tab.wentTo[0]!)
   const sent = Object.fromEntries(leaving.searchParams)
@@ -230,7 +230,7 @@ it.each([
   'https://mirel.example/',
   'https://ada@kol.example/',
   'blob:https://kol.example/1',
-])('does not sign out towards %s', async (returnTo) => {
+])('refuses a sign-out that would send the browser on to %s', async (returnTo) => {
   const page = await signedIn()
   await expect(page.signOut(returnTo)).rejects.toMatchObject({ code: 'invalid_return_to' })
   expect(page.session()).not.toBeNull()

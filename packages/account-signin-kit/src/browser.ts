@@ -1,9 +1,9 @@
 /**
  * Signs people in to an application's page with their account.
  *
- * Everything it knows is in the tab's session storage, one pair of entries for each client id: the transaction between
- * leaving for the accounts site and coming back, then the session. The session is for display. A backend must not
- * trust it: it asks the authority, with the other half of this kit.
+ * The kit keeps everything in the tab's session storage, in two entries for each client id: the transaction while the
+ * person is at the accounts site, then the session. The session is only for display. A backend must not trust it, and
+ * asks the account authority through the other half of this kit.
  */
 import {
   authorizationUrl,
@@ -20,12 +20,12 @@ import {
 
 export type { SignedInSession }
 
-/** What the browser gives. Each can be replaced. */
+/** What the kit uses of the browser. The options can replace each part. */
 interface Platform {
   fetch: typeof globalThis.fetch
   location: Pick<Location, 'href' | 'assign'>
   history: Pick<History, 'state' | 'replaceState'>
-  /** Forgotten with the tab. */
+  /** By default the session storage, which the browser empties when the tab is closed. */
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
   crypto: Pick<Crypto, 'getRandomValues'> & { subtle: Pick<SubtleCrypto, 'digest'> }
   now: () => number
@@ -97,10 +97,10 @@ export function createOrvaneSignIn(options: OrvaneSignInOptions): OrvaneSignIn {
   }
 
   async function handleCallback() {
-    // Before anything can fail: a code must stay neither in the address nor in the history.
+    // Comes first, so that the code never stays in the address or in the history, even when something below fails.
     const { code, state, error } = takeCallbackParameters()
     const transaction = readObject(transactionKey)
-    // Good for one callback, whatever comes of it.
+    // A transaction is good for one callback, even if the callback fails.
     storage.removeItem(transactionKey)
 
     if (error !== null) throw new OrvaneSignInError('authorization_error')
@@ -188,14 +188,14 @@ function platformOf({
   crypto = globalThis.crypto,
   now = Date.now,
 }: Partial<Platform>): Platform {
-  // A page that didn't come over HTTPS has no digests.
+  // `crypto.subtle` is missing in a page that didn't come over HTTPS.
   if (!fetch || !location || !history || !storage || !crypto?.subtle) {
     throw new TypeError('browser sign-in APIs are unavailable')
   }
   return { fetch, location, history, storage, crypto, now }
 }
 
-/** A browser that keeps nothing for a site refuses even to hand out its storage. */
+/** In a browser that is set to store nothing for a site, even reading `sessionStorage` throws. */
 function tabStorage(): Storage | undefined {
   try {
     return globalThis.sessionStorage

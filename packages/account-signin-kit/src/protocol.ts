@@ -1,23 +1,23 @@
 /**
  * What both halves of the kit must know of a sign-in.
  *
- * An application sends the browser to the accounts site with the digest of a secret, and gets a code back. Only
- * whoever knows the secret can turn the code into a delegation handle, the bearer of everything that the person
- * allowed the application (OAuth 2.0 with PKCE, RFC 7636).
+ * An application sends the browser to the accounts site, the part of the account authority that people see, with the
+ * digest of a secret. The browser comes back with a code. Only with the secret can the application turn the code into a
+ * delegation handle, which lets it do what the person has allowed (OAuth 2.0 with PKCE, RFC 7636).
  */
 
-/** Held by whoever started the sign-in, until the browser is back. */
+/** What the application keeps from the start of a sign-in until the browser comes back. */
 export interface SignInTransaction {
   version: 1
   state: string
   nonce: string
-  /** The secret behind the challenge. */
+  /** The secret whose digest is sent as the challenge. */
   verifier: string
   createdAt: number
 }
 
 export interface SignedInSession {
-  /** The bearer secret. */
+  /** The delegation handle. It is a secret. */
   handle: string
   accountId: string
   /** ISO 8601 in UTC. */
@@ -45,7 +45,7 @@ export function isCurrent({ createdAt }: { createdAt?: unknown }, now: number): 
   return Number.isInteger(createdAt) && ageMs >= 0 && ageMs <= TRANSACTION_LIFETIME_MS
 }
 
-/** Where the browser goes to sign in. `challenge` is the SHA-256 of the transaction's verifier. */
+/** Returns the address at which the person signs in. `challenge` is the SHA-256 of the transaction's verifier. */
 export function authorizationUrl(
   issuer: string,
   { clientId, redirectUri, scopes }: Client & { scopes: readonly string[] },
@@ -65,7 +65,7 @@ export function authorizationUrl(
   return `${new URL(issuer).origin}/v1/authorise?${query}`
 }
 
-/** What turns a code into a delegation. */
+/** Returns the body of the request that turns a code into a delegation. */
 export function tokenRequest(
   { clientId, redirectUri }: Client,
   { code, verifier, nonce }: { code: string; verifier: string; nonce: string },
@@ -81,12 +81,12 @@ export function tokenRequest(
   }
 }
 
-/** Whether an answer is a delegation by this authority for this client. What it delegates is `sessionIn`'s to check. */
+/** Whether an answer is a delegation by this issuer for this client. `sessionIn` checks the rest of its fields. */
 export function isDelegation(answer: unknown, issuer: string, clientId: string): answer is Record<string, unknown> {
   return isObject(answer) && answer.version === 1 && answer.iss === issuer && answer.aud === clientId
 }
 
-/** The session that a delegation or a stored session holds, or null when one of its fields is malformed. */
+/** Returns the session in a delegation or in a stored value, or null when one of the fields is malformed. */
 export function sessionIn({ handle, accountId, expiresAt, scope }: Record<string, unknown>): SignedInSession | null {
   const isWellFormed =
     isHandle(handle) &&

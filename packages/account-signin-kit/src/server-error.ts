@@ -1,7 +1,7 @@
-/** A failure of the kit's server half, with the HTTP status that a backend can answer it with. */
+/** A failure of the kit's server half, with the HTTP status that the backend can answer with. */
 export class OrvaneAccountServerError extends Error {
   override name = 'OrvaneAccountServerError'
-  /** The kit's own code, or the one that the authority refused with. */
+  /** The kit's own code, or the code with which the authority refused a request. */
   readonly code: string
   readonly status: number
 

@@ -144,7 +144,7 @@ it.each([
   ['for another client', { aud: 'mirel' }],
   ['for another sign-in', { nonce: 'n'.repeat(43) }],
   ['whose handle would break out of the cookie', { handle: `${HANDLE}; Domain=example` }],
-  ['that ends at no date', { expiresAt: 'soon' }],
+  ['whose expiry is no date', { expiresAt: 'soon' }],
   ['with a scope in one text', { scope: 'kol:read' }],
 ])('refuses a delegation %s', async (_case, changes) => {
   answerDelegation(changes)
@@ -202,7 +202,7 @@ it.each<[string, [number, unknown?], object]>([
   await expect(ask()).rejects.toMatchObject(failure)
 })
 
-it('does not wait for ever', async () => {
+it('does not wait for ever for the authority', async () => {
   const aMoment = AbortSignal.timeout(50)
   const deadline = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(aMoment)
   authority.answer = () => new Promise(() => {})

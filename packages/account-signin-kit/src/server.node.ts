@@ -2,8 +2,8 @@
  * Signs people in to an application's backend with their account.
  *
  * The browser holds the delegation handle in a cookie that its pages can't read, and never sees the transaction. The
- * authority is asked about the handle at every request and nothing is remembered, so a sign-out or a deletion counts
- * at once. An authority that can't be reached is an error, never an inactive session.
+ * backend asks the account authority about the handle at every request and remembers no answer, so a sign-out or a
+ * deletion counts at once. When the authority can't be reached, that is an error, never an inactive session.
  */
 import { createHash } from 'node:crypto'
 import { type BackChannel, postToAuthority } from './back-channel.node.ts'
@@ -33,7 +33,7 @@ export interface TransactionOptions {
 }
 
 export interface ExchangeOptions extends BackChannel {
-  /** The accounts site's origin, where the back channel has another one. */
+  /** The accounts site's origin, if it differs from the origin of the back channel. */
   expectedIssuer?: string
   clientId: string
   redirectUri: string
@@ -44,7 +44,7 @@ export interface CallbackOptions extends ExchangeOptions {
   now?: () => number
 }
 
-/** What the authority says of a code. */
+/** What the authority answers for a code. */
 export interface Delegation extends SignedInSession {
   version: 1
   iss: string
@@ -56,7 +56,7 @@ export interface Delegation extends SignedInSession {
   issuedAt: string
 }
 
-/** What the authority says of a handle. */
+/** What the authority answers about a handle. */
 export type Introspection =
   | {
       version: 1
@@ -83,7 +83,7 @@ type ActiveIntrospection = Extract<Introspection, { active: true }>
 export const DEFAULT_COOKIE_NAME = '__Host-orvane_kol_account'
 const MAX_COOKIE_SECONDS = 12 * 60 * 60
 
-/** Kept here only as long as their owner keeps them. */
+/** The transactions that have had their callback. This set alone keeps none of them in memory. */
 const handledTransactions = new WeakSet<object>()
 
 /** Starts a sign-in. Keep the transaction on the server until the browser comes back. */
@@ -114,12 +114,12 @@ export async function exchangeCode(
   throw new OrvaneAccountServerError('invalid_delegation', 502)
 }
 
-/** Finishes a sign-in. The cookie is the session; the rest may be shown to the browser. */
+/** Finishes a sign-in. `setCookie` is the header that signs the browser in; the page may see everything else. */
 export async function handleCallback(
   { code, state, transaction }: { code: string; state: string; transaction: SignInTransaction },
   { cookieName = DEFAULT_COOKIE_NAME, now = Date.now, ...options }: CallbackOptions,
 ) {
-  // Marked before anything else: a transaction is good for one callback, whatever comes of it.
+  // Marked before anything else: a transaction is good for one callback, even if the callback fails.
   if (!isObject(transaction) || handledTransactions.has(transaction)) {
     throw new OrvaneAccountServerError('invalid_callback', 400)
   }
@@ -139,7 +139,7 @@ function sessionCookie(name: string, handle: string, lifetimeMs: number): string
   return `${name}=${handle}; Path=/; Secure; HttpOnly; SameSite=Lax; Max-Age=${seconds}`
 }
 
-/** Asks whether a handle is good for the client `aud`. An inactive one is an answer, for `requireScope` to refuse. */
+/** Asks whether a handle is good for the client `aud`. For an inactive one it doesn't throw: `requireScope` does. */
 export async function introspect(
   handle: string,
   { aud, ...backChannel }: BackChannel & { aud: string },
@@ -155,7 +155,7 @@ function isIntrospection(answer: unknown, aud: string): answer is Introspection 
   return answer.active === false || (answer.active === true && answer.aud === aud && Array.isArray(answer.scope))
 }
 
-/** Lets an active session pass that was given the scope. */
+/** Returns an active session that has the scope, and throws for any other. */
 export function requireScope(introspection: Introspection, scope: string): ActiveIntrospection {
   if (introspection?.active !== true) throw new OrvaneAccountServerError('inactive', 401)
   if (!Array.isArray(introspection.scope) || !introspection.scope.includes(scope)) {

@@ -15,7 +15,7 @@ interface ReceivedRequest {
 /** A status and a body, which is sent as JSON unless it is text. */
 type Answer = [status: number, body?: unknown]
 
-/** A back channel over real mutual TLS, which answers what the test says. */
+/** An account authority whose back channel uses real mutual TLS and answers what the test says. */
 export async function startAuthority() {
   const { issue } = await aCertificateAuthority()
   const [own, tls] = await Promise.all([

@@ -13,7 +13,7 @@ interface BrandTileProps {
   size?: 'small' | 'large'
 }
 
-/** An item's little picture: decoration, so it is never read out. */
+/** An item's little picture. It is decoration, so screen readers skip it. */
 export function BrandTile({ payload, size }: BrandTileProps) {
   const tile = size ? `tile tile-${size}` : 'tile'
   const typeTile = TYPE_TILES.get(textOf(payload?.type))

@@ -4,12 +4,12 @@ import markOnLight from '../assets/mark-on-light.svg'
 interface OrbProps {
   /** In pixels. */
   size?: number
-  /** Empty where the words beside it say the same. */
+  /** What screen readers say. Empty where a text beside the mark already says it. */
   label?: string
   float?: boolean
 }
 
-/** The product's mark. It holds a picture for each theme, and the stylesheet shows one of them. */
+/** The product's mark. It holds a picture for each theme, and the stylesheet shows only the one that fits. */
 export function Orb({ size = 28, label = 'orvane tavra', float = false }: OrbProps) {
   const meaning = label ? ({ role: 'img', 'aria-label': label } as const) : { 'aria-hidden': true }
   return (

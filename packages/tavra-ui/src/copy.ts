@@ -1,4 +1,4 @@
-/** Texts that the web vault and the browser extension say alike. */
+/** Texts that the web vault and the browser extension share. */
 
 export const PERMISSION_LABELS = { use: 'Use', reveal: 'Reveal', edit: 'Edit', share: 'Share' } as const
 

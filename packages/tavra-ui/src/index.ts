@@ -1,4 +1,4 @@
-/** What the web vault and the browser extension show alike. Load `tokens.css` once beside it. */
+/** What the screens of the web vault and the browser extension share. They must load `tokens.css` too. */
 export { BrandTile } from './BrandTile.tsx'
 export * from './copy.ts'
 export { type Mosaic, mosaicFor, mosaicKey } from './mosaic.ts'

@@ -1,7 +1,7 @@
 /**
- * The little picture of a login, drawn from the name of its site alone: showing it asks no server for anything and shows
- * nobody's logo. The same text gives the same picture on every device, so nothing in the drawing may ever change, not
- * even the order of the draws. It is no sign of trust.
+ * The little picture of a login. It is drawn only from the name of the login's site, so it needs no server and nobody's
+ * logo, and it doesn't show that the site can be trusted. The same text must give the same picture on every device, so
+ * nothing in the drawing may ever change, not even the order in which random numbers are drawn.
  */
 import { type ItemPayload, textOf } from '@orvane-tavra/web-core'
 
@@ -52,7 +52,7 @@ export function mosaicFor(key: unknown): Mosaic {
 function randomStream(text: string) {
   let state = 0x811c9dc5
   for (const character of text) state = Math.imul(state ^ character.codePointAt(0)!, 0x01000193)
-  // From 0 the stream would never leave 0.
+  // A stream that starts at 0 returns nothing but 0.
   state ||= 1
 
   return () => {

@@ -8,7 +8,7 @@ const salt = new Uint8Array(16)
 afterEach(() => vi.restoreAllMocks())
 
 describe('the core module', () => {
-  /** The adapter as it starts, and the count of files that it reads. */
+  /** Returns an adapter that hasn't loaded the module yet, and a spy that sees which files it reads. */
   async function freshAdapter(readWasm: (name: 'simd' | 'no-simd') => Promise<BufferSource>) {
     const reading = vi.fn(readWasm)
     vi.resetModules()
@@ -61,7 +61,7 @@ it.each([
   await wasmAdapter.wrap('wrapUserKey', passwordKey, userKey, context)
 })
 
-it('takes the memory of the derivation under its other name', async () => {
+it('also takes the memory of the derivation as memory_kib', async () => {
   const { memoryKiB: memory_kib, ...kdf } = DEFAULT_KDF
   const passwordKey = await wasmAdapter.deriveKek('password', salt, DEFAULT_KDF)
   const envelope = await wasmAdapter.wrap('wrapUserKey', passwordKey, await wasmAdapter.randomKey('UserKey'), context)
@@ -76,7 +76,7 @@ it('converts envelopes both ways, and binds a context without a vault id', async
   await expect(wasmContext({ ...context, revision: 1.5 })).rejects.toThrow(RangeError)
 })
 
-it('leaves raw bytes alone', () => {
+it('releases handles only, and leaves raw bytes alone', () => {
   const bytes = new Uint8Array([1, 2, 3])
   wasmAdapter.free(bytes as never)
   expect(bytes).toEqual(Uint8Array.of(1, 2, 3))

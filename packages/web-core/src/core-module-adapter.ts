@@ -1,9 +1,9 @@
 /**
  * Keys held by the vault core module.
  *
- * Loads the module, turns envelopes and their contexts into its handles and back, and releases every handle
- * that it makes for a call. Keys that it answers are the caller's, who releases them with `free`. What the
- * module refuses reaches the caller as it is.
+ * The adapter loads the module, turns envelopes and their contexts into handles of the module and back, and
+ * releases every handle that it makes for a call. The caller releases the keys that are returned, with `free`.
+ * Errors of the module reach the caller unchanged.
  */
 import type { Context, Envelope as EnvelopeHandle, ItemKey, KeyEncryptionKey } from '../wasm/core-module.ts'
 import { boundRevision, type EnvelopeContext, envelopeBytes } from './crypto.ts'
@@ -18,7 +18,7 @@ type VaultCore = typeof import('../wasm/core-module.ts')
 export type KeyHandle = KeyEncryptionKey
 
 let loading: Promise<VaultCore> | undefined
-/** Spares thousands of items a wait each. */
+/** The loaded module. Opening an item uses it directly, or thousands of items would each wait for a promise. */
 let loaded: VaultCore | undefined
 
 /** The module, loaded once. After a failure the next call tries again. */
@@ -124,7 +124,7 @@ async function opened<T>(
   )
 }
 
-/** Lends a handle to `use` and releases it when that ends, however it ends. */
+/** Lends a handle to `use` and releases it afterwards, even when `use` throws. */
 function lend<Handle extends { free(): void }, T>(handle: Handle, use: (handle: Handle) => T): T {
   try {
     return use(handle)

@@ -46,13 +46,13 @@ describe('the associated data', () => {
     expect(Buffer.from(encodeEnvelopeAad(itemPayload, context)).toString('hex')).toBe(bytes)
   })
 
-  it.each([0, 9, '1', undefined])('takes no purpose %s', (purpose) => {
+  it.each([0, 9, '1', undefined])('accepts no purpose %s', (purpose) => {
     expect(() => encodeEnvelopeAad(purpose as never, context)).toThrow('unsupported envelope purpose')
   })
 })
 
 describe('an envelope', () => {
-  it('opens to what was sealed, also when that was nothing', async () => {
+  it('opens to the plaintext that was sealed, even to an empty one', async () => {
     expect(await open(key, itemPayload, context, await seal(key, itemPayload, context, plaintext))).toEqual(plaintext)
 
     const empty = await seal(key, itemPayload, context, new Uint8Array())
@@ -73,7 +73,7 @@ describe('an envelope', () => {
     expect(await open(key, itemPayload, context, envelope)).toEqual(plaintext)
   })
 
-  it('holds what it was given, even if a lock zero-fills that before it is sealed', async () => {
+  it('holds the plaintext even if a lock zero-fills key and plaintext before it is sealed', async () => {
     const [lockedKey, lockedText] = [key.slice(), plaintext.slice()]
     const sealing = seal(lockedKey, itemPayload, context, lockedText)
     wipe(lockedKey)
@@ -114,7 +114,7 @@ describe('an envelope', () => {
     await expect(open(key, itemPayload, context, envelope as Envelope)).rejects.toThrow(new Error(refusal))
   })
 
-  it.each([31, 33])('holds no key when it holds %i bytes, which are zero-filled', async (length) => {
+  it.each([31, 33])('is refused as a wrapped key when it holds %i bytes, which are zero-filled', async (length) => {
     const envelope = await wrapKey(key, passwordWrappedUserKey, context, randomBytes(length))
     const fill = vi.spyOn(Uint8Array.prototype, 'fill')
     await expect(unwrapKey(key, passwordWrappedUserKey, context, envelope)).rejects.toThrow('malformed wrapped key')
@@ -169,7 +169,7 @@ describe('the wrapping key of a passkey', () => {
   })
 })
 
-it('says so when the platform has no Web Crypto', async () => {
+it('says that it needs Web Crypto when the platform has none', async () => {
   const envelope = await seal(key, itemPayload, context, plaintext)
   vi.stubGlobal('crypto', { getRandomValues: () => {} })
   expect(() => randomBytes(1)).toThrow('WebCrypto is required')
@@ -178,7 +178,7 @@ it('says so when the platform has no Web Crypto', async () => {
   await expect(open(key, itemPayload, context, null as never)).rejects.toThrow('unsupported encrypted envelope')
 })
 
-it('lent bytes are zero-filled however their use ends', async () => {
+it('zero-fills lent bytes after their use, even when the use fails', async () => {
   const bytes = randomBytes(32)
   expect(await withBytes(bytes, async (lent) => lent.slice())).not.toEqual(bytes)
   expect(bytes).toEqual(new Uint8Array(32))

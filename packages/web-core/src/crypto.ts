@@ -59,7 +59,7 @@ export function wipe(bytes: unknown): void {
   if (bytes instanceof Uint8Array) bytes.fill(0)
 }
 
-/** Lends `bytes` to `run` and zero-fills them when it ends, however it ends. */
+/** Lends `bytes` to `run` and zero-fills them afterwards, even when `run` fails. */
 export async function withBytes<T>(bytes: Bytes, run: (bytes: Bytes) => T | Promise<T>): Promise<T> {
   try {
     return await run(bytes)
@@ -68,7 +68,7 @@ export async function withBytes<T>(bytes: Bytes, run: (bytes: Bytes) => T | Prom
   }
 }
 
-/** The key that a password yields. Refuses parameters that would make guessing cheap. */
+/** Returns the key that a password yields, and refuses parameters that would make guessing cheap. */
 export function deriveKek(
   password: string | Uint8Array,
   salt: Uint8Array,
@@ -96,7 +96,7 @@ export function isBelowFloor(kdf: KdfParameters): boolean {
 export function encodeEnvelopeAad(purpose: EnvelopePurpose, { objectId, vaultId, revision }: EnvelopeContext): Bytes {
   if (!PURPOSES.includes(purpose)) throw new Error('unsupported envelope purpose')
   const vault = typeof vaultId === 'string' ? vaultId : ''
-  // One buffer with room for any UTF-8, cut at the end: this runs twice for every item that opens.
+  // A single buffer with room for the longest UTF-8, cut to size at the end: this runs twice for every opened item.
   const bytes = new Uint8Array(AAD_HEADER.length + AAD_NUMBERS_BYTES + 3 * (objectId.length + vault.length))
   const view = new DataView(bytes.buffer)
   bytes.set(AAD_HEADER)
@@ -109,7 +109,10 @@ export function encodeEnvelopeAad(purpose: EnvelopePurpose, { objectId, vaultId,
   return bytes.subarray(0, end + 8)
 }
 
-/** A revision as it is bound. A larger one would wrap around, and a server could pass an old record off as the newest. */
+/**
+ * Returns a revision as the associated data holds it: an unsigned 64-bit integer. A larger number is refused. It would
+ * wrap around, and a server could pass an old record off as the newest.
+ */
 export function boundRevision(revision: number | bigint): bigint {
   const isNumber = typeof revision === 'number' || typeof revision === 'bigint'
   const bound = isNumber ? BigInt(revision) : -1n
@@ -126,7 +129,7 @@ export async function seal(
   const { subtle } = webCrypto()
   const iv = randomBytes(NONCE_BYTES)
   const additionalData = encodeEnvelopeAad(purpose, context)
-  // Key and plaintext are taken before the first wait: a lock may zero-fill both while this one goes on.
+  // Key and plaintext are copied before the first await, since a lock may zero-fill both while this function waits.
   const ciphertext = await withBytes(new Uint8Array(plaintext), async (content) => {
     const aesKey = await subtle.importKey('raw', key, 'AES-GCM', false, ['encrypt'])
     return subtle.encrypt({ name: 'AES-GCM', iv, additionalData, tagLength: 128 }, aesKey, content)
@@ -157,7 +160,7 @@ export async function open(
   }
 }
 
-/** The binary parts of an envelope, whose form is checked before any key is used on it. */
+/** Checks the form of an envelope, before any key is used on it, and returns its binary parts. */
 export function envelopeBytes<Part>(
   envelope: { version: number; algorithm: number; nonce: Part; ciphertext: Part } | null | undefined,
   toBytes: (part: Part) => Bytes,
@@ -185,14 +188,14 @@ export async function unwrapKey(
   return wholeKey(await open(wrappingKey, purpose, context, envelope))
 }
 
-/** An opened key, refused and zero-filled when it hasn't the length of one. */
+/** Returns an opened key. A key of the wrong length is zero-filled and refused. */
 export function wholeKey(key: Bytes): Bytes {
   if (key.length === KEY_BYTES) return key
   wipe(key)
   throw new Error('malformed wrapped key')
 }
 
-/** The key of one passkey entry. The credential id in the derivation binds it to that one passkey. */
+/** Returns the key that wraps the User Key for one passkey. The credential id binds the key to that passkey. */
 export async function derivePasskeyWrappingKey(prfOutput: Bytes, prfSalt: Bytes, credentialId: string): Promise<Bytes> {
   if (!(prfOutput instanceof Uint8Array) || prfOutput.length < 32) throw new Error('passkey PRF output is required')
   const { subtle } = webCrypto()

@@ -15,7 +15,7 @@ it('allows the web vault its own files, WebAssembly, its API and the breach chec
   ])
 })
 
-it.each(['', null])('names no API origin when it is %j', (apiOrigin) => {
+it.each(['', null])('leaves the API out of the policy when its origin is %j', (apiOrigin) => {
   expect(webVaultCsp({ apiOrigin })).toContain(`; connect-src 'self' ${HIBP_ORIGIN}; `)
 })
 
@@ -29,7 +29,7 @@ it.each([
   expect(webVaultCsp({ apiOrigin: url })).toContain(`connect-src 'self' ${origin} ${HIBP_ORIGIN};`)
 })
 
-it('builds no policy for an API origin that is not one', () => {
+it('refuses an API address without http: or https:', () => {
   expect(() => webVaultCsp({ apiOrigin: 'ws://vault.example' })).toThrow('unsupported egress scheme: ws:')
   expect(() => webVaultCsp({ apiOrigin: 'vault.example' })).toThrow()
 })

@@ -4,12 +4,12 @@
  * The policy takes its `connect-src` from the same constants that the clients connect to, so the two can't drift apart.
  */
 
-/** Where a vault server listens on the developer's own machine. */
+/** Where a vault server listens during development. */
 export const DEV_API_ORIGIN = 'http://127.0.0.1:4174'
 
 /**
- * The public range service of breached passwords. It is asked only when the person wants the check. A deployment that
- * uses another service names it here: the build's policy and the check both follow.
+ * The public service that knows breached passwords. The client asks it only when the person starts the check. A
+ * deployment that uses another service changes this address: the policy and the check both follow it.
  */
 export const HIBP_ORIGIN = 'https://api.pwnedpasswords.com'
 

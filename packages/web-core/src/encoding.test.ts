@@ -20,7 +20,7 @@ it.each([0, 1, 2, 3, 0x8000, 0x8001, 300_000])('writes and reads %i bytes as bas
 it.each([
   ['nothing', [], ''],
   ['one byte, which base64 would pad', [0xff], '_w'],
-  ['both characters of its own', [0xfb, 0xef, 0xff], '--__'],
+  ['both characters that replace those of base64', [0xfb, 0xef, 0xff], '--__'],
   ['16 bytes', new Array(16).fill(0), 'A'.repeat(22)],
 ])('writes and reads as base64url: %s', (_what, bytes, text) => {
   expect(bytesToBase64url(Uint8Array.from(bytes))).toBe(text)

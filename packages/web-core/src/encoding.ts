@@ -1,4 +1,4 @@
-/** Byte arrays over memory of their own, which is what Web Crypto accepts. */
+/** Byte arrays whose memory isn't shared between threads. Web Crypto accepts no others. */
 export type Bytes = Uint8Array<ArrayBuffer>
 
 const encoder = new TextEncoder()
@@ -9,7 +9,7 @@ export function utf8(text: string): Bytes {
   return encoder.encode(text)
 }
 
-/** Writes the length of a text, then its UTF-8, and answers where they end. */
+/** Writes the length of a text, then its UTF-8, and returns the offset after them. */
 export function writeText(view: DataView<ArrayBuffer>, offset: number, text: string): number {
   const { written } = encoder.encodeInto(text, new Uint8Array(view.buffer, offset + 4))
   view.setUint32(offset, written)
@@ -18,12 +18,12 @@ export function writeText(view: DataView<ArrayBuffer>, offset: number, text: str
 
 /** Standard base64 with padding. */
 export function bytesToBase64(bytes: Uint8Array): string {
-  // Newer platforms do it themselves, many times as fast.
+  // Newer platforms have this built in, many times as fast.
   const platform = bytes as { toBase64?(): string }
   if (platform.toBase64) return platform.toBase64()
 
   let binary = ''
-  // In slices, since a call takes only so many arguments.
+  // In slices, since a call takes a limited number of arguments.
   for (let start = 0; start < bytes.length; start += 0x8000) {
     binary += String.fromCharCode.apply(null, bytes.subarray(start, start + 0x8000) as unknown as number[])
   }

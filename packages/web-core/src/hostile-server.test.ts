@@ -1,8 +1,9 @@
 /**
- * Whoever runs the server serves this account records that are old, missing, swapped or made up.
+ * A dishonest server gives Ana's device records that are old, missing, swapped or made up.
  *
- * Ana's device has seen the account as it is. Ben had her vault until she gave it a new key, and helps the server. Each
- * attack must be noticed or do no harm: no other text shows as hers, and Ben reads nothing that she types afterwards.
+ * The device has seen the account's true state before. Ben had access to Ana's vault until she gave it a new key, and
+ * he helps the server. Each attack must be noticed or do no harm: Ana sees no text that isn't hers, and Ben can read
+ * nothing that she types afterwards.
  */
 import { beforeAll, describe, expect, it } from 'vitest'
 import { OrvaneTavraApi, reduceSyncChanges } from './api/index.ts'
@@ -15,7 +16,7 @@ import { createInitialVault, decryptItemRecords, itemKeyContext, recoverVault, u
 const PASSWORD = 'correct horse battery'
 
 type Entity = KeyBundle | VaultRecord | LiveItemRecord
-/** What an attack changes in the feed. */
+/** Returns the feed as an attack changes it. */
 type Tamper = (feed: SyncChange[]) => unknown
 
 let feed: SyncChange[]
@@ -54,16 +55,19 @@ beforeAll(async () => {
   eve = { ...other, item: await other.session.createItem(other.vault.id, 'bank', login('Bank', 'of Eve')) }
 })
 
-/** The feed as it comes over the network: its numbers, for one, are what JSON makes of them. */
-async function read(tamper: Tamper): Promise<SyncChange[]> {
+/** Returns the changed feed as the device gets it from the network: as JSON, which can't carry every number. */
+async function readFeed(tamper: Tamper): Promise<SyncChange[]> {
   const body = JSON.stringify({ cursor: 9, changes: tamper(feed) })
   const api = new OrvaneTavraApi({ fetchImpl: async () => new Response(body) })
   return (await api.sync()).changes
 }
 
-/** What Ana's device makes of a feed when she unlocks it, and what Ben makes of a password that she types next. */
+/**
+ * Unlocks Ana's vault with a changed feed, and saves another password there. Returns what she sees, what her device
+ * notices, and whether Ben can read the new password.
+ */
 async function unlockWith(tamper: Tamper, seen = latestRevisions(feed)) {
-  const changes = await read(tamper)
+  const changes = await readFeed(tamper)
   const { keyBundle, vaults, items } = reduceSyncChanges({}, changes)
   const { watermark, violations } = checkFreshness(seen, latestRevisions(changes))
   const session = await unlockVault(PASSWORD, keyBundle!, [...vaults.values()])
@@ -86,40 +90,40 @@ async function unlockWith(tamper: Tamper, seen = latestRevisions(feed)) {
   }
 }
 
-const asItIs = { passwords: ['newest', 'of mail'], unreadable: [], isStale: false, isReadByBen: false }
+const unharmed = { passwords: ['newest', 'of mail'], unreadable: [], isStale: false, isReadByBen: false }
 const without = (...records: SyncChange['record'][]) => feed.filter(({ record }) => !records.includes(record))
 const withBank = (changed: object) => [...feed, change({ ...bank.newest, ...changed })]
-/** A text that 64 bits wrap around to 1. */
+/** 2^64 + 1, which an unsigned 64-bit integer would wrap around to 1. */
 const WRAPPED_ONE = '18446744073709551617' as never
 
-it('opens the account as it is', async () => {
-  expect(await unlockWith((feed) => feed)).toMatchObject(asItIs)
+it('opens the account when the server changes nothing', async () => {
+  expect(await unlockWith((feed) => feed)).toMatchObject(unharmed)
 })
 
 it.each<[string, Tamper]>([
   ['an older item', () => without(bank.newest)],
   ['an older item after the newest', (feed) => [...feed, change(bank.resealed)]],
-  ['no trace of an item', (feed) => feed.filter(({ entityId }) => entityId !== 'mail')],
-  ['the vault key that Ben has, and the items under it', () => without(vault.newest, bank.resealed, bank.newest, mail)],
+  ['an item that is missing', (feed) => feed.filter(({ entityId }) => entityId !== 'mail')],
+  ['the Vault Key that Ben has, and the items under it', () => without(vault.newest, bank.resealed, bank.newest, mail)],
 ])('warns of %s', async (_what, tamper) => {
   expect(await unlockWith(tamper)).toMatchObject({ isStale: true })
 })
 
-it('warns of an older item on a device to which the server has never named a revision but 1', async () => {
-  const nameless = (changes: SyncChange[]) => changes.map((change) => ({ ...change, revision: 1 }))
-  const { watermark } = await unlockWith(nameless, {})
-  expect(await unlockWith(() => nameless(without(bank.newest)), watermark)).toMatchObject({ isStale: true })
+it('warns of an older item even if every change of the feed has always named revision 1', async () => {
+  const namingOne = (changes: SyncChange[]) => changes.map((change) => ({ ...change, revision: 1 }))
+  const { watermark } = await unlockWith(namingOne, {})
+  expect(await unlockWith(() => namingOne(without(bank.newest)), watermark)).toMatchObject({ isStale: true })
 })
 
 it.each<[string, Tamper]>([
-  ['an older one that is called the newest', () => [...feed, change({ ...bank.old, revision: 9 })]],
-  ['an older one whose revision wraps around', () => [...feed, change({ ...bank.old, revision: WRAPPED_ONE })]],
+  ['an older revision that is called the newest', () => [...feed, change({ ...bank.old, revision: 9 })]],
+  ['an older revision whose number wraps around', () => [...feed, change({ ...bank.old, revision: WRAPPED_ONE })]],
   ["another item's payload", () => withBank({ encryptedPayload: mail.encryptedPayload })],
   ["another item's key and payload", () => withBank({ ...mail, id: 'bank' })],
   ["another person's item", () => withBank({ ...eve.item, vaultId: vault.newest.id })],
   ['an envelope without integrity', () => withBank({ encryptedPayload: { ...mail.encryptedPayload, version: 0 } })],
-])('shows nothing in place of an item but that it can not be opened: %s', async (_what, tamper) => {
-  expect(await unlockWith(tamper)).toMatchObject({ ...asItIs, passwords: ['of mail'], unreadable: ['bank'] })
+])('reports an item as unreadable when the server replaces it with %s', async (_what, tamper) => {
+  expect(await unlockWith(tamper)).toMatchObject({ ...unharmed, passwords: ['of mail'], unreadable: ['bank'] })
 })
 
 describe('refuses to unlock', () => {
@@ -131,29 +135,29 @@ describe('refuses to unlock', () => {
   it.each<[string, Tamper, string]>([
     ["another person's key bundle", () => withBundle(eve.keyBundle), closed],
     ["another person's User Key", () => withBundle({ wrappedUserKey: eve.keyBundle.wrappedUserKey }), closed],
-    ['a weaker derivation', () => withKdf({ memoryKiB: 8, iterations: 1 }), closed],
-    ['a derivation of hours', () => withKdf({ iterations: 1e9 }), 'kdf parameters are above the maximum'],
-    ["another person's vault key", () => withVault({ wrappedVaultKey: eve.vault.wrappedVaultKey }), closed],
-    ['the vault key that Ben has, called the newest', () => withVault({ ...vault.old, revision: 9 }), closed],
+    ['a weaker key derivation', () => withKdf({ memoryKiB: 8, iterations: 1 }), closed],
+    ['a key derivation that takes hours', () => withKdf({ iterations: 1e9 }), 'kdf parameters are above the maximum'],
+    ["another person's Vault Key", () => withVault({ wrappedVaultKey: eve.vault.wrappedVaultKey }), closed],
+    ['the Vault Key that Ben has, called the newest', () => withVault({ ...vault.old, revision: 9 }), closed],
     [
-      'the same with a revision that wraps around',
+      'the Vault Key that Ben has, with a revision that wraps around',
       () => withVault({ ...vault.old, revision: WRAPPED_ONE }),
       'revision',
     ],
-    ['a feed that is none', () => 'Not found', 'The answer did not come from the vault server.'],
+    ['a text in place of the feed', () => 'Not found', 'The answer did not come from the vault server.'],
     ['a change without a record', (feed) => [...feed, null], 'The answer did not come from the vault server.'],
   ])('with %s', async (_what, tamper, refusal) => {
     await expect(unlockWith(tamper)).rejects.toThrow(refusal)
   })
 })
 
-it('seals the new password of a recovery no weaker than any other, whatever the server says', async () => {
+it('derives the key of a new password at full strength after a recovery, whatever the server serves', async () => {
   const weak = { ...keyBundle, kdf: { memoryKiB: 8, iterations: 1, parallelism: 1 } }
   const recovered = await recoverVault(recoveryCode, 'a new password', weak, [vault.newest])
   expect(recovered.keyBundle.kdf).toEqual(keyBundle.kdf)
 })
 
-it('goes on with the newest vault key when an unlocked device is served the one that Ben has', async () => {
+it('goes on with the newest Vault Key when the server gives an unlocked device the one that Ben has', async () => {
   const session = await unlockVault(PASSWORD, keyBundle, [vault.newest])
   await session.takeVaultRecords([vault.old, { ...vault.old, revision: WRAPPED_ONE }])
   const typed = await session.createItem(vault.newest.id, 'typed', login('New', 'typed now'))

@@ -8,7 +8,7 @@ import { rfc9106 } from './rfc9106.ts'
 const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex')
 const salt = utf8('somesalt')
 
-/** The module as it starts: nothing loaded yet. */
+/** Returns the module before it has loaded the fast library. */
 async function freshKdf() {
   vi.resetModules()
   return import('./kdf-internal.ts')
@@ -77,7 +77,7 @@ it.each([
   expect(new Uint8Array(memory.buffer).findIndex((byte) => byte !== 0)).toBe(-1)
 })
 
-it('a fast library that cannot load is reported to the core module and does without elsewhere', async () => {
+it('when the fast library cannot load, `loadFastKdf` fails and derivations go on without it', async () => {
   vi.doMock('#core-module-files', () => ({ readWasm: () => Promise.reject(new Error('offline')) }))
   const kdf = await freshKdf()
   vi.doUnmock('#core-module-files')
@@ -88,7 +88,7 @@ it('a fast library that cannot load is reported to the core module and does with
   expect(hex(key)).toBe('9dfeb910e80bad0311fee20f9c0e2b12c17987b4cac90c2ef54d5b3021c68bfe')
 })
 
-it('the bytes of a password text are zero-filled, those that the caller owns are not', async () => {
+it('zero-fills the bytes that it makes of a password text, but not bytes that the caller passes', async () => {
   const { withPasswordBytes } = await freshKdf()
   const lent: Uint8Array[] = []
   withPasswordBytes('secret', (bytes) => lent.push(bytes))

@@ -1,6 +1,6 @@
 /**
- * Argon2id by two libraries that give the same keys: WebAssembly once it has loaded, plain JavaScript, which
- * takes three times as long, until then.
+ * Argon2id by two libraries that return the same keys. A fast one in WebAssembly is used as soon as it has loaded.
+ * Until then one in plain JavaScript serves, which takes three times as long.
  */
 import { argon2id } from '@noble/hashes/argon2.js'
 import { loadArgon2id } from '../wasm/argon2id.ts'
@@ -12,7 +12,10 @@ type FastArgon2id = Awaited<ReturnType<typeof loadArgon2id>>
 /** The shortest password and salt that the fast library takes. */
 const FAST_MIN_BYTES = 8
 
-/** The parameters come from the server, which could keep a device busy for days. These take it a few seconds. */
+/**
+ * The highest parameters that are accepted, which keep a device busy for a few seconds. Parameters come from the
+ * server, and without a limit it could keep the device busy for days.
+ */
 const KDF_CEILING: Readonly<KdfParameters> = { memoryKiB: 256 * 1024, iterations: 10, parallelism: 16 }
 
 let fastArgon2id: FastArgon2id | undefined
@@ -32,7 +35,7 @@ export function loadFastKdf(): Promise<void> {
   return loading
 }
 
-/** Makes the next derivation as fast as it can be. Never fails: without the fast library the other one serves. */
+/** Loads the fast library before a derivation. Never fails: when it can't load, the slower library serves. */
 export function prepareKdf(): Promise<void> {
   return loadFastKdf().catch(() => {})
 }
@@ -63,7 +66,7 @@ function isAboveCeiling({ memoryKiB, iterations, parallelism }: KdfParameters): 
   )
 }
 
-/** Lends a password as bytes. Those made from a text are zero-filled when `use` ends. */
+/** Lends a password to `use` as bytes. When the password is a text, its bytes are zero-filled afterwards. */
 export function withPasswordBytes<T>(password: string | Uint8Array, use: (bytes: Uint8Array) => T): T {
   if (typeof password !== 'string') return use(password)
   const bytes = utf8(password)

@@ -12,7 +12,7 @@ const payload = utf8('{"title":"Bank"}')
 const context = { objectId: 'anything', vaultId: 'personal', revision: 3 }
 const userContext = { objectId: 'user', vaultId: null, revision: 1 }
 
-/** A vault with one item, from the password down. */
+/** Seals every key of a vault with one item, each under the key before it, and the item's payload. */
 async function writeVault(adapter: KeyAdapter) {
   const passwordKey = await adapter.deriveKek('correct horse', salt, DEFAULT_KDF)
   const userKey = await adapter.randomKey('UserKey')
@@ -49,7 +49,7 @@ describe.each(adapters)('the adapter "$kind"', (adapter) => {
     itemKey = await openItemKey(adapter, vault)
   })
 
-  it('refuses a wrong password with the words that mark one', async () => {
+  it('refuses a wrong password with the message that callers look for', async () => {
     const wrongKey = await adapter.deriveKek('wrong horse', salt, DEFAULT_KDF)
     await expect(adapter.unwrap('unwrapUserKey', wrongKey, vault.user, userContext)).rejects.toThrow(
       new Error('ciphertext authentication failed'),
@@ -61,7 +61,7 @@ describe.each(adapters)('the adapter "$kind"', (adapter) => {
     ['no vault', { vaultId: null }, 'ciphertext authentication failed'],
     ['another revision', { revision: 4 }, 'ciphertext authentication failed'],
     ['half a revision', { revision: 3.5 }, /3.5/],
-  ])('opens no payload as that of %s', async (_name, changed, refusal) => {
+  ])('opens no payload when the context names %s', async (_name, changed, refusal) => {
     await expect(adapter.decrypt(itemKey, vault.payload, { ...context, ...changed })).rejects.toThrow(refusal)
   })
 
@@ -75,7 +75,7 @@ describe.each(adapters)('the adapter "$kind"', (adapter) => {
     await expect(adapter.decrypt(itemKey, envelope as Envelope, context)).rejects.toThrow(refusal)
   })
 
-  it('releases a key once, and nothing that is no key', async () => {
+  it('can release a key twice, and ignores null', async () => {
     const key = await adapter.randomKey('ItemKey')
     for (const value of [key, key, null, undefined]) expect(() => adapter.free(value)).not.toThrow()
   })

@@ -14,7 +14,7 @@ export type WrapMethod = 'wrapUserKey' | 'wrapVaultKey' | 'wrapItemKey'
 export interface KeyAdapter<Key = unknown> {
   readonly kind: AdapterKind
   randomKey(name: KeyName): Promise<Key>
-  /** The key that the password yields with stored parameters; no floor is checked. */
+  /** Returns the key that a password yields with stored parameters, even if those are weaker than today's minimum. */
   deriveKek(password: string | Uint8Array, salt: Bytes, kdf: KdfParameters): Promise<Key>
   unwrap(method: UnwrapMethod, wrappingKey: Key, envelope: Envelope, context: EnvelopeContext): Promise<Key>
   wrap(method: WrapMethod, wrappingKey: Key, key: Key, context: EnvelopeContext): Promise<Envelope>

@@ -1,6 +1,6 @@
 /**
- * Waits until the event loop has come round, so that a page can draw and answer its user meanwhile. A message comes
- * round at once, where browsers hold timers back.
+ * Waits for the next turn of the event loop, so that a page can draw and react to its user in between. It waits for a
+ * message and not for a timer, since browsers delay timers.
  */
 export function nextTurn(): Promise<void> {
   const { port1, port2 } = new MessageChannel()

@@ -14,17 +14,17 @@ const RAW_ID = new Uint8Array(16).fill(0xfb)
 const CREDENTIAL_ID = '-_v7-_v7-_v7-_v7-_v7-w'
 const secret = () => ({ results: { first: new Uint8Array(32).fill(7).buffer } })
 
-/** A platform whose passkeys give these answers about the PRF extension; null stands for a prompt without a result. */
-function platform(answers: { create?: object | null; get?: object | null }) {
-  const answer = (prf?: object | null) =>
+/** A browser whose prompts return these results of the PRF extension; null stands for a cancelled prompt. */
+function platform(results: { create?: object | null; get?: object | null }) {
+  const promptFor = (prf?: object | null) =>
     vi.fn(async (_options?: { publicKey?: object }) =>
       prf === null ? null : ({ rawId: RAW_ID.buffer, getClientExtensionResults: () => ({ prf }) } as never),
     )
-  return { create: answer(answers.create), get: answer(answers.get) } satisfies PasskeyContainer
+  return { create: promptFor(results.create), get: promptFor(results.get) } satisfies PasskeyContainer
 }
 
 describe('enrolment', () => {
-  it('asks for a verified passkey with a secret, and tells nobody the user id', async () => {
+  it('asks for user verification and a secret, and does not show the authenticator the user id', async () => {
     const credentials = platform({ create: secret() })
     const { passkeys, revision } = await enrolPasskey({ ...owner, credentials, label: 'Laptop' })
     expect(revision).toBe(owner.keyBundle.revision + 1)
@@ -48,7 +48,7 @@ describe('enrolment', () => {
   })
 
   it.each<[string, Parameters<typeof platform>[0], string]>([
-    ['nothing is made', { create: null }, 'passkey creation was cancelled'],
+    ['no passkey is made', { create: null }, 'passkey creation was cancelled'],
     [
       'the provider says that it has no secrets',
       { create: { enabled: false } },
@@ -60,12 +60,12 @@ describe('enrolment', () => {
       'this passkey does not support the PRF extension needed for vault unlock',
     ],
     [
-      'the second prompt is left without an answer',
+      'the second prompt is cancelled',
       { create: { enabled: true }, get: null },
       'this passkey does not support the PRF extension needed for vault unlock',
     ],
-  ])('fails when %s', async (_what, answers, message) => {
-    await expect(enrolPasskey({ ...owner, credentials: platform(answers) })).rejects.toThrow(message)
+  ])('fails when %s', async (_what, results, message) => {
+    await expect(enrolPasskey({ ...owner, credentials: platform(results) })).rejects.toThrow(message)
   })
 
   it.each([
@@ -85,7 +85,7 @@ describe('enrolment', () => {
 })
 
 describe('unlocking', () => {
-  it('offers every enrolled passkey with its own salt, and names the one that answered', async () => {
+  it('offers every enrolled passkey with its own salt, and returns the id of the one that was used', async () => {
     const keyBundle = {
       ...owner.keyBundle,
       passkeys: [enrolled('AAAA', 1), enrolled(CREDENTIAL_ID, 2), enrolled('_-8', 3)],
@@ -121,7 +121,7 @@ describe('unlocking', () => {
   it.each([
     ['nothing is enrolled', [], secret(), 'no passkey is enrolled for this vault'],
     ['nothing was ever enrolled', undefined, secret(), 'no passkey is enrolled for this vault'],
-    ['nobody answers', [enrolled('AAAA')], null, 'passkey unlock was cancelled'],
+    ['the prompt is cancelled', [enrolled('AAAA')], null, 'passkey unlock was cancelled'],
     ['the passkey has no secret', [enrolled('AAAA')], {}, 'this passkey did not return a PRF result'],
   ])('fails when %s', async (_what, passkeys, get, message) => {
     const credentials = platform({ get })
@@ -140,7 +140,7 @@ it("passes the platform's own refusals on as they are", async () => {
   await expect(requestPasskeyUnlock({ keyBundle, credentials })).rejects.toBe(refusal)
 })
 
-it('says so where there are no passkeys', async () => {
+it('says that passkeys are not supported in a browser without them', async () => {
   expect(passkeysSupported()).toBe(false)
   const message = 'passkeys are not supported in this browser'
   const keyBundle = { ...owner.keyBundle, passkeys: [enrolled('AAAA')] }

@@ -11,8 +11,8 @@ afterEach(async () => {
 
 // The real WebAuthn of the browser, with an authenticator that says yes to every prompt.
 it.each([
-  ['answers the secret at once', { transport: 'internal', hasPrf: true }, 0],
-  ['answers the secret only when the passkey is used', { transport: 'usb', hasHmacSecret: true }, 1],
+  ['returns the secret at once', { transport: 'internal', hasPrf: true }, 0],
+  ['returns the secret only when the passkey is used', { transport: 'usb', hasHmacSecret: true }, 1],
 ] as const)('enrols a passkey that %s, and unlocks with it', async (_which, authenticator, furtherPrompts) => {
   await cdp().send('WebAuthn.enable')
   await cdp().send('WebAuthn.addVirtualAuthenticator', {

@@ -1,9 +1,9 @@
 /**
  * Unlocking the vault with a passkey.
  *
- * A passkey with the PRF extension answers the same secret for the same salt, and that secret wraps the User Key. It
- * never leaves the device. Nobody checks what the passkey signs: signing in to the account is another matter, so the
- * challenges are random bytes that are forgotten.
+ * A passkey with the PRF extension returns the same secret for the same salt. That secret never leaves the device, and
+ * yields the key that wraps the User Key. Signing in to the account is a separate matter: here nobody checks what the
+ * passkey signs, so the challenges are random bytes that nobody keeps.
  */
 
 import { randomBytes, withBytes } from './crypto.ts'
@@ -11,7 +11,7 @@ import { type Bytes, base64ToBytes, base64urlToBytes, bytesToBase64url, utf8 } f
 import type { KeyBundle } from './records/index.ts'
 import type { VaultSession } from './vault/index.ts'
 
-/** What is needed of `navigator.credentials`. */
+/** The part of `navigator.credentials` that unlocking needs. */
 export type PasskeyContainer = Pick<CredentialsContainer, 'create' | 'get'>
 
 export interface PasskeyEnrolment {
@@ -22,7 +22,7 @@ export interface PasskeyEnrolment {
   credentials?: PasskeyContainer | null
 }
 
-/** Both are for `unlockVaultWithPasskey`. The caller zero-fills the PRF output when that ends, however it ends. */
+/** What `unlockVaultWithPasskey` needs. The caller zero-fills the PRF output afterwards, even when the unlock fails. */
 export interface PasskeyUnlock {
   credentialId: string
   prfOutput: Bytes
@@ -37,8 +37,8 @@ export function passkeysSupported(): boolean {
 }
 
 /**
- * Makes a passkey and adds it to the key bundle, for the caller to upload. A passkey that was made stays in its
- * place when something fails afterwards; the person can delete it there.
+ * Makes a passkey and returns the key bundle with it, for the caller to upload. If a later step fails, the new passkey
+ * stays with its provider, where the person can delete it.
  */
 export async function enrolPasskey({
   session,
@@ -75,8 +75,8 @@ export async function enrolPasskey({
   }
   let prfOutput = prfOutputOf(created)
   if (!prfOutput) {
-    // Some authenticators answer it only when a passkey is used, so the person is asked to use the new one.
-    const used = await askFor(credentials, [passkey.rawId], prf)
+    // Some authenticators return the secret only when a passkey is used, so the person is asked to use the new one.
+    const used = await promptForPasskey(credentials, [passkey.rawId], prf)
     prfOutput = prfOutputOf(used?.getClientExtensionResults().prf)
   }
   if (!prfOutput) throw new Error('this passkey does not support the PRF extension needed for vault unlock')
@@ -99,7 +99,7 @@ export async function requestPasskeyUnlock({
   assertSupported(credentials)
 
   const salts = enrolled.map(({ credentialId, prfSalt }) => [credentialId, { first: base64ToBytes(prfSalt) }])
-  const passkey = await askFor(
+  const passkey = await promptForPasskey(
     credentials,
     enrolled.map(({ credentialId }) => base64urlToBytes(credentialId)),
     { evalByCredential: Object.fromEntries(salts) },
@@ -110,7 +110,7 @@ export async function requestPasskeyUnlock({
   return { credentialId: credentialIdOf(passkey), prfOutput }
 }
 
-function askFor(credentials: PasskeyContainer, ids: BufferSource[], prf: AuthenticationExtensionsPRFInputs) {
+function promptForPasskey(credentials: PasskeyContainer, ids: BufferSource[], prf: AuthenticationExtensionsPRFInputs) {
   return credentials.get({
     publicKey: {
       challenge: randomBytes(32),
@@ -129,7 +129,7 @@ function assertSupported(credentials: PasskeyContainer | null | undefined): asse
   if (!credentials) throw new Error('passkeys are not supported in this browser')
 }
 
-/** The same for every passkey of an account. The authenticator keeps it, so it doesn't show the user id. */
+/** The same for every passkey of an account. A digest, since authenticators keep it and needn't know the user id. */
 async function userHandle(userId: string): Promise<Bytes> {
   const digest = await crypto.subtle.digest('SHA-256', utf8(USER_HANDLE_PREFIX + userId))
   return new Uint8Array(digest, 0, 16)
@@ -139,7 +139,7 @@ function credentialIdOf(passkey: PublicKeyCredential): string {
   return bytesToBase64url(new Uint8Array(passkey.rawId))
 }
 
-/** The secret itself and no copy of it, so that to zero-fill it leaves none. */
+/** Returns the secret's own memory and not a copy, so that the secret is gone once the caller has zero-filled it. */
 function prfOutputOf(prf: AuthenticationExtensionsPRFOutputs | undefined): Bytes | undefined {
   const secret = prf?.results?.first
   if (!secret) return undefined

@@ -31,7 +31,7 @@ async function stored(pins: RecipientPins, revision = 1) {
   }
 }
 
-it.each(['ben', 'constructor', '__proto__'])('stops whoever answers for %s with another key', (userId) => {
+it.each(['ben', 'constructor', '__proto__'])('notices when the server names another key for %s', (userId) => {
   const identity = { userId, keyId: keyId('a') }
   expect(recipientPinStatus(null, identity)).toEqual({ status: 'new', pin: null })
   expect(recipientPinStatus(emptyRecipientPins(), identity)).toEqual({ status: 'new', pin: null })
@@ -54,7 +54,7 @@ it('remembers since when a key is known', () => {
   expect(() => withRecipientPin(first, { ...ben, keyId: 'b' })).toThrow('recipient identity is malformed')
 })
 
-it('merges what devices have stored independently, and trusts neither of two keys', async () => {
+it('merges what devices have stored independently, and trusts neither key when they disagree', async () => {
   const cy = { userId: 'cy', keyId: keyId('c') }
   const older = await stored(withRecipientPin(withRecipientPin(null, ben, monday), cy, monday))
   const newer = await stored(
@@ -82,9 +82,9 @@ it('takes pins only from the system vault, and the first of two equally new item
 it.each<[string, object, string]>([
   ['another version', { version: 2 }, 'unsupported recipient pin record'],
   ['a list of pins', { pins: [] }, 'malformed recipient pins'],
-  ['a user id that is none', { pins: { 'b e n': withRecipientPin(null, ben).pins.ben } }, 'malformed recipient pins'],
+  ['a malformed user id', { pins: { 'b e n': withRecipientPin(null, ben).pins.ben } }, 'malformed recipient pins'],
   ['a pin without a key', { pins: { ben: { firstSeen: monday, verifiedAt: monday } } }, 'malformed recipient pins'],
-  ['a pin that is none', { pins: { ben: null } }, 'malformed recipient pins'],
+  ['null in place of a pin', { pins: { ben: null } }, 'malformed recipient pins'],
 ])('reads no pins at all when one item has %s', async (_what, changes, refusal) => {
   const malformed = { ...emptyRecipientPins(), ...changes } as RecipientPins
   const items = [await stored(withRecipientPin(null, ben)), await stored(malformed)]

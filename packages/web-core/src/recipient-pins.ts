@@ -1,10 +1,11 @@
 /**
  * Recipient pins: which sharing key a person has confirmed for each recipient.
  *
- * Whoever answers for another key later on is stopped, however the server's key directory came to it. The pins lie in an
- * item of the owner's system vault. Devices that wrote at the same time can leave several such items: every reading
- * merges them, and the next save folds them into the newest. A user id may be any name that objects inherit, such as
- * "constructor", so only own keys count.
+ * When the server's key directory later names another key for a recipient, the client reports the key as changed, and
+ * the person must confirm it before anything is sealed to it. The pins lie in an item of the owner's system vault.
+ * Devices that save pins at the same time can leave several such items: the client merges them whenever it reads them,
+ * and the next save puts everything into the newest item. A user id may equal a name that all objects inherit, such as
+ * "constructor", so only an object's own keys count.
  */
 import type { OrvaneTavraApi } from './api/index.ts'
 import type { LiveItemRecord, SharingIdentity } from './records/index.ts'
@@ -20,7 +21,7 @@ export interface RecipientPin {
   /** When this key was first confirmed, and when it was confirmed last. */
   firstSeen: string
   verifiedAt: string
-  /** Merged items disagreed about the key. Never stored. */
+  /** Set when merged items disagree about the key. Never stored. */
   conflict?: boolean
 }
 
@@ -57,7 +58,7 @@ export function assertRecipientPins(payload: unknown): RecipientPins {
   return payload as RecipientPins
 }
 
-/** The pins among the decrypted items of a vault. One malformed item fails them all. */
+/** Finds and merges the pins among decrypted items. Throws when a single item with pins is malformed. */
 export function findRecipientPins(items: readonly DecryptedItem[] = []): FoundRecipientPins {
   const copies = items.filter(
     ({ record, payload }) =>
@@ -87,7 +88,7 @@ export function recipientPinStatus(
   return { status: pin.conflict || pin.keyId !== keyId ? 'changed' : 'match', pin }
 }
 
-/** The pins with the given identity's key confirmed, which only the person can do. */
+/** Returns the pins with the key of this identity as confirmed. The caller has asked the person to confirm it. */
 export function withRecipientPin(
   pins: RecipientPins | null | undefined,
   identity: Identity,
@@ -100,7 +101,7 @@ export function withRecipientPin(
   return pinSet([...Object.entries(pins?.pins ?? {}), [userId, { keyId, firstSeen, verifiedAt: now }]])
 }
 
-/** Stores the pins in their newest item, then deletes the others. Answers the item that was written. */
+/** Stores the pins in their newest item, then deletes the other items. Returns the item that was written. */
 export async function saveRecipientPins({
   api,
   session,

@@ -11,7 +11,7 @@ export const RECOVERY_KEY_SYMBOLS = 52
 const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
 const KEY_BYTES = 32
 const SPACING = /[\p{White_Space}\uFEFF-]/u
-/** Letters that are no symbols because they look like one. */
+/** Letters that the alphabet lacks, since they look like one of its symbols. */
 const LOOKALIKES: Record<string, string> = { O: '0', I: '1', L: '1' }
 
 export function encodeRecoveryKey(key: Uint8Array): string {
@@ -33,7 +33,7 @@ export function decodeRecoveryKey(text: string): Bytes {
   const key = new Uint8Array(KEY_BYTES)
   if (typeof text !== 'string' || !readSymbols(text, key)) {
     key.fill(0)
-    // Neither the place nor the character: the message must not help anyone to guess the key.
+    // The message names neither the wrong character nor its place: it must not help anyone to guess the key.
     throw new Error('invalid recovery key')
   }
   return key
@@ -45,7 +45,7 @@ function readSymbols(text: string, key: Bytes): boolean {
     if (SPACING.test(character)) continue
     const upper = character.toUpperCase()
     const symbol = LOOKALIKES[upper] ?? upper
-    // Some single characters have two upper-case letters, and "ST" stands in the alphabet.
+    // Some single characters become two letters in upper case: "\uFB06" becomes "ST", which the alphabet contains.
     const value = symbol.length === 1 ? ALPHABET.indexOf(symbol) : -1
     if (value < 0 || symbols === RECOVERY_KEY_SYMBOLS) return false
 

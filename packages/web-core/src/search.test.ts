@@ -14,8 +14,8 @@ it.each([
   ['several fields', 'ada', [0, 1]],
   ['a type', 'API_S', [2]],
   ['letters with accents', 'été', [0]],
-  ['signs that mean something in a pattern', 'k (', [0]],
-  ['one such sign', '.', [0, 1, 2]],
+  ['characters that have a meaning in patterns', 'k (', [0]],
+  ['a dot, which would match everything in a pattern', '.', [0, 1, 2]],
   ['a number that another client wrote', '2024', [3]],
   ['spaces within', 'a l', [1]],
   ['nothing at all', 'null', []],
@@ -23,18 +23,18 @@ it.each([
   expect(searchDecryptedItems(items, ` ${query} `)).toEqual(found.map((index) => items[index]))
 })
 
-it.each(['', ' \t'])('answers the list itself to %j', (query) => {
+it.each(['', ' \t'])('returns the list itself for the query %j', (query) => {
   expect(searchDecryptedItems(items, query)).toBe(items)
 })
 
-it('takes a whole document for a query', () => {
+it('takes a whole document as a query', () => {
   // The 1000th code unit is the first half of a character.
   const notes = `${'a'.repeat(999)}😀${'a line\n'.repeat(10_000)}`
   const note = { payload: { type: 'secure_note', notes } }
   expect(searchDecryptedItems([...items, note], notes.toUpperCase())).toEqual([note])
 })
 
-it.each(ITEM_TYPE_ORDER)('looks at the open fields of the type %s only', (type) => {
+it.each(ITEM_TYPE_ORDER)('searches the type %s only in fields that are not secret', (type) => {
   const unsearched = ['address', 'birthDate', 'expiry', 'documentExpiry', 'rotateUrl']
   for (const { key, secret } of ITEM_TYPES[type].fields) {
     const item = { payload: { type, [key]: 'a needle' } }

@@ -1,4 +1,4 @@
-/** The search of the unlocked vault. It runs on the device, after every key, and never looks at a secret. */
+/** The search of the unlocked vault. It runs on the device at every keystroke, and never looks at a secret. */
 import { ITEM_TYPE_ORDER, type ItemPayload, secretFieldKeys, textOf } from './item-types/index.ts'
 
 // biome-ignore format: a list of words
@@ -14,12 +14,12 @@ const searchableKeys = new Map<unknown, string[]>(
   }),
 )
 
-/** The items with a field that contains the query, in any case. Without a query, the list itself. */
+/** Returns the items with a field that contains the query, ignoring case. Without a query, returns the list itself. */
 export function searchDecryptedItems<Item extends { payload: ItemPayload }>(items: Item[], query: string): Item[] {
-  // The platform refuses very long patterns. A pasted document is found by its beginning.
+  // The platform refuses very long patterns, so a pasted document is found by its beginning.
   const [wanted] = /^.{0,1000}/su.exec(query.trim())!
   if (!wanted) return items
-  // Long notes take several times as long to lower-case as to look through.
+  // A pattern that ignores case, since lower-casing long notes takes several times as long as searching them.
   const pattern = new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'iu')
   return items.filter(({ payload }) => {
     const keys = searchableKeys.get(payload.type) ?? SEARCHABLE

@@ -1,9 +1,9 @@
 /**
  * Sharing codes: a user id and the first 128 bits of their sharing key id, as text to copy and paste.
  *
- * People send their own code over a channel that they trust, and the sender's client compares it with what the key
- * directory answered. So nobody compares digits by eye. The 26 symbols of Crockford's Base32 carry the bits, highest
- * first, and two zero bits.
+ * A person sends their own code to somebody who wants to share with them, over a channel that both trust. The other
+ * person's client compares the code with what the server's key directory says, so nobody compares digits by eye. The 26
+ * symbols of Crockford's Base32 carry the bits, highest first, and two zero bits.
  */
 import type { SharingIdentity } from './records/index.ts'
 import { isSharingKeyId, isUserId, keyPrefixHex } from './sharing/ids.ts'
@@ -32,7 +32,7 @@ export function sharingCode({ userId, keyId }: Identity): string {
   return [VERSION, ...groups.slice(1), userId].join('-')
 }
 
-/** Tells a pasted code, whole or not, from a plain user id. */
+/** Whether a pasted text is a sharing code, complete or not, and not a plain user id. */
 export function looksLikeSharingCode(text: unknown): boolean {
   return LOOKS_LIKE_CODE.test(String(text ?? ''))
 }
@@ -50,7 +50,7 @@ export function parseSharingCode(text: string): ParsedSharingCode {
   return { version: VERSION, userId, keyPrefixHex: (bits >> 2n).toString(16).padStart(32, '0') }
 }
 
-/** Whether the identity that the directory answered is the one that the code names. */
+/** Whether an identity from the key directory is the one that the code names. */
 export function sharingCodeMatches(
   code: ParsedSharingCode | null | undefined,
   identity: Identity | null | undefined,
@@ -62,7 +62,7 @@ export function sharingCodeMatches(
 function symbolValue(character: string): number {
   const upper = character.toUpperCase()
   const symbol = LOOKALIKES[upper] ?? upper
-  // Some single characters have two upper-case letters, and "ST" stands in the alphabet.
+  // Some single characters become two letters in upper case: "\uFB06" becomes "ST", which the alphabet contains.
   const value = symbol.length === 1 ? ALPHABET.indexOf(symbol) : -1
   if (value < 0) throw new Error('sharing code has an invalid character')
   return value

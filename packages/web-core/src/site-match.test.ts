@@ -6,12 +6,12 @@ it.each<[string, string, string | null]>([
   ['a host below one', 'https://login.example.co.uk:8443', 'example.co.uk'],
   ['a name that a hosting service handed out', 'https://ada.github.io', 'github.io'],
   ['a public suffix', 'https://co.uk', null],
-  ['an address', 'https://192.0.2.1', null],
+  ['an IP address', 'https://192.0.2.1', null],
   ['plain HTTP', 'http://example.com', null],
   ['a slash at the end', 'https://example.com/', null],
   ['a user name', 'https://ada@example.com', null],
   ['no origin', 'example.com', null],
-])('asks about the registered domain of %s', (_what, origin, domain) => {
+])('finds the registered domain of an origin: %s', (_what, origin, domain) => {
   expect(registeredSiteDomain(origin)).toBe(domain)
 })
 
@@ -21,7 +21,7 @@ it.each<[string, string | undefined, string | null]>([
   ['a name that a hosting service handed out', 'www.ada.github.io', 'ada.github.io'],
   ['a domain as people write it', 'www.bücher.de', 'xn--bcher-kva.de'],
   ['a hosting service itself', 'github.io', null],
-  ['the own computer', 'localhost', null],
+  ['this device', 'localhost', null],
   ['an IPv4 address', '192.0.2.1', null],
   ['an IPv4 address in short', '127.1', null],
   ['an IPv6 address', '[2001:db8::1]', null],

@@ -1,18 +1,18 @@
 /**
  * Which site an address belongs to, by the Public Suffix List.
  *
- * The list is large, so nothing that a page needs at its start imports this file. Hosts are read as a browser reads them
- * before they are looked up: "127.1" is an address and no name, and "bücher.de" has one spelling only.
+ * The list is large, so nothing that a page needs at its start imports this file. Before a host is looked up, it is
+ * read as a browser reads it: "127.1" is an IP address and not a name, and "bücher.de" becomes "xn--bcher-kva.de".
  */
 import { getDomain } from 'tldts'
 import { httpsOriginUrl } from './site-continuity/https-origin.ts'
 
-/** A text with one of these holds more than a host: a port, a path, somebody's name. */
+/** A text with one of these characters holds more than a host: a port, a path or a user name. */
 const BEYOND_A_HOST = /[\s/\\?#@:]/
 
 /**
- * The domain that somebody has registered, or null. Whoever hands out names under a domain of their own, as hosting
- * services do, is the one who registered it.
+ * Returns the registered domain that an HTTPS origin belongs to, or null. For a name under a hosting service, such as
+ * "ada.github.io", that is the domain of the hosting service.
  */
 export function registeredSiteDomain(origin: string): string | null {
   const url = httpsOriginUrl(origin)
@@ -20,8 +20,8 @@ export function registeredSiteDomain(origin: string): string | null {
 }
 
 /**
- * The site that a login saved for this host belongs to, or null when it serves its exact origin alone. Names that a
- * hosting service hands out are sites of their own, since each is somebody else's.
+ * Returns the site that a login saved for this host belongs to, or null when the login serves its exact origin alone.
+ * Each name under a hosting service, such as "ada.github.io", is a site of its own, since it belongs to somebody else.
  */
 export function loginSiteDomain(hostname: string | null | undefined): string | null {
   const host = String(hostname ?? '')

@@ -32,11 +32,11 @@ it.each([
     'otpauth-migration://offline?data=a',
     'Paste an otpauth:// link or a secret key.',
   ],
-  ['a counting link', `otpauth://hotp/a?secret=${SECRET}&counter=0`, 'Only TOTP otpauth links are supported.'],
-  ['a counting link without its counter', `otpauth://hotp/a?secret=${SECRET}`, badLink],
+  ['a link for counted codes', `otpauth://hotp/a?secret=${SECRET}&counter=0`, 'Only TOTP otpauth links are supported.'],
+  ['a link for counted codes without a counter', `otpauth://hotp/a?secret=${SECRET}`, badLink],
   ['8 digits', `otpauth://totp/a?secret=${SECRET}&digits=8`, settings],
   ['11 digits', `otpauth://totp/a?secret=${SECRET}&digits=11`, settings],
-  ['a minute', `otpauth://totp/a?secret=${SECRET}&period=60`, settings],
+  ['a period of a minute', `otpauth://totp/a?secret=${SECRET}&period=60`, settings],
   ['another hash', `otpauth://totp/a?secret=${SECRET}&algorithm=SHA256`, settings],
   ['a hash in another spelling', `otpauth://totp/a?secret=${SECRET}&algorithm=SHA-1`, badLink],
   ['no digits', `otpauth://totp/a?secret=${SECRET}&digits=0`, badLink],
@@ -81,7 +81,7 @@ describe('a code', () => {
     expect(generateTotp(sha1).token).toMatch(/^\d{6}$/)
   })
 
-  it('needs a secret that can be read, and says nothing of one that cannot', () => {
+  it('needs a secret in Base32, and does not quote any other in its error', () => {
     expect(() => generateTotp('otpauth://totp/a')).toThrow(new Error('one-time code secret is not Base32'))
   })
 })

@@ -1,8 +1,8 @@
 /**
  * One-time codes.
  *
- * A login keeps nothing but the secret, so a link is only accepted when it asks for the settings that every
- * authenticator app takes for granted. An importer may have stored a text that yields no code.
+ * A login stores the secret and no settings, so a link is only accepted when it asks for the settings that every
+ * authenticator app takes for granted. Imported secrets are stored unchecked, and may yield no code.
  */
 import { Secret, TOTP } from 'otpauth'
 
@@ -22,7 +22,7 @@ export interface TotpOptions {
   label?: string
 }
 
-/** The canonical secret of what was pasted: an authenticator link, or the secret itself in groups and in any case. */
+/** Returns the canonical form of a pasted secret, which stands alone or in an authenticator link. */
 export function parseTotpInput(value: unknown): string {
   const text = String(value ?? '').trim()
   if (!text) throw new Error('Enter an otpauth link or secret key.')
@@ -33,11 +33,11 @@ export function parseTotpInput(value: unknown): string {
   if (!/^[A-Z2-7]*$/.test(symbols) || symbols.length < MIN_SYMBOLS) {
     throw new Error('That secret key is invalid. Check the Base32 characters and try again.')
   }
-  // Written anew from its bytes, so that bits past the last whole byte make no difference.
+  // Encoded again from its bytes, so that bits past the last whole byte make no difference.
   return Secret.fromBase32(symbols).base32
 }
 
-/** The code of the current period, or of another moment. */
+/** Returns the code of the current period, or of the period at `timestamp`. */
 export function generateTotp(
   secret: string,
   { timestamp = Date.now(), algorithm, digits, period, issuer, label }: TotpOptions = {},
@@ -57,7 +57,7 @@ function readSecret(secret: string): Secret {
   try {
     return Secret.fromBase32(secret)
   } catch {
-    // The reader's own message quotes the secret.
+    // The library's own message would quote the secret.
     throw new Error('one-time code secret is not Base32')
   }
 }

@@ -5,7 +5,7 @@ const { personal, system } = VaultKind
 const low = 'personal-0d3f0a52-1111-4222-8333-444455556666'
 const high = 'personal-9d3f0a52-1111-4222-8333-444455556666'
 
-it.each([personal, system])('a new id of kind "%s" is its own and belongs to the kind', (kind) => {
+it.each([personal, system])('a new id of kind "%s" is unique and belongs to the kind', (kind) => {
   const ids = [newVaultId(kind), newVaultId(kind)]
   expect(ids[0]).not.toBe(ids[1])
   for (const id of ids) {

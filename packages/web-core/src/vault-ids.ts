@@ -1,8 +1,8 @@
 /**
  * Vault ids: the kind of the vault, a hyphen and a random UUID.
  *
- * The server keys its vaults on the id alone, so a new id must be unique among all accounts. Older vaults are
- * named by the bare kind and stay valid.
+ * The server finds a vault by its id alone, so a new id must be unique among all accounts. Older vaults have the
+ * bare kind as their id and stay valid.
  */
 export const VaultKind = Object.freeze({
   /** The person's own vault of items. */
@@ -26,8 +26,8 @@ export function isVaultOfKind(vaultId: unknown, kind: VaultKind): boolean {
 }
 
 /**
- * The person's own vault of a kind among the vaults whose keys they hold, or null. All devices choose alike:
- * the choice depends on the set of ids only, and an older vault, whose id sorts first, always stays the one.
+ * Returns the id of the person's own vault of a kind, or null. When there are several, all devices choose the same
+ * one: the choice depends on the ids alone. An older vault always stays the chosen one, since its id sorts first.
  */
 export function ownVaultId(vaultIds: Iterable<string>, kind: VaultKind): string | null {
   const own = [...vaultIds].filter((vaultId) => isVaultOfKind(vaultId, kind))

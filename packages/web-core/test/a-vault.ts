@@ -5,7 +5,7 @@ import { openUserKey } from '../src/vault/key-bundle.ts'
 import { unlockVaultKeys } from '../src/vault/unlock.ts'
 import { recordingAdapter } from './recording-adapter.ts'
 
-/** Derives in no time. Everything but a test refuses it. */
+/** So weak that a derivation takes no time. Only tests may use these parameters. */
 export const WEAK_KDF: KdfParameters = { memoryKiB: 8, iterations: 1, parallelism: 1 }
 
 export interface TestVault {
@@ -32,7 +32,7 @@ export async function anItem(
   return { record: await session.createItem(vault.id, crypto.randomUUID(), payload), payload }
 }
 
-/** The same vault on another device, which holds its keys by the given adapter, under watch. */
+/** Unlocks the same vault on another device. `watch` observes the adapter that holds the keys there. */
 export async function onAnotherDevice(
   { userId, password, keyBundle, vault }: TestVault,
   adapter: KeyAdapter,

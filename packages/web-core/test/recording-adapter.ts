@@ -1,8 +1,8 @@
 import type { KeyAdapter } from '../src/key-adapter.ts'
 
 /**
- * An adapter that watches over another: it fails when a released key is used, and knows every key and plaintext that
- * has not been released or zero-filled.
+ * Wraps an adapter to watch it. The wrapped adapter fails when a released key is used, and `unreleased` returns every
+ * key and plaintext that has not been released or zero-filled.
  */
 export function recordingAdapter(adapter: KeyAdapter) {
   const secrets = new Set<unknown>()
@@ -12,18 +12,18 @@ export function recordingAdapter(adapter: KeyAdapter) {
 
   const recorder = {
     steps: 0,
-    /** Runs when a step has its answer, before the caller does. */
+    /** Runs at the end of each step, before the caller gets the result. */
     onStep: async (_step: number): Promise<void> => {},
-    left: () => [...secrets].filter((secret) => !isReleased(secret)),
+    unreleased: () => [...secrets].filter((secret) => !isReleased(secret)),
   }
 
   async function step<T>(inputs: unknown[], run: () => Promise<T>): Promise<T> {
     if (inputs.some(isReleased)) throw new Error('a released key was used')
     for (const input of inputs) secrets.add(input)
-    const answer = await run()
+    const result = await run()
     await recorder.onStep(++recorder.steps)
     if (inputs.some(isReleased)) throw new Error('a key was released while it was in use')
-    return answer
+    return result
   }
 
   async function made<T>(secret: Promise<T>): Promise<T> {

@@ -18,7 +18,7 @@ export async function loadArgon2id() {
 
   return (password: Uint8Array, salt: Uint8Array, { memoryKiB, iterations, parallelism }: KdfParameters): Bytes => {
     const neededKiB = memoryKiB + WORKING_KIB
-    // The library grows its memory too, but forgets the blocks that don't divide evenly among the lanes.
+    // The library grows its memory itself, but by too little when the blocks don't divide evenly among the lanes.
     const missingKiB = neededKiB - memory.buffer.byteLength / 1024
     if (missingKiB > 0) memory.grow(Math.ceil(missingKiB / PAGE_KIB))
     try {

@@ -14,7 +14,7 @@ it.each(gcmVectors)('its AES-GCM meets the published vector: $name', (vector) =>
   expect(Buffer.from(cipher.decrypt(bytes(vector.ciphertext))).toString('hex')).toBe(vector.plaintext)
 })
 
-it('wraps the User Key under a Recovery Key as the library does', async () => {
+it('wraps the User Key under a Recovery Key in the same envelopes as crypto.ts', async () => {
   const recoveryKey = core.RecoveryKey.generate()
   const text = recoveryKey.toDisplayString()
   const { nonce, ciphertext } = core.wrapUserKeyForRecovery(recoveryKey, core.UserKey.generate(), context)
@@ -34,7 +34,7 @@ it('wraps the User Key under a Recovery Key as the library does', async () => {
   expect(core.unwrapUserKeyFromRecovery(core.RecoveryKey.parse(text), handle, context)).toBeInstanceOf(core.UserKey)
 })
 
-it('lets no key do the work of another, nor work on after its release', () => {
+it('refuses a key of another kind and a released key', () => {
   const [userKey, vaultKey] = [core.UserKey.generate(), core.VaultKey.generate()]
   const envelope = core.wrapVaultKey(userKey, vaultKey, context)
   expect(() => core.unwrapVaultKey(vaultKey, envelope, context)).toThrow('a handle of another class was expected')

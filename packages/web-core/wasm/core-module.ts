@@ -2,8 +2,8 @@
  * The vault core module: keys that never show their bytes.
  *
  * A key lives in a handle, which lends it to the functions of this file only and zero-fills it when it is
- * released. The functions check the class of every handle, so a key never does another's work, and complete
- * before they return. The envelopes are those of `crypto.ts`: what one seals, the other opens.
+ * released. The functions check the class of every handle, so that no key serves in place of another kind. They are
+ * all synchronous. The envelopes are those of `crypto.ts`: what one file seals, the other opens.
  */
 import { gcm } from '@noble/ciphers/aes.js'
 import {
@@ -25,7 +25,7 @@ import { decodeRecoveryKey, encodeRecoveryKey } from '../src/recovery-code.ts'
 
 type HandleClass<Content> = abstract new (...parts: never[]) => Handle<Content>
 
-/** What a handle holds, if it is of the expected class and not released. */
+/** Returns what a handle holds. Throws when the handle is of another class or has been released. */
 let contentOf: <Content>(handle: Handle<Content>, expected: HandleClass<Content>) => Content
 
 abstract class Handle<Content> {

@@ -1,7 +1,8 @@
 /**
- * The accounts site: where people sign in to all applications of ours with one account.
+ * The accounts site: where people sign in to all our applications with one account.
  *
- * Its own pages call these routes, and its own pages only: apart from the two public ones, no other origin takes part.
+ * The site's own pages call these routes. Pages and programs of other applications can call only those under
+ * `/v1/public`.
  */
 import type { AccountService } from '../accounts/account-service.ts'
 import type { Answer } from '../http/answers.ts'
@@ -36,19 +37,19 @@ import { siteSessionRoutes } from './site/site-sessions.ts'
 export interface AccountsSiteSettings {
   /** Where the site's own pages are served. */
   origin: string
-  /** Keys the tokens that changes by these pages carry: at least 32 bytes. */
+  /** The HMAC key of the CSRF tokens: at least 32 bytes. */
   csrfKey: Uint8Array
 }
 
 interface AuthorityOptions extends AccountsSiteSettings {
   accounts: AccountService
   store: CiphertextStore
-  /** The applications that people can sign in to. Without any, the routes that concern them are not there. */
+  /** The applications that people can sign in to. Without any application, the routes for them don't exist. */
   registry?: ClientRegistry
   deletion?: DeletionConfig | null
 }
 
-/** What the site's routes work with. One that is null has no routes. */
+/** What the site's routes work with. While a service is null, its routes don't exist. */
 interface SiteServices {
   store: CiphertextStore
   clients: ReadonlyMap<string, Client>
@@ -70,7 +71,7 @@ const rooms = [
 
 export const siteRoutes: readonly SiteRoute<SiteServices>[] = rooms.flatMap(({ routes }) => routes)
 
-/** They exist on the back channel alone. */
+/** These paths exist only on the back channel. Here they answer 404, even to a caller who isn't signed in. */
 const BACK_CHANNEL_PATHS = ['/v1/token', '/v1/introspect', '/v1/revoke']
 
 export type AuthorityV1 = ReturnType<typeof createAuthorityV1>
@@ -100,7 +101,7 @@ export function createAuthorityV1({
   return { origin, answer }
 }
 
-/** Whoever isn't signed in doesn't learn what there is to change, nor how a company is asked for. */
+/** A caller who isn't signed in gets a 401 and doesn't learn which changes and which company routes exist. */
 async function answerRoute(site: SiteCall, routes: readonly SiteRoute<SiteServices>[], path: string): Promise<Answer> {
   const { method = '' } = site.request
   const found = findRoute(routes, path, method)
@@ -121,6 +122,6 @@ function room<Name extends keyof SiteServices = never>(
   needs: readonly Name[],
   routes: readonly SiteRoute<Having<SiteServices, Name>>[],
 ): RoomRoutes<SiteRoute<SiteServices>> {
-  // No row is found while one of its services is missing.
+  // The cast is safe: a row is served only while the services that it needs are there.
   return { needs, routes: routes as readonly SiteRoute<SiteServices>[] }
 }

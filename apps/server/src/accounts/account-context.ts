@@ -23,19 +23,19 @@ export interface AccountContext {
   proofs: Proofs
   sessions: Sessions
   steps: AccountSteps
-  /** Deletes what has run out. */
+  /** Deletes expired codes, proofs and sessions. */
   sweep: () => void
 }
 
 /**
- * One transaction that keeps what was written before a refusal: a counted attempt, a spent proof. Any other failure
- * keeps nothing.
+ * Runs `work` in one transaction. If `work` refuses, what it wrote before stays: a counted attempt, a used proof. Any
+ * other failure undoes everything.
  */
 export function keepingRefusals<T>(db: Database, work: () => T): T {
   return immediateKeeping(db, (error) => error instanceof AuthError || error instanceof ValidationError, work)
 }
 
-/** Counts one attempt to prove who somebody is, by a sign-in or by any other proof. */
+/** Counts one attempt to prove who somebody is, by a sign-in or by any other proof, or refuses it. */
 export function countSignInAttempt({ rateLimits, limits }: AccountContext, clientAddress: string, email: string) {
   rateLimits.hit(`login:ip:${clientAddress}`, limits.loginPerIp)
   rateLimits.hit(`login:email:${email}`, limits.loginPerEmail)

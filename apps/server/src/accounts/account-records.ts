@@ -4,9 +4,9 @@ import { query } from '../database/query.ts'
 export interface AccountRow {
   id: string
   email: string
-  /** What OPAQUE keeps of the vault password. */
+  /** The OPAQUE record by which the vault password can be checked. */
   password_record: string
-  /** The same of the Recovery Key; null until one is registered. */
+  /** The OPAQUE record of the Recovery Key; null until one is registered. */
   recovery_record: string | null
   created_at: number
   credentials_updated_at: number

@@ -87,7 +87,7 @@ describe('a session', () => {
     ['PUT', '/api/key-bundle'],
     ['PUT', '/api/items/bank'],
     ['PUT', '/api/sharing/vaults/home/rotate'],
-  ])('is looked at again after a body that took its time: %s %s', async (method, path) => {
+  ])('is checked again after a body that took its time: %s %s', async (method, path) => {
     const issued = accounts.signIn('ada@example.org')
     const token = 'sessionToken' in issued ? issued.sessionToken : ''
     const headers = { authorization: `Bearer ${token}`, expect: '100-continue' }
@@ -117,12 +117,7 @@ describe('the deletion of an account', () => {
     ['our page', { origin: 'http://vault.example', 'sec-fetch-site': 'same-site' }, {}, reached],
     ['a program that is no browser', {}, {}, reached],
     ['a list', {}, [], refused('invalid request body')],
-    [
-      'a field that is none of its own',
-      {},
-      { all: '' },
-      refused('account deletion request contains an unsupported field'),
-    ],
+    ['an unknown field', {}, { all: '' }, refused('account deletion request contains an unsupported field')],
   ])('answers %s', async (_about, headers, body, answer) => {
     const sent = { as: null, headers: { ...bearer, ...headers }, body }
     expect(await server.send('POST', '/api/auth/account/delete/start', sent)).toMatchObject(answer)

@@ -46,7 +46,7 @@ export const accountRoutes: readonly ApiRoute<AccountServices>[] = [
   route('POST', '/api/auth/account/delete/finish',  USER_ONLY, forPerson(deletionBody('loginId', 'finishLoginRequest'), (accounts, session, body) => accounts.accountDeleteFinish(session, body))),
 ]
 
-/** How a client has to sign in here, if people have accounts at all. */
+/** Tells clients how to sign in: to an account, or with the development token. */
 export const signInConfigRoutes: readonly ApiRoute<{ accounts: AccountService | null }>[] = [
   route('GET', '/api/auth/config', ANYBODY, readConfig),
 ]
@@ -66,9 +66,9 @@ function readOutbox({ devOutbox, query }: ApiRequest & { devOutbox: DevOutbox })
 
 /** What is known of somebody who hasn't signed in. */
 interface Visitor {
-  /** By which attempts are counted. */
+  /** The network address by which attempts are counted. */
   address: string
-  /** By which people recognise the new session. */
+  /** The label by which people recognise the new session in their list. */
   device: string
 }
 
@@ -91,7 +91,7 @@ function forPerson<Body>(
   return async (asked) => {
     const { accounts, request } = asked
     const body = await readBody(asked)
-    // A body can take minutes to arrive. What counts is the session as it is after that.
+    // A body can take minutes to arrive, so the session is read again after it.
     const session = accounts.authenticate(bearerOf(request))
     return json(200, operation(accounts, session, body, asked))
   }

@@ -28,7 +28,7 @@ export interface AccountServiceOptions {
   /** The OPAQUE server setup: with another one, nobody who has an account can sign in. */
   serverSetup: string
   mailer: Mailer
-  /** What the rooms of the server do when an account, a session or what somebody had let in ends. */
+  /** What the rooms of the server do when sessions end, when other access ends, and when an account is deleted. */
   steps: AccountSteps
   now?: () => number
   limits?: AccountLimits
@@ -151,7 +151,7 @@ export class AccountService {
 
   // Sessions
 
-  /** The session behind a bearer token. */
+  /** Returns the live session behind a bearer token, or refuses. */
   authenticate(bearer: unknown): AccountSession {
     return this.#sessions.authenticate(bearer)
   }
@@ -224,7 +224,7 @@ export class AccountService {
     return this.#deletion.finish(session, body)
   }
 
-  /** Begins the proof for a deletion across applications: `targets` says in which ones each action deletes. */
+  /** Begins the proof for a deletion across applications. `targets` names the applications of each action. */
   deletionIntentStart(session: AccountSession, body: unknown, targets: DeletionTargets, clientAddress = 'unknown') {
     return this.#deletionProof.start(session, body, targets, clientAddress)
   }
@@ -233,7 +233,7 @@ export class AccountService {
     return this.#deletionProof.finish(session, body, sign)
   }
 
-  /** Deletes the account in every room of the server. Whoever calls it has asked for the proofs that it needs. */
+  /** Deletes the account in every room of the server. The caller has already checked the proofs that this needs. */
   deleteAccount(accountId: string) {
     joinOrBegin(this.db, () => runSteps(this.#steps.deletion, this.db, accountId, this.now()))
   }

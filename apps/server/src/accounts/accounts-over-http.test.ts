@@ -10,8 +10,8 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { aKeyBundle } from '../store/test/records.ts'
 
 /**
- * The whole life of an account as a client lives it: the started server, HTTP and the OPAQUE library, with the
- * password stretched as every client has to.
+ * These tests take an account from sign-up to deletion as a client does: over HTTP, on the started server, with the
+ * OPAQUE library and the password stretched as every client has to.
  */
 const EMAIL = 'ada@example.org'
 const folder = mkdtempSync(join(tmpdir(), 'accounts-'))
@@ -58,7 +58,7 @@ async function signUp(password: string): Promise<string> {
   return sessionToken
 }
 
-/** Proves the password on one pair of routes. With a wrong one the client itself sees that it fails. */
+/** Proves the password on a pair of routes, start and finish. The client itself notices a wrong password. */
 async function prove(routes: string, password: string, identity: object, token?: string) {
   const { clientLoginState, startLoginRequest } = client.startLogin({ password })
   const { loginId, loginResponse } = await post(`${routes}/start`, { ...identity, startLoginRequest }, token)

@@ -18,7 +18,7 @@ beforeEach(async () => {
 })
 afterEach(() => accounts.close())
 
-/** What the finish of a change takes: the records, and the key bundle wrapped under the new secrets. */
+/** Starts a change and returns the body that finishes it: the records, and the key bundle for the new secrets. */
 function changeTo(secrets: { password?: string; recovery?: string }, revision = 1) {
   const clients = Object.entries(secrets).map(([kind, secret]) => [kind, registering(secret)] as const)
   const requests = Object.fromEntries(clients.map(([kind, { registrationRequest }]) => [kind, registrationRequest]))
@@ -41,7 +41,7 @@ describe('a change of credentials', () => {
     expect(accounts.sessionOf(accounts.signIn(EMAIL)).method).toBe('password')
   })
 
-  it('ends everything that the old password had let in, but for the session that makes it', () => {
+  it('ends all sessions and open proofs of the old password, except for the session that makes the change', () => {
     const other = accounts.signIn(EMAIL)
     const { startLoginRequest, finishFor } = proving(PASSWORD)
     const { loginId, loginResponse } = accounts.service.loginStart({ email: EMAIL, startLoginRequest })
@@ -100,7 +100,7 @@ describe('a change whose answer was lost', () => {
     expect(() => finish(body)).toThrow(RevisionConflictError)
   })
 
-  it('is not mistaken for another one under the same key', () => {
+  it('is not mistaken for another change under the same idempotency key', () => {
     finish({ ...changeTo({ password: 'new password' }), idempotencyKey })
     const another = { ...changeTo({ password: 'newer password' }, 2), idempotencyKey }
     expect(refusal(() => finish(another))).toBe(

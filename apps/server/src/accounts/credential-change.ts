@@ -1,9 +1,9 @@
 /**
  * A new vault password, a new Recovery Key, or both.
  *
- * The key bundle that the client has wrapped under them is stored in the same transaction, so the account can never be
- * opened with one password and its vault with another. Everything that the old ones had let in ends, but for the
- * session that makes the change.
+ * The client also sends the key bundle that opens with them. The server stores it in the same transaction, so the
+ * account never has one password and its vault another. Every session ends except for the one that makes the change,
+ * and so does the access that the person had given to other applications.
  */
 
 import type { KeyBundle, WriteResult } from '@orvane-tavra/web-core/records'
@@ -60,7 +60,7 @@ export function createCredentialChange({ db, now, opaque, sessions, steps }: Acc
     return answers
   }
 
-  /** A client that lost the answer sends the same request again under its idempotency key and gets the same one. */
+  /** A client that lost the answer sends the same request again under its idempotency key and gets the same answer. */
   function finish(
     session: AccountSession,
     body: PlainObject,
@@ -105,7 +105,7 @@ export function createCredentialChange({ db, now, opaque, sessions, steps }: Acc
   return { start, finish }
 }
 
-/** Takes a message for the password, one for the Recovery Key, or both. */
+/** Returns the messages of a body: one for the password, one for the Recovery Key, or both. */
 function messagesOf(body: PlainObject, field: string): CredentialMessages {
   const messages: CredentialMessages = {}
   for (const kind of KINDS) {

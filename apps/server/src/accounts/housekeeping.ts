@@ -9,7 +9,7 @@ export const CREDENTIAL_FINISH_REPLAY_MS = 24 * HOUR_MS
 
 export type HourlySweep = (now: number) => void
 
-/** Deletes what has run out. Nothing relies on it: whoever reads a row compares its time with the clock. */
+/** Deletes expired rows. This only saves space: whoever reads a row also compares its time with the clock. */
 export function createHousekeeping(db: Database, now: () => number, rateLimits: RateLimits) {
   const deleteExpired = [
     'account_email_codes',
@@ -36,13 +36,13 @@ export function createHousekeeping(db: Database, now: () => number, rateLimits: 
       try {
         hourlySweep(now())
       } catch (error) {
-        // What stayed is found again in an hour; the other sweeps run all the same.
+        // The next run, in an hour, deletes what this one has left. The other sweeps still run.
         console.error('An hourly sweep failed:', errorName(error))
       }
     }
   }
 
-  /** Adds a sweep and runs it once at once. */
+  /** Adds a sweep and runs it immediately for the first time. */
   function registerHourlySweep(hourlySweep: HourlySweep) {
     if (typeof hourlySweep !== 'function') throw new TypeError('hourly sweep must be a function')
     hourlySweeps.add(hourlySweep)

@@ -1,7 +1,7 @@
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
 
-/** At most `max` hits in a window that opens at the first one. */
+/** At most `max` hits in a window that opens at the first hit. */
 export interface RateLimit {
   readonly max: number
   readonly windowMs: number
@@ -11,7 +11,7 @@ export type AccountLimits = typeof ACCOUNT_LIMITS
 
 export const ACCOUNT_LIMITS = Object.freeze({
   codeTtlMs: 10 * MINUTE,
-  /** Wrong guesses that a mailed code survives. */
+  /** The number of wrong guesses after which a mailed code no longer works. */
   codeAttempts: 5,
   pendingSignupTtlMs: 15 * MINUTE,
   /** How long a password proof or a second step may take. */

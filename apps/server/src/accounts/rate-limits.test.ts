@@ -86,7 +86,7 @@ it('forgets client addresses a day after their window, and nothing else', () => 
   expect(buckets().map(({ bucket }) => bucket)).toEqual(['another', 'login:email:ada@example.org', 'other'])
 })
 
-it('locks nobody out until the time that a clock once showed by mistake', () => {
+it('locks nobody out for long when the clock was ahead and is set back', () => {
   const limit = { max: 1, windowMs: 15 * MINUTE }
   accounts.clock.advance(24 * 60 * MINUTE)
   accounts.service.hit('one', limit)

@@ -2,7 +2,7 @@
  * How often something may be tried.
  *
  * A window opens at the first hit and lasts its full time; hits beyond the limit are refused and don't count. The
- * windows stand in the database, so a restart reopens none of them.
+ * windows are stored in the database, so they outlive a restart.
  */
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
@@ -36,7 +36,7 @@ export function createRateLimits(db: Database, now: () => number) {
       const at = now()
       sweepAddresses(at)
       const window = findWindow.get(bucket)
-      // A clock that is set back must not leave a window open until the time it had shown.
+      // If the clock was ahead and is set back, a window from the future must not last until then.
       if (!window || Math.abs(at - window.window_start) >= windowMs) {
         openWindow.run(bucket, at, windowMs)
       } else {

@@ -6,7 +6,7 @@ import { failure, failureTable } from '../http/failures.ts'
 import { AccessDeniedError, NotFoundError, RevisionConflictError } from '../store/store-errors.ts'
 import { ValidationError } from '../validate/checks.ts'
 
-/** What a failure of the vault API answers. */
+/** Returns the answer that the vault API gives to a failure. */
 export const answerApiFailure = failureTable(
   [
     failure(RevisionConflictError, ({ currentRevision }) => json(409, { error: 'revision_conflict', currentRevision })),

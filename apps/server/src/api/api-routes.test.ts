@@ -1,4 +1,4 @@
-/** Walks the tables of routes themselves, so that a new one is tried by strangers as soon as it stands there. */
+/** Calls every row of the route tables as a stranger, so that a new route is tested as soon as it is in its table. */
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startTestServer, type TestServer } from '../../test/test-server.ts'
 import { anAccountService } from '../accounts/test/an-account-service.ts'
@@ -12,15 +12,15 @@ import { aMembership, anItemShare, aVaultKeyEnvelope } from '../store/test/a-sha
 import { aKeyBundle, anItem, aVault } from '../store/test/records.ts'
 import { apiRoutes } from './api-routes.ts'
 
-/** Of the web vault and of the accounts site: one page may then call every route. */
+/** The origin of both the web vault and the accounts site, so that one page may call every route. */
 const ORIGIN = 'http://vault.example'
 const CSRF_KEY = Buffer.alloc(32, 3)
 
-/** Everything of Ada's has this one id, herself included: whatever a path names by it is hers. */
-const HERS = '11111111-1111-4111-8111-111111111111'
+/** The one id of Ada's account and of everything that she has. So every path with this id names something of hers. */
+const ADA = '11111111-1111-4111-8111-111111111111'
 const SECRET = 'YWRhJ3Mgc2VjcmV0'
 const sealed = { version: 1, algorithm: 1, nonce: 'AAAA', ciphertext: SECRET } as const
-const place = { itemId: HERS, vaultId: HERS, ownerUserId: HERS }
+const place = { itemId: ADA, vaultId: ADA, ownerUserId: ADA }
 
 const accounts = anAccountService()
 const { store } = accounts
@@ -29,24 +29,24 @@ beforeAll(async () => {
   const v1 = { origin: ORIGIN, csrfKey: CSRF_KEY }
   const auth = { mode: 'accounts', accounts: accounts.service, devOutbox: accounts.outbox, v1 } as const
   server = await startTestServer({ store, auth, webOrigin: ORIGIN })
-  store.putKeyBundle(HERS, aKeyBundle({ userId: HERS, wrappedUserKey: sealed }))
-  store.putVault(HERS, HERS, aVault({ id: HERS, userId: HERS, wrappedVaultKey: sealed }))
-  store.putItem(HERS, HERS, anItem({ id: HERS, vaultId: HERS, userId: HERS, encryptedPayload: sealed }))
+  store.putKeyBundle(ADA, aKeyBundle({ userId: ADA, wrappedUserKey: sealed }))
+  store.putVault(ADA, ADA, aVault({ id: ADA, userId: ADA, wrappedVaultKey: sealed }))
+  store.putItem(ADA, ADA, anItem({ id: ADA, vaultId: ADA, userId: ADA, encryptedPayload: sealed }))
   const { itemId: _, ...vault } = place
   store.commitVaultShare(
-    HERS,
-    HERS,
+    ADA,
+    ADA,
     aMembership('ben', vault),
     aVaultKeyEnvelope('ben', { ...vault, ciphertext: SECRET }),
   )
-  store.putItemShare(HERS, HERS, 'ben', anItemShare('ben', place))
-  // Of two owners either can go, so nothing but being a stranger stands in the way.
+  store.putItemShare(ADA, ADA, 'ben', anItemShare('ben', place))
+  // The company has two owners. With one, a request could fail only because the last owner has to stay.
   store.db.exec(`
-    INSERT INTO orgs (id, name, created_at) VALUES ('${HERS}', '${SECRET}', 0);
+    INSERT INTO orgs (id, name, created_at) VALUES ('${ADA}', '${SECRET}', 0);
     INSERT INTO org_memberships (org_id, account_id, role, state, generation, joined_at, updated_at)
-      VALUES ('${HERS}', '${HERS}', 'owner', 'active', 1, 0, 0), ('${HERS}', 'ben', 'owner', 'active', 1, 0, 0);
+      VALUES ('${ADA}', '${ADA}', 'owner', 'active', 1, 0, 0), ('${ADA}', 'ben', 'owner', 'active', 1, 0, 0);
     INSERT INTO org_invites (id, org_id, email, role, token_hash, invited_by, created_at, expires_at)
-      VALUES ('${HERS}', '${HERS}', 'ben@example.org', 'member', '', '${HERS}', 0, ${Number.MAX_SAFE_INTEGER});
+      VALUES ('${ADA}', '${ADA}', 'ben@example.org', 'member', '', '${ADA}', 0, ${Number.MAX_SAFE_INTEGER});
   `)
 })
 afterAll(async () => {
@@ -56,29 +56,29 @@ afterAll(async () => {
 
 const table = [...apiRoutes, ...siteRoutes].map(({ method, path, callers }) => {
   const address = addressOf(path)
-  return { method, open: callers === ANYBODY, address, about: `${method} ${address.replaceAll(HERS, ':id')}` }
+  return { method, open: callers === ANYBODY, address, about: `${method} ${address.replaceAll(ADA, ':id')}` }
 })
 
 it.each(table.filter((route) => !route.open))('$about needs a proof', async ({ method, address }) => {
-  const before = rowsOfHers()
+  const before = rowsOfAda()
   const body = method === 'GET' ? undefined : {}
   expect(await server.send(method, address, { as: null, body })).toMatchObject({ status: 401 })
-  expect(rowsOfHers()).toEqual(before)
+  expect(rowsOfAda()).toEqual(before)
 })
 
-it.each(table)('$about gives a stranger nothing of hers', async ({ method, address }) => {
-  const before = rowsOfHers()
-  // Sign-ups are counted by the hour.
+it.each(table)("$about gives a stranger nothing of Ada's", async ({ method, address }) => {
+  const before = rowsOfAda()
+  // The limit on sign-ups holds for an hour, and every test signs somebody up.
   accounts.clock.advance(60 * 60_000)
   const eve = await accounts.signUp(`${crypto.randomUUID()}@example.org`)
   store.putVault(eve.accountId, eve.accountId, aVault({ id: eve.accountId, userId: eve.accountId }))
   for (const body of method === 'GET' ? [undefined] : claimsOf(eve.accountId)) {
     const answer = await server.send(method, address, { as: null, headers: proofsOf(eve.sessionToken), body })
-    if (address.includes(HERS)) expect(answer.status).toBeGreaterThanOrEqual(400)
+    if (address.includes(ADA)) expect(answer.status).toBeGreaterThanOrEqual(400)
     expect(answer.status).toBeLessThan(500)
     expect(JSON.stringify(answer.body)).not.toContain(SECRET)
   }
-  expect(rowsOfHers()).toEqual(before)
+  expect(rowsOfAda()).toEqual(before)
 })
 
 /** What the pages of the web vault and of the accounts site send for somebody who is signed in. */
@@ -96,25 +96,25 @@ function addressOf(path: RegExp): string {
   return path.source
     .slice(1, -1)
     .replaceAll('\\', '')
-    .replaceAll(/\(.+?\)/g, HERS)
+    .replaceAll(/\(.+?\)/g, ADA)
 }
 
-/** What somebody sends who claims to be Ada, or to own what is hers, or moves it to a vault of their own. */
+/** The bodies of a stranger who claims to be Ada, claims what is hers, or moves it to a vault of their own. */
 function claimsOf(stranger: string): object[] {
-  const ownVault = aVault({ id: HERS, userId: stranger, revision: 2 })
-  const ownItem = anItem({ id: HERS, vaultId: stranger, userId: stranger, revision: 2 })
-  const shared = { vaultId: HERS, ownerUserId: stranger }
+  const ownVault = aVault({ id: ADA, userId: stranger, revision: 2 })
+  const ownItem = anItem({ id: ADA, vaultId: stranger, userId: stranger, revision: 2 })
+  const shared = { vaultId: ADA, ownerUserId: stranger }
   const membership = aMembership(stranger, shared)
   const envelope = aVaultKeyEnvelope(stranger, shared)
-  const share = anItemShare(HERS, { ...place, ownerUserId: stranger, envelope: null, status: 'revoked' })
+  const share = anItemShare(ADA, { ...place, ownerUserId: stranger, envelope: null, status: 'revoked' })
   const plan = { vault: ownVault, item: ownItem, items: [ownItem], memberships: [], envelopes: [], shares: [] }
-  const records = [aKeyBundle({ userId: HERS, revision: 2 }), ownVault, ownItem, share]
+  const records = [aKeyBundle({ userId: ADA, revision: 2 }), ownVault, ownItem, share]
   const company = { version: 1, name: 'Eve', role: 'member', email: 'eve@example.org' }
-  return [{ id: HERS, membership, envelope, plan }, company, ...records.map((record) => ({ record, ifRevision: 1 }))]
+  return [{ id: ADA, membership, envelope, plan }, company, ...records.map((record) => ({ record, ifRevision: 1 }))]
 }
 
-function rowsOfHers(): string[] {
+function rowsOfAda(): string[] {
   const tables = query<{ name: string }>(store.db, "SELECT name FROM sqlite_schema WHERE type = 'table'").all()
   const rows = tables.flatMap(({ name }) => query<object>(store.db, `SELECT '${name}', * FROM "${name}"`).all())
-  return rows.map((row) => JSON.stringify(row)).filter((row) => row.includes(HERS))
+  return rows.map((row) => JSON.stringify(row)).filter((row) => row.includes(ADA))
 }

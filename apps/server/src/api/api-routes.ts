@@ -1,8 +1,8 @@
 /**
  * Every route of the vault API, and who may call it.
  *
- * Each room brings its rows, and they are there while the server has the services named beside them. A path that doesn't
- * stand in any of them, or only under another method, is for people only and ends as not found.
+ * Each room of the server brings its rows. They are served only while the server has the services named beside them.
+ * When no row has the path and method of a request, people get "not found", and every other caller is refused.
  */
 import { accountRoutes, devOutboxRoutes, signInConfigRoutes } from '../accounts/account-routes.ts'
 import { deletionRoutes } from '../accounts-site/deletion/deletion-routes.ts'
@@ -29,7 +29,7 @@ const rooms = [
 
 export const apiRoutes: readonly ApiRoute<Services>[] = rooms.flatMap(({ routes }) => routes)
 
-/** The routes that say more about their callers than that they are people. */
+/** The routes with rules of their own for people, agents and machines. `USER_ONLY` holds for every other path. */
 export const AGENT_ROUTE_MATRIX: readonly Route<never, Callers>[] = Object.freeze(
   apiRoutes.filter((row) => row.callers !== ANYBODY).filter(({ callers }) => callers !== USER_ONLY),
 )
@@ -46,6 +46,6 @@ function room<Name extends keyof Services = never>(
   needs: readonly Name[],
   routes: readonly ApiRoute<Having<Services, Name>>[],
 ): RoomRoutes<ApiRoute<Services>> {
-  // No row is found while one of its services is missing.
+  // The cast is safe: `servedRoutes` leaves these rows out while one of their services is missing.
   return { needs, routes: routes as readonly ApiRoute<Services>[] }
 }

@@ -6,12 +6,12 @@ import { sameText } from '../lib/tokens.ts'
 import { assertOpaqueId } from '../validate/checks.ts'
 import type { AuthConfig } from './auth-config.ts'
 
-/** Says who is calling, or refuses. */
+/** Returns who is calling, or throws when the request has no valid proof. */
 export function authenticate(request: IncomingMessage, auth: AuthConfig): Principal {
   const userId = request.headers['x-orvane-tavra-user']
   if (auth.mode === 'accounts') {
     const bearer = bearerOf(request)
-    // Agents and machines: never tried as a session.
+    // The tokens of agents and machines are never tried as a session.
     if (hasReservedPrefix(bearer)) throw new AuthError()
     const session = auth.accounts.authenticate(bearer)
     if (userId !== undefined && userId !== session.accountId) throw new AuthError()

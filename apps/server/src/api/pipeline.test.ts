@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.stop())
 
-/** Sends bytes as they are and answers everything that comes back until the server closes. */
+/** Sends text as it is and returns everything that comes back until the server closes the connection. */
 async function exchange(text: string, port = server.port) {
   const socket = connect(port, '127.0.0.1')
   let answer = ''
@@ -124,7 +124,7 @@ describe('pages of the web vault', () => {
     }
   })
 
-  it.each(['/healthz', '/v1/session'])('have no part in %s', async (path) => {
+  it.each(['/healthz', '/v1/session'])("can't read the answers of %s", async (path) => {
     const { headers } = await server.send('GET', path)
     expect([...headers.keys()].filter((name) => name.startsWith('access-control-'))).toEqual([])
   })

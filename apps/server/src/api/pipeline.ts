@@ -18,26 +18,26 @@ import { answerApiFailure } from './api-failures.ts'
 import { apiRoutesOf, routePolicy } from './api-routes.ts'
 import { authenticate } from './authenticate.ts'
 import { isCloudPath, isRelayRoutesPath, isRemoteMcpPath } from './service-paths.ts'
-import type { Answering, Services } from './services.ts'
+import type { HandlerParts, Services } from './services.ts'
 
 const HEALTHY: Answer = { status: 204, headers: { 'cache-control': 'no-store' }, cors: false }
 
-export function createRequestHandler(answering: Answering): RequestListener {
-  const { services } = answering
+export function createRequestHandler(parts: HandlerParts): RequestListener {
+  const { services } = parts
   const routes = apiRoutesOf(services)
   return createListener(
-    (request) => answerRequest(answering, routes, request),
+    (request) => answerRequest(parts, routes, request),
     answerApiFailure,
     corsHeadersFor(services.webOrigin),
   )
 }
 
 async function answerRequest(
-  answering: Answering,
+  parts: HandlerParts,
   routes: readonly ApiRoute<Services>[],
   request: IncomingMessage,
 ): Promise<Answer> {
-  const { auth, services, oidc, strictApproval } = answering
+  const { auth, services, oidc, strictApproval } = parts
   const { method = '' } = request
   const { path, query } = splitTarget(request.url ?? '')
   const received: Received = { request, query, address: clientIp(request, auth) }
@@ -51,7 +51,7 @@ async function answerRequest(
     if (routePolicy(method, path).machine !== 'yes') throw wrongCaller()
   }
   if (isRemoteMcpPath(path)) throw new NotFoundError()
-  if (path.startsWith('/v1/')) return answerAccountsSite(answering, path, received, protocol)
+  if (path.startsWith('/v1/')) return answerAccountsSite(parts, path, received, protocol)
   if (method === 'OPTIONS') return preflightAnswer(path)
   if (method === 'GET' && path === '/healthz') return HEALTHY
 
@@ -69,9 +69,9 @@ async function answerRequest(
   return route.handle({ ...asked, principal }, ...pathValues(route, path))
 }
 
-/** Of these answers pages of the web vault can read none. */
+/** Pages of the web vault can read none of these answers. */
 async function answerAccountsSite(
-  { accountsSite }: Answering,
+  { accountsSite }: HandlerParts,
   path: string,
   received: Received,
   protocol: () => string,

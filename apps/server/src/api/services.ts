@@ -8,12 +8,12 @@ import type { SiteEvidenceService } from '../vault/site-evidence/site-evidence-s
 import type { PrivacyPassIssuer } from '../vault/token-issuer/token-issuer.ts'
 import type { AuthConfig } from './auth-config.ts'
 
-/** What the rows of the vault API work with. One that is null has no rows. */
+/** What the routes of the vault API work with. While a service is null, its routes do not exist. */
 export interface Services {
   store: CiphertextStore
   /** Null with the development token. */
   accounts: AccountService | null
-  /** Null where mail is sent. */
+  /** Null when a mail provider sends the mail. */
   devOutbox: DevOutbox | null
   /** Null where deletions don't reach across applications. */
   deletion: DeletionConfig | null
@@ -24,14 +24,14 @@ export interface Services {
   allowInsecureTestKdf: boolean
 }
 
-/** What answers requests, built once in `server.ts`. */
-export interface Answering {
+/** Everything that the request handler works with, built once in `server.ts`. */
+export interface HandlerParts {
   auth: AuthConfig
   services: Services
   /** Null where there is no accounts site. */
   accountsSite: AuthorityV1 | null
-  /** Null while nobody else signs people in with their account. */
+  /** Null while no other application can sign people in through OpenID Connect. */
   oidc: OidcProvider | null
-  /** Every use by an agent asks the owner. */
+  /** The owner has to approve every use by an agent. */
   strictApproval: boolean
 }

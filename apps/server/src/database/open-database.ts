@@ -4,19 +4,20 @@ import { DatabaseSync } from 'node:sqlite'
 export type Database = DatabaseSync
 
 /**
- * Opens the one SQLite file of a server; without a path, a private database in memory. A statement that meets
- * another connection's lock waits up to five seconds for it.
+ * Opens a server's one SQLite file; without a path, a private database in memory. While another connection holds the
+ * lock, a statement waits up to five seconds for it.
  */
 export function openDatabase(path = ':memory:'): Database {
   const db = new DatabaseSync(path, { timeout: 5000, enableForeignKeyConstraints: true })
-  // A commit ends with the removal of the journal. By default that isn't flushed: a power cut soon after would bring the
-  // journal back, and SQLite would undo a write that was already answered.
+  // A commit ends when SQLite removes the journal. By default the removal isn't flushed to the disk: a power cut soon
+  // after would bring the journal back, and SQLite would undo a write that the client was told is stored.
   db.exec('PRAGMA synchronous = EXTRA')
   return db
 }
 
 /** Opens a database file that must exist, and never writes to it. */
 export function openForReading(path: string, timeoutMs = 5000): Database {
-  // As an absolute path, ":memory:" or an empty one names no file, where SQLite would hand out an empty database.
+  // For ":memory:" or an empty path, SQLite would open a new, empty database. As absolute paths they name no database
+  // file, so opening fails.
   return new DatabaseSync(resolve(path), { readOnly: true, timeout: timeoutMs })
 }

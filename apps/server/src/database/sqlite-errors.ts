@@ -7,9 +7,9 @@ const RESULT_NAMES = [
 ]
 
 /**
- * What a failed statement is called in SQLite's own documentation, such as "SQLITE_FULL"; nothing for an error that
- * didn't come from the database. All database errors share one `code`: what happened stands in the low byte of
- * `errcode`, the rest of it says more about the cause.
+ * Returns the name of a database error in SQLite's own documentation, such as "SQLITE_FULL", or undefined for any other
+ * error. All database errors have the same `code`: the low byte of `errcode` says what happened, and the higher bytes
+ * say more about the cause.
  */
 export function databaseErrorName(error: unknown): string | undefined {
   const { errcode } = (error ?? {}) as { errcode?: unknown }
@@ -17,11 +17,11 @@ export function databaseErrorName(error: unknown): string | undefined {
   return `SQLITE_${RESULT_NAMES[errcode & 0xff] ?? errcode}`
 }
 
-/** True for a failure because another connection holds the lock. */
+/** True when a statement failed because another connection holds the lock. */
 export function isBusy(error: unknown): boolean {
   const name = databaseErrorName(error)
   if (name === 'SQLITE_BUSY' || name === 'SQLITE_LOCKED') return true
-  // A statement that runs others inside itself, such as VACUUM, may pass on no more than their message.
+  // VACUUM runs other statements inside itself. When one of them fails, its error may keep nothing but the message.
   return error instanceof Error && /database (table )?is locked|SQLITE_BUSY/i.test(error.message)
 }
 

@@ -36,7 +36,7 @@ describe('a transaction', () => {
     expect(words()).toEqual(['kept?'])
   })
 
-  it('ends also when what a refusal should leave cannot be committed', () => {
+  it('ends even when the writes of a refusal cannot be committed', () => {
     db.exec('CREATE TABLE letters (word TEXT REFERENCES words DEFERRABLE INITIALLY DEFERRED) STRICT')
     const refuseWithoutWord = () => {
       db.exec("INSERT INTO letters VALUES ('missing')")
@@ -46,7 +46,7 @@ describe('a transaction', () => {
     expect(db.isTransaction).toBe(false)
   })
 
-  it('joins the one that is open, and a step of it can fail alone', () => {
+  it('takes in later work while it is open, and a single step of it can fail alone', () => {
     immediate(db, () => {
       joinOrBegin(db, () => write('joined'))
       expect(() => savepoint(db, refuse('step'))).toThrow('step')

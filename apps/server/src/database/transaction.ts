@@ -15,8 +15,8 @@ export function immediate<T>(db: Database, work: () => T): T {
 }
 
 /**
- * Like `immediate`, but a failure for which `isRefusal` answers true is committed first and raised then: for
- * refusals whose own record must stay. When that commit fails, its failure is raised instead.
+ * Like `immediate`, but when `work` throws an error for which `isRefusal` returns true, its writes are committed before
+ * the error is thrown: some refusals must leave a record. When that commit fails, its error is thrown instead.
  */
 export function immediateKeeping<T>(db: Database, isRefusal: (error: unknown) => boolean, work: () => T): T {
   const outcome = immediate(db, () => {
@@ -36,7 +36,7 @@ export function joinOrBegin<T>(db: Database, work: () => T): T {
   return db.isTransaction ? finished(work()) : immediate(db, work)
 }
 
-/** A step inside an open transaction that can fail without taking the rest with it. */
+/** Runs one step inside an open transaction. When the step fails, only its own writes are undone. */
 export function savepoint<T>(db: Database, work: () => T): T {
   db.exec('SAVEPOINT step')
   try {
@@ -49,7 +49,7 @@ export function savepoint<T>(db: Database, work: () => T): T {
   }
 }
 
-/** A promise would let the commit run ahead of the writes it should cover. */
+/** Refuses a promise: the transaction would be committed before the writes that belong to it. */
 function finished<T>(result: T): T {
   if (result instanceof Promise) throw new TypeError('a transaction must finish synchronously')
   return result

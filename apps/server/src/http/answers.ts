@@ -41,7 +41,7 @@ export function corsHeadersFor(webOrigin: string): OutgoingHttpHeaders {
   }
 }
 
-/** Fails when the client has gone or the body breaks off; the connection is of no use then. */
+/** Fails when the client has gone or the body breaks off. The caller then has to close the connection. */
 export async function sendAnswer(
   request: IncomingMessage,
   response: ServerResponse,
@@ -58,14 +58,14 @@ export async function sendAnswer(
     allHeaders['content-length'] = size
     response.writeHead(status, allHeaders)
     const closesEarly = (headers.connection === 'close' || !response.shouldKeepAlive) && !request.complete
-    // As many bytes as characters is plain ASCII: Latin-1 writes the same, only much faster.
+    // A text with as many bytes as characters is plain ASCII. Latin-1 writes the same bytes, only much faster.
     const encoding = size === body.length ? 'latin1' : 'utf8'
     if (closesEarly) response.write(body, encoding)
     else response.end(body, encoding)
-    // Most clients have taken it all by now.
+    // Most clients have taken the whole answer by now. The rest stays in memory until they do.
     if (response.writableLength > 0) hold(response, response.writableLength)
     if (closesEarly) {
-      await restOfBody(request)
+      await discardBody(request)
       response.end()
     }
   }
@@ -79,10 +79,10 @@ async function* held(pieces: AsyncIterable<string>, response: ServerResponse) {
 }
 
 /**
- * Lets the rest of a body run out unread. Closing while it still arrives would reset the connection, and the client
- * could lose the answer before reading it.
+ * Waits for the rest of a body without keeping it. If the server closed while the client is still sending, the
+ * connection would be reset, and the client could lose the answer before reading it.
  */
-async function restOfBody(request: IncomingMessage): Promise<void> {
+async function discardBody(request: IncomingMessage): Promise<void> {
   request.resume()
   await once(request, 'end', { signal: AbortSignal.timeout(UNREAD_BODY_MS) }).catch(() => {})
 }

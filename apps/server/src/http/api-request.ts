@@ -1,14 +1,14 @@
-/** What the handlers of the vault API get, and the form of its rows. */
+/** What the handlers of the vault API get, and the type of its route rows. */
 import { readJson } from './bodies.ts'
 import type { Callers, Principal } from './callers.ts'
 import type { ANYBODY, Received, Route } from './routes.ts'
 
 export interface ApiRequest extends Received {
-  /** Says who is calling at this moment, or refuses. */
+  /** Returns who is calling, or throws when the proof no longer holds at this moment. */
   authenticate: () => Principal
 }
 
-/** A request of somebody whom the row lets in. */
+/** A request whose caller is known and may use the route. */
 export interface CallerRequest extends ApiRequest {
   principal: Principal
 }
@@ -17,7 +17,7 @@ export interface CallerRequest extends ApiRequest {
 export type ApiRoute<Services = unknown> =
   Route<ApiRequest & Services, typeof ANYBODY> | Route<CallerRequest & Services, Callers>
 
-/** The body of somebody who is signed in. It can take minutes to arrive, so they must still be signed in after that. */
+/** Reads the body of a signed-in caller. It can take minutes to arrive, so the caller is checked again after it. */
 export async function readCallerJson(
   { request, authenticate }: ApiRequest,
   maxBytes?: number,

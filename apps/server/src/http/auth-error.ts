@@ -1,4 +1,4 @@
-/** A caller who is not let in. The vault API answers it with its status, code and message. */
+/** A caller is not let in. The vault API answers with the error's status, code and message. */
 export class AuthError extends Error {
   override name = 'AuthError'
   readonly statusCode: number

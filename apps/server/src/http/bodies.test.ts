@@ -18,12 +18,12 @@ describe('a JSON body', () => {
     await expect(readJson(bodyOf('12345'), 4)).rejects.toThrow('request body too large')
   })
 
-  it('may be cut anywhere on its way', async () => {
+  it('may arrive in pieces that cut a character in two', async () => {
     const [start, end] = [Buffer.from('"é"').subarray(0, 2), Buffer.from('"é"').subarray(2)]
     expect(await readJson(arriving(Readable.from([start, end])))).toBe('é')
   })
 
-  it('holds on to none of the later pieces it came in: a million tiny ones would fill the memory', async () => {
+  it('copies its later pieces together: kept apart, a million tiny ones would fill the memory', async () => {
     const request = arriving(new Readable({ read() {} }))
     const body = readJson(request)
     request.push(Buffer.from('"'))
@@ -63,7 +63,7 @@ describe('a client that sends too much', () => {
     ['as too large', `authorization: ${proofOf('ada').authorization}`, 400, 'request body too large'],
     ['for want of a proof', 'connection: close', 401, 'unauthorised'],
   ])(
-    'reads after its last byte that it was refused %s, and the connection ends',
+    'can still read, after its last byte, that it was refused %s, and then the connection ends',
     async (_about, header, status, message) => {
       const length = 20_000_000
       const socket = connect(server.port, '127.0.0.1')
@@ -82,7 +82,7 @@ describe('a client that sends too much', () => {
 })
 
 describe('a form', () => {
-  it('answers names and values, the last of a repeated one', async () => {
+  it('is read as names and values, with the last value of a repeated name', async () => {
     expect(await readForm(bodyOf('code=a%2Bb+c&scope=x&scope=y'), ['code'])).toEqual({ code: 'a+b c', scope: 'y' })
   })
 

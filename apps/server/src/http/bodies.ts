@@ -29,7 +29,7 @@ export async function readJson(
   return value
 }
 
-/** A form as names and values. Where a name is repeated the last value counts, unless it is one of `uniqueKeys`. */
+/** Returns a form's names and values. The last value of a repeated name counts; `uniqueKeys` may not be repeated. */
 export async function readForm(
   request: IncomingMessage,
   uniqueKeys: readonly string[] = [],
@@ -58,7 +58,7 @@ export function isExactObject<Key extends string>(value: unknown, keys: readonly
 
 /**
  * Counts commas and opening brackets, wherever they stand. A body of nothing but tiny values takes some fifty times as
- * long to parse as a record of its length, and everybody else waits.
+ * long to parse as a record of the same length, and all other requests wait meanwhile.
  */
 function assertFewValues(json: Buffer, maxValues: number): void {
   if (json.length <= maxValues) return
@@ -84,19 +84,19 @@ export function readBytes(request: IncomingMessage, maxBytes: number): Promise<B
     let size = 0
     const announced = Number(request.headers['content-length'])
 
-    // Copied together as it comes: kept apart, a body sent byte by byte would take hundreds of times its length.
+    // Copies the pieces together. Kept apart, a body sent byte by byte would take hundreds of times its length.
     function take(chunk: Buffer) {
       const start = size
       size += chunk.length
       if (size <= maxBytes) {
         if (start === 0) {
-          // Most bodies arrive in one piece, and it needs no copy.
+          // Most bodies arrive in one piece, which needs no copy.
           body = chunk
         } else {
           if (size > body.length) body = Buffer.concat([body], Math.min(size * 2, maxBytes))
           chunk.copy(body, start)
         }
-        // One that is complete is about to be dealt with.
+        // A complete body is handled at once, so it does not count.
         if (size !== announced) hold(request, body.length)
       } else {
         request.off('data', take)
@@ -104,9 +104,9 @@ export function readBytes(request: IncomingMessage, maxBytes: number): Promise<B
       }
     }
 
-    // Nobody gets this answer, and nothing went wrong here.
+    // The client has gone and gets no answer. This must not look like a fault of the server either.
     const breakOff = () => reject(new ValidationError('the request broke off'))
-    // A client that has already gone sends no further event.
+    // If the client has already gone, the request emits no further event.
     if (request.destroyed) breakOff()
     request.on('data', take)
     request.on('end', () => resolve(size === body.length ? body : body.subarray(0, size)))

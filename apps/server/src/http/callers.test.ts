@@ -10,15 +10,22 @@ const legacy: Callers = { user: 'legacy', agent: 'own', machine: 'no' }
 const machines: Callers = { user: 'no', agent: 'no', machine: 'yes' }
 
 it.each([
-  ['a person on a route that says nothing else', person, USER_ONLY, {}, false, true],
-  ['an agent there', agent, USER_ONLY, {}, false, false],
-  ['a machine there', machine, USER_ONLY, {}, false, false],
-  ['an agent that gets its own only', agent, legacy, {}, true, true],
-  ['a machine on its route', machine, machines, {}, false, true],
-  ['a person on that route', person, machines, {}, false, false],
-  ['a person on an older route', person, legacy, {}, false, true],
-  ['a person there while older calls are off', person, legacy, { agentLegacyUserReserve: false }, false, false],
-  ['a person there while every use asks the owner', person, legacy, {}, true, false],
+  ['a person may call a route for people', person, USER_ONLY, {}, false, true],
+  ['an agent may not call a route for people', agent, USER_ONLY, {}, false, false],
+  ['a machine may not call a route for people', machine, USER_ONLY, {}, false, false],
+  ['an agent may call a route that shows it only its own', agent, legacy, {}, true, true],
+  ['a machine may call a route for machines', machine, machines, {}, false, true],
+  ['a person may not call a route for machines', person, machines, {}, false, false],
+  ['a person may make an older call on behalf of an agent', person, legacy, {}, false, true],
+  [
+    'a person may not make an older call while those are off',
+    person,
+    legacy,
+    { agentLegacyUserReserve: false },
+    false,
+    false,
+  ],
+  ['a person may not make an older call while the owner approves every use', person, legacy, {}, true, false],
 ])('%s', (_about, principal, callers, auth, strictApproval, allowed) => {
   const pass = () => assertRouteAllowed(principal, callers, auth, strictApproval)
   if (allowed) expect(pass).not.toThrow()

@@ -37,7 +37,7 @@ export interface AccountSession {
   accountId: string
   method: SessionMethod
   createdAt: number
-  /** Signed in so recently that it may change what protects the account. */
+  /** The person signed in so recently that this session may change what protects the account. */
   fresh: boolean
 }
 
@@ -55,7 +55,7 @@ export interface Callers {
 /** For every route that says nothing else. */
 export const USER_ONLY: Callers = Object.freeze({ user: 'yes', agent: 'no', machine: 'no' })
 
-/** `strictApproval`: every use by an agent asks the owner, so nobody may use one in its name. */
+/** With `strictApproval` the owner approves every use by an agent, so a person's session can't call on its behalf. */
 export function assertRouteAllowed(
   principal: Principal,
   callers: Callers,

@@ -1,13 +1,16 @@
 import type { Server } from 'node:http'
 import type { Socket } from 'node:net'
 
-/** Proxies keep a connection for up to two minutes after its last request. One that this end closes first costs a request. */
+/**
+ * Proxies use a connection again for up to two minutes after its last request. If the server closes first, a request
+ * sent at that moment is lost.
+ */
 const KEPT_UNUSED_MS = 130_000
 
 /**
- * Keeps connections for as long as others may want to use them again, and makes the server's `close` wait for open requests
- * and for nothing else. By itself Node also waits for connections that have never sent a request, as browsers open them in
- * advance, and keeps those that were busy alive.
+ * Keeps unused connections open for as long as proxies use them again, and makes the server's `close` wait for open
+ * requests only. By itself Node's `close` also waits for connections without any request, which browsers open in
+ * advance, and for connections that stay open after their last answer.
  */
 export function tendConnections(server: Server): void {
   server.keepAliveTimeout = KEPT_UNUSED_MS
@@ -32,7 +35,7 @@ export function tendConnections(server: Server): void {
   }
 }
 
-/** Tells connections apart. Over TLS a request comes with another socket object than its connection did. */
+/** Identifies a connection. Over TLS its requests come with another socket object, but with the same address. */
 function farEndOf({ remoteAddress, remotePort }: Socket): string {
   return `${remoteAddress} ${remotePort}`
 }

@@ -1,8 +1,8 @@
 /**
  * Failure tables: which answer each kind of failure gets.
  *
- * A row knows one class and its subclasses. The first row that knows the failure answers, so a subclass stands above its
- * parent.
+ * A row holds for one class and its subclasses. The first row that fits gives the answer, so a subclass stands above
+ * its parent.
  */
 import type { Answer } from './answers.ts'
 
@@ -16,7 +16,7 @@ export function failure<Failure extends Error>(
   return (error) => (error instanceof type ? answer(error) : undefined)
 }
 
-/** `unforeseen` answers what no row knows. It tells the caller nothing about it. */
+/** `unforeseen` gives the answer when no row fits. That answer tells the client nothing about the failure. */
 export function failureTable(rows: readonly FailureRow[], unforeseen: AnswerFailure): AnswerFailure {
   return (error) => {
     for (const row of rows) {

@@ -3,10 +3,10 @@ import { PassThrough } from 'node:stream'
 import { expect, it } from 'vitest'
 import { createHeldMemory } from './held-memory.ts'
 
-/** Requests as they are held: those that give way are destroyed. */
+/** Stands for a request or a response. When it is cut off, it is destroyed with an error. */
 const aStream = () => new PassThrough().on('error', () => {})
 
-it('beyond the limit the largest gives way, of equal ones the one that has not moved for longest', () => {
+it('beyond the limit the largest stream is cut off, of equally large ones the one that moved least recently', () => {
   const hold = createHeldMemory(100)
   const [slow, moving, late] = [aStream(), aStream(), aStream()]
   hold(slow, 40)
@@ -18,7 +18,7 @@ it('beyond the limit the largest gives way, of equal ones the one that has not m
   expect([slow, moving, late].map((stream) => stream.destroyed)).toEqual([true, false, false])
 })
 
-it('nothing counts that is closed, before or after it was held', async () => {
+it('a closed stream does not count, whether it closed before or after its bytes were recorded', async () => {
   const hold = createHeldMemory(100)
   const gone = aStream().destroy()
   await once(gone, 'close')

@@ -1,14 +1,15 @@
 /**
  * The memory that clients make the server hold: bodies on their way in, and answers that they are slow to take.
  *
- * A client can stretch either over minutes, on thousands of connections. So all of them share one limit, and beyond it
- * the largest gives way, of equal ones the one that has moved least lately: somebody who signs in is never the one.
+ * A client can stretch either over minutes, on thousands of connections. So all requests and responses share one limit.
+ * Beyond it the largest of them is cut off, and of equally large ones the one that has moved least recently. A sign-in
+ * is small, so it is never cut off.
  */
 import type { Readable, Writable } from 'node:stream'
 
 const MAX_HELD_BYTES = 256 * 1024 * 1024
 
-/** Says how much a request or response holds by now, until it is closed. */
+/** Records how many bytes a request or response holds by now. They count until it is closed. */
 export const hold = createHeldMemory(MAX_HELD_BYTES)
 
 export function createHeldMemory(maxBytes: number) {
@@ -21,10 +22,10 @@ export function createHeldMemory(maxBytes: number) {
   }
 
   return function hold(stream: Readable | Writable, bytes: number) {
-    // It won't be closed a second time.
+    // Its 'close' event may have passed, and then nothing would release these bytes.
     if (stream.destroyed) return
     if (!held.has(stream)) stream.once('close', () => release(stream))
-    // Anew, so that it stands behind those that haven't moved.
+    // Removed and added again, so that it moves to the end of the map, behind the streams that haven't moved.
     release(stream)
     held.set(stream, bytes)
     total += bytes

@@ -3,7 +3,7 @@ import { type Answer, sendAnswer } from './answers.ts'
 import type { AnswerFailure } from './failures.ts'
 import { turnOf } from './sent-ahead.ts'
 
-/** What a server does with each request: it waits for its turn, answers it, and answers what fails by its table. */
+/** Returns a listener that lets each request wait for its turn and answers it. `answerFailure` answers what fails. */
 export function createListener(
   answer: (request: IncomingMessage) => Promise<Answer>,
   answerFailure: AnswerFailure,
@@ -15,7 +15,7 @@ export function createListener(
   }
 
   return (request, response) => {
-    // Part of the answer may be on its way, so no other can follow: the client has to see that it broke off.
+    // Part of an answer may already be sent, so no error answer can follow. The client sees a broken connection.
     respond(request, response).catch(() => response.destroy())
   }
 }

@@ -1,8 +1,8 @@
 /**
  * Route tables. Each room of the server brings the rows that it answers, all written in this way.
  *
- * A row says what is asked for, who may ask, and what answers. The path is compared exactly as it was received, so that no
- * other way of writing it gets past a row.
+ * A row says what is asked for, who may ask, and what answers. The path is compared exactly as it was received, so that
+ * no other way of writing it gets past a row.
  */
 import type { IncomingMessage } from 'node:http'
 import { UUID } from '../validate/checks.ts'
@@ -16,7 +16,7 @@ export interface Received {
   address: string
 }
 
-/** A handler gets what stands in the path in place of the names behind colons, in order. */
+/** `pathValues` are what the request has in place of the `:names` of the route's path, in their order. */
 export type Handler<Asked> = (asked: Asked, ...pathValues: string[]) => Answer | Promise<Answer>
 
 export interface Route<Asked, Callers> {
@@ -26,10 +26,10 @@ export interface Route<Asked, Callers> {
   handle: Handler<Asked>
 }
 
-/** Callers of a row that answers before it is known who asks. */
+/** Stands in a row in place of its callers. Anybody may call the route, without a proof of who they are. */
 export const ANYBODY = 'anybody'
 
-/** What may stand in a path in place of a name behind a colon. */
+/** The patterns that the `:names` of a route's path stand for. */
 const PATH_VALUES: Record<string, string> = {
   id: '[A-Za-z0-9._:-]{1,128}',
   uuid: UUID,
@@ -56,7 +56,7 @@ export function findRoute<Row extends Pick<Route<never, unknown>, 'method' | 'pa
   return routes.find((row) => (method === undefined || row.method === method) && row.path.test(path))
 }
 
-/** What stands in the path in place of the names behind colons. */
+/** Returns what the requested path has in place of the `:names` of the route's path. */
 export function pathValues({ path }: Pick<Route<never, unknown>, 'path'>, asked: string): string[] {
   return path.exec(asked)?.slice(1) ?? []
 }
@@ -67,12 +67,12 @@ export interface RoomRoutes<Row> {
   routes: readonly Row[]
 }
 
-/** Services of which the named ones are there. */
+/** `Services` whose named members are never null. */
 export type Having<Services, Name extends keyof Services> = Services & {
   [name in Name]: NonNullable<Services[name]>
 }
 
-/** The rows of all rooms whose services are there. To everybody else their paths look like any unknown one. */
+/** Returns the rows of all rooms whose services are there. The paths of the others look like any unknown path. */
 export function servedRoutes<Row>(rooms: readonly RoomRoutes<Row>[], services: object): Row[] {
   const isThere = (name: PropertyKey) => Reflect.get(services, name) != null
   return rooms.filter(({ needs }) => needs.every(isThere)).flatMap(({ routes }) => routes)

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 
-/** Far more than any client in good faith: browsers and proxies send no request before the last one is answered. */
+/** Far more than an honest client sends: browsers and proxies wait for an answer before they send the next request. */
 const MAX_SENT_AHEAD = 100
 
 const sentAhead = new WeakMap<Socket, number>()
@@ -10,11 +10,12 @@ const sentAhead = new WeakMap<Socket, number>()
 /**
  * Completes when everything that came earlier on the connection is answered.
  *
- * Node hands out the requests of a connection as they arrive. Answered at once, thousands that a client sends ahead
- * would fill the memory with answers that it never reads; waiting without limit, with themselves.
+ * A client can send requests without waiting for answers, and Node hands them over as they arrive. If the server
+ * answered thousands of them at once, the answers that the client never reads would fill the memory. If any number
+ * could wait, the requests themselves would.
  */
 export async function turnOf({ socket }: IncomingMessage, response: ServerResponse): Promise<void> {
-  // A response has no socket while an earlier one uses it.
+  // A response gets the socket only when all earlier responses are finished.
   if (response.socket) return
   const waiting = (sentAhead.get(socket) ?? 0) + 1
   sentAhead.set(socket, waiting)

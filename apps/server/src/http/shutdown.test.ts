@@ -10,7 +10,7 @@ class FakeProcess extends EventEmitter {
   exit = vi.fn<(status: number) => void>()
 }
 
-/** A server with one request under way on a connection that is to be kept alive, under a shutdown of short limits. */
+/** Starts a server with one open request on a connection that is kept alive, and a shutdown with short time limits. */
 async function busyServer(workers: Worker[] = []) {
   const server = createServer()
   tendConnections(server)

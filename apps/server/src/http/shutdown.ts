@@ -20,10 +20,11 @@ interface ShutdownOptions {
 }
 
 /**
- * Stops everything in order on the first SIGTERM or SIGINT, and answers the operation that does it.
+ * Stops everything in order on the first SIGTERM or SIGINT, and returns the function that does it.
  *
- * A second signal of the same kind finds no handler any more and ends the process at once. The two time limits lie
- * below the 10 seconds after which supervisors kill, so that what can't finish is reported as a failure.
+ * A second signal of the same kind finds no handler any more and ends the process at once. Both time limits together
+ * stay below the 10 seconds after which supervisors kill a process, so that work that can't finish is reported as a
+ * failure.
  */
 export function installGracefulShutdown({
   servers,
@@ -72,7 +73,7 @@ export function installGracefulShutdown({
     clearTimeout(deadline)
     for (const failure of failures) log('Orvane Tavra graceful shutdown failed', failure)
     if (lastTimer) {
-      // Ends by itself now; the last timer only waits for something that would keep it from doing so.
+      // The process now ends by itself. The last timer ends it only if something still keeps it alive.
       process.exitCode = 1
       lastTimer.unref()
     } else {
@@ -81,7 +82,7 @@ export function installGracefulShutdown({
   }
 }
 
-/** Lets nobody in any more, and completes when every open request is answered. */
+/** Accepts no new connections, and completes when every open request is answered. */
 export function closeServer(server: Server): Promise<void> {
   if (!server.listening) return Promise.resolve()
   return new Promise((resolve, reject) => {

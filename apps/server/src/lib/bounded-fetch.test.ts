@@ -10,7 +10,7 @@ afterEach(() => {
   server.close()
 })
 
-/** What a server that answers so is read as, with room for ten bytes and half a second. */
+/** Returns what is read from a server that answers this way, with room for ten bytes and half a second. */
 async function read(answer: RequestListener) {
   server = createServer(answer)
   await once(server.listen(0, '127.0.0.1'), 'listening')

@@ -1,5 +1,5 @@
 export interface FetchLimits {
-  /** Whose answer it is, for the messages of failures. */
+  /** Names the other server in error messages. */
   from: string
   maxBytes: number
   /** For the whole answer, not only for its beginning. */
@@ -8,9 +8,9 @@ export interface FetchLimits {
 }
 
 /**
- * Gets what stands at an address outside, or null when the answer is no success.
+ * Returns the body that another server answers with, or null when its status is no success.
  *
- * Redirects fail: followed, they would let the other side choose where this server connects to.
+ * Redirects fail: if they were followed, the other server could choose where this one connects to.
  */
 export async function fetchBounded(
   fetcher: typeof fetch,
@@ -25,7 +25,7 @@ export async function fetchBounded(
     if (Number(response.headers.get('content-length')) > maxBytes) throw tooLarge()
     if (!response.body) throw new Error(`${from} response not readable`)
 
-    // Not cleared first: only what the answer fills is handed on.
+    // Needs no zero-filling: only the bytes that the answer has filled are returned.
     const bytes = Buffer.allocUnsafe(maxBytes)
     let size = 0
     for await (const chunk of response.body) {
@@ -35,7 +35,7 @@ export async function fetchBounded(
     }
     return bytes.subarray(0, size)
   } finally {
-    // What nobody reads would keep its connection. A body that broke off can't be cancelled, and needn't be.
+    // A body that nobody reads would keep its connection open. One that broke off can't be cancelled, and needn't be.
     await response.body?.cancel().catch(() => {})
   }
 }

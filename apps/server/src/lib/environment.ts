@@ -1,6 +1,6 @@
 export type Environment = Readonly<Record<string, string | undefined>>
 
-/** A switch that is on for "1", off for "0" and undefined when it is not set. */
+/** Returns true for "1", false for "0" and undefined when the switch is not set. */
 export function switchFromEnv(env: Environment, name: string): boolean | undefined {
   const value = env[name]
   if (!value) return undefined

@@ -14,10 +14,10 @@ import {
 import { dirname } from 'node:path'
 
 /**
- * The secret that a private file holds. Where there is none yet, `create` makes it.
+ * Returns the secret that a private file holds. If there is no file yet, `create` makes the secret.
  *
- * Whatever was sealed under such a secret is lost with it. So the file appears whole or not at all, a file that
- * stands is never written again, and of two programs that start together both get the one that stands.
+ * Whatever was sealed under such a secret is lost with it. So the file appears whole or not at all, an existing file is
+ * never replaced, and two programs that start together get the same secret.
  */
 export function readOrCreatePrivateFile(path: string, create: () => string): string {
   if (!existsSync(path)) createWhole(path, create())
@@ -30,7 +30,7 @@ function createWhole(path: string, content: string) {
   const draft = `${path}.${randomUUID()}.tmp`
   try {
     writeFileSync(draft, content, { mode: 0o600, flag: 'wx', flush: true })
-    // Unlike a rename, a link never replaces what stands there.
+    // Unlike a rename, a link never replaces an existing file.
     linkSync(draft, path)
     flushFolder(dirname(path))
   } catch (error) {

@@ -9,7 +9,7 @@ export function sha256Hex(text: string | Uint8Array): string {
   return createHash('sha256').update(text).digest('hex')
 }
 
-/** What a token under an unknown id is compared with, so that it costs the same as one under a known id. */
+/** Takes the place of a missing digest, so that checking a token takes the same time under an unknown id. */
 const NO_DIGEST = '0'.repeat(64)
 
 /** Compares two SHA-256 digests in hexadecimal in constant time; a missing one equals nothing. */
@@ -24,7 +24,7 @@ function digestBytes(hex: string): Buffer {
   return bytes
 }
 
-/** Takes the same time wherever two texts of one length differ. */
+/** Compares two texts. For texts of the same length it takes the same time wherever they differ. */
 export function sameText(given: string, expected: string): boolean {
   const [givenBytes, expectedBytes] = [Buffer.from(given), Buffer.from(expected)]
   return givenBytes.length === expectedBytes.length && timingSafeEqual(givenBytes, expectedBytes)

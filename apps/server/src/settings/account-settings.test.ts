@@ -24,7 +24,7 @@ const MAIL = {
 }
 const PRODUCTION = { NODE_ENV: 'production', ORVANE_TAVRA_OPAQUE_SETUP: 'setup', ...MAIL }
 
-it('draws a server setup once and keeps mail in memory where nothing is set', async () => {
+it('generates a server setup once and keeps mail in memory when nothing is set', async () => {
   const dataFolder = join(folder, 'data')
   const { serverSetup, mailer, devOutbox } = await accountSettingsFromEnv({}, dataFolder)
   expect(mailer).toBeInstanceOf(DevOutbox)
@@ -53,7 +53,7 @@ it.each([
   ['a server setup', { ORVANE_TAVRA_OPAQUE_SETUP: '' }, 'ORVANE_TAVRA_OPAQUE_SETUP is required in production'],
   ['a sender', { ORVANE_TAVRA_MAIL_FROM: '' }, 'RESEND_API_KEY and ORVANE_TAVRA_MAIL_FROM are required in production'],
   ['a mail API address', { ORVANE_TAVRA_MAIL_API_URL: '' }, 'ORVANE_TAVRA_MAIL_API_URL must be a URL'],
-  ['a mail API address that is one', { ORVANE_TAVRA_MAIL_API_URL: 'proxy' }, 'ORVANE_TAVRA_MAIL_API_URL must be a URL'],
+  ['a valid mail API address', { ORVANE_TAVRA_MAIL_API_URL: 'proxy' }, 'ORVANE_TAVRA_MAIL_API_URL must be a URL'],
 ])('does not start in production without %s', async (_about, env, message) => {
   await expect(accountSettingsFromEnv({ ...PRODUCTION, ...env }, folder)).rejects.toThrow(message)
 })

@@ -11,14 +11,14 @@ import { readOrCreatePrivateFile } from '../lib/private-file.ts'
 export interface AccountSettings {
   serverSetup: string
   mailer: Mailer
-  /** The mailer once more when it only keeps mail in memory, else null. */
+  /** The same object as `mailer` when that only keeps mail in memory, else null. */
   devOutbox: DevOutbox | null
   twoFactorKey: string
 }
 
 /**
- * Reads and checks the settings of the account service. `dataFolder` takes the OPAQUE server setup that is drawn where
- * none is set.
+ * Reads and checks the settings of the account service. If they give no OPAQUE server setup, one is generated and kept
+ * in `dataFolder`.
  */
 export async function accountSettingsFromEnv(env: Environment, dataFolder: string): Promise<AccountSettings> {
   await AccountService.ready()
@@ -38,7 +38,7 @@ export async function accountSettingsFromEnv(env: Environment, dataFolder: strin
   }
 }
 
-/** What the account service would refuse as well, but only once there is a database. */
+/** Refuses damaged secrets. The account service would refuse them too, but only after the database is created. */
 export function assertAccountSecrets({
   serverSetup,
   twoFactorKey,
@@ -56,7 +56,7 @@ function serverSetupFromEnv(env: Environment, production: boolean, dataFolder: s
 function mailerFromEnv(env: Environment, production: boolean): Mailer {
   const { RESEND_API_KEY: apiKey, ORVANE_TAVRA_MAIL_FROM: from, ORVANE_TAVRA_MAIL_API_URL: apiUrl = '' } = env
   if (apiKey && from) {
-    // The key and people's codes go there, so no address is built in.
+    // The API key and people's sign-up codes go to this address, so there is no default.
     if (!URL.canParse(apiUrl)) throw new Error('ORVANE_TAVRA_MAIL_API_URL must be a URL')
     return new ResendMailer({ apiKey, from, apiUrl })
   }

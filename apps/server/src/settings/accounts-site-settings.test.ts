@@ -63,7 +63,7 @@ describe('delegation', () => {
     })
   })
 
-  it('knows more than Mirel by a file, and Mirel at up to five addresses', () => {
+  it('knows further applications from the clients file, and Mirel at up to five addresses', () => {
     const withFile = read({ ORVANE_TAVRA_CLIENTS_FILE: file('clients') })!
     expect([...withFile.registry.clients.keys()]).toEqual(['mirel', 'cli'])
     const more = read({ ORVANE_TAVRA_MIREL_REDIRECT_URI: `${uri} , https://m.example/auth/callback` })!
@@ -79,7 +79,7 @@ describe('delegation', () => {
     ],
     ['the port of the main listener', { PORT: '4175' }, 'must be host:port on its own port'],
     [
-      'a name that is none',
+      'a certificate name without its type',
       { ORVANE_TAVRA_BACKCHANNEL_MIREL_IDENTITY: 'mirel.example' },
       'must be the exact SAN entry, DNS:… or URI:…',
     ],
@@ -87,13 +87,17 @@ describe('delegation', () => {
     ['six addresses', { ORVANE_TAVRA_MIREL_REDIRECT_URI: Array(6).fill(uri).join() }, 'accepts at most 5 URIs'],
     ['an address twice', { ORVANE_TAVRA_MIREL_REDIRECT_URI: `${uri}, ${uri}` }, 'must not contain duplicate URIs'],
     ['an address with a query', { ORVANE_TAVRA_MIREL_REDIRECT_URI: `${uri}?a` }, 'must contain exact HTTPS <origin>'],
-    ['an address elsewhere', { ORVANE_TAVRA_MIREL_REDIRECT_URI: 'https://a.example/cb' }, 'must contain exact HTTPS'],
+    [
+      'an address with another path',
+      { ORVANE_TAVRA_MIREL_REDIRECT_URI: 'https://a.example/cb' },
+      'must contain exact HTTPS',
+    ],
     ['a certificate that is not there', { ORVANE_TAVRA_BACKCHANNEL_TLS_CERT_FILE: file('none') }, 'ENOENT'],
   ])('refuses %s', (_about, wrong, message) => {
     expect(() => read(wrong)).toThrow(message)
   })
 
-  it('needs the accounts site, and a clients file needs it', () => {
+  it('needs the accounts site, and a clients file needs delegation', () => {
     expect(() => delegationFromEnv(DELEGATION, null)).toThrow('Mirel delegation needs the v1 routes')
     const fileAlone = { ORVANE_TAVRA_CLIENTS_FILE: file('clients') }
     expect(() => delegationFromEnv(fileAlone, site)).toThrow(
@@ -109,6 +113,6 @@ it.each([
   ['backend.example', null],
   ['backend.example:0', null],
   ['backend.example:65536', null],
-])('listens at %s', (text, address) => {
+])('reads %s as an address to listen at, or refuses it', (text, address) => {
   expect(listenAddress(text)).toEqual(address)
 })

@@ -1,7 +1,8 @@
 /**
  * The settings of the accounts site, and of the applications that sign people in through it.
  *
- * The first of those is Mirel: its settings open the back channel, which the others of the clients file then share.
+ * Mirel is the first of these applications. Its settings open the back channel, which the applications of the clients
+ * file share.
  */
 import { readFileSync } from 'node:fs'
 import type { AccountsSiteSettings } from '../accounts-site/authority-v1.ts'

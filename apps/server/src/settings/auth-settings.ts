@@ -1,8 +1,8 @@
 /**
  * The settings by which callers prove who they are.
  *
- * They are checked in a fixed order, and the first fault stops the start with a message that names the setting. The agents'
- * switches come before the mode, so a wrong one stops it in every mode.
+ * They are checked in a fixed order, and the first fault stops the start with a message that names the setting. The
+ * switches for agents are checked before the mode, so a wrong switch stops the start in every mode.
  */
 import { AccountService } from '../accounts/account-service.ts'
 import { accountSteps } from '../api/all-account-steps.ts'
@@ -18,14 +18,15 @@ import { DATA_FOLDER } from './server-settings.ts'
 export type AuthSettings =
   DevTokenAuth | (Omit<AccountsAuth, 'accounts'> & { accountSettings: Omit<AccountSettings, 'devOutbox'> })
 
-/** In accounts mode the accounts lie in `store`, by default the one of a standalone server. */
+/** In accounts mode `store` holds the accounts. By default it is the standalone server's store. */
 export async function authFromEnv(env: Environment = process.env, store?: CiphertextStore): Promise<AuthConfig> {
   const settings = await authSettingsFromEnv(env)
-  // Only now, so that a wrong setting never creates a database.
+  if (settings.mode === 'dev-token') return settings
+  // Opened only after all settings are checked, so that a wrong setting never creates a database.
   return createAuth(settings, store ?? localStore(env))
 }
 
-/** Checks everything and opens nothing. `folder` takes the secrets that are drawn where none are set. */
+/** Checks all settings and opens no database. `folder` keeps the secrets that are generated when none are set. */
 export async function authSettingsFromEnv(env: Environment, folder = DATA_FOLDER): Promise<AuthSettings> {
   if (remoteMcpEnabled(env) && !isExactHttpsOrigin(env.PUBLIC_ORIGIN)) {
     throw new Error('PUBLIC_ORIGIN must be the exact HTTPS origin when TAVRA_REMOTE_MCP=1')
@@ -70,7 +71,7 @@ export function remoteMcpEnabled(env: Environment): boolean {
   return switchFromEnv(env, 'TAVRA_REMOTE_MCP') ?? false
 }
 
-/** Whether agents may be given credentials. In production that has to be asked for. */
+/** Whether agents may be given credentials. In production only when the setting says so. */
 export function agentCredentialIssueFromEnv(env: Environment): boolean {
   return switchFromEnv(env, 'ORVANE_TAVRA_AGENT_CREDENTIALS') ?? env.NODE_ENV !== 'production'
 }

@@ -8,9 +8,9 @@ import { databasePathFromEnv } from './server-settings.ts'
 export function openLocalStore(env: Environment): CiphertextStore {
   const path = databasePathFromEnv(env)
   mkdirSync(dirname(path), { recursive: true })
-  // SQLite keeps its journal beside the file: where it can't, the server would start and then fail at every write.
+  // SQLite writes its journal into this folder. If it can't, the server would start and then fail at every write.
   accessSync(dirname(path), constants.W_OK)
-  // SQLite would let every user of the machine read a new file. The journal gets the same mode.
+  // SQLite would create a file that every user of the computer can read. The journal gets the same mode as the file.
   closeSync(openSync(path, 'a', 0o600))
   return new CiphertextStore(path)
 }
@@ -18,8 +18,8 @@ export function openLocalStore(env: Environment): CiphertextStore {
 const stores = new Map<string, CiphertextStore>()
 
 /**
- * The store of this process over the file that the settings name. Whoever asks again gets the same one, as long as it is
- * open. A host with a store of its own never creates it.
+ * Returns this process's store over the database file that the settings name. All callers get the same store while it
+ * is open. The first call opens it, so a host that brings its own store never creates the file.
  */
 export function localStore(env: Environment = process.env): CiphertextStore {
   const path = databasePathFromEnv(env)

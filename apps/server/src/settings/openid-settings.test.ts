@@ -89,24 +89,28 @@ describe('stops the start-up for', () => {
   const onlyOidc = 'without Mirel delegation, ORVANE_TAVRA_CLIENTS_FILE may hold only oidc clients'
 
   it.each([
-    ['a switch that is neither', { ORVANE_TAVRA_OIDC: 'yes' }, 'ORVANE_TAVRA_OIDC must be 0 or 1'],
+    ['a switch that is neither 0 nor 1', { ORVANE_TAVRA_OIDC: 'yes' }, 'ORVANE_TAVRA_OIDC must be 0 or 1'],
     ['a key while it is off', { ORVANE_TAVRA_OIDC: '0' }, `${both} need ORVANE_TAVRA_OIDC=1`],
     ['no key', { ORVANE_TAVRA_OIDC_KEY_FILE: '', ORVANE_TAVRA_OIDC_KEY_ID: '' }, `=1 needs both ${both}`],
     ['half of a key', { ORVANE_TAVRA_OIDC_KEY_ID: '' }, `the OIDC provider needs both ${both}`],
     ['a key that is not there', { ORVANE_TAVRA_OIDC_KEY_FILE: file('none') }, "KEY_FILE can't be read"],
-    ['a key that is none', { ORVANE_TAVRA_OIDC_KEY_FILE: file('clients') }, wrongKey],
+    ['a file that holds no key', { ORVANE_TAVRA_OIDC_KEY_FILE: file('clients') }, wrongKey],
     ['a short key', { ORVANE_TAVRA_OIDC_KEY_FILE: file('short-key') }, wrongKey],
     ['a key of another kind', { ORVANE_TAVRA_OIDC_KEY_FILE: file('other-key') }, wrongKey],
     ['a key id with a blank', { ORVANE_TAVRA_OIDC_KEY_ID: 'key 1' }, 'KEY_ID must be 1-128 characters of A-Z'],
     ['a client that needs the back channel', { ORVANE_TAVRA_CLIENTS_FILE: file('with-page') }, onlyOidc],
-    ['a backend that does', { ORVANE_TAVRA_CLIENTS_FILE: file('with-server') }, onlyOidc],
-    ['nobody to sign in to', { ORVANE_TAVRA_CLIENTS_FILE: '' }, 'needs at least one oidc client'],
-    ['resources without a name', { ORVANE_TAVRA_OAUTH_RESOURCES_FILE: '' }, 'RESOURCES_FILE must not be empty'],
+    ['a backend that needs the back channel', { ORVANE_TAVRA_CLIENTS_FILE: file('with-server') }, onlyOidc],
+    ['no application to sign in to', { ORVANE_TAVRA_CLIENTS_FILE: '' }, 'needs at least one oidc client'],
+    [
+      'an empty name for the resources file',
+      { ORVANE_TAVRA_OAUTH_RESOURCES_FILE: '' },
+      'RESOURCES_FILE must not be empty',
+    ],
   ])('%s', (_about, wrong, message) => {
     expect(() => read({ ...OIDC, ...wrong })).toThrow(message)
   })
 
-  it('what it needs and is not there', () => {
+  it('a missing accounts site, and resources while the provider is off', () => {
     expect(() => read(OIDC, null)).toThrow('ORVANE_TAVRA_OIDC=1 needs the v1 routes')
     expect(() => read({ ORVANE_TAVRA_OAUTH_RESOURCES_FILE: file('resources') })).toThrow(
       'ORVANE_TAVRA_OAUTH_RESOURCES_FILE needs ORVANE_TAVRA_OIDC=1',

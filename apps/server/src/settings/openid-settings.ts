@@ -9,7 +9,7 @@ import { assertSigningKey, createOidcSigner, isKeyId, type OidcSigner } from '..
 import { loadOAuthResources } from '../accounts-site/resource-tokens/resources-file.ts'
 import { type Environment, switchFromEnv } from '../lib/environment.ts'
 
-/** Which of the two are on. That decides what the clients file may hold. */
+/** Whether the provider and its tokens for resource servers are on. That decides what the clients file may hold. */
 export interface OpenIdSwitches {
   oidc: boolean
   oauthResources: boolean
@@ -85,7 +85,7 @@ function readSigningKey(path: string): KeyObject {
   }
 }
 
-/** Nothing opens the back channel then, so no client may rely on it. */
+/** Without delegation there is no back channel, so clients that need it are refused. */
 function registryWithoutDelegation(env: Environment, switches: OpenIdSwitches): ClientRegistry {
   const registry = loadClientRegistry({ file: env.ORVANE_TAVRA_CLIENTS_FILE || null, ...switches })
   if (registry.clients.size > 0 || registry.resourceServers.size > 0) {

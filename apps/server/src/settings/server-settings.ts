@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type Environment, isExactOrigin } from '../lib/environment.ts'
 
-/** What a standalone server keeps, unless a setting says otherwise. */
+/** Where a standalone server keeps its data, unless a setting says otherwise. */
 export const DATA_FOLDER = fileURLToPath(new URL('../../data', import.meta.url))
 
 export interface ServerSettings {

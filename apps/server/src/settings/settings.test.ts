@@ -56,7 +56,7 @@ describe('the authentication settings', () => {
 
   it.each([
     ['dev-token in production', { NODE_ENV: 'production' }, 'ORVANE_TAVRA_AUTH=dev-token is not allowed outside'],
-    ['dev-token anywhere unnamed', { NODE_ENV: undefined }, 'ORVANE_TAVRA_AUTH=dev-token is not allowed outside'],
+    ['dev-token without NODE_ENV', { NODE_ENV: undefined }, 'ORVANE_TAVRA_AUTH=dev-token is not allowed outside'],
     ['dev-token without a token', { ORVANE_TAVRA_API_TOKEN: '' }, 'needs ORVANE_TAVRA_API_TOKEN'],
     ['an unknown mode', { ORVANE_TAVRA_AUTH: 'none' }, 'unknown ORVANE_TAVRA_AUTH: none'],
     ['a switch that is neither 0 nor 1', { TAVRA_REMOTE_MCP: 'yes' }, 'TAVRA_REMOTE_MCP must be 0 or 1'],

@@ -21,7 +21,7 @@ const env = {
   PUBLIC_ORIGIN: 'https://vault.example:8443',
 }
 
-it('is off unless it is switched on, and reads nothing else then', () => {
+it('is off unless it is switched on, and then no other setting is read', () => {
   const wrong = { PUBLIC_ORIGIN: 'vault', TAVRA_PRIVACY_PASS_DAILY_CAP: '0' }
   expect(privacyPassIssuerFromEnv(wrong)).toBeNull()
   expect(privacyPassIssuerFromEnv({ ...wrong, TAVRA_PRIVACY_PASS_ISSUER: '0' })).toBeNull()
@@ -41,7 +41,7 @@ const WRONG_ORIGIN = 'PUBLIC_ORIGIN must be the exact HTTPS origin when TAVRA_PR
 const WRONG_KEY = 'TAVRA_PRIVACY_PASS_KEY_FILE must contain a readable 2048-bit RSA private PEM key'
 
 it.each([
-  ['another switch', { TAVRA_PRIVACY_PASS_ISSUER: 'on' }, 'TAVRA_PRIVACY_PASS_ISSUER must be 0 or 1'],
+  ['a switch that is neither 0 nor 1', { TAVRA_PRIVACY_PASS_ISSUER: 'on' }, 'TAVRA_PRIVACY_PASS_ISSUER must be 0 or 1'],
   [
     'no key file',
     { TAVRA_PRIVACY_PASS_KEY_FILE: '' },
@@ -60,7 +60,7 @@ it.each([
 it.each([
   ['of another length', () => generateKeyPairSync('rsa', { modulusLength: 1024 })],
   ['with another exponent', () => generateKeyPairSync('rsa', { modulusLength: 2048, publicExponent: 3 })],
-  ['for one kind of signature', () => generateKeyPairSync('rsa-pss', { modulusLength: 2048 })],
+  ['for one kind of signature only', () => generateKeyPairSync('rsa-pss', { modulusLength: 2048 })],
   ['of another kind', () => generateKeyPairSync('ec', { namedCurve: 'P-256' })],
 ])('refuses a key %s', (about, generate) => {
   const TAVRA_PRIVACY_PASS_KEY_FILE = keyFile(about, generate())

@@ -5,14 +5,14 @@ import { DeletionPendingError } from './store-errors.ts'
 export type AppId = 'mirel' | 'tavra' | 'kol'
 
 /**
- * An account's membership of one application. A deletion of the application's data suspends it until that
- * application has confirmed. Whoever enrols again after a deletion starts a new generation, so that a late
+ * An account's membership of one application. While the account's data in the application is being deleted, the
+ * membership is suspended. An account that enrols again after a deletion gets a new generation, so that a late
  * instruction to delete can't reach the new data.
  */
 export interface AppMembership {
   generation: number
   state: 'active' | 'suspended' | 'deleted'
-  /** The deletion that suspended or ended it. */
+  /** The deletion that suspended or ended the membership. */
   operationId: string | null
 }
 
@@ -22,10 +22,10 @@ interface MembershipRow {
   operation_id: string | null
 }
 
-/** What a deletion does to the memberships that it is about. */
+/** What a deletion changes in one of the account's memberships. */
 export interface MembershipChange {
   app: AppId
-  /** A later membership than this one is none of the deletion's business. */
+  /** Only a membership of this generation is changed, never a later one. */
   generation: number
   state: 'suspended' | 'deleted'
   operationId: string
@@ -57,7 +57,7 @@ export function createAppMemberships(db: Database) {
     return row ? { generation: row.generation, state: row.state, operationId: row.operation_id } : null
   }
 
-  /** The active membership, a new one where there is none. */
+  /** Returns the active membership. An account without one gets a new membership. */
   function enrol(accountId: string, app: AppId, now: number): AppMembership {
     const current = find(accountId, app)
     if (current?.state === 'active') return current

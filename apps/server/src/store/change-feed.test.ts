@@ -18,7 +18,7 @@ const deleteDataOf = (userId: string) => {
 }
 
 describe('the change feed', () => {
-  it('holds every version, each account seeing its own alone', () => {
+  it('holds every version of the records, and shows each account only its own', () => {
     const first = putItem('login')
     store.putVault('bob', 'bob-home', aVault({ id: 'bob-home', userId: 'bob', revision: 2 }), 1)
     const second = store.putItem('ada', 'login', anItem({ revision: 2 }), 1).syncSeq
@@ -33,7 +33,7 @@ describe('the change feed', () => {
     expect(store.sync('bob').changes.map((change) => change.revision)).toEqual([1, 2])
   })
 
-  it('answers only what is newer than the cursor, and gives the cursor back when nothing is', () => {
+  it('returns only changes after the cursor, and the same cursor when there are none', () => {
     const { cursor } = store.sync('ada')
     expect(store.sync('ada', cursor)).toEqual({ cursor, changes: [] })
     expect(store.sync('ada', 1000)).toEqual({ cursor: 1000, changes: [] })
@@ -42,7 +42,7 @@ describe('the change feed', () => {
     expect(store.sync('ada', cursor).changes).toHaveLength(1)
   })
 
-  it('never uses a place again, also after its newest rows are deleted', () => {
+  it('never uses a sequence number again, even after the newest rows are deleted', () => {
     const last = putItem('login')
     deleteDataOf('ada')
     expect(store.putVault('ada', 'ada-home', aVault()).syncSeq).toBeGreaterThan(last)
@@ -61,7 +61,7 @@ describe('the feed as text', () => {
     }
   })
 
-  it('comes in pieces that make up the whole answer', () => {
+  it('comes in pieces that together are the whole feed', () => {
     const pieces = [...store.syncText('ada', 1)]
     expect(pieces.length).toBeGreaterThan(2)
     expect(Math.max(...pieces.map((piece) => piece.length))).toBeLessThan(700_000)
@@ -87,7 +87,7 @@ describe('the feed as text', () => {
     expect(store.sync('ada', before.cursor).changes.map((change) => change.seq)).toEqual([late])
   })
 
-  it('fails when the account is deleted meanwhile, even if it is written anew', () => {
+  it('fails when the account is deleted meanwhile, even if it stores something new', () => {
     const pieces = store.syncText('ada')
     pieces.next()
     deleteDataOf('ada')

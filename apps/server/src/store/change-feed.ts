@@ -6,13 +6,13 @@ import { query } from '../database/query.ts'
  * The change feed of an account.
  *
  * Every accepted write of a key bundle, vault or item appends one row, in the same transaction as the record.
- * Devices read the feed from the start and keep the newest revision of each record, so rows are never rewritten;
- * they go only all together, when the account's data is deleted. `seq` counts across all accounts and is never
+ * Devices read the feed from the start and keep the newest revision of each record, so rows are never rewritten.
+ * They are deleted only all together, with the account's data. `seq` counts across all accounts and is never
  * reused: a cursor kept from before such a deletion can't skip a change made after it.
  */
 export type ChangeFeed = ReturnType<typeof createChangeFeed>
 
-/** Some 500 items. Longer pieces would make other requests wait, shorter ones cost more in all. */
+/** In characters: some 500 items. Longer pieces would make other requests wait; shorter pieces take longer in all. */
 export const PIECE_LENGTH = 500_000
 
 interface ChangeRow {
@@ -36,7 +36,7 @@ export function createChangeFeed(db: Database) {
      WHERE user_id = ? AND seq > ? AND seq <= ? ORDER BY seq`,
   )
 
-  /** Appends a written record, and answers what its own row holds as well. */
+  /** Appends the change of a record, and returns the values that the record's own row must hold too. */
   function append(userId: string, entityType: SyncChange['entityType'], id: string, record: SyncChange['record']) {
     const recordJson = JSON.stringify(record)
     const writtenAt = new Date().toISOString()
@@ -44,15 +44,15 @@ export function createChangeFeed(db: Database) {
     return { syncSeq: lastInsertRowid, recordJson, writtenAt }
   }
 
-  /** Every change after `after`, and the cursor to ask from next time. */
+  /** Returns every change after the cursor `after`, and the cursor for the next call. */
   function read(userId: string, after: number): SyncAnswer {
     return JSON.parse([...readText(userId, after)].join(''))
   }
 
   /**
-   * The same answer as JSON text, in pieces between which other work may run. What is written meanwhile lies beyond
-   * the cursor and is left for the next call. An account whose data is deleted meanwhile has no true answer any more:
-   * the reading fails, and what was sent of it must not be taken for the whole.
+   * Returns the same as JSON text, in pieces between which other work may run. Changes that are written meanwhile are
+   * left for the next call. When the account's data is deleted meanwhile, reading fails: the pieces that were sent must
+   * not pass for the whole feed.
    */
   function* readText(userId: string, after: number): Generator<string, void> {
     const cursor = Math.max(after, findLast.get(userId)?.seq ?? 0)
@@ -77,7 +77,7 @@ export function createChangeFeed(db: Database) {
   return { append, read, readText }
 }
 
-/** The record goes out as it was stored: parsing and writing it again would cost more than all the rest. */
+/** The record is sent as it was stored: parsing it and writing it again would take longer than all the rest. */
 function changeText(row: ChangeRow): string {
   const entityId = JSON.stringify(row.entity_id)
   return `{"seq":${row.seq},"entityType":"${row.entity_type}","entityId":${entityId},"revision":${row.revision},"record":${row.record_json}}`

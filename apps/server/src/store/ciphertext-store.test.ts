@@ -21,7 +21,7 @@ beforeEach(() => {
 const conflict = (currentRevision: number) => new RevisionConflictError(currentRevision)
 const notFound = new NotFoundError()
 
-/** Runs a write that must be refused, and sees that it left no trace. */
+/** Runs a write that must be refused, and checks that it changed nothing. */
 function expectRefusal(write: () => unknown, refusal: Error) {
   const before = [store.sync('ada'), store.sync('bob')]
   expect(write).toThrow(refusal)
@@ -30,7 +30,7 @@ function expectRefusal(write: () => unknown, refusal: Error) {
 }
 
 describe('a write', () => {
-  it('answers the record and the place of its one change', () => {
+  it('returns the record and the sequence number of its one change', () => {
     const record = anItem({ revision: 3 })
     const { cursor } = store.sync('ada')
     const result = store.putItem('ada', 'login', record, 2)
@@ -48,8 +48,8 @@ describe('a write', () => {
     ['a change made from an older revision', 'login', { revision: 2 }, 1, conflict(2)],
     ['a change that skips a revision', 'login', { revision: 4 }, 2, conflict(2)],
     ['a change that keeps the revision', 'login', { revision: 2 }, 2, conflict(2)],
-    ['a vault that does not exist, before a wrong revision', 'login', { vaultId: 'none', revision: 9 }, 5, notFound],
-    ["another account's vault, before a wrong revision", 'login', { vaultId: 'bob-home', revision: 9 }, 5, notFound],
+    ['a vault that does not exist, whatever the revision', 'login', { vaultId: 'none', revision: 9 }, 5, notFound],
+    ["another account's vault, whatever the revision", 'login', { vaultId: 'bob-home', revision: 9 }, 5, notFound],
   ])('refuses %s', (_case, id, fields, ifRevision, refusal) => {
     expectRefusal(() => store.putItem('ada', id, anItem({ id, ...fields }), ifRevision), refusal)
   })
@@ -81,7 +81,7 @@ describe('a key bundle', () => {
     expectRefusal(() => store.putKeyBundle('ada', aKeyBundle({ revision: 2 }), 1), conflict(2))
   })
 
-  it("goes with the caller's transaction when it takes part in it", () => {
+  it("is undone with the caller's transaction when it was written in it", () => {
     const change = () => {
       store.putKeyBundle('ada', aKeyBundle(), null, { inTransaction: true })
       throw new Error('the credentials could not be changed')
@@ -90,7 +90,7 @@ describe('a key bundle', () => {
     expect(store.getKeyBundle('ada')).toBeNull()
   })
 
-  it("is not written into somebody's open transaction unasked", () => {
+  it('is not written in an open transaction unless the caller asks for that', () => {
     immediate(store.db, () => {
       expect(() => store.putKeyBundle('ada', aKeyBundle())).toThrow('transaction')
       expect(store.db.isTransaction).toBe(true)
@@ -121,7 +121,7 @@ describe('a store on a file', () => {
     second.close()
   })
 
-  it('flushes the end of a transaction too, or a power cut would undo a write that was answered', () => {
+  it('flushes the end of a transaction too, or a power cut could undo a write that was confirmed to the client', () => {
     const store = new CiphertextStore(aDatabasePath())
     const EXTRA = 3
     expect(store.db.prepare('PRAGMA synchronous').get()).toEqual({ synchronous: EXTRA })

@@ -26,9 +26,9 @@ import { createVaultStore } from './vault-store.ts'
 /**
  * The server's one store: revisioned records that it never opens, in one SQLite database.
  *
- * Each method only calls the module where its rule lives. Other services keep their tables on `db` as well, so a
- * transaction that one of them has open takes in every call that is made meanwhile; an operation that begins its own
- * transaction fails there and writes nothing.
+ * Each method only calls the module where its rule lives. Other services use `db` for their own tables. While one of
+ * them has a transaction open, the methods called here take part in it; those that always begin a transaction of their
+ * own throw instead and write nothing.
  */
 export class CiphertextStore {
   readonly db: Database
@@ -41,7 +41,7 @@ export class CiphertextStore {
   readonly #appMemberships
   readonly #deletionIntentUses
 
-  /** Opens the database file at `path` and brings it up to date; without a path, a private one in memory. */
+  /** Opens the database file at `path` and upgrades its schema; without a path, opens a private database in memory. */
   constructor(path?: string) {
     this.db = openDatabase(path)
     try {
@@ -89,7 +89,7 @@ export class CiphertextStore {
     return this.#feed.read(userId, after)
   }
 
-  /** The answer of `sync` as JSON text in pieces, for feeds too long to be answered in one go. */
+  /** Returns the same as `sync`, but as JSON text in pieces: a feed can be too long to send in one go. */
   syncText(userId: string, after = 0) {
     return this.#feed.readText(userId, after)
   }
@@ -170,7 +170,7 @@ export class CiphertextStore {
     return this.#sharing.incoming.getVaultSnapshot(recipientUserId, vaultId)
   }
 
-  /** The answer of `getSharedVaultSnapshot` as JSON text in pieces. */
+  /** Returns the same as `getSharedVaultSnapshot`, but as JSON text in pieces. */
   sharedVaultText(recipientUserId: string, vaultId: string) {
     return this.#sharing.incoming.readVaultText(recipientUserId, vaultId)
   }
@@ -209,7 +209,7 @@ export class CiphertextStore {
     this.#deletionIntentUses.use(jti, operationId, now)
   }
 
-  /** Deletes the data of this product and keeps the account. */
+  /** Deletes what the account has stored in this product, and keeps the account. */
   deleteTavraData(accountId: string, deletion: TavraDeletion, assertAllowed?: () => void) {
     return deleteTavraData(this.db, accountId, deletion, assertAllowed)
   }

@@ -9,7 +9,7 @@ const COUNT_ONE = `
 export function createDailyCounts(db: Database) {
   const countOne = query(db, COUNT_ONE)
 
-  /** Counts one more token, or answers false when the account has had `cap` of them that day. */
+  /** Counts one more token and returns true, or returns false when the account already got `cap` tokens that day. */
   function consume(accountId: string, day: string, cap: number): boolean {
     return countOne.run(accountId, day, cap).changes === 1
   }

@@ -19,20 +19,20 @@ const deleteAda = (deletedAt = 1000) =>
 const tombstones = () => store.db.prepare('SELECT * FROM account_deletion_tombstones').all()
 
 describe("an account's deletion", () => {
-  it('leaves no row that names the account, and a digest of its id', () => {
+  it('leaves no row that names the account, only a digest of its id', () => {
     deleteAda()
     expect(rowsNaming(store, 'ada')).toEqual({})
     expect(tombstones()).toEqual([{ account_id_hash: sha256Hex('ada'), deleted_at: 1000 }])
   })
 
-  it('reaches every table with a column for account ids, but for what others keep of the account', () => {
+  it('reaches every table with a column for account ids, except for records that others keep', () => {
     fillColumnsForAccountIds('ada')
     deleteAda()
-    // Companies keep the record of who belonged to them. A deletion across applications forgets the id at its own end.
+    // Companies keep the record of who belonged to them. A deletion across applications removes the id when it is done.
     expect(rowsNaming(store, 'ada')).toEqual({ org_memberships: 1, org_events: 1, deletion_operations: 1 })
   })
 
-  it("keeps everything of other people's but the deleted account's access to it", () => {
+  it("keeps everything that belongs to other people, and ends only the deleted account's access to it", () => {
     const before = rowsNaming(store, 'bob')
     deleteAda()
     const { vault_memberships, vault_key_envelopes, item_shares, ...others } = before
@@ -40,7 +40,7 @@ describe("an account's deletion", () => {
     expect([vault_memberships, vault_key_envelopes, item_shares]).toEqual([2, 2, 2])
   })
 
-  it('keeps the time of the first one when it is repeated', () => {
+  it('keeps the time of the first deletion when it is repeated', () => {
     deleteAda()
     deleteAda(2000)
     expect(tombstones()).toMatchObject([{ deleted_at: 1000 }])
@@ -61,7 +61,7 @@ interface Column {
   type: string
 }
 
-/** Adds a row for each such column of any table, in which only this column names the account. */
+/** Adds a row for each column of any table that holds account ids. In that row, only this column names the account. */
 function fillColumnsForAccountIds(accountId: string) {
   const columns = query<Column>(
     store.db,

@@ -1,14 +1,14 @@
 /**
- * What goes from the store when an account, or only its vault, is deleted.
+ * What the store deletes with an account, or with only its vault data.
  *
- * Of vaults that other people own, the account's own access goes and nothing else. Its own vaults go with everything
- * in them, so the people it shared with lose them.
+ * The account's own vaults are deleted with everything in them, also for the people whom they were shared with. Of
+ * vaults that other people own, only the deleted account's access ends.
  */
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { sha256Hex } from '../lib/tokens.ts'
 
-/** In this order, since the earlier ones find their rows through the account's items and vaults. */
+/** The order matters: the first statements find their rows through the account's items and vaults. */
 const DELETE_VAULT_DATA = [
   `DELETE FROM item_shares
    WHERE owner_user_id = ?1 OR recipient_user_id = ?1 OR item_id IN (
@@ -24,7 +24,7 @@ const DELETE_VAULT_DATA = [
   'DELETE FROM key_bundles WHERE user_id = ?1',
 ]
 
-/** Deletes the account's vaults, items, keys and shares, and answers whether there were any. */
+/** Deletes the account's vaults, items, keys and shares, and returns whether there were any. */
 export function deleteVaultData(db: Database, accountId: string): boolean {
   let deleted = 0
   for (const sql of DELETE_VAULT_DATA) deleted += query(db, sql).run(accountId).changes
@@ -32,8 +32,8 @@ export function deleteVaultData(db: Database, accountId: string): boolean {
 }
 
 /**
- * The store's step of an account's deletion: everything that it holds of the account. A digest of the account's id
- * stays, with the time of the first deletion.
+ * The store's step in the deletion of an account: deletes everything that the store holds of it. Only a digest of the
+ * account's id stays, with the time of the first deletion.
  */
 export function deleteStoredAccount(db: Database, accountId: string, deletedAt: number) {
   deleteVaultData(db, accountId)

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { CiphertextStore } from './ciphertext-store.ts'
 import { OperationConflictError } from './store-errors.ts'
 
-it('lets an intent serve one deletion only, for as long as it could be presented', () => {
+it('lets an intent serve only one deletion, for as long as the intent is remembered', () => {
   const store = new CiphertextStore()
   store.useDeletionIntent('intent', 'op-1', 0)
   store.useDeletionIntent('intent', 'op-1', 60_000) // a retry

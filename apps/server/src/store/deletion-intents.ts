@@ -3,10 +3,10 @@ import { query } from '../database/query.ts'
 import { sha256Hex } from '../lib/tokens.ts'
 import { OperationConflictError } from './store-errors.ts'
 
-/** Twice as long as an intent is valid, so that none is forgotten while it could still be presented. */
+/** Twice as long as an intent is valid, so that no valid intent is ever forgotten. */
 const REMEMBERED_MS = 120_000
 
-/** Which deletion each signed intent was used for. One intent never serves two. */
+/** Remembers which deletion each signed intent was used for. One intent never serves two deletions. */
 export function createDeletionIntentUses(db: Database) {
   const forgetOld = query(db, 'DELETE FROM deletion_intent_uses WHERE used_at < ?')
   const find = query<{ operation_id: string }>(db, 'SELECT operation_id FROM deletion_intent_uses WHERE jti_hash = ?')

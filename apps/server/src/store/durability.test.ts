@@ -10,7 +10,7 @@ import { SNAPSHOT_FILE, snapshotDatabase } from '../vault/snapshot.ts'
 import { CiphertextStore } from './ciphertext-store.ts'
 import { aVault } from './test/records.ts'
 
-/** Starts a process that writes as fast as it can; `answered` grows with the ids that the store said it holds. */
+/** Starts a process that stores items as fast as it can. `answered` returns the ids that it has reported as stored. */
 async function startStorm(path: string, round: number) {
   const program = join(import.meta.dirname, 'test/write-storm.ts')
   const writer = spawn(process.execPath, [program, path, `${round}`], { stdio: ['ignore', 'pipe', 'inherit'] })
@@ -30,7 +30,7 @@ async function startStorm(path: string, round: number) {
   return { answered, kill }
 }
 
-/** The ids of all items, after a look whether each has its change and each change its item. */
+/** Returns the ids of all items, after checking that each item has its change and each change its item. */
 function wholeItems(db: Database) {
   const items = query<{ id: string }>(db, 'SELECT id, sync_seq AS seq, record_json FROM vault_items ORDER BY seq').all()
   const changes = query(

@@ -5,7 +5,7 @@ import type { ChangeFeed } from './change-feed.ts'
 import { assertNextRevision } from './revision-rule.ts'
 import { NotFoundError } from './store-errors.ts'
 
-/** The vault is rewritten too: an item may move between vaults of its owner. */
+/** The update sets `vault_id` too, since an item may move between vaults of its owner. */
 const SAVE_ITEM = `
   INSERT INTO vault_items (id, vault_id, user_id, revision, record_json, sync_seq, updated_at)
   VALUES (?, ?, ?, ?, ?, ?, ?)
@@ -21,7 +21,7 @@ export function createItemStore(db: Database, feed: ChangeFeed) {
   const findVault = query<{ user_id: string }>(db, 'SELECT user_id FROM vaults WHERE id = ?')
   const save = query(db, SAVE_ITEM)
 
-  /** Stores the next revision of an item or its tombstone, and its change. Needs an open transaction. */
+  /** Stores the next revision of an item, or its tombstone, and the change. Needs an open transaction. */
   function put(userId: string, id: string, record: ItemRecord, ifRevision: number | null): WriteResult<ItemRecord> {
     const stored = find.get(id)
     // Ownership comes before the revision: what another account holds reads as absent.

@@ -20,7 +20,7 @@ export function createKeyBundleStore(db: Database, feed: ChangeFeed) {
     return stored ? JSON.parse(stored.record_json) : null
   }
 
-  /** Stores the next revision of an account's key bundle and its change. Needs an open transaction. */
+  /** Stores the next revision of an account's key bundle, and the change. Needs an open transaction. */
   function put(userId: string, record: KeyBundle, ifRevision: number | null): WriteResult<KeyBundle> {
     assertNextRevision(findRevision.get(userId)?.revision ?? 0, ifRevision, record.revision)
 

@@ -1,4 +1,4 @@
-/** The id does not exist, or belongs to somebody else: both read the same. */
+/** The id does not exist or belongs to somebody else. The client can't tell which. */
 export class NotFoundError extends Error {
   override name = 'NotFoundError'
   constructor() {
@@ -6,7 +6,7 @@ export class NotFoundError extends Error {
   }
 }
 
-/** The write does not follow the stored revision. */
+/** The write was made from another revision than the one that is stored. */
 export class RevisionConflictError extends Error {
   override name = 'RevisionConflictError'
   readonly currentRevision: number
@@ -23,7 +23,7 @@ export class AccessDeniedError extends Error {
   }
 }
 
-/** The same deletion, or the same intent to delete, was already used for something else. */
+/** The id of the deletion was already used for another account, or the intent for another deletion. */
 export class OperationConflictError extends Error {
   override name = 'OperationConflictError'
   readonly code = 'operation_conflict'
@@ -32,7 +32,7 @@ export class OperationConflictError extends Error {
   }
 }
 
-/** An application's data is being deleted, so nobody can enrol in it yet. */
+/** The account's data in the application is being deleted, so the account can't enrol in it yet. */
 export class DeletionPendingError extends Error {
   override name = 'DeletionPendingError'
   readonly code = 'deletion_pending'

@@ -13,7 +13,7 @@ beforeEach(() => {
 const deletion = { operationId: 'op-1', deletedAt: 1000, generation: 1 }
 
 describe("the deletion of an account's vault data", () => {
-  it('leaves the account, which reads as not set up, and what it has elsewhere', () => {
+  it('keeps the account, which counts as not set up, and its membership of other applications', () => {
     store.enrolApp('ada', 'mirel', 1)
     expect(store.deleteTavraData('ada', deletion)).toEqual({ removed: true, completedAt: 1000 })
 
@@ -31,7 +31,7 @@ describe("the deletion of an account's vault data", () => {
     expect(rowsNaming(store, 'bob-home')).toEqual({ vaults: 1, vault_items: 1, sync_changes: 2 })
   })
 
-  it('is answered from its receipt when it is repeated, and deletes nothing new', () => {
+  it('returns what its receipt says when it is repeated, and deletes nothing new', () => {
     store.deleteTavraData('ada', deletion)
     store.putVault('ada', 'ada-home', aVault())
     expect(store.deleteTavraData('ada', { ...deletion, deletedAt: 2000 })).toEqual({ removed: true, completedAt: 1000 })
@@ -45,7 +45,7 @@ describe("the deletion of an account's vault data", () => {
     expect(rowsNaming(store, 'bob')).toEqual(before)
   })
 
-  it('gives an account without any its receipt too, and ends only the membership that it names', () => {
+  it('leaves a receipt also for an account without vault data, and ends only the membership that it names', () => {
     store.enrolApp('eve', 'tavra', 1)
     const nothing = { removed: false, completedAt: 1000 }
     expect(store.deleteTavraData('eve', { ...deletion, generation: 2 })).toEqual(nothing)

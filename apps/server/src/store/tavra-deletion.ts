@@ -1,8 +1,8 @@
 /**
- * Deleting what an account keeps in this product, while the account itself stays.
+ * Deletes what an account has stored in this product, and keeps the account itself.
  *
- * The instruction may arrive more than once, so each deletion leaves a receipt and is answered from it ever after:
- * whatever the account has stored since is not touched.
+ * The instruction to delete may arrive more than once, so each deletion leaves a receipt. When it is repeated, only the
+ * receipt is read: what the account has stored since then stays.
  */
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
@@ -16,7 +16,7 @@ export interface TavraDeletion {
   operationId: string
   /** Milliseconds. */
   deletedAt: number
-  /** The membership that the deletion ends; null when there is none. */
+  /** The generation of the membership that the deletion ends; null when the account has no membership. */
   generation?: number | null
 }
 
@@ -26,13 +26,13 @@ interface ReceiptRow {
   completed_at: number
 }
 
-/** What each room deletes of the account's data. A step answers whether there was any. */
+/** Each step deletes one kind of the account's data, and returns whether there was any. */
 const DATA_STEPS: readonly ((db: Database, accountId: string) => boolean)[] = [deleteVaultData]
 
-/** The account reads as not set up again. Its Recovery Key goes too: it opened only the deleted keys. */
+/** The account counts as not set up again. Its Recovery Key is forgotten too, since it opened only the deleted keys. */
 const RESET_VAULT_SETUP = 'UPDATE accounts SET vault_initialized = 0, recovery_record = NULL WHERE id = ?'
 
-/** `assertAllowed` may still refuse, under the lock: nothing is written between its look and the deletion. */
+/** `assertAllowed` throws to refuse the deletion. Nobody can write between its check and the deletion. */
 export function deleteTavraData(
   db: Database,
   accountId: string,
@@ -61,7 +61,7 @@ export function deleteTavraData(
   })
 }
 
-/** What the deletion did, if it has taken place. */
+/** Returns what the deletion did, or undefined when it hasn't taken place yet. */
 function findTavraDeletion(db: Database, accountId: string, operationId: string) {
   const findReceipt = query<ReceiptRow>(db, 'SELECT * FROM tavra_deletion_receipts WHERE operation_id = ?')
   const receipt = findReceipt.get(operationId)
@@ -70,13 +70,13 @@ function findTavraDeletion(db: Database, accountId: string, operationId: string)
   return { removed: receipt.removed === 1, completedAt: receipt.completed_at }
 }
 
-/** Whether the account has keys or a vault here, whatever else it has. */
+/** Whether the account has keys or a vault here. */
 export function holdsVault(db: Database, accountId: string): boolean {
   const sql = 'SELECT 1 FROM key_bundles WHERE user_id = ?1 UNION ALL SELECT 1 FROM vaults WHERE user_id = ?1'
   return query(db, sql).get(accountId) !== undefined
 }
 
-/** Whether the whole account has been deleted. Its id is never given to another one. */
+/** Whether the whole account has been deleted. Its id is never given to another account. */
 export function isAccountDeleted(db: Database, accountId: string): boolean {
   const sql = 'SELECT 1 FROM account_deletion_tombstones WHERE account_id_hash = ?'
   return query(db, sql).get(sha256Hex(accountId)) !== undefined

@@ -9,8 +9,8 @@ const ENROL_WHO_HAS_A_VAULT = `
   WHERE true ${UNLESS_ENROLLED}`
 
 /**
- * Makes everybody who keeps keys or a vault here a member of this product, now and from now on. Nobody enrols in it
- * otherwise, and a deletion across applications reaches only members.
+ * Makes every account with keys or a vault a member of this product, and from now on every account that gets some.
+ * Nothing else enrols accounts in this product, and a deletion across applications deletes only the data of members.
  */
 export function enrolVaultOwners(db: Database, now: number) {
   immediate(db, () => {

@@ -15,7 +15,7 @@ export function createVaultStore(db: Database, feed: ChangeFeed) {
   const find = query<{ user_id: string; revision: number }>(db, 'SELECT user_id, revision FROM vaults WHERE id = ?')
   const save = query(db, SAVE_VAULT)
 
-  /** Stores the next revision of a vault and its change. Needs an open transaction. */
+  /** Stores the next revision of a vault, and the change. Needs an open transaction. */
   function put(userId: string, id: string, record: VaultRecord, ifRevision: number | null): WriteResult<VaultRecord> {
     const stored = find.get(id)
     // Ownership comes before the revision: an id that another account holds reads as absent.

@@ -11,7 +11,7 @@ const MAX_NAMED_POSITIONS = 1000
 
 const OPAQUE_ID = /^[A-Za-z0-9._:-]{1,128}$/
 const KEY_ID = /^sha256:[0-9a-f]{64}$/
-/** The source of a pattern. A UUID as this system writes it: in lower case. */
+/** The source of a pattern for UUIDs as this system writes them: in lower case. */
 export const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}'
 const WHOLE_UUID = new RegExp(`^${UUID}$`)
 const OUTSIDE_BASE64 = /[^A-Za-z0-9+/]/
@@ -32,7 +32,7 @@ export function isUuid(value: unknown): value is string {
 /** Standard base64 with padding, the empty text included. */
 export function isBase64(value: unknown): value is string {
   if (typeof value !== 'string' || value.length % 4 !== 0) return false
-  // One search for the first other character: texts reach a megabyte, too long for a pattern that backtracks.
+  // Searches once for the first character outside base64: a megabyte is too long for a pattern that backtracks.
   const end = value.search(OUTSIDE_BASE64)
   return end === -1 || ['=', '=='].includes(value.slice(end))
 }
@@ -47,7 +47,7 @@ export function assertShallow(value: unknown, levelsLeft = MAX_JSON_DEPTH): void
   for (const inner of Object.values(value)) assertShallow(inner, levelsLeft - 1)
 }
 
-/** Names every field beyond the allowed ones. The fields of a text or a list are its positions. */
+/** Refuses fields beyond the allowed ones and names them. The fields of a text or a list are its positions. */
 export function rejectUnexpected(record: unknown, allowed: readonly string[]): void {
   // A text may be as long as the whole body: the names of all its positions would take a hundred times its memory.
   const named = typeof record === 'string' ? record.slice(0, MAX_NAMED_POSITIONS) : record

@@ -93,7 +93,7 @@ it.each([
 })
 
 it.each([
-  ['a field of its own', { note: '' }, 'unexpected record fields: note'],
+  ['an unknown field', { note: '' }, 'unexpected record fields: note'],
   ['another kind', { kind: 'itemShare' }, 'invalid membership kind'],
   ['another vault', { vaultId: 'work' }, 'membership identity mismatch'],
   ['another owner', { ownerUserId: 'eve' }, 'membership identity mismatch'],
@@ -113,7 +113,7 @@ it.each([
   ['null', null, 'share envelope must be an object'],
   ['an empty list', [], 'share envelope must be an object'],
   ['a text', 'ab', 'unexpected record fields: 0, 1'],
-  ['a field of its own', { ...vaultKeyEnvelope, note: 1 }, 'unexpected record fields: note'],
+  ['an unknown field', { ...vaultKeyEnvelope, note: 1 }, 'unexpected record fields: note'],
   ['the key of an item', { ...vaultKeyEnvelope, kind: 'itemKeyEnvelope' }, 'invalid share envelope'],
   ['another version', { ...vaultKeyEnvelope, version: '1' }, 'invalid share envelope'],
   ['two fields missing', { ...vaultKeyEnvelope, signature: '', signerKeyId: 0 }, 'share envelope missing signerKeyId'],
@@ -136,7 +136,7 @@ it.each([
 })
 
 it.each([
-  ['a field of its own', { note: '' }, 'unexpected record fields: note'],
+  ['an unknown field', { note: '' }, 'unexpected record fields: note'],
   ['another kind', { kind: 'vaultMembership' }, 'invalid item share kind'],
   ['another item', { itemId: 'mail' }, 'item share identity mismatch'],
   ['another owner', { ownerUserId: 'eve' }, 'item share identity mismatch'],
@@ -144,7 +144,11 @@ it.each([
   ['revision 0', { revision: 0 }, 'revision must be a positive safe integer'],
   ['half a generation', { generation: 3.5 }, 'generation must be a positive safe integer'],
   ['a status that does not exist', { status: ['active'] }, 'invalid item share status'],
-  ['junk where nobody looks', { status: 'revoked', envelope: 'junk'.repeat(1000) }, 'sharing record too large'],
+  [
+    'junk in the envelope of a revoked share',
+    { status: 'revoked', envelope: 'junk'.repeat(1000) },
+    'sharing record too large',
+  ],
   ['active without an envelope', { envelope: null }, 'share envelope must be an object'],
   ['a role in the envelope', { envelope: vaultKeyEnvelope }, 'unexpected record fields: role'],
   [

@@ -1,9 +1,10 @@
 /**
  * The exact shapes of everything that people share with one another.
  *
- * The server neither opens an envelope nor verifies a signature: that is the recipient's part. Times are for the people
- * who read them and are not examined. The owner always comes from the caller. Where a path names no member, recipient or
- * item, the expected id is one that the request itself gives, so it may be anything: an id that is no text never matches.
+ * The server neither opens an envelope nor verifies a signature: the recipient's client does. Times are only for people
+ * to read and are not examined. The owner always comes from the caller, never from the request. When the path names no
+ * member, recipient or item, the expected id comes from the request's body and can be any value: an id that is no text
+ * never matches.
  */
 import type {
   ItemKeyEnvelope,
@@ -25,7 +26,10 @@ import {
   ValidationError,
 } from './checks.ts'
 
-/** In characters of JSON, some twice what the largest has. People get all that others share with them in one answer. */
+/**
+ * In characters of JSON, about twice what the largest valid record has. One answer brings a person everything that
+ * others share with them, so no record may be much larger than it needs to be.
+ */
 const MAX_RECORD_LENGTH = 4096
 const SHARE_STATUSES = ['active', 'revoked'] as const
 

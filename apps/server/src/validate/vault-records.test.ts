@@ -79,7 +79,7 @@ it.each([
 })
 
 it.each([
-  ['a field of its own', { hint: 'dog' }, 'unexpected record fields: hint'],
+  ['an unknown field', { hint: 'dog' }, 'unexpected record fields: hint'],
   ['another kind', { kind: 'vault' }, 'invalid key bundle kind'],
   ['a user id that is no text', { userId: { id: 'ada' } }, 'userId must be an opaque id'],
   ['the bundle of somebody else', { userId: 'eve' }, 'userId mismatch'],
@@ -129,7 +129,7 @@ it.each([
     'passkeys must be a list of at most 10',
   ],
   ['no object', [null], 'passkey entry is invalid'],
-  ['a field of its own', [{ ...passkey, rpId: 'x' }], 'unexpected record fields: rpId'],
+  ['an unknown field', [{ ...passkey, rpId: 'x' }], 'unexpected record fields: rpId'],
   ['an id of 15 characters', [{ ...passkey, credentialId: 'a'.repeat(15) }], 'passkey credentialId must be base64url'],
   [
     'an id with padding',
@@ -140,15 +140,15 @@ it.each([
   ['a salt of 16 bytes', [{ ...passkey, prfSalt: keyBundle.salt }], 'passkey prfSalt must be 32 bytes'],
   ['a salt of 31 bytes', [{ ...passkey, prfSalt: `${'A'.repeat(42)}==` }], 'passkey prfSalt must be 32 bytes'],
   ['a label of 65 characters', [{ ...passkey, label: 'x'.repeat(65) }], 'passkey label is invalid'],
-  ['a time that is none', [{ ...passkey, createdAt: 'soon' }], 'passkey createdAt is invalid'],
-  ['a time as a number', [{ ...passkey, createdAt: 0 }], 'passkey createdAt is invalid'],
+  ['a text that is no time', [{ ...passkey, createdAt: 'soon' }], 'passkey createdAt is invalid'],
+  ['a time written as a number', [{ ...passkey, createdAt: 0 }], 'passkey createdAt is invalid'],
   ['no wrapped key', [{ ...passkey, wrappedUserKey: 'AAAA' }], 'passkey.wrappedUserKey must be an encrypted envelope'],
 ])('passkeys: %s', (_case, passkeys, refusal) => {
   expect(() => assertKeyBundleRecord({ ...keyBundle, passkeys }, 'ada')).toThrow(new ValidationError(refusal))
 })
 
 it.each([
-  ['a field of its own', { name: 'Home' }, 'unexpected record fields: name'],
+  ['an unknown field', { name: 'Home' }, 'unexpected record fields: name'],
   ['another kind', { kind: 'item' }, 'invalid vault kind'],
   ['no id', { id: undefined }, 'id must be an opaque id'],
   ['another id than the path', { id: 'work' }, 'vault identity mismatch'],
@@ -162,7 +162,7 @@ it.each([
 })
 
 it.each([
-  ['a field of its own', { title: 'Bank' }, 'unexpected record fields: title'],
+  ['an unknown field', { title: 'Bank' }, 'unexpected record fields: title'],
   ['another kind', { kind: 'vault' }, 'invalid item kind'],
   ['a vault id that is no id', { vaultId: 'my home' }, 'vaultId must be an opaque id'],
   ['another id than the path', { id: 'mail' }, 'item identity mismatch'],

@@ -1,8 +1,8 @@
 /**
  * The exact shapes of key bundles, vaults and items.
  *
- * The server holds no key, so form is all that it can check: envelopes are never opened. Who writes, and under
- * which id, comes from the caller and never from the record.
+ * The server holds no key, so form is all that it can check: envelopes are never opened. Whoever calls these functions
+ * says which owner and which id the record must have.
  */
 import type { Envelope, ItemRecord, KdfParameters, KeyBundle, VaultRecord } from '@orvane-tavra/web-core/records'
 import {
@@ -123,8 +123,8 @@ export function assertVaultRecord(record: unknown, userId: string, vaultId: stri
 }
 
 /**
- * The envelopes of a deleted item are not examined. Whether the vault is the caller's is for the store to say. Where no
- * path names the item, the expected id is the record's own.
+ * The envelopes of a deleted item are not examined. The store checks that the vault belongs to the owner. When no path
+ * names the item, the route's handler gives the record's own id.
  */
 export function assertItemRecord(record: unknown, userId: string, itemId: unknown): asserts record is ItemRecord {
   if (!isPlainObject(record)) throw new ValidationError('record must be an object')

@@ -25,7 +25,7 @@ describe('in the database', () => {
     folder = mkdtempSync(join(tmpdir(), 'challenges-'))
     const path = join(folder, 'challenges.sqlite')
     connections = [openDatabase(path), openDatabase(path)]
-    // Nothing here is about a power cut, and waiting for the disk would only make it slow.
+    // No test here is about a power cut, and waiting for the disk would only make them slow.
     for (const db of connections) db.exec('PRAGMA synchronous = OFF')
     return [new SqliteChallengeAdapter(connections[0]!), new SqliteChallengeAdapter(connections[1]!)]
   })

@@ -1,8 +1,8 @@
 /**
  * The challenges of credential requests in the server's database: which requests verifiers have sent, and whether each
- * was answered.
+ * request was answered.
  *
- * Every change tests the state that it starts from in the same statement, so of two uses of one challenge only one
+ * Every change checks the challenge's current state in the same statement, so of two uses of one challenge only one
  * succeeds.
  */
 import type {
@@ -34,7 +34,7 @@ export class SqliteChallengeAdapter implements ChallengeAdapter {
     if (typeof db?.exec !== 'function' || typeof db.prepare !== 'function') {
       throw new TypeError('SQLite database is required')
     }
-    // A host may bring a database of its own.
+    // A host may pass a database of its own, without the server's tables.
     db.exec(CREATE_CREDENTIAL_CHALLENGES)
     this.#db = db
     this.#statements = prepareStatements(db)
@@ -53,7 +53,7 @@ export class SqliteChallengeAdapter implements ChallengeAdapter {
   get(verifierId: string, nonceHash: string): ChallengeRecord | null {
     const row = this.#statements.find.get(verifierId, nonceHash)
     if (!row) return null
-    // A time that was never set is absent, not null.
+    // The record leaves out a time that was never set.
     return Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as unknown as ChallengeRecord
   }
 

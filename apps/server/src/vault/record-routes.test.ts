@@ -14,7 +14,7 @@ const conflictWith = (currentRevision: number) => ({
   body: { error: 'revision_conflict', currentRevision },
 })
 
-it('keeps what a device writes, once for each revision, for its owner alone', async () => {
+it('stores each revision that a device writes once, and shows it only to its owner', async () => {
   expect(await server.send('GET', '/api/key-bundle')).toMatchObject(notFound)
 
   const bundle = aKeyBundle()
@@ -69,7 +69,7 @@ it.each([
   expect(answer).toMatchObject(conflictWith(0))
 })
 
-it('takes a weak password derivation only where tests are allowed to', async () => {
+it('takes a weak password derivation only on a server that is set up for tests', async () => {
   const weak = { body: { record: aKeyBundle({ kdf: { memoryKiB: 8, iterations: 1, parallelism: 1 } }) } }
   const auth = { mode: 'dev-token', token: 'token-of-the-tests' } as const
   for (const [options, status] of [

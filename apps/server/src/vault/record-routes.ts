@@ -1,4 +1,7 @@
-/** Key bundle, vaults, items and their change feed. Each write is checked for its exact shape, then left to the store's rules. */
+/**
+ * The routes of key bundles, vaults, items and the change feed. The handlers check the exact shape of each record, and
+ * the store decides whether to write it.
+ */
 import { json } from '../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
 import { USER_ONLY } from '../http/callers.ts'
@@ -66,13 +69,13 @@ interface WriteRequest {
   ifRevision: number | null
 }
 
-/** A body that is no object holds no record, and the check of the record says so. */
+/** Reads a body without checking it. For a body that is no object, `record` is undefined, which its check refuses. */
 export function writeRequest(body: unknown): WriteRequest {
   const { record, ifRevision } = isPlainObject(body) ? body : {}
   return { record, ifRevision: ifRevision == null ? null : revisionNumber(ifRevision) }
 }
 
-/** What can't be read as a number names no revision, and so conflicts with every one. */
+/** Returns NaN for a value that can't be read as a number: NaN conflicts with every revision. */
 function revisionNumber(value: unknown): number {
   return typeof value === 'number' || typeof value === 'string' ? Number(value) : Number.NaN
 }

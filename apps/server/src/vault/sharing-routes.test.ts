@@ -29,9 +29,9 @@ it('shows the public keys that somebody has published to everybody', async () =>
   expect(await server.send('PUT', '/api/sharing/identity', { body: next })).toMatchObject(ok({ record: next.record }))
 })
 
-/** Names that every JavaScript object already knows. */
 it.each([
   ['ben', 'cleo', 'bank'],
+  // Every JavaScript object has properties of these names.
   ['constructor', '__proto__', 'toString'],
 ])('shares a vault with %s and an item with %s, and takes both back', async (ben, cleo, itemId) => {
   const { store, send } = server
@@ -74,7 +74,7 @@ it.each([
   expect(await send('GET', itemPath, { as: cleo })).toMatchObject(forbidden)
 })
 
-it('gives a vault of ten thousand items a new key, and nothing else so much room', async () => {
+it('takes a request as large as new keys for ten thousand items, and no other request of that size', async () => {
   const { store, send } = server
   const vaultId = 'large'
   store.putVault('ada', vaultId, aVault({ id: vaultId }))

@@ -1,8 +1,8 @@
 /**
  * Sharing between people: the key directory, shared vaults and items, and the new keys once somebody loses access.
  *
- * Each record is checked for its exact shape and for the caller as its owner. What else a share needs is for the store
- * to say, and the client never learns why it refused.
+ * A handler checks that each record has its exact shape and that the caller owns it. The store checks everything else,
+ * and the client never learns why the store refused.
  */
 import type { ItemRotationPlan, VaultRotationPlan } from '@orvane-tavra/web-core/records'
 import { json } from '../http/answers.ts'
@@ -23,8 +23,8 @@ import { assertItemRecord, assertVaultRecord } from '../validate/vault-records.t
 import { writeRequest } from './record-routes.ts'
 
 /**
- * Bytes and values: a vault's rotation holds all of its items, an item's all of its shares. Were it too large, nobody
- * could be shut out any more.
+ * The largest body, in bytes and in JSON values. A vault's rotation holds all its items, and an item's rotation all its
+ * shares. If it were refused for its size, the owner couldn't take access back from anybody.
  */
 const VAULT_ROTATION_LIMITS = [64 * 1024 * 1024, 2_500_000] as const
 const ITEM_ROTATION_LIMITS = [1_000_000, 30_000] as const
@@ -52,7 +52,7 @@ export const sharingRoutes: readonly ApiRoute<SharingServices>[] = [
   route('GET', '/api/sharing/items/:id',                 USER_ONLY, readSharedItem),
 ]
 
-/** Anybody may read the public keys of anybody else. */
+/** Everybody with an account may read everybody's public keys. */
 function readSharingIdentity({ principal, store }: SharingRequest, userId = principal.userId) {
   const record = store.getSharingIdentity(userId)
   if (!record) throw new NotFoundError()
@@ -147,7 +147,7 @@ function assertItemRotationPlan(plan: unknown, userId: string, itemId: string): 
   for (const share of shares) assertItemShareRecord(share, userId, itemId, fieldsOf(share).recipientUserId)
 }
 
-/** What is no object has no fields, and the check of what should stand in them says so. */
+/** Returns no fields for a value that is no object. The checks of the missing fields then refuse it. */
 function fieldsOf(value: unknown): PlainObject {
   return isPlainObject(value) ? value : {}
 }

@@ -56,7 +56,7 @@ describe('a snapshot', () => {
       ['schema', { userVersion: 7, tables: expect.arrayContaining(['Zebra', 'sync_changes', 'vaults']) }],
       ['files', [{ name: SNAPSHOT_FILE, bytes: copy.length, sha256: createHash('sha256').update(copy).digest('hex') }]],
     ])
-    // Byte order puts capitals first. SQLite's own sqlite_sequence is there, since the feed counts with it.
+    // Byte order puts capitals first. SQLite's own table sqlite_sequence exists, since the change feed counts with it.
     expect(manifest.schema.tables[0]).toBe('Zebra')
     expect(manifest.schema.tables).not.toContain('sqlite_sequence')
 
@@ -103,7 +103,7 @@ describe('a snapshot', () => {
     store.db.exec('ROLLBACK')
   })
 
-  it('describes no copy that fails its check', () => {
+  it('gets no manifest when the copy fails its check', () => {
     const damagedPath = join(directory, 'damaged.sqlite')
     const damaged = openDatabase(damagedPath)
     damaged.enableDefensive(false)

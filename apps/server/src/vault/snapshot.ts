@@ -1,3 +1,10 @@
+/**
+ * A consistent copy of the server's database, taken while the server runs, and a manifest that describes it.
+ *
+ * The copy is made in one read transaction: each write of the server is wholly in it or wholly out of it. The database
+ * is opened for reading only. Files that were there before are never changed or removed, and only their owner can read
+ * the new files.
+ */
 import { createHash } from 'node:crypto'
 import { closeSync, copyFileSync, mkdtempSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
@@ -5,13 +12,6 @@ import { openForReading } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { isBusy } from '../database/sqlite-errors.ts'
 
-/**
- * A consistent copy of the server's database, taken while the server runs, and a manifest that describes it.
- *
- * The copy is made in one read transaction: each write of the server is wholly in it or wholly out of it. The database
- * is opened for reading only. No file that was there before is changed or removed, and what is written can be read by
- * its owner alone.
- */
 export const SNAPSHOT_FILE = 'orvane-tavra.sqlite'
 export const MANIFEST_FILE = 'manifest.json'
 
@@ -34,7 +34,7 @@ export interface SnapshotOptions {
   now?: () => number | Date
 }
 
-/** Writes the copy and its manifest into `directory`, which must exist, and answers the manifest. */
+/** Writes the copy and its manifest into `directory`, which must exist, and returns the manifest. */
 export function snapshotDatabase(
   databasePath: string,
   directory: string,
@@ -61,9 +61,9 @@ export function snapshotDatabase(
   return manifest
 }
 
-/** A burst of the server's writes can outlast one wait for the lock, so a busy copy is tried again until the deadline. */
+/** Tries again until the deadline, since a burst of the server's writes can outlast one wait for the lock. */
 function copyWhenFree(databasePath: string, copyPath: string, lockTimeoutMs: number) {
-  // Counted on a clock that nobody sets.
+  // Not `Date.now`: the operator may set the computer's clock meanwhile.
   const deadline = performance.now() + lockTimeoutMs
   for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
     const leftMs = Math.ceil(deadline - performance.now())
@@ -78,7 +78,8 @@ function copyWhenFree(databasePath: string, copyPath: string, lockTimeoutMs: num
 }
 
 function copyDatabase(databasePath: string, copyPath: string, waitMs: number) {
-  // SQLite fills an empty file. Creating it first fails when the name is taken, so what is removed below is our own.
+  // SQLite accepts an empty file for its copy. Creating the file here fails when there is one already, so that the file
+  // removed below is always our own.
   writeNewFile(copyPath, '')
   const folder = mkdtempSync(`${copyPath}-`)
   try {
@@ -95,20 +96,22 @@ function copyDatabase(databasePath: string, copyPath: string, waitMs: number) {
 }
 
 /**
- * Copies the file as it stands. The server waits meanwhile, and SQLite itself would take ten times as long.
+ * Copies the file byte for byte. The server can't write meanwhile, and SQLite's own copy would take ten times as long.
  *
- * Whoever closes a file drops all locks that its process has on it: not to be called while a transaction is open here.
+ * Not to be called while this process has a transaction open on the database: when a process closes a file, the
+ * operating system drops all locks that the process holds on it.
  */
 function copyFile(databasePath: string, filePath: string, waitMs: number) {
   using db = openForReading(databasePath, waitMs)
   const { journal_mode } = query<{ journal_mode: string }>(db, 'PRAGMA journal_mode').get()!
   if (journal_mode === 'wal') {
-    // An operator may have chosen it. The newest writes stand beside the file then, and nobody waits for a reader.
+    // An operator may have turned on the write-ahead log. The newest writes are then in a second file, so SQLite makes
+    // the copy. That takes longer, but the server can write meanwhile.
     query(db, 'VACUUM INTO ?').run(filePath)
     return
   }
   db.exec('BEGIN')
-  // The first read takes the lock.
+  // BEGIN alone takes no lock; the first read does.
   query(db, 'SELECT 1 FROM sqlite_schema').get()
   copyFileSync(databasePath, filePath)
 }

@@ -16,7 +16,7 @@ it.each(['-1', '1.5', 'abc', '9007199254740992'])('the cursor %s is refused', as
   expect(answer).toMatchObject({ status: 400, body: { error: 'invalid_request', message: 'invalid sync cursor' } })
 })
 
-it('answers what came after the cursor, and the cursor to go on from', async () => {
+it('answers with the changes after the cursor, and with the cursor for the next request', async () => {
   server.store.putVault('bea', 'one', aVault({ id: 'one', userId: 'bea' }))
   const { syncSeq } = server.store.putVault('bea', 'two', aVault({ id: 'two', userId: 'bea' }))
   const read = async (search: string) => (await server.send('GET', `/api/sync${search}`, { as: 'bea' })).body
@@ -27,7 +27,7 @@ it('answers what came after the cursor, and the cursor to go on from', async () 
 })
 
 describe('a feed of many megabytes', () => {
-  /** How far the server has read the feed. */
+  /** How many pieces of the feed the server has read. */
   let pieces = 0
   let finished = false
 
@@ -85,19 +85,19 @@ describe('a feed of many megabytes', () => {
     expect(pieces).toBeLessThan(20)
   })
 
-  it('is read once at a time for requests that were sent ahead on one connection', async () => {
+  it('is read only once at a time when a client sends many requests on one connection without waiting', async () => {
     const readings = vi.mocked(server.store.syncText).mock.calls
     const readBefore = readings.length
     const client = connect(server.port, '127.0.0.1').pause()
     const { authorization } = proofOf('ada')
-    const request = `GET /api/sync HTTP/1.1\r\nhost: a\r\nauthorization: ${authorization}\r\nx-orvane-tavra-user: ada\r\n\r\n`
-    client.write(request.repeat(20))
+    const headers = `host: a\r\nauthorization: ${authorization}\r\nx-orvane-tavra-user: ada\r\n`
+    client.write(`GET /api/sync HTTP/1.1\r\n${headers}\r\n`.repeat(20))
     await setTimeout(200)
     expect(readings.length - readBefore).toBe(1)
     client.resetAndDestroy()
   })
 
-  it('never looks whole when it breaks off', async () => {
+  it('never looks complete to the client when it breaks off', async () => {
     const response = await fetch(`${server.url}/api/sync`, { headers: proofOf('ada') })
     server.store.db.exec("DELETE FROM sync_changes WHERE user_id = 'ada'")
     await expect(response.text()).rejects.toThrow()

@@ -1,6 +1,6 @@
 /** What a check found in a backup file. */
 export interface BackupSummary {
-  /** ISO 8601 in UTC, or null when the backup doesn't say it in a form that can be trusted. */
+  /** ISO 8601 in UTC, or null when the backup names no valid time. */
   createdAt: string | null
   itemCount: number
   /** Damaged entries, which aren't among the items. */

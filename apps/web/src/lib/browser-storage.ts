@@ -1,6 +1,6 @@
 /**
- * Texts that the browser keeps, for the tab or for good. A browser may refuse (a full disk, a private window, a policy):
- * then nothing is read, nothing is kept, and everything else goes on.
+ * Texts that the browser keeps, for the tab or for good. A browser may refuse (a full disk, a private window, a
+ * policy): then nothing is read, nothing is kept, and everything else goes on.
  */
 
 type Storage = 'local' | 'session'

@@ -20,7 +20,7 @@ beforeEach(() => {
 })
 
 afterEach(async () => {
-  // What is still due belongs to this test.
+  // A wipe that is still due must not run in the next test.
   await vi.runAllTimersAsync()
   vi.useRealTimers()
   vi.unstubAllGlobals()

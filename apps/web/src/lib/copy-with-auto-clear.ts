@@ -10,14 +10,14 @@ const NEXT_CHANCES = ['focus', 'pointerup', 'keydown']
 
 let newestCopy = 0
 
-/** Fails when the browser refuses to copy; what was copied before is then still wiped in its time. */
+/** Fails when the browser refuses to copy. An earlier copy is then still wiped in its time. */
 export async function copyWithAutoClear(text: string): Promise<void> {
   await navigator.clipboard.writeText(text)
   const copy = ++newestCopy
   setTimeout(() => void clearAfter(copy), CLEAR_AFTER_MS)
 }
 
-/** For what is copied to be kept. It also outlives the wipe of what was copied before it. */
+/** Copies a text that stays in the clipboard, such as a sharing code. The wipe of an earlier copy doesn't remove it. */
 export async function copyToKeep(text: string): Promise<void> {
   await navigator.clipboard.writeText(text)
   newestCopy++

@@ -1,8 +1,8 @@
 /**
  * Links into the vault: `?import`, `?new=card` and `?item=` with an item's id.
  *
- * The address keeps its link through sign-in and unlock. It is followed when the vault first opens and taken out of the
- * address, so that neither a reload nor another unlock follows it again.
+ * The address keeps its link through sign-in and unlock. The link is followed when the vault first opens and taken out
+ * of the address, so that neither a reload nor another unlock follows it again.
  */
 import { type DecryptedItem, isItemType } from '@orvane-tavra/web-core'
 import { type NewItemType, PANELS } from './places.ts'
@@ -30,7 +30,7 @@ interface OpenedPage {
   openItem: (panelOrItemId: string, type?: NewItemType) => void
 }
 
-/** Made once for the life of the page. Answers what to call whenever the view or the items have changed. */
+/** Called once for the life of the page. Returns what to call whenever the view or the items have changed. */
 export function deepLinkQuery(): (page: OpenedPage) => void {
   let isDone = false
 

@@ -6,7 +6,10 @@ export interface DesktopBridge {
   /** Fails with a sentence when the choice is refused. */
   setServerChoice(choice: ServerChoice): Promise<unknown>
   setIdleSeconds(seconds: number): Promise<unknown>
-  /** Each subscription answers the function that ends it. The desktop takes `onLock`'s return as the acknowledgement. */
+  /**
+   * Each subscription returns the function that ends it. The vault must be locked when the callback of `onLock`
+   * returns.
+   */
   onLock(callback: () => void): () => void
   onNewItem(callback: () => void): () => void
   onDeepLink(callback: (url: string) => void): () => void

@@ -126,7 +126,7 @@ it('keeps each choice for the next visit', () => {
   })
 })
 
-it('ignores what is no allowed value, but takes an unknown theme for the dark one', () => {
+it('ignores values that aren’t allowed, but replaces an unknown theme by the dark one', () => {
   const browser = aBrowser({ 'ot.theme': 'light' })
   const preferences = createDisplayPreferences(browser)
   const before = preferences.get()

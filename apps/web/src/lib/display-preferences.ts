@@ -1,6 +1,6 @@
 /**
- * How the vault looks in this browser. Every choice is kept in local storage; one that is absent, or that no version of
- * the app could have stored, counts as the first of its list.
+ * How the vault looks in this browser. Every choice is kept in local storage. Where the stored choice is absent or
+ * isn't allowed, the first of the list counts.
  *
  * `public/boot-prefs.js` sets the same attributes on the root element before anything is drawn: a change to one is a
  * change to both, and the test holds them together.
@@ -31,12 +31,12 @@ interface Choices extends Accessibility {
 }
 
 interface Operations {
-  /** Anything else than a choice selects the dark theme. */
+  /** An unknown choice selects the dark theme. */
   setTheme: (choice: string) => void
-  /** Picks a theme for good, also while the system's was followed. */
+  /** Picks the other theme. The system's theme is no longer followed then. */
   toggleTheme: () => void
   toggleCalm: () => void
-  /** Like `setPreference`, ignores what is no allowed value. */
+  /** Ignores a value that isn't allowed, as `setPreference` does. */
   setDockPosition: (position: string) => void
   setPreference: (name: string, value: string) => void
 }
@@ -52,7 +52,7 @@ interface Platform {
   matchMedia?: typeof window.matchMedia | undefined
 }
 
-/** A store of the preferences. Between `start` and `stop` the root element and the system's theme are followed. */
+/** Returns a store of the preferences. Between `start` and `stop` it sets them on the root element. */
 export function createDisplayPreferences(platform: Platform = {}) {
   const { root = document.documentElement, matchMedia = globalThis.matchMedia } = platform
   const darkSystem = matchMedia?.('(prefers-color-scheme: dark)')

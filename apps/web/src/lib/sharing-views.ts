@@ -1,4 +1,4 @@
-/** What the views of sharing show, and what their flows answer. */
+/** What the views of sharing show, and what their flows return. */
 import { type DecryptedItem, type ParsedSharingCode, textOf } from '@orvane-tavra/web-core'
 import type { SharingIdentity, VaultRecord } from '@orvane-tavra/web-core/records'
 
@@ -8,36 +8,36 @@ export function nameOfTarget(target: ShareTarget): string {
   return target.type === 'vault' ? 'Personal vault' : textOf(target.item.payload.title) || 'Untitled item'
 }
 
-/** Somebody to share with, as the key directory answered for them. */
+/** Somebody to share with, and the key that the server's directory holds for them. */
 export interface Recipient {
   identity: SharingIdentity
   fingerprint: string
-  /** Names the right key, when it was a sharing code that was looked up. */
+  /** The sharing code, if the person typed one. It names the right key. */
   code: ParsedSharingCode | null
 }
 
 export interface Access {
   userId: string
-  /** Of what was shared with them; null for somebody who can open an item only because they have its whole vault. */
+  /** The generation of their share; null for somebody who can open an item only because they have its whole vault. */
   generation: number | null
-  /** Taking the item back from them takes nothing. */
+  /** They have the whole vault, so they can open the item even after it is taken back from them. */
   hasVault?: boolean
 }
 
 /** User ids. */
 export type People = readonly [string, ...string[]]
 
-/** What has become of giving or taking access. */
+/** How giving or taking access has ended. */
 export interface AccessChange {
   /** Null when it succeeded. */
   problem: ChangeProblem | null
-  /** Completes when the vault was read anew. The next change has to wait for it. */
+  /** Resolves when the vault is refreshed. The next change has to wait for that. */
   refreshed: Promise<unknown>
 }
 
 export interface ChangeProblem {
   text: string
-  /** Who can only lose access together. */
+  /** People whose access can only be revoked together. */
   together?: People
 }
 
@@ -45,13 +45,13 @@ export interface IncomingShare {
   type: 'vault' | 'item'
   id: string
   ownerUserId: string
-  /** The key that it was signed with. The server could give anybody's share another owner's name, but not their key. */
+  /** The key that signed the share. The server could put a wrong owner's name on it, but not sign it with their key. */
   signerKeyId: string
 }
 
 export interface OpenedShare {
   title: string
   items: DecryptedItem[]
-  /** How many more there are that nobody can open. */
+  /** How many further items can't be opened. */
   unreadableCount: number
 }

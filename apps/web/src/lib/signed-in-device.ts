@@ -6,6 +6,6 @@ export interface SignedInDevice {
   /** ISO 8601 in UTC. */
   createdAt: string
   lastUsedAt: string
-  /** The one that asks. */
+  /** Whether this is the device that asked for the list. */
   current: boolean
 }

@@ -1,4 +1,4 @@
-/** One value that changes, and whoever wants to know. Plain TypeScript: components read it through `useStore`. */
+/** Holds one value and tells its subscribers when that changes. Components read it through `useStore`. */
 export function createStore<T>(initial: T) {
   let value = initial
   const listeners = new Set<() => void>()
@@ -12,7 +12,7 @@ export function createStore<T>(initial: T) {
       for (const listener of [...listeners]) listener()
     },
 
-    /** Answers the function that ends the subscription. */
+    /** Returns the function that ends the subscription. */
     subscribe(listener: () => void) {
       listeners.add(listener)
       return () => {

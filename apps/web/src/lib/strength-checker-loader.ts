@@ -11,7 +11,7 @@ const RETRY_DELAYS_MS = [2_000, 5_000, 15_000]
 export function strengthCheckerLoader(load = loadPasswordStrength) {
   const { get, set, subscribe } = createStore({ ready: passwordStrengthReady(), failed: false })
 
-  /** Answers the function that ends it, for when the screen goes away. */
+  /** Starts the load. Returns the function that stops it when the screen goes away. */
   function start() {
     let stopped = false
     let timer: ReturnType<typeof setTimeout> | undefined

@@ -20,7 +20,7 @@ function AutoLock({ initial }: { initial: number | null }) {
   )
 }
 
-it('is one stop of the keyboard, where the arrows pick and go round', async () => {
+it('is one stop for the Tab key, in which the arrow keys pick and go round', async () => {
   await render(<AutoLock initial={300} />)
   await userEvent.keyboard('{Tab}')
   await expect.element(page.getByRole('radio', { name: 'Five minutes' })).toHaveFocus()

@@ -8,13 +8,13 @@ interface ChoiceGroupProps<T extends string | number> {
     /** What is read out, where the label alone would say too little. */
     name?: string
   }[]
-  /** One that is no option leaves all of them unchosen. */
+  /** With a value that isn't among the options, none of them is chosen. */
   value: T | null
   onPick: (value: T) => void
   look?: 'segments' | 'chips'
 }
 
-/** One of several. The browser's own radio buttons bring the one tab stop and the arrow keys. */
+/** A choice of one among several values. The browser's radio buttons bring the one tab stop and the arrow keys. */
 export function ChoiceGroup<T extends string | number>(props: ChoiceGroupProps<T>) {
   const { label, options, value, onPick, look = 'segments' } = props
   const group = useId()

@@ -1,6 +1,6 @@
 import type { FeedbackLine } from './use-feedback.ts'
 
-/** Stands there also while there is nothing to say: then a message moves nothing, and screen readers hear it come. */
+/** Stays on the page without a message too: so a message moves nothing, and screen readers announce it. */
 export function Feedback({ feedback }: { feedback: FeedbackLine | null }) {
   return (
     <div className="feedback">

@@ -44,7 +44,7 @@ function Screen({ closeOnBackdrop = false }) {
 
 const focusedName = () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent
 
-it('takes the keyboard from its first field, goes round, and gives it back', async () => {
+it('starts in its first field, keeps the focus inside, and gives it back', async () => {
   await render(<Screen />)
   await page.getByRole('button', { name: 'Share' }).click()
   const dialog = page.getByRole('dialog', { name: 'Share vault' })

@@ -11,7 +11,7 @@ interface ModalDialogProps {
   description?: ReactNode
   /** Called on Escape, by the close button and, where `closeOnBackdrop` says so, by a press beside the dialog. */
   onClose: () => void
-  /** Puts a close button beside the title, which is read out like this. */
+  /** Puts a close button beside the title, with this as its accessible name. */
   closeLabel?: string
   closeOnBackdrop?: boolean
   role?: 'dialog' | 'alertdialog'
@@ -19,7 +19,7 @@ interface ModalDialogProps {
   children?: ReactNode
 }
 
-/** A card in front of everything else. It starts in its first field, and gives the focus back when it goes. */
+/** A card in front of everything else. Its first field gets the focus, which goes back when the dialog closes. */
 export function ModalDialog(props: ModalDialogProps) {
   const {
     title,
@@ -38,7 +38,7 @@ export function ModalDialog(props: ModalDialogProps) {
   const [opener] = useState(() => document.activeElement)
   const close = useEffectEvent(onClose)
 
-  // Before the layer leaves the page, so that a screen that opens in its place can still take the focus.
+  // The focus goes back before the layer leaves the page, so that a screen that opens in its place can still take it.
   useLayoutEffect(() => {
     const letGo = holdFocus(layer.current!, dialog.current!, () => close())
     return () => {
@@ -54,7 +54,7 @@ export function ModalDialog(props: ModalDialogProps) {
       className="scrim"
       onMouseDown={(event) => {
         if (event.target !== event.currentTarget) return
-        // Or the press would take the focus away from the dialog, and from whoever gets it back.
+        // Otherwise the press would take the focus from the dialog, or from the control that gets it back.
         event.preventDefault()
         if (closeOnBackdrop) onClose()
       }}

@@ -1,6 +1,7 @@
 /**
- * Keeps the keyboard inside a dialog until the returned function lets go: everything beside its layer can't be reached,
- * Tab goes round, and Escape is heard before anybody else hears it. A dialog under another one waits.
+ * Keeps the keyboard inside a dialog until the returned function is called. Nothing outside the dialog's layer can be
+ * reached, Tab goes round inside, and Escape reaches nothing else. While another dialog lies on top, this one ignores
+ * keys.
  */
 export function holdFocus(layer: HTMLElement, dialog: HTMLElement, onEscape: () => void) {
   const others = [...document.body.children].filter(
@@ -8,7 +9,7 @@ export function holdFocus(layer: HTMLElement, dialog: HTMLElement, onEscape: () 
   ) as HTMLElement[]
 
   function onKeyDown(event: KeyboardEvent) {
-    // While a character is being composed, the keys belong to that.
+    // While a person composes a character from several keys, Tab and Escape belong to that.
     if (layer.inert || event.isComposing) return
     if (event.key === 'Tab') goRound(dialog, event)
     if (event.key !== 'Escape') return
@@ -36,7 +37,7 @@ function controlsOf(dialog: HTMLElement) {
   )
 }
 
-/** A dialog that asks for something starts where it is typed. */
+/** The first field, so that a person can type at once, or else the first control. */
 function firstStop(dialog: HTMLElement): HTMLElement {
   const controls = controlsOf(dialog)
   return controls.find((control) => control.matches(FIELDS)) ?? controls[0] ?? dialog

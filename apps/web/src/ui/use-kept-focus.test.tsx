@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react'
 import { ModalDialog } from './ModalDialog.tsx'
 import { useKeptFocus } from './use-kept-focus.ts'
 
-/** A passkey that can be removed after a question. While that is under way nothing can be pressed. */
+/** A passkey that can be removed after a question. During the removal no button can be pressed. */
 function Passkey({ remove = async () => {} }) {
   const [step, setStep] = useState<'listed' | 'asking' | 'busy' | 'gone'>('listed')
 

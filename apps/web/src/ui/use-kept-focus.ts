@@ -2,7 +2,7 @@ import { type FocusEvent, useLayoutEffect, useRef } from 'react'
 
 /**
  * Keeps the keyboard in a region whose controls come and go. The region takes the focus when the control that had it
- * has gone, and holds it for one that is disabled for a while.
+ * has gone. While the control is only disabled, the region holds the focus for it.
  */
 export function useKeptFocus<Region extends HTMLElement>() {
   const region = useRef<Region>(null)
@@ -10,7 +10,7 @@ export function useKeptFocus<Region extends HTMLElement>() {
 
   useLayoutEffect(() => {
     const active = document.activeElement as HTMLElement
-    // A dialog that closes gives the focus back while no handler hears it.
+    // When a dialog closes and gives the focus back, `onFocus` isn't called.
     if (region.current?.contains(active)) focused.current ??= active
     const control = focused.current
     if (!control) return
@@ -24,11 +24,11 @@ export function useKeptFocus<Region extends HTMLElement>() {
   return {
     ref: region,
     tabIndex: -1,
-    // A dialog that was opened here is drawn elsewhere, and minds its own focus.
+    // This is also called for a dialog that was opened here. The dialog is drawn elsewhere and minds its own focus.
     onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
       focused.current = currentTarget.contains(target) ? target : null
     },
-    // Not heard when a control goes.
+    // Not called when a control is removed from the page.
     onBlur() {
       focused.current = null
     },

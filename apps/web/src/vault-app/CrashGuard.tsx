@@ -7,7 +7,7 @@ interface CrashGuardProps {
   children: ReactNode
 }
 
-/** Stands in for a part of the page that can't be drawn, such as a piece that a newer version has taken away. */
+/** Offers to load the page again when a part of it can't be drawn, for example after an update removed its code. */
 export class CrashGuard extends Component<CrashGuardProps, { subtitle: string }> {
   override state = { subtitle: '' }
 

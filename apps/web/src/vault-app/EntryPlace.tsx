@@ -30,7 +30,7 @@ const PASSKEY_HELP =
 export function EntryPlace({ app, state }: { app: App; state: AppState }) {
   const { place, error, mode } = state
   const goTo = (next: Place) => () => update(app, { place: next, error: '' })
-  /** Ends what the screen has started, be it a sign-in. New secrets must reach their owner all the same. */
+  /** Also cancels what the screen has started, such as a sign-in, unless the person must still see new secrets. */
   const leaveFor = (next: Place) => () => {
     if (!state.newSecrets) closeVault(app)
     update(app, { place: next, error: '' })
@@ -96,7 +96,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           key={step}
           initialStep={step}
           onSubmit={(password) => (kit ? editOnboardingPassword(app, password) : createNewVault(app, password))}
-          // With a vault just made, there is a Recovery Key still to be kept.
+          // A vault that was just made has a Recovery Key that the person must save first.
           onExisting={kit ? undefined : leaveFor({ view: 'locked' })}
           onEdit={clearError}
           error={error}

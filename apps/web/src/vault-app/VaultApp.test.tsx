@@ -13,7 +13,7 @@ import { VaultApp } from './VaultApp.tsx'
 
 afterEach(() => vi.restoreAllMocks())
 
-it('boots again after a failure, and a lock empties what was typed', async () => {
+it('starts again after a failure, and forgets what was typed when the vault is locked', async () => {
   const fetch = vi.spyOn(globalThis, 'fetch')
   fetch.mockRejectedValueOnce(new TypeError('Failed to fetch'))
   fetch.mockImplementation(async () => Response.json({ mode: 'accounts' }))
@@ -31,7 +31,7 @@ it('boots again after a failure, and a lock empties what was typed', async () =>
   await expect.element(password).toHaveValue('')
 })
 
-it('leads back from a wrong server that only lets its own people in', async () => {
+it('lets the person choose another server where they have no account', async () => {
   const none = () => () => {}
   const desktop: Partial<DesktopBridge> = { apiUrl: '', onLock: none, onNewItem: none, onDeepLink: none }
   const app = createApp({ desktop: desktop as DesktopBridge })
@@ -81,7 +81,7 @@ it('keeps nothing in memory of what was on screen before a lock', async () => {
 describe('a new Recovery Key', () => {
   const recoveryCode = encodeRecoveryKey(Uint8Array.from({ length: 32 }, (_, index) => index * 7))
 
-  /** The web vault in a tab of its own, in front of a server that takes everything. */
+  /** The web vault in a tab of its own, in front of a server that accepts everything. */
   function openTab() {
     const app = createApp({ desktop: null })
     vi.spyOn(globalThis, 'fetch').mockImplementation(async (_url, init) => Response.json(JSON.parse(`${init?.body}`)))
@@ -108,7 +108,7 @@ describe('a new Recovery Key', () => {
     await expect.element(page.getByRole('button', { name: 'New item' })).toBeVisible()
   }
 
-  it('is followed by another when a lock came before it was confirmed', async () => {
+  it('can be replaced by another when a lock came before it was confirmed', async () => {
     const { app, unlock } = openTab()
     void replaceRecoveryKey(app)
     const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
@@ -121,7 +121,7 @@ describe('a new Recovery Key', () => {
     await expect.element(page.getByRole('button', { name: 'Create new recovery key' })).not.toBeInTheDocument()
   })
 
-  it('is still missed when its owner confirms the one before, in another tab', async () => {
+  it('stays unconfirmed when its owner confirms the previous key in another tab', async () => {
     const { app } = openTab()
     await replaceRecoveryKey(app)
     const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)

@@ -16,7 +16,7 @@ interface VaultAppProps {
   preferences: ReturnType<typeof createDisplayPreferences>
 }
 
-/** Draws the place where the person is. A lock builds everything afresh, so that no screen keeps what was typed. */
+/** Draws the place where the person is. A lock builds everything anew, so that no screen keeps what was typed. */
 export function VaultApp({ app, preferences }: VaultAppProps) {
   const state = useStore(app.state)
   const display = useStore(preferences)
@@ -24,7 +24,7 @@ export function VaultApp({ app, preferences }: VaultAppProps) {
 
   const { place, open, generation } = state
 
-  // React keeps what it drew last beside what it draws now. Drawn twice, a lock leaves nothing of the open vault there.
+  // React keeps the previous drawing in memory. Drawing twice after a lock replaces it, and the open vault is gone.
   const [, drawAgain] = useState(generation)
   useEffect(() => drawAgain(generation), [generation])
 

@@ -17,7 +17,7 @@ export interface App {
   readonly state: Store<AppState>
   readonly api: OrvaneTavraApi
   readonly desktop: DesktopBridge | null
-  /** Fetched with its sign-in protocol when first needed. */
+  /** Loads the account client, and the code of its sign-in protocol, when it is first needed. */
   loadAccounts(): Promise<AccountClient>
   /** Null while the vault is locked. */
   unlocked: Unlocked | null
@@ -27,13 +27,13 @@ export interface App {
 
 export interface Unlocked {
   readonly session: VaultSession
-  /** What the session was unlocked with. It opens with the same password for as long as the session lives. */
+  /** What the session was unlocked with. The session asks for its password even after another device has changed it. */
   readonly keyBundle: KeyBundle
-  /** Answers a session that needs its password once more. One that has raw keys never asks. */
+  /** Gives the session the vault password when it needs that once more. A session with raw keys never does. */
   reunlock?: Reunlock
-  /** The load after the unlock, unless some of it failed. */
+  /** The load after the unlock. Absent after a failure, so that the next call loads again. */
   load?: Promise<void>
-  /** What follows behind the open vault, while it is under way. */
+  /** Makes in the background what the account still lacks. Absent while that isn't running. */
   completion?: Promise<void>
 }
 
@@ -59,7 +59,7 @@ export function createApp({
     baseUrl,
     async fetchImpl(url, init) {
       const response = await fetchFromServer(url, init)
-      // That an earlier session has ended says nothing against the one that has taken its place since.
+      // The refused token belongs to an earlier session. That must not sign out the session that replaced it.
       const { authorization } = init.headers
       const isOutdated = authorization !== undefined && authorization !== `Bearer ${api.token}`
       if (response.status === 401 && isOutdated) throw new Error('You signed in again meanwhile. Try once more.')
@@ -72,7 +72,7 @@ export function createApp({
     api,
     desktop,
     loadAccounts() {
-      // A piece that could not be fetched is asked for again the next time.
+      // After a failed download the next call tries again.
       accounts ??= loadAccounts().catch((error) => {
         accounts = undefined
         throw error

@@ -1,4 +1,4 @@
-/** How requests reach the server, and what tells a server that is away from one that refuses. */
+/** How requests reach the server, and how a server that can't be reached is told from one that refuses. */
 import type { HttpTransport } from '@orvane-tavra/web-core'
 
 export const UNREACHABLE = "The server can't be reached. Check your connection and try again."
@@ -11,13 +11,13 @@ export class ServerUnreachable extends Error {
   }
 }
 
-/** The platform's fetch. Its own failures have many names, which are one to whoever waits for an answer. */
+/** The platform's fetch. All kinds of lost connections become `ServerUnreachable`. */
 export const fetchFromServer: HttpTransport = async (url, init) => {
   const response = await arrived(fetch(url, init))
   return { ok: response.ok, status: response.status, json: () => arrived(readJson(response)) }
 }
 
-/** As the platform's own, which holds up the page while it takes in the records of a large vault. */
+/** Does the same as `response.json()`, which would block the page while it reads the records of a large vault. */
 async function readJson({ body }: Response): Promise<unknown> {
   const reader = (body ?? new Blob().stream()).getReader()
   const decoder = new TextDecoder()
@@ -32,7 +32,7 @@ async function arrived<T>(work: Promise<T>): Promise<T> {
   try {
     return await work
   } catch (error) {
-    // An answer that is no JSON did arrive.
+    // An answer that isn't JSON is still an answer: the server was reached.
     throw error instanceof SyntaxError ? error : new ServerUnreachable(error)
   }
 }
@@ -40,7 +40,7 @@ async function arrived<T>(work: Promise<T>): Promise<T> {
 /** How browsers say that a piece of the app could not be fetched. */
 const PIECE_MISSING = /dynamically imported module|module script failed/i
 
-/** Whether a failure says nothing about what was typed or asked for. Only a refusal, whose status is 4xx, does. */
+/** Whether the server, or a piece of the app, could not be reached. Every status but 4xx, a refusal, counts as that. */
 export function isUnreachable(error: unknown): boolean {
   if (!(error instanceof Error)) return false
   const { status } = error as { status?: number }
@@ -52,7 +52,7 @@ export function isUnreachable(error: unknown): boolean {
 /** The server's code for a refusal. */
 export const codeOf = (error: unknown) => (error as { code?: string }).code
 
-/** What a person reads about a failure. `sentence` words it where the server was there. */
+/** Returns what a person reads about a failure. `sentence` puts it into words if the server was reached. */
 export function explain(error: unknown, sentence: (error: unknown) => string): string {
   if (error instanceof ServerUnreachable) return error.message
   return isUnreachable(error) ? UNREACHABLE : sentence(error)

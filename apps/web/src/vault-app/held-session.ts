@@ -3,8 +3,8 @@ import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import type { App } from './app.ts'
 import { LockedMeanwhile } from './steps.ts'
 
-/** Goes on with a newly unlocked session; the one held until now is locked first. */
-export function hold(app: App, session: VaultSession, keyBundle: KeyBundle): void {
+/** Makes a newly unlocked session the session of the open vault. The session that it replaces is locked. */
+export function holdSession(app: App, session: VaultSession, keyBundle: KeyBundle): void {
   app.unlocked?.session.lock()
   app.unlocked = { session, keyBundle }
 }

@@ -12,7 +12,7 @@ function press(key: string, held: 'metaKey' | 'ctrlKey' | 'altKey') {
   return event.defaultPrevented
 }
 
-it('opens a new item of the listed type by a shortcut, and the palette over the open vault alone', () => {
+it('opens a new item of the listed type by a shortcut, and the palette only while the vault is open', () => {
   const app = createApp({ baseUrl: '', desktop: null })
   const stop = listenToPage(app)
   const open = () => app.state.get().open
@@ -31,7 +31,7 @@ it('opens a new item of the listed type by a shortcut, and the palette over the 
   expect(press('k', 'ctrlKey')).toBe(false)
 })
 
-it('locks when the browser keeps the page that was left for its Back button', () => {
+it('locks a page that the person leaves and the browser keeps for its Back button', () => {
   const app = createApp({ baseUrl: '', desktop: null })
   listenToPage(app)
   update(app, { place: { view: 'unlocked' } })

@@ -6,13 +6,13 @@ import { openPanel } from './selection.ts'
 
 const ITEM_LINK = /^\/item\/([\w-]{1,128})$/
 
-/** Answers the function that ends it all, and leaves no key behind. */
+/** Returns a function that stops listening and locks the session. */
 export function listenToPage(app: App): () => void {
   const { desktop } = app
   const stops = [
     listenToShortcuts(app),
     lockWhenLeft(app),
-    // The desktop takes the return for the vault being locked.
+    // The desktop counts the vault as locked as soon as this callback returns.
     desktop?.onLock(() => lockVault(app)),
     desktop?.onNewItem(() => openNewItem(app)),
     desktop?.onDeepLink((url) => openLinkedItem(app, url)),
@@ -40,7 +40,7 @@ function listenToShortcuts(app: App): () => void {
   return () => window.removeEventListener('keydown', onKeyDown)
 }
 
-/** Browsers keep a page that was left, as it was, for their Back button. Nobody must find the vault open there. */
+/** Browsers may keep a page that was left, and show it again on Back. Nobody must find the vault open there. */
 function lockWhenLeft(app: App): () => void {
   const onPageHide = ({ persisted }: PageTransitionEvent) => persisted && lockVault(app)
   window.addEventListener('pagehide', onPageHide)
@@ -51,7 +51,7 @@ function openNewItem(app: App) {
   openPanel(app, PANELS.newItem, app.state.get().open.filter.type ?? 'login')
 }
 
-/** The palette belongs to the open vault: it must not wait there for whoever signs in next. */
+/** Opens the palette only in the open vault. Otherwise it would be open after the next sign-in. */
 function togglePalette(app: App) {
   const { place, open } = app.state.get()
   updateOpen(app, { isPaletteOpen: place.view === 'unlocked' && !open.isPaletteOpen })

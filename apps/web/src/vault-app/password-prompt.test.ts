@@ -4,7 +4,7 @@ import { createReunlockHandler } from './reunlock.ts'
 
 const CANCELLED = { name: 'ReunlockCancelled', message: 'You cancelled the password check, so nothing was changed.' }
 
-it('answers with the armed password once, and asks from then on', async () => {
+it('returns the armed password once, and asks the person from then on', async () => {
   const reunlock = createReunlockHandler({ ask: async () => 'asked for' })
   reunlock.arm('typed before')
   await expect(reunlock.handler()).resolves.toBe('typed before')
@@ -14,7 +14,7 @@ it('answers with the armed password once, and asks from then on', async () => {
   await expect(reunlock.handler()).resolves.toBe('asked for')
 })
 
-it('keeps one request open: a newer one cancels it, and its own answer comes too late', async () => {
+it('keeps one request open: a newer request cancels it, and a late password for it is ignored', async () => {
   const onChange = vi.fn()
   const prompt = createPendingPrompt({ onChange })
   const first = prompt.ask()
@@ -28,7 +28,7 @@ it('keeps one request open: a newer one cancels it, and its own answer comes too
   expect(onChange.mock.calls).toEqual([[firstId], [expect.not.stringMatching(firstId!)], [null]])
 })
 
-it('takes an empty password for a cancellation', async () => {
+it('counts an empty password as a cancellation', async () => {
   const prompt = createPendingPrompt()
   const asked = prompt.ask()
   prompt.settle(prompt.requestId, '')

@@ -1,4 +1,4 @@
-/** Asking for the vault password once more, when a session needs its raw keys. At most one request is open at a time. */
+/** Asking for the vault password once more, when a session needs raw keys. At most one request is open at a time. */
 
 export class ReunlockCancelled extends Error {
   override name = 'ReunlockCancelled'
@@ -15,7 +15,7 @@ interface PendingRequest {
 
 interface PendingPromptOptions {
   makeId?: () => string
-  /** Told the id of the request that is open now, or null. */
+  /** Called with the id of the request that is open now, or with null. */
   onChange?: (requestId: string | null) => void
 }
 
@@ -32,7 +32,7 @@ export function createPendingPrompt({
       return pending?.id ?? null
     },
 
-    /** Opens a new request. One that is still open is cancelled. */
+    /** Opens a new request, and cancels the request that is still open. */
     ask(): Promise<string> {
       return new Promise((resolve, reject) => {
         const older = pending
@@ -42,7 +42,7 @@ export function createPendingPrompt({
       })
     },
 
-    /** Answers the request, or cancels it with an empty password. False when it is no longer the open one. */
+    /** Ends a request with the typed password; an empty one cancels it. Returns false when the request isn't open. */
     settle(requestId: string | null, password: string): boolean {
       if (!pending || pending.id !== requestId) return false
       const { resolve, reject } = pending

@@ -3,7 +3,7 @@ import { newVaultId, ownVaultId, type SyncState, VaultKind, type VaultSession } 
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import type { App } from './app.ts'
 
-/** No vault has an empty id, so without a personal one the session finds no key for a new item. */
+/** Returns an empty id when there is no personal vault. The session has no key for that, so it seals no new item. */
 export function personalVaultId(session: VaultSession): string {
   return ownVaultId(session.vaultIds(), VaultKind.personal) ?? ''
 }
@@ -17,7 +17,10 @@ export async function makePersonalVault(app: App, session: VaultSession): Promis
   await storeNewVault(app, session, await session.createVault(newVaultId(VaultKind.personal)))
 }
 
-/** Stores a vault that the session has just made. When that fails the session forgets it, and the next load makes another. */
+/**
+ * Stores a vault that the session has just made. If that fails, the session forgets the vault, and the next load makes
+ * another one.
+ */
 export async function storeNewVault({ api }: App, session: VaultSession, vault: VaultRecord): Promise<void> {
   try {
     await api.putVault(vault)

@@ -2,7 +2,7 @@ import { unlockVault, type VaultSession } from '@orvane-tavra/web-core'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import type { App } from './app.ts'
 
-/** Lets a session ask for the vault password. With a password at hand, it gets that the first time. */
+/** Lets a session ask for the vault password. The first time it gets `password`, if there is one. */
 export function armReunlock(app: App, session: VaultSession, password = ''): Reunlock {
   const reunlock = createReunlockHandler({ ask: app.passwordPrompt.ask })
   reunlock.arm(password)
@@ -28,7 +28,7 @@ export async function opensKeyBundle(password: string, keyBundle: KeyBundle): Pr
 
 export type Reunlock = ReturnType<typeof createReunlockHandler>
 
-/** Answers a session's question with the password it was armed with, once. Otherwise it asks the person. */
+/** Makes the `handler` that gives a session the vault password: the armed one once, and then what the person types. */
 export function createReunlockHandler({ ask }: { ask: () => Promise<string> }) {
   let armedPassword = ''
 

@@ -14,12 +14,12 @@ function goTo(app: App, place: Partial<OpenVault>): void {
   updateOpen(app, open.isUnsaved && isElsewhere ? { leavingFor: place } : place)
 }
 
-/** Goes where the person wanted to go, and leaves behind what they have not saved. */
+/** Discards what the person has not saved, and goes where they wanted to go. */
 export function leaveUnsaved(app: App): void {
   updateOpen(app, { ...app.state.get().open.leavingFor, leavingFor: null, isUnsaved: false })
 }
 
-/** Once everything is saved or given up, there is nothing left to ask. */
+/** Also drops the question whether to leave: once everything is saved or discarded, there is nothing to ask. */
 export function setUnsaved(app: App, isUnsaved: boolean): void {
   updateOpen(app, { isUnsaved, leavingFor: null })
 }
@@ -27,26 +27,27 @@ export function setUnsaved(app: App, isUnsaved: boolean): void {
 /** Opens a panel, or an item by its id. */
 export function openPanel(app: App, panel: string, type: NewItemType = 'login'): void {
   const { open } = app.state.get()
-  // Whoever is writing a new item of this type goes on with it.
+  // A person who is already writing a new item of this type goes on with it.
   const isThere = open.panel === panel && open.newItem.type === type
   const newItem = panel === PANELS.newItem && !isThere ? { id: crypto.randomUUID(), type } : open.newItem
   goTo(app, { panel, editing: null, newItem })
 }
 
-/** For what is closed by its own button. */
+/** Closes a panel or an editor by its own button. Nobody is asked about unsaved changes then. */
 export function closePanel(app: App): void {
   updateOpen(app, { panel: null, editing: null })
 }
 
 /**
- * Goes on once something that was started here has ended, unless the person has gone elsewhere meanwhile. They may be
- * writing there. Whoever was asked on their way gets there: nothing can be lost any more.
+ * Remembers where the person is when a save, a merge or a deletion begins, and returns the function that opens a panel
+ * once that has ended. The function does nothing if the person has gone elsewhere meanwhile: they may be writing there.
+ * If they are being asked whether to leave, it takes them where they wanted to go, since nothing can be lost any more.
  */
 export function fromHere(app: App): (panel: string | null) => void {
   const here = app.state.get().open
   return (panel) => {
     const now = app.state.get().open
-    // Each opening of an editor makes its own `editing`: the same item, opened again, is another place.
+    // Each opening of an editor makes a new `editing`, so the same item, opened again, counts as another place.
     const isSameEditor = now.editing === here.editing && now.newItem.id === here.newItem.id
     const isHere = now.panel === here.panel && isSameEditor
     if (isHere) updateOpen(app, { panel, editing: null, ...now.leavingFor, leavingFor: null })
@@ -57,7 +58,7 @@ export function setListFilter(app: App, filter: ListFilter): void {
   goTo(app, { filter, panel: null, editing: null })
 }
 
-/** Whoever searches wants to see the list. Only a half-written item stays in front of it. */
+/** A search closes an open panel, so that the person sees the list. Only a half-written new item stays open. */
 export function search(app: App, query: string): void {
   const { panel } = app.state.get().open
   updateOpen(app, { query, panel: isPanel(panel) && panel !== PANELS.newItem ? null : panel })
@@ -68,7 +69,7 @@ export function editItem(app: App, item: DecryptedItem, { isRotating = false, is
   else goTo(app, { panel: item.record.id, editing: { item, isRotating, isForCode } })
 }
 
-/** Opens a login in the editor, at its one-time code where there is none yet. */
+/** Opens a login in the editor, at the setup of its one-time code. */
 export function openTotpSetup(app: App, itemId: string): void {
   const item = app.state.get().open.items.find(({ record }) => record.id === itemId)
   setListFilter(app, ALL_ITEMS)
@@ -77,7 +78,7 @@ export function openTotpSetup(app: App, itemId: string): void {
 
 /** Opens the share dialog, for the person's own vault unless another is named. */
 export function shareVault(app: App, vault = personalVault(app.state.get().remote)): void {
-  // It comes some time after the unlock, and the dialog must not open by itself when the person is elsewhere.
+  // The identity comes some time after the unlock. The dialog doesn't wait for it: it would open unexpectedly.
   if (!app.state.get().open.sharingIdentity) showToast(app, "Sharing isn't ready yet. Try again in a moment.")
   else if (vault) updateOpen(app, { shareTarget: { type: 'vault', vault } })
 }

@@ -1,9 +1,9 @@
 /**
  * Everything that the web vault shows, as one value.
  *
- * What a view needs for itself, typed secrets above all, lies in its `Place` and goes when the place is left. What the
- * open vault holds lies in `open`. A lock begins again with `initialState` and keeps only what it names, so nothing can be
- * forgotten.
+ * What a view needs for itself, typed secrets above all, lies in its `Place` and goes when the person leaves the place.
+ * What the open vault holds lies in `open`. A lock starts again from `initialState` and keeps only the values that
+ * `closeVault` names, so a new field can't stay behind by mistake.
  */
 import { type DecryptedItem, reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core'
 import type { CredentialsRetry } from '@orvane-tavra/web-core/accounts'
@@ -14,12 +14,12 @@ import { ALL_ITEMS, type ListFilter, type NewItemType } from '../lib/places.ts'
 import type { ShareTarget } from '../lib/sharing-views.ts'
 
 export interface AppState {
-  /** Whether the server knows accounts, where every lock is a sign-out, or one development token. */
+  /** The server either has accounts, and every lock signs out, or knows everybody by one development token. */
   mode: 'accounts' | 'dev-token'
   place: Place
-  /** Rises whenever the vault closes, with every lock above all. Screens are built afresh then, so that none keeps what was typed into it. */
+  /** Rises whenever the vault closes. All screens are then built anew, so that none keeps what was typed into it. */
   generation: number
-  /** The one error line. Screens before the unlock show it as theirs, the shell as a banner. */
+  /** The one error line. The screens before the unlock show it themselves, the open vault as a banner. */
   error: string
   /** The newest records of the change feed, still sealed. */
   remote: SyncState
@@ -39,12 +39,12 @@ export type Place =
 
 export type View = Place['view']
 
-/** What the interrupted sign-in goes on with once the code is accepted, and takes away with it. */
+/** What the person typed before the server asked for a code. Needed once the code is accepted, then forgotten. */
 type TypedSecret = { password: string } | { recoveryKey: string; newPassword: string }
 
 interface RecoveryKit {
   recoveryKey: string
-  /** The one that it came with. Another tab may have made a newer Recovery Key since. */
+  /** The key bundle that this Recovery Key opens. Another tab may have made a newer Recovery Key since. */
   keyBundle: KeyBundle
   /** Only right after a new vault was made: its password, which the person may still go back and change. */
   newVaultPassword?: string
@@ -52,12 +52,12 @@ interface RecoveryKit {
 
 /** What is on screen while the vault is open. */
 export interface OpenVault {
-  /** Opened items of the person's own vaults, what the product keeps for itself among them. */
+  /** Opened items of the person's own vaults, including those that the app keeps for itself. */
   items: DecryptedItem[]
   deletedItemIds: readonly string[]
   /** Items of the person that this device can't open. */
   unreadableCount: number
-  /** A panel's id or an item's. */
+  /** The id of the open panel or item. */
   panel: string | null
   /** The item as it was when its editor opened: what another device writes meanwhile must not be overwritten. */
   editing: { item: DecryptedItem; isRotating: boolean; isForCode?: boolean } | null
@@ -65,7 +65,7 @@ export interface OpenVault {
   newItem: { id: string; type: NewItemType }
   /** The open editor holds something that nobody has saved. */
   isUnsaved: boolean
-  /** Where the person wanted to go from there. It waits until they have said that the changes may be lost. */
+  /** Where the person wants to go from an unsaved item. They get there once they agree to lose the changes. */
   leavingFor: Partial<OpenVault> | null
   filter: ListFilter
   query: string
@@ -76,7 +76,7 @@ export interface OpenVault {
   shareTarget: ShareTarget | null
   comparing: ConflictPair | null
   isPaletteOpen: boolean
-  /** A security change waits for the vault password. */
+  /** Set while a security change waits for the vault password. */
   passwordRequestId: string | null
   incomingShares: readonly (IncomingVaultShare | ItemShare)[]
 }
@@ -90,10 +90,10 @@ export interface ConflictPair {
 export interface NewSecrets {
   /** Not shown yet. */
   recoveryKey?: string
-  /** What the server stores with them, all or nothing. */
+  /** The key bundle that is sealed under them. The server stores all of it or nothing. */
   keyBundle: KeyBundle
   isUnderWay: boolean
-  /** Asks again what became of them, when the answer was lost. */
+  /** Repeats the request whose answer was lost, to find out whether they were saved. */
   retry?: CredentialsRetry
 }
 

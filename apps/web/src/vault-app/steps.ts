@@ -3,7 +3,7 @@ import { sentenceOf } from '../lib/sentence-of.ts'
 import { type App, update } from './app.ts'
 import { explain } from './connection.ts'
 
-/** A lock came while something was under way. It has nothing more to store or to show. */
+/** Thrown in a flow that a lock has overtaken. The flow must not store or show anything more. */
 export class LockedMeanwhile extends Error {
   override name = 'LockedMeanwhile'
   constructor() {
@@ -11,12 +11,12 @@ export class LockedMeanwhile extends Error {
   }
 }
 
-/** Waits for a piece of work, and goes on with its result only when no lock came meanwhile. */
+/** Waits for a piece of work and returns its result, unless a lock came meanwhile. */
 export type Step = <T>(work: Promise<T>, discard?: (result: T) => void) => Promise<T>
 
 /**
- * The steps of one flow. After a lock the next one fails with `LockedMeanwhile`, whatever it had to answer; `discard`
- * gets a result that nobody will use, such as a session that must be locked.
+ * Returns the function by which one flow waits. After a lock it throws `LockedMeanwhile`, whether the work succeeded or
+ * not. `discard` gets a result that nobody will use, such as a session that must be locked.
  */
 export function stepsOf({ state }: App): Step {
   const { generation } = state.get()
@@ -34,7 +34,7 @@ export function stepsOf({ state }: App): Step {
   }
 }
 
-/** Runs what a screen started. A failure becomes the error line, unless a lock has overtaken it. */
+/** Runs a flow that a screen started. Shows a failure on the error line, unless a lock came meanwhile. */
 export async function runFlow<T>(
   app: App,
   flow: (step: Step) => Promise<T>,
@@ -49,8 +49,8 @@ export async function runFlow<T>(
   }
 }
 
-/** Words the failure of one part of a flow. */
-export async function worded<T>(work: Promise<T>, sentence: (error: unknown) => string): Promise<T> {
+/** Waits for one part of a flow. If it fails, throws an error whose message is a sentence for the person. */
+export async function explainFailure<T>(work: Promise<T>, sentence: (error: unknown) => string): Promise<T> {
   try {
     return await work
   } catch (error) {

@@ -4,7 +4,7 @@ const TOAST_MS = 2600
 
 let newestToast = 0
 
-/** Says something in passing. The next toast takes the place of this one. */
+/** Shows a short message for a moment. The next toast replaces it. */
 export function showToast(app: App, toast: string): void {
   const shown = ++newestToast
   updateOpen(app, { toast })

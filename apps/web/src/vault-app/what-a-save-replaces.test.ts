@@ -1,4 +1,4 @@
-/** A screen may hand over an item or a draft as it got it, or an equal copy: what is known of a save must hold for both. */
+/** A screen may pass the very item or draft that it got, or an equal copy. A save must work the same with both. */
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { rawKeyAdapter } from '../../../../packages/web-core/src/vault/raw-key-adapter.ts'
@@ -40,7 +40,7 @@ const isItem = (path: string) => path.startsWith('/api/items/')
 
 const edit = (item: DecryptedItem) => saveVaultItem(person.app, { ...item.payload, title: 'My bank' }, item)
 
-/** Something else is typed into it every time. */
+/** Saves a new item, with another user name every time. */
 const add = (newItem: typeof draft) =>
   saveVaultItem(person.app, { type: 'login', title: 'Mail', username: crypto.randomUUID() }, null, { draft: newItem })
 
@@ -76,7 +76,7 @@ it('opens no editor for an equal copy of what is being saved', async () => {
   expect(openVault().editing).not.toBeNull()
 })
 
-it('goes on from a new item to what was saved, also when its draft has become an equal copy', async () => {
+it('opens a new item once it is saved, also when an equal copy has replaced its draft', async () => {
   const { app } = person
   openPanel(app, PANELS.newItem)
   const saving = add(openVault().newItem)

@@ -1,44 +1,47 @@
 /**
- * What a save replaces, and what is known of a save until it has succeeded.
+ * What a save replaces, and what this device remembers of a save until it has succeeded.
  *
- * An edit is known by the item's id and the revision of the payload that the person began with, and a new item by its
- * draft's id. It makes no difference whether a caller has the item itself or an equal copy.
+ * An edit has an id, made of the item's id and the revision of the payload that the person began with. A new item gets
+ * it from its draft. So a caller may pass the item itself or an equal copy.
  *
- * - **Another device.** A save replaces what the person began with, and nothing else. When another device has written
- *   since, the server refuses the save, and the edit becomes a conflict copy beside the item.
- * - **Sealed again.** A refresh of this device may seal an item again: a new revision with the same payload. `sealedAgain`
- *   notes on the item which revision the payload is from, so an edit that was begun before replaces the new record. Only
- *   this device's refreshes leave that note. Every other new revision counts as another device's write.
- * - **No answer.** Then nobody knows whether the server has taken the save. So what was sent is kept until a try succeeds,
- *   and the next try first reads the vault anew. If it finds a payload that was sent, it replaces that one: there would be
- *   a second item otherwise, or a conflict with this device's own write. An earlier try of an edit may still be on its way
- *   then. If it arrives just before the next one, they do conflict, and both texts are kept.
- * - **Twice.** While an edit is being saved, the same payload can't be edited or saved again: the second save would end as
- *   a conflict copy.
+ * - **Another device has written the item.** A save replaces the version that the person began with, and no other. If
+ *   another device has saved the item since, the server refuses the save, and the edit becomes a conflict copy beside
+ *   the item.
+ * - **This device has sealed the item again.** A refresh may seal an item under a new key, which makes a new revision
+ *   with the same payload. `sealedAgain` notes on the item which revision the payload is from. An edit that was begun
+ *   before then still replaces the new record. Only this device's refreshes leave that note: every other new revision
+ *   counts as the write of another device.
+ * - **The server's answer was lost.** This device can't know whether the server has stored the save. It keeps the
+ *   records that it sent until a try succeeds, and refreshes the vault before the next try. If one of the payloads that
+ *   it sent is there, the next try replaces that record. Otherwise the vault would get a second item, or the edit would
+ *   conflict with this device's own write. If an earlier request for an edit reaches the server only after that
+ *   refresh, the two tries do conflict, and both texts are kept.
+ * - **The person saves twice.** While an edit is being saved, the same payload can't be edited or saved again: a second
+ *   save would end as a conflict copy.
  *
- * A lock drops all of this: the note lies on the items on screen, and the rest belongs to the session. What was sent is
- * kept sealed, as it was sent.
+ * A lock drops all of this: the notes lie on the items on screen, and the rest belongs to the session. The records that
+ * were sent are kept sealed.
  */
 import type { DecryptedItem, VaultSession } from '@orvane-tavra/web-core'
 import type { ItemRecord, LiveItemRecord } from '@orvane-tavra/web-core/records'
 import { type App, update } from './app.ts'
 import { heldSession } from './held-session.ts'
 
-/** Stands for a new item: the same with every try to save it. */
+/** Stands for a new item until it is saved. Every try to save the item passes the same draft. */
 export interface Draft {
-  /** For its record. With one id for all tries, the server refuses an earlier one that arrives late. */
+  /** The id of the item's record. All tries share it, so the server refuses an earlier request that arrives late. */
   readonly id: string
 }
 
 interface ShownItem extends DecryptedItem {
-  /** The revision that the payload is from, where this device has sealed the item again since. */
+  /** The revision that the payload is from. Set only if this device has sealed the item again since. */
   payloadRevision?: number
 }
 
 interface UnfinishedSaves {
-  /** What is being saved, and whether an editor was open when that began. */
+  /** The ids of the edits that are being saved, and whether an editor was open when each save began. */
   readonly underWay: Map<string, boolean>
-  /** The records that were sent for an edit or a new item, until a try succeeds. */
+  /** The records that were sent for an edit, by the edit's id, until a try succeeds. */
   readonly sent: Map<string, readonly ItemRecord[]>
 }
 
@@ -46,19 +49,19 @@ const unfinishedSaves = new WeakMap<VaultSession, UnfinishedSaves>()
 
 export const STILL_SAVING = 'The last change is still being saved. Try again in a moment.'
 
-/** What an edit is known by, or the new item of a draft. Nothing of that one is stored yet: it begins at revision 0. */
+/** Returns the id of an edit, called `edit` below. A draft has no record yet, so its revision is 0. */
 export function editId(edited: DecryptedItem | Draft): string {
   return 'record' in edited ? `${edited.record.id} ${payloadRevisionOf(edited)}` : `${edited.id} 0`
 }
 
-/** The item with the record that it has now. A newer one is from this device, which has sealed the same payload again. */
+/** Returns the item with its newest record. A newer record is this device's own, with the same payload sealed again. */
 export function sealedAgain(item: DecryptedItem, record: LiveItemRecord): DecryptedItem {
   if (record.revision === item.record.revision) return item
   const resealed: ShownItem = { ...item, record, payloadRevision: payloadRevisionOf(item) }
   return resealed
 }
 
-/** What a save or a deletion replaces: the newest record with the payload that the person knows. */
+/** Returns what a save or a deletion replaces: the newest record with the payload that the person knows. */
 export function storedRecord({ state }: App, item: DecryptedItem): LiveItemRecord {
   const shown = state.get().open.items.find(({ record }) => record.id === item.record.id)
   const isSealedAgain = shown && editId(shown) === editId(item) && shown.record.revision > item.record.revision
@@ -73,12 +76,12 @@ export function isBeingSaved(app: App, item: DecryptedItem): boolean {
   return unfinishedSavesOf(app).underWay.has(editId(item))
 }
 
-/** Runs a save, unless the same is being saved already. */
+/** Runs a save, unless the same edit is being saved already. */
 export async function saveOnce<T>(app: App, edit: string, save: () => Promise<T>): Promise<T | undefined> {
   const { underWay } = unfinishedSavesOf(app)
   const isInEditor = app.state.get().open.editing !== null
   if (underWay.has(edit)) {
-    // A button that is pressed twice asks for nothing more.
+    // The same button was pressed twice, which needs no message.
     if (underWay.get(edit) !== isInEditor) update(app, { error: STILL_SAVING })
     return undefined
   }
@@ -96,7 +99,7 @@ export function rememberSent(app: App, edit: string, record: ItemRecord): void {
   sent.set(edit, [...(sent.get(edit) ?? []), record])
 }
 
-/** For when a try has succeeded. */
+/** Called when a try has succeeded. */
 export function forgetSent(app: App, edit: string): void {
   unfinishedSavesOf(app).sent.delete(edit)
 }
@@ -105,19 +108,19 @@ export function wasSent(app: App, edit: string): boolean {
   return unfinishedSavesOf(app).sent.has(edit)
 }
 
-/** What the server has taken of all that was sent for an edit. The caller has just read the vault anew. */
-export async function findTaken(app: App, edit: string): Promise<LiveItemRecord | undefined> {
+/** Returns the record that an earlier try of this edit has stored, if any. The caller has just refreshed the vault. */
+export async function findSaved(app: App, edit: string): Promise<LiveItemRecord | undefined> {
   const session = heldSession(app)
   const shown = new Map(app.state.get().open.items.map((item) => [item.record.id, item]))
   for (const record of unfinishedSavesOf(app).sent.get(edit) ?? []) {
     const item = shown.get(record.id)
-    // Payloads are compared, since the record may have been sealed again. The time of the save in them tells them apart.
+    // The payloads are compared, since the record may have been sealed again. Each holds the time of its own save.
     if (item && JSON.stringify(item.payload) === JSON.stringify(await session.decryptItem(record))) return item.record
   }
   return undefined
 }
 
-/** Nothing is kept for a locked vault. */
+/** While the vault is locked, returns empty maps that aren't kept. */
 function unfinishedSavesOf({ unlocked }: App): UnfinishedSaves {
   const saves = (unlocked && unfinishedSaves.get(unlocked.session)) ?? { underWay: new Map(), sent: new Map() }
   if (unlocked) unfinishedSaves.set(unlocked.session, saves)

@@ -1,7 +1,7 @@
-/** A page whose visitors sign in with their account. It answers at / and at /auth/callback. */
+/** A page whose visitors sign in with their account. It is served at / and at /auth/callback. */
 import { createOrvaneSignIn } from '@orvane-tavra/account-signin-kit/browser'
 
-// Given to the build as variables of the environment.
+// Environment variables that are set for the build.
 const issuer = import.meta.env.VITE_ACCOUNTS_ORIGIN ?? 'https://accounts.orvane.example'
 const kolOrigin = import.meta.env.VITE_KOL_ORIGIN ?? 'https://kol.example'
 

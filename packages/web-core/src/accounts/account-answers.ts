@@ -1,17 +1,17 @@
-/** What the account routes answer, and the client hands on unchanged. */
+/** What the server's account routes answer. The client returns it unchanged. */
 
 export type AuthConfig =
   { mode: 'accounts'; opaque: { suite: string; keyStretching: string } } | { mode: 'dev-token'; opaque?: undefined }
 
 export interface AccountSession {
-  /** The bearer of everything that the session may do. */
+  /** The bearer token for every request of the session. */
   sessionToken: string
   accountId: string
   /** ISO 8601 in UTC. */
   expiresAt: string
 }
 
-export interface TwoFactorChallenge {
+export interface TwoStepChallenge {
   twoFactorRequired: true
   challengeToken: string
 }
@@ -22,7 +22,7 @@ export interface SessionDescription {
   method: string
   recoveryKeyRegistered: boolean
   vaultInitialized: boolean
-  /** Signed in so recently that credentials may be changed. */
+  /** Whether the person signed in recently enough to change credentials. */
   fresh: boolean
 }
 

@@ -10,11 +10,12 @@ const credentialsFinish = '/api/auth/credentials/finish'
 
 let server: Awaited<ReturnType<typeof startAccountServer>>
 let client: AccountClient
-/** Which requests reached the server in this test, and which answers are lost on their way back. */
+/** The paths of the requests that reached the server in this test. */
 let paths: string[] = []
+/** How many of the next answers to a credential change get lost on their way back. */
 let lostAnswers = 0
 
-// What the tests have made of Ada's account so far
+// Ada's account as the tests so far have left it
 let password = 'correct horse battery staple'
 let recoveryKey: string
 let token: string
@@ -47,7 +48,7 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 
 beforeEach(() => {
-  // Rate limits of earlier tests have passed.
+  // Lets the rate limits that earlier tests have used up pass.
   server.clock.advance(15 * 60_000)
   paths = []
   lostAnswers = 0
@@ -58,7 +59,7 @@ async function signIn(): Promise<AccountSession> {
 }
 
 describe('signing in', () => {
-  it('takes the password and answers a session for both clients', async () => {
+  it('takes the password and returns a session that both clients can use', async () => {
     const session = await signIn()
     await expect(client.session(session.sessionToken)).resolves.toEqual({
       accountId: keyBundle.userId,
@@ -134,7 +135,7 @@ describe('changing credentials', () => {
     await expect(signIn()).resolves.toHaveProperty('sessionToken')
   })
 
-  it('hands over a handle without secrets that settles an open outcome later', async () => {
+  it('returns a retry without secrets, which finds out later whether the change was saved', async () => {
     const next = await vault.regenerateRecoveryKey(keyBundle)
     const change = { recoveryKey: next.recoveryCode, keyBundle: next.keyBundle, ifRevision: keyBundle.revision }
     lostAnswers = 4
@@ -171,11 +172,11 @@ describe('an answer', () => {
     ['its message', Response.json({ error: 'rate_limited', message: 'slow down' }, { status: 429 }), 'slow down'],
     ['its code', Response.json({ error: 'rate_limited' }, { status: 429 }), 'rate_limited'],
     ['its status when it is no JSON', new Response('<html>', { status: 429 }), 'HTTP 429'],
-  ])('of refusal speaks with %s', async (_what, response, message) => {
+  ])('that refuses a request becomes an error with %s', async (_what, response, message) => {
     await expect(clientThatGets(response).startSignup(email)).rejects.toMatchObject({ message, status: 429 })
   })
 
-  it('that no vault server gave is no success', async () => {
+  it('that does not come from a vault server is no success', async () => {
     const page = new Response('<html>Sign in to the network</html>')
     await expect(clientThatGets(page).config()).rejects.toThrow("The server's answer could not be read.")
   })

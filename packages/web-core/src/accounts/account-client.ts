@@ -6,13 +6,13 @@ import type {
   AuthConfig,
   Done,
   SessionDescription,
-  TwoFactorChallenge,
+  TwoStepChallenge,
   TwoStepSecret,
 } from './account-answers.ts'
 import { AccountError } from './account-error.ts'
 import { canonicalRecoveryKey } from './canonical-recovery-key.ts'
 import { type CredentialsResult, type CredentialsRetry, sendCredentialsFinish } from './credentials-finish.ts'
-import { opaqueReady, preloadOpaque, startLogin, startRegistration } from './opaque-sign-in.ts'
+import { opaqueReady, preloadOpaque, startProof, startRegistration } from './opaque-sign-in.ts'
 import { refusalOf, request } from './request.ts'
 
 interface AccountClientOptions {
@@ -24,24 +24,24 @@ interface AccountClientOptions {
 interface CredentialChange {
   password?: string
   recoveryKey?: string
-  /** The key bundle, wrapped again under what changes. */
+  /** The new key bundle, which holds the User Key wrapped under the new password or Recovery Key. */
   keyBundle: KeyBundle
-  /** The revision of the key bundle that it replaces. */
+  /** The revision of the key bundle that the new one replaces. */
   ifRevision: number
   idempotencyKey?: string
 }
 
 interface Proof {
-  /** What the paths of both requests have in common. */
+  /** The beginning that the paths of both requests share. */
   route: string
-  /** Goes with the first request. */
+  /** Sent with the first request. */
   details?: object
   /** What the person reads when the secret is wrong. */
   refusal: string
   token?: string
 }
 
-interface LoginStart {
+interface ProofStart {
   loginId: string
   loginResponse: string
 }
@@ -49,18 +49,18 @@ interface LoginStart {
 /**
  * Signs people up and in, and changes or deletes their accounts.
  *
- * The vault password and the Recovery Key go into the local OPAQUE computations and nowhere else. No session is
- * kept here: whatever needs one takes its token.
+ * The vault password and the Recovery Key go into the local OPAQUE computations and nowhere else. The client keeps no
+ * session: each method that needs one takes its token.
  */
 export class AccountClient {
   baseUrl: string
   fetch: HttpTransport
-  /** The unit of the growing pauses between the attempts to save a credential change. */
+  /** The pause before the second attempt to save a credential change. Each later pause is longer by as much. */
   retryDelayMs: number
 
   constructor({
     baseUrl = DEV_API_ORIGIN,
-    // Looked up at each call, since a page may replace it.
+    // `fetch` is looked up at each call, since a page may replace it.
     fetchImpl = (url, init) => globalThis.fetch(url, init),
     retryDelayMs = 500,
   }: AccountClientOptions = {}) {
@@ -75,7 +75,7 @@ export class AccountClient {
     return this.call('/api/auth/config')
   }
 
-  /** Mails a code. The answer is the same whether or not the address has an account. */
+  /** Asks the server to mail a code. Its answer is the same whether or not the address has an account. */
   startSignup(email: string): Promise<Done> {
     return this.call('/api/auth/signup/start', { email })
   }
@@ -99,7 +99,7 @@ export class AccountClient {
   }
 
   private signIn(email: string, kind: 'password' | 'recovery', secret: string) {
-    return this.prove<AccountSession | TwoFactorChallenge>(secret, {
+    return this.prove<AccountSession | TwoStepChallenge>(secret, {
       route: '/api/auth/login',
       details: { email, kind },
       refusal: "That email and password don't match an account.",
@@ -161,8 +161,8 @@ export class AccountClient {
   }
 
   /**
-   * Registers a new password, a new Recovery Key or both, and stores the key bundle with them. When it fails with
-   * the code "credentials_outcome_unknown", the error's `retry` settles the outcome through `retryCredentialsFinish`.
+   * Registers a new password, a new Recovery Key or both, and stores the key bundle with them. When it fails with the
+   * code "credentials_outcome_unknown", the caller passes the error's `retry` to `retryCredentialsFinish`.
    */
   async changeCredentials(token: string, change: CredentialChange): Promise<CredentialsResult> {
     const { keyBundle, ifRevision, idempotencyKey = crypto.randomUUID() } = change
@@ -191,7 +191,7 @@ export class AccountClient {
     return this.finishCredentials(token, { idempotencyKey, body }, false)
   }
 
-  /** Learns what became of a credential change whose outcome is unknown, and completes it if it was not saved. */
+  /** Finds out whether a credential change with an unknown outcome was saved, and saves it if it was not. */
   retryCredentialsFinish(token: string, retry: CredentialsRetry): Promise<CredentialsResult> {
     return this.finishCredentials(token, retry, true)
   }
@@ -200,11 +200,11 @@ export class AccountClient {
     return sendCredentialsFinish(this, { token, retry, retryDelayMs: this.retryDelayMs, isOutcomeOpen })
   }
 
-  /** Proves `secret` to the server in two requests. A wrong one shows after the first and sends no second. */
+  /** Proves `secret` to the server in two requests. When it is wrong, the first answer shows that, and this throws. */
   private async prove<Answer>(secret: string, { route, details, refusal, token }: Proof): Promise<Answer> {
-    const { startLoginRequest, finish } = startLogin(await opaqueReady(), secret)
+    const { startLoginRequest, finish } = startProof(await opaqueReady(), secret)
     const start = { ...details, startLoginRequest }
-    const { loginId, loginResponse } = await this.call<LoginStart>(`${route}/start`, start, token)
+    const { loginId, loginResponse } = await this.call<ProofStart>(`${route}/start`, start, token)
     const finishLoginRequest = finish(loginResponse)
     if (!finishLoginRequest) throw new AccountError(refusal, { status: 401, code: 'unauthorised' })
     return this.call(`${route}/finish`, { loginId, finishLoginRequest }, token)
@@ -214,7 +214,7 @@ export class AccountClient {
   private async call<Answer>(path: string, body?: object, token?: string): Promise<Answer> {
     const reply = await request(this, path, { body: body && JSON.stringify(body), token })
     if (!reply.ok) throw refusalOf(reply)
-    // The page of something in between, or half an answer: no session and no recovery codes came with it.
+    // A proxy's page or half an answer: what the caller waits for, such as a session or recovery codes, isn't in it.
     if (!reply.answer) throw new AccountError("The server's answer could not be read.", { status: reply.status })
     return reply.answer as Answer
   }

@@ -7,13 +7,13 @@ interface AccountErrorDetails {
   cause?: AccountError
 }
 
-/** Every failure of the account client but the transport's own. */
+/** Every failure of the account client except those of the transport, such as a lost connection. */
 export class AccountError extends Error {
   override name = 'AccountError'
-  /** The HTTP status, or 0 when no answer stands behind the error. */
+  /** The HTTP status, or 0 when the error doesn't come from an answer of the server. */
   readonly status: number
   readonly code: string
-  /** Settles a credential change whose outcome is unknown. */
+  /** Set when the outcome of a credential change is unknown. The caller passes it to `retryCredentialsFinish`. */
   declare readonly retry?: CredentialsRetry
 
   constructor(message: string, { status = 0, code = '', retry, cause }: AccountErrorDetails = {}) {

@@ -2,8 +2,8 @@ import { wipe } from '../crypto.ts'
 import { decodeRecoveryKey, encodeRecoveryKey } from '../recovery-code.ts'
 
 /**
- * The one text of a Recovery Key, however it was typed. Sign-in uses the key as a password, and there every
- * character counts.
+ * Returns the same text for a Recovery Key however it was typed. Sign-in uses this text as a password, and there
+ * every character counts.
  */
 export function canonicalRecoveryKey(input: string): string {
   const key = decodeRecoveryKey(input)

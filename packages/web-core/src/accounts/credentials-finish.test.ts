@@ -11,7 +11,7 @@ const saved = { record: keyBundle, syncSeq: 7 }
 
 type Outcome = 'lost' | [status: number, answer?: unknown]
 
-/** A server that answers with `outcomes`, one a request, and notes what reached it. */
+/** A server that answers each request with the next of `outcomes`, and keeps the bodies that reached it. */
 function serverThat(outcomes: Outcome[]) {
   const bodies: (string | undefined)[] = []
   const fetch = async (_url: string, init: { body?: string }) => {
@@ -48,7 +48,7 @@ describe('the last request of a credential change', () => {
     expect(bodies).toEqual(outcomes.map(() => retry.body))
   })
 
-  it('raises a refusal of the first attempt as it is', async () => {
+  it('throws a refusal of the first attempt as it is', async () => {
     const { server, bodies } = serverThat([[409, { error: 'revision_conflict' }]])
     const error = await finish(server).catch((failure) => failure)
     expect(error).toMatchObject({ message: 'revision_conflict', status: 409, code: 'revision_conflict' })
@@ -60,7 +60,7 @@ describe('the last request of a credential change', () => {
     ['an attempt of this call', ['lost', [401, { error: 'reauth_required' }]], false],
     ['an earlier call', [[401, { error: 'reauth_required' }]], true],
   ])(
-    'leaves the outcome open when a refusal follows %s that may have been saved',
+    'reports an unknown outcome when a refusal follows %s that may have been saved',
     async (_which, outcomes, isOutcomeOpen) => {
       const error = await finish(serverThat(outcomes).server, { isOutcomeOpen }).catch((failure) => failure)
       expect(error).toBeInstanceOf(AccountError)
@@ -69,7 +69,7 @@ describe('the last request of a credential change', () => {
     },
   )
 
-  it('gives up after four attempts with growing pauses, and hands over what settles the outcome', async () => {
+  it('gives up after four attempts with growing pauses, and throws an error with a retry for later', async () => {
     vi.useFakeTimers()
     const { server, bodies } = serverThat([[503], [503], [503], [503], [200, saved]])
     const failure = finish(server, { retryDelayMs: 500 }).catch((error) => error)
@@ -85,7 +85,7 @@ describe('the last request of a credential change', () => {
   })
 
   it.each([
-    ['no handle', undefined],
+    ['no retry', undefined],
     ['a body that is no JSON', { ...retry, body: 'password=…' }],
     ['a body of null', { ...retry, body: 'null' }],
     ['a body without a key bundle', { ...retry, body: '{}' }],

@@ -1,11 +1,11 @@
 /**
  * The last request of a credential change.
  *
- * It replaces the password's or the Recovery Key's registration and the key bundle together, so whoever sends it
- * must learn whether it was saved. The server answers a repeat of the same text under the same idempotency key
- * with the committed result. Therefore the text is made once, sent again unchanged while the outcome is open, and
- * handed to the caller when it stays open: a change that is started anew has other registrations and settles
- * nothing.
+ * It replaces the registration of the password or the Recovery Key together with the key bundle, so the client must
+ * learn whether it was saved. When the same body arrives again under the same idempotency key, the server answers with
+ * the result that it saved the first time. So the client makes the body once, and sends it again unchanged until it
+ * knows the outcome. If the outcome stays unknown, the caller gets the body for a later retry. A new change would have
+ * other registrations, and couldn't tell what became of this one.
  */
 import { isObject } from '../is-object.ts'
 import type { KeyBundle, WriteResult } from '../records/index.ts'
@@ -14,7 +14,7 @@ import { refusalOf, request, type Server } from './request.ts'
 
 const CREDENTIALS_FINISH_RETRIES = 3
 
-/** What settles an open outcome. It holds no secret text: registrations and wrapped keys only. */
+/** What a later retry needs. It holds no secret, only registrations and wrapped keys. */
 export interface CredentialsRetry {
   idempotencyKey: string
   /** The request exactly as it was sent. */
@@ -22,7 +22,7 @@ export interface CredentialsRetry {
 }
 
 export interface CredentialsResult extends WriteResult<KeyBundle> {
-  /** Set when an earlier attempt had been saved. */
+  /** Set when the server had already saved an earlier attempt. */
   replayed?: true
 }
 
@@ -46,7 +46,7 @@ export async function sendCredentialsFinish(server: Server, options: FinishOptio
 
     if (reply?.ok && isFinishResult(reply.answer, sentKeyBundle)) return reply.answer
     if (reply && !reply.ok && reply.status < 500) {
-      // A refusal speaks for its own attempt only: an earlier one may have been saved all the same.
+      // The server refused this attempt, but it may have saved an earlier one.
       throw isOutcomeOpen ? outcomeUnknown(retry, refusalOf(reply)) : refusalOf(reply)
     }
     isOutcomeOpen = true
@@ -54,7 +54,7 @@ export async function sendCredentialsFinish(server: Server, options: FinishOptio
   throw outcomeUnknown(retry)
 }
 
-/** The key bundle of a kept request, as the server will give it back. */
+/** Returns the key bundle of a request as the JSON that the server's answer must repeat. */
 function keyBundleText(retry: CredentialsRetry | null | undefined): string {
   if (typeof retry?.body === 'string' && typeof retry.idempotencyKey === 'string') {
     const keyBundle = keyBundleOf(retry.body)

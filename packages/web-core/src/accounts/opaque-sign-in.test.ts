@@ -7,7 +7,7 @@ vi.doMock('@serenity-kit/opaque', async (importOriginal) => {
 })
 const { opaqueReady, preloadOpaque } = await import('./opaque-sign-in.ts')
 
-it('loads again after a load that failed, whether or not anybody waited for it', async () => {
+it('loads the library again after a failure, whether or not anybody waited for the first load', async () => {
   preloadOpaque()
   await expect(opaqueReady()).rejects.toThrow()
   isOffline = false

@@ -1,5 +1,5 @@
 /**
- * The client's side of OPAQUE: a password proves itself to the server without leaving the device.
+ * The client's side of OPAQUE, which proves a password to the server without sending it.
  *
  * The library is large and brings its own WebAssembly, so it is loaded when it is first needed.
  */
@@ -15,19 +15,19 @@ async function load(): Promise<Opaque> {
     await opaque.ready
     return opaque
   } catch (error) {
-    // Forgotten, so that the next operation tries again: the network may be back by then.
+    // The failed load is forgotten, so that the next call tries again: the network may be back by then.
     loading = undefined
     throw error
   }
 }
 
-/** Completes when OPAQUE can be used. */
+/** Returns the library as soon as it can be used. */
 export function opaqueReady(): Promise<Opaque> {
   loading ??= load()
   return loading
 }
 
-/** Starts loading for whoever comes next. A failure is theirs to see: they load again. */
+/** Starts to load the library for a later call. A failure is ignored here, since that call tries again. */
 export function preloadOpaque(): void {
   opaqueReady().catch(() => {})
 }
@@ -47,8 +47,8 @@ export function startRegistration({ client }: Opaque, secret: string) {
   }
 }
 
-/** Begins to prove `secret`; `finish` answers the proof, or nothing when the secret is not the registered one. */
-export function startLogin({ client }: Opaque, secret: string) {
+/** Begins to prove `secret`; `finish` returns the proof, or undefined when another secret is registered. */
+export function startProof({ client }: Opaque, secret: string) {
   const { clientLoginState, startLoginRequest } = client.startLogin({ password: secret })
   return {
     startLoginRequest,

@@ -10,7 +10,7 @@ export interface Server {
 interface RequestOptions {
   /** JSON text. With a body the request is a POST, without one a GET. */
   body?: string
-  /** The session's bearer. */
+  /** The session's bearer token. */
   token?: string
 }
 
@@ -21,7 +21,7 @@ export interface Reply {
   answer: Record<string, unknown> | null
 }
 
-/** Sends one request. Fails only as the transport fails. */
+/** Sends one request. Throws only when the transport fails, and not for a refusal. */
 export async function request({ baseUrl, fetch }: Server, path: string, options: RequestOptions): Promise<Reply> {
   const { body, token } = options
   const headers: Record<string, string> = { 'content-type': 'application/json' }
@@ -32,7 +32,7 @@ export async function request({ baseUrl, fetch }: Server, path: string, options:
   return { ok: response.ok, status: response.status, answer: isObject(answer) ? answer : null }
 }
 
-/** What the server said against the request, in its own words where it has any. */
+/** Returns the server's refusal as an error, with the server's own message if it sent one. */
 export function refusalOf({ status, answer }: Reply): AccountError {
   const code = textOf(answer?.error)
   return new AccountError(textOf(answer?.message) || code || `HTTP ${status}`, { status, code })

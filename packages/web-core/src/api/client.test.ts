@@ -44,7 +44,7 @@ afterAll(() => {
   server.closeAllConnections()
 })
 
-// The client looks into no record, so the tests send the smallest ones that show where they went.
+// The client doesn't look into records, so the tests send the smallest ones that can be told apart.
 const keyBundle = { kind: 'userKeyBundle' } as KeyBundle
 const vault = { kind: 'vault', id: 'my home' } as VaultRecord
 const item = { kind: 'item', id: 'a/b' } as ItemRecord
@@ -101,7 +101,7 @@ it.each<[string, () => Promise<unknown>, object | null]>([
   })
 })
 
-it('hands back the whole answer, or the one field that was asked for', async () => {
+it('returns the whole answer, or only the record or records that were asked for', async () => {
   answer.body = JSON.stringify({ record: { revision: 2 }, records: [{ revision: 3 }], syncSeq: 9 })
   expect(await api.putItem(item, 1)).toEqual({ record: { revision: 2 }, records: [{ revision: 3 }], syncSeq: 9 })
   expect(await api.getKeyBundle()).toEqual({ revision: 2 })
@@ -158,7 +158,7 @@ it.each([
   expect(failure).toMatchObject({ status, ...expected })
 })
 
-it('tells its owner about every 401, and about nothing else', async () => {
+it('calls `onUnauthorised` at every 401, and at nothing else', async () => {
   const onUnauthorised = vi.fn()
   api.onUnauthorised = onUnauthorised
   answer = { status: 403, body: '{"error":"forbidden"}' }
@@ -185,14 +185,14 @@ it.each<[string, () => Promise<unknown>]>([
   ['an item', () => api.putItem(item)],
   ['a revocation', () => api.commitVaultRotation('home', plan)],
   ['the change feed', () => api.sync()],
-])("does not take a proxy's page for %s that reached the server", async (_case, call) => {
+])("does not take a proxy's page for the server's answer: %s", async (_case, call) => {
   for (const body of ['<h1>Sign in to the network</h1>', '']) {
     answer.body = body
     await expect(call()).rejects.toThrow('The answer did not come from the vault server.')
   }
 })
 
-it('reads a success without JSON as an empty answer where nothing hangs on it', async () => {
+it('reads a success without JSON as an empty answer when the caller needs none', async () => {
   answer.body = ''
   expect(await api.request('/api/anything')).toEqual({})
 })

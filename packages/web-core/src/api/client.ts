@@ -36,7 +36,7 @@ export interface ApiRequestOptions {
   headers?: Record<string, string>
   signal?: AbortSignal
   /**
-   * Fails when a success comes without JSON. Such an answer is the page of something in between, and what was sent may
+   * Makes the request fail when a success comes without JSON. Such an answer is a proxy's page, and the request may
    * never have reached the vault server.
    */
   needsAnswer?: boolean
@@ -66,8 +66,8 @@ export class ApiRequestError extends Error {
 }
 
 /**
- * The vault server's API. It carries records and looks into none of them. Each call is one request, never repeated.
- * The owner may change the fields at any time: a request reads them when it starts.
+ * A client for the vault server's API. It doesn't look into the records that it carries. Each call sends one request
+ * and never repeats it. The fields may be changed at any time: a request reads them when it starts.
  */
 export class OrvaneTavraApi {
   baseUrl: string
@@ -76,14 +76,14 @@ export class OrvaneTavraApi {
   fetch: HttpTransport
   /** Called whenever the server no longer accepts the token, before the request fails. */
   onUnauthorised?: () => void
-  /** Called with the body of every write that the server has taken. From then on it must have what is in it. */
+  /** Called with the body of every accepted write. From then on the server must serve its records, or newer ones. */
   onTaken?: (write: object) => void
 
   constructor({
     baseUrl = DEV_API_ORIGIN,
     token = defaultToken(),
     userId = 'local-user',
-    // Looked up at each call, since a page may replace it.
+    // `fetch` is looked up at each call, since a page may replace it.
     fetchImpl = (url, init) => globalThis.fetch(url, init),
   }: ApiOptions = {}) {
     this.baseUrl = baseUrl.replace(/\/$/, '')
@@ -94,7 +94,7 @@ export class OrvaneTavraApi {
 
   async request<Answer>(path: string, options: ApiRequestOptions = {}): Promise<Answer> {
     const { needsAnswer = false, headers, ...init } = options
-    // Taken off the client first: a browser's own fetch refuses to be called as another object's method.
+    // Taken off the client first: a browser's own `fetch` refuses to be called as another object's method.
     const { fetch } = this
     const response = await fetch(this.baseUrl + path, {
       method: 'GET',
@@ -111,7 +111,7 @@ export class OrvaneTavraApi {
       if (response.status === 401) this.onUnauthorised?.()
       throw new ApiRequestError(response.status, answer ?? {})
     }
-    const answer = await response.json().catch(nullUnlessBroken)
+    const answer = await response.json().catch(nullIfNotJson)
     if (answer === null && needsAnswer) throw new Error('The answer did not come from the vault server.')
     return (answer ?? {}) as Answer
   }
@@ -213,7 +213,7 @@ export class OrvaneTavraApi {
     return this.#send('POST', '/api/site-continuity/check', { domain })
   }
 
-  // The account's deletion, between whose requests the caller proves the password by OPAQUE
+  // The account's deletion. Between the two requests the caller makes the OPAQUE proof of the password.
 
   startAccountDeletion(startLoginRequest: string): Promise<{ loginId: string; loginResponse: string }> {
     return this.#send('POST', '/api/auth/account/delete/start', { startLoginRequest })
@@ -251,7 +251,7 @@ export class OrvaneTavraApi {
   }
 }
 
-/** The token that a build for development brings along. No token is built in otherwise. */
+/** Returns the token that a build for development defines. Other builds have none. */
 function defaultToken(): string | null {
   return typeof __TAVRA_DEV_TOKEN__ === 'undefined' ? null : __TAVRA_DEV_TOKEN__
 }
@@ -261,8 +261,8 @@ function pathTo(texts: TemplateStringsArray, ...parts: string[]): string {
   return String.raw({ raw: texts }, ...parts.map(encodeURIComponent))
 }
 
-/** A body that is no JSON reads as none. One that never arrived whole is a failure of the transport. */
-function nullUnlessBroken(error: unknown): null {
+/** A body that isn't JSON reads as null. A body that didn't arrive completely is a failure of the transport. */
+function nullIfNotJson(error: unknown): null {
   if (error instanceof SyntaxError) return null
   throw error
 }

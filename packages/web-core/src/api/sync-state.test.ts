@@ -11,7 +11,7 @@ function change(entityType: string, record: object, entityId = 'ada'): SyncChang
   return { seq: 1, entityType, entityId, revision: 1, record } as SyncChange
 }
 
-it('keeps the last change of each record, deletions included, none that is served for another, and leaves the given state alone', () => {
+it('folds changes into a new state: the last one of each record counts, and none under another id', () => {
   const before = reduceSyncChanges({}, [change('userKeyBundle', keyBundle), change('item', item, 'bank')])
   const after = reduceSyncChanges(before, [
     change('vault', vault, 'home'),
@@ -24,7 +24,7 @@ it('keeps the last change of each record, deletions included, none that is serve
   expect(after).toEqual({ keyBundle, vaults: new Map([['home', vault]]), items: new Map([['bank', tombstone]]) })
 })
 
-it('answers an equal state in new maps when nothing changed', () => {
+it('returns an equal state in new maps when nothing changed', () => {
   const state = reduceSyncChanges({}, [change('vault', vault, 'home')])
   const same = reduceSyncChanges(state, [])
   expect(same).toEqual(state)

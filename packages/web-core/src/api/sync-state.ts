@@ -10,8 +10,8 @@ export interface SyncState {
 
 /**
  * Folds changes into a new state. A later change always replaces an earlier one of the same record: the feed is in
- * order, so neither sequence numbers nor revisions are compared. A record under another one's id counts for nothing: it
- * would be taken for that one.
+ * order, so neither sequence numbers nor revisions are compared. A change that names another id than its record is
+ * ignored, since the record would take the place of the one with that id.
  */
 export function reduceSyncChanges(state: Partial<SyncState>, changes: readonly SyncChange[]): SyncState {
   const isFeed = Array.isArray(changes) && changes.every((change) => isObject(change?.record))

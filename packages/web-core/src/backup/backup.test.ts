@@ -37,13 +37,13 @@ function opened(backup: unknown, password = PASSWORD) {
   return openEncryptedBackup(backup as BackupFile, password, { allowInsecureTestKdf: true })
 }
 
-it('gives every item back where nothing but the password is known', async () => {
+it('gives every item back to somebody who has only the file and its password', async () => {
   const contents = { createdAt: '2026-03-01T09:30:00.000Z', items: payloads }
   expect(await opened(JSON.stringify(file, null, 2))).toEqual(contents)
   expect(await opened(file)).toEqual(contents)
 })
 
-it('tells nothing of its contents outside the envelope', () => {
+it('says nothing about its contents outside the envelope', () => {
   expect(JSON.parse(JSON.stringify(file))).toEqual({
     format: 'orvane-tavra-backup',
     version: 1,
@@ -62,7 +62,7 @@ it('holds thousands of items, in their order', async () => {
   expect((await opened(backup.file)).items).toEqual(Array(1201).fill(payloads).flat())
 })
 
-it('leaves out what is deleted, internal or out of reach, and counts what is damaged', async () => {
+it('leaves out items that are deleted, internal or in a vault without a key, and counts damaged ones', async () => {
   const [bank, note] = records as [ItemRecord, ItemRecord]
   const systemVault = await owner.session.createVault('__system-1')
   const internal = await sealed({ type: 'login' }, systemVault.id)
@@ -84,7 +84,7 @@ it('leaves out what is deleted, internal or out of reach, and counts what is dam
   expect((await opened(backup.file)).items).toEqual([payloads[1]])
 })
 
-it('is made with current parameters, also of nothing, and opens under them', async () => {
+it('is made with current parameters, even without items, and opens under them', async () => {
   const backup = await createEncryptedBackup(owner.session, [], PASSWORD)
   expect(backup.itemCount).toBe(0)
   expect(backup.file.kdf).toEqual({ algorithm: 'argon2id', memoryKiB: 19456, iterations: 2, parallelism: 1 })
@@ -99,7 +99,7 @@ it.each([
   await expect(createEncryptedBackup(owner.session, records, password, options)).rejects.toThrow(new Error(refusal))
 })
 
-it('is not made once the vault is locked, however far it has come', async () => {
+it('is not returned when the vault is locked meanwhile', async () => {
   const { session, vault } = await aVault()
   const record = await session.createItem(vault.id, 'item', {})
   const lockingDate = Object.assign(new Date(), { toISOString: () => session.lock() })
@@ -115,7 +115,7 @@ describe('a file is refused', () => {
     ['that is no JSON', () => '{"items', 'not an Orvane Tavra backup'],
     ['that is a list', () => '[]', 'not an Orvane Tavra backup'],
     ['that is null', () => 'null', 'not an Orvane Tavra backup'],
-    ['with a member more', (backup) => ({ ...backup, format: '', items: 1 }), 'backup file has unexpected fields'],
+    ['with an unknown member', (backup) => ({ ...backup, format: '', items: 1 }), 'backup file has unexpected fields'],
     ['of another format', (backup) => ({ ...backup, format: 'zip', version: 2 }), 'not an Orvane Tavra backup'],
     ['whose version is text', (backup) => ({ ...backup, version: '1' }), 'unsupported backup version'],
     ['with an id in capitals', (backup) => ({ ...backup, backupId: 'A'.repeat(36) }), 'backup id is invalid'],
@@ -167,7 +167,7 @@ describe('the contents', () => {
     await expect(opened(await holding(text))).rejects.toThrow(new Error('backup contents are invalid'))
   })
 
-  it('come without what is internal, and with damaged entries for the caller to count', async () => {
+  it('are returned without internal items, and with damaged entries for the caller to count', async () => {
     const backup = await holding('{"createdAt":"","items":[null,{"type":"__x"},7,{"type":"card"}]}')
     expect(await opened(backup)).toEqual({ createdAt: null, items: [null, 7, { type: 'card' }] })
   })

@@ -20,18 +20,18 @@ export const MIN_BACKUP_PASSWORD_LENGTH = 12
 export interface NewBackup {
   file: BackupFile
   itemCount: number
-  /** How many items are damaged, so that nobody can open them. The file lacks them. */
+  /** How many items are missing from the file, since they are damaged and nobody can open them. */
   unreadableCount: number
 }
 
 export interface BackupOptions {
-  /** Parameters beyond the ceiling of the file's format make a backup that can't be opened. */
+  /** Parameters above the limits in `file.ts` make a backup that can't be opened. */
   kdf?: KdfParameters
   now?: Date
   allowInsecureTestKdf?: boolean
 }
 
-/** Puts every item that the session can open into one file, under a password of its own. */
+/** Puts every item that the session can open into one file, sealed under a password of its own. */
 export async function createEncryptedBackup(
   session: VaultSession,
   records: readonly ItemRecord[],
@@ -55,7 +55,7 @@ export async function createEncryptedBackup(
       seal(key, BACKUP_PURPOSE, backupContext(backupId), contents),
     ),
   )
-  // A lock wins, however far the backup has come.
+  // No backup is returned when the vault was locked meanwhile.
   session.assertUnlocked()
 
   const { memoryKiB, iterations, parallelism } = kdf
@@ -72,7 +72,7 @@ export async function createEncryptedBackup(
 
 const ITEMS_A_TURN = 500
 
-/** The contents as JSON, written a few items at a time, so that a page can answer its user meanwhile. */
+/** Returns the contents as JSON. It writes some items at a time, so that a page can react to its user in between. */
 async function encodeContents(createdAt: Date, items: ItemPayload[]): Promise<Bytes> {
   const parts = [utf8(`{"createdAt":"${createdAt.toISOString()}","items":[`)]
   try {

@@ -1,6 +1,6 @@
 /**
- * The backup file: one sealed envelope, and what it takes to derive its key from the backup password. How many items
- * there are and when the backup was made stay inside the envelope.
+ * The backup file: one sealed envelope, and what it takes to derive its key from the backup password. The number of
+ * items and the time of the backup can't be seen from outside either.
  */
 import { DEFAULT_KDF, type EnvelopeContext, EnvelopePurpose, KDF_FLOOR } from '../crypto.ts'
 import { base64ToBytes } from '../encoding.ts'
@@ -24,14 +24,14 @@ export interface BackupFile {
 
 const MEMBERS = ['format', 'version', 'backupId', 'kdf', 'salt', 'envelope']
 
-/** A file can't make the device that opens it work for longer than this. */
+/** The parameters that a file may ask for. The upper limits keep a forged file from occupying the device for long. */
 const KDF_LIMITS = {
   memoryKiB: { lowest: KDF_FLOOR.memoryKiB, highest: 4 * DEFAULT_KDF.memoryKiB },
   iterations: { lowest: KDF_FLOOR.iterations, highest: 4 },
   parallelism: { lowest: KDF_FLOOR.parallelism, highest: 4 },
 }
 
-/** Whether a vault's id or an item's type marks what the product keeps for itself. That never leaves the vault. */
+/** Whether a vault's id or an item's type marks data of the product itself, which never goes into a backup. */
 export function isInternal(name: unknown): boolean {
   return textOf(name).startsWith('__')
 }
@@ -40,7 +40,7 @@ export function backupContext(backupId: string): EnvelopeContext {
   return { objectId: `backup:${backupId}`, revision: 1 }
 }
 
-/** Accepts the form of a backup file. The envelope is only looked at when it is opened. */
+/** Checks the form of a backup file. The form of the envelope is checked when it is opened. */
 export function assertBackupFile(file: unknown, { allowInsecureTestKdf = false } = {}): asserts file is BackupFile {
   if (!isObject(file)) throw new Error('not an Orvane Tavra backup')
   if (Object.keys(file).some((member) => !MEMBERS.includes(member))) {

@@ -6,11 +6,11 @@ import { assertBackupFile, BACKUP_PURPOSE, type BackupFile, backupContext, isInt
 
 export interface OpenedBackup {
   createdAt: string | null
-  /** As they were backed up. Nobody has checked them. */
+  /** The items as they were backed up. They may be damaged, since nothing has checked them. */
   items: ItemPayload[]
 }
 
-/** Opens a backup with nothing but its password. Whether that or the file was at fault stays unsaid. */
+/** Opens a backup with nothing but its password. The error doesn't tell a wrong password from a modified file. */
 export async function openEncryptedBackup(
   file: BackupFile | string,
   password: string,
@@ -53,7 +53,7 @@ function readContents(plaintext: Bytes): OpenedBackup {
     const { createdAt, items } = JSON.parse(utf8Decoder.decode(plaintext))
     return { createdAt: createdAt || null, items: items.filter((item: ItemPayload | null) => !isInternal(item?.type)) }
   } catch {
-    // The parser's own message quotes what was decrypted.
+    // The parser's own message would quote the decrypted text.
     throw new Error('backup contents are invalid')
   }
 }

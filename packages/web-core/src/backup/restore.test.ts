@@ -19,7 +19,7 @@ beforeEach(async () => {
   stored = []
 })
 
-it('adds the items to the own vault, as they are, each time anew', async () => {
+it('adds the items unchanged to the own vault, and makes new items each time', async () => {
   const items = [{ type: 'login', createdAt: '2020' }, null as never, { title: 'no type' }]
   const records = await restoreBackupItems({ api, session: owner.session, items })
   expect(records).toEqual(stored)
@@ -34,13 +34,13 @@ it('adds the items to the own vault, as they are, each time anew', async () => {
   expect(new Set(stored.map(({ id }) => id)).size).toBe(3)
 })
 
-it('takes another vault and other ids when it is given them', async () => {
+it('uses another vault and other ids when the caller names them', async () => {
   const { id: vaultId } = await owner.session.createVault('work')
   await restoreBackupItems({ api, session: owner.session, items: [{}], vaultId, newId: () => 'an id' })
   expect(stored).toMatchObject([{ id: 'an id', vaultId }])
 })
 
-it('stops at the first failure, and has told of every item that was saved', async () => {
+it('stops at the first failure, and has reported every item that was saved', async () => {
   const onSaved = vi.fn()
   const restoring = restoreBackupItems({ api, session: owner.session, items: Array(5).fill({}), onSaved })
   await expect(restoring).rejects.toThrow('storage is full')

@@ -12,7 +12,7 @@ export interface NewItems {
   /** The person's own vault, unless another is named. */
   vaultId?: string
   newId?: () => string
-  /** Called for every item that the server has taken. */
+  /** Called for every item that the server has stored. */
   onSaved?: (record: LiveItemRecord) => void
 }
 
@@ -24,14 +24,14 @@ export async function restoreBackupItems({
   api,
   session,
   items,
-  // No vault has an empty id, so without an own vault the session finds no key.
+  // Without an own vault the id is empty. No vault has that id, so `createItem` fails.
   vaultId = ownVaultId(session.vaultIds(), VaultKind.personal) ?? '',
   newId = () => crypto.randomUUID(),
   onSaved,
 }: NewItems): Promise<LiveItemRecord[]> {
   const saved: LiveItemRecord[] = []
   for (const payload of items) {
-    // A damaged entry. No client could read an item made of it.
+    // A damaged entry is skipped, since no client could read an item made of it.
     if (!isObject(payload)) continue
     const record = await session.createItem(vaultId, newId(), payload)
     await api.putItem(record)

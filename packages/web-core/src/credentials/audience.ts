@@ -3,7 +3,7 @@ import { CredentialReason, refuse } from './reasons.ts'
 
 const LOCAL_HOSTS = ['localhost', '127.0.0.1']
 
-/** Answers the audience of a request when it is the one that the verifier is pinned to. */
+/** Returns the audience of a request if the verifier is pinned to it, and refuses any other. */
 export function validateAudience(
   audience: unknown,
   expectedAudience: unknown,
@@ -16,11 +16,11 @@ export function validateAudience(
   return audience
 }
 
-/** Accepts an HTTPS origin, written as browsers write it; plain HTTP for this machine alone, where that is allowed. */
+/** Accepts an HTTPS origin, written as browsers write it, and with `allowLocalhost` also plain HTTP to localhost. */
 export function assertOrigin(audience: string, allowLocalhost: boolean): void {
   const url = isBoundedText(audience, 2048) ? URL.parse(audience) : null
   if (!url) refuse(CredentialReason.AUDIENCE, 'audience is invalid')
-  // An origin has neither user, path, query nor fragment, so a text that equals its own has none either.
+  // An origin has no user, path, query or fragment, so an audience that equals its URL's origin has none of them.
   if (url.origin !== audience) refuse(CredentialReason.AUDIENCE, 'audience must be a serialised origin')
   const isLocal = allowLocalhost && url.protocol === 'http:' && LOCAL_HOSTS.includes(url.hostname)
   if (url.protocol !== 'https:' && !isLocal) refuse(CredentialReason.AUDIENCE, 'audience scheme is not allowed')

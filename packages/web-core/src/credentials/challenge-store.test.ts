@@ -41,7 +41,7 @@ it.each([
 it.each([
   ['a malformed verifier', { verifier_id: 'a b' }, {}, 'BINDING', 'verifier binding is invalid'],
   ['an unknown verifier', { verifier_id: 'roof' }, {}, 'BINDING', 'verifier is not approved'],
-  ['an audience of its own', { audience: 'https://other.example' }, {}, 'AUDIENCE', 'audience does not match'],
+  ['another audience', { audience: 'https://other.example' }, {}, 'AUDIENCE', 'audience does not match'],
   ['an audience of null', { audience: null }, {}, 'AUDIENCE', 'audience does not match'],
   ['a broken clock', {}, { now: () => 1.5 }, 'TIME', 'clock value is invalid'],
   ['no profiles', {}, { registry: undefined }, 'UNAVAILABLE', 'credential profiles are unavailable'],
@@ -54,7 +54,7 @@ it.each([
 
 it.each([
   ['no list', {}, {}, 'verifier registry is invalid'],
-  ['a switch that is none', [], { allowLocalhost: 'yes' }, 'verifier registry is invalid'],
+  ['a setting that is no boolean', [], { allowLocalhost: 'yes' }, 'verifier registry is invalid'],
   ['a field too many', [{ ...pins[0], name: 'Door' }], {}, 'verifier registry is invalid'],
   ['a malformed id', [{ verifier_id: '', audience: AUDIENCE }], {}, 'verifier binding is invalid'],
   ['no audience', [{ verifier_id: 'door' }], {}, 'audience does not match'],
@@ -64,7 +64,7 @@ it.each([
   expect(() => createVerifierAudienceRegistry(entries as never, settings as never)).toThrow(message)
 })
 
-it('pins on this machine count for every request', async () => {
+it('allows localhost in requests when the pins allow it', async () => {
   const local = [{ verifier_id: 'door', audience: 'http://localhost:3000' }]
   const verifierRegistry = createVerifierAudienceRegistry(local, { allowLocalhost: true })
   const store = new PresentationChallengeStore({ ...options, verifierRegistry })

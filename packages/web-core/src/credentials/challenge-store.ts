@@ -1,9 +1,9 @@
 /**
- * The challenges of a verifier: each presentation request that it sent can be answered once, in time, and only as it was
- * sent.
+ * The challenges of a verifier: each presentation request that it sent can be answered once, in time, and only as it
+ * was sent.
  *
- * What is stored is a hash of the request's nonce and a digest of the request, never the nonce. The operations of a store
- * may run at the same time and through several stores; the adapter's conditional changes decide which one comes first.
+ * What is stored is a hash of the request's nonce and a digest of the request, never the nonce. Several operations,
+ * also of different stores, may run at the same time; the adapter's conditional changes decide which one comes first.
  */
 import type { ChallengeAdapter, ChallengeRecord } from '../records/index.ts'
 import { clockReading } from './forms.ts'
@@ -43,7 +43,7 @@ export const ChallengeState = Object.freeze({
 })
 export type ChallengeState = (typeof ChallengeState)[keyof typeof ChallengeState]
 
-/** A challenge is live while it is issued and its time isn't up. */
+/** Challenges that are used, cancelled or past their time don't count. */
 export const MAX_ISSUED_CHALLENGES_PER_VERIFIER = 256
 
 const OPERATIONS = ['insertIssued', 'get', 'compareAndSetState', 'consumeIssued', 'purgeExpired'] as const
@@ -84,7 +84,7 @@ export class PresentationChallengeStore {
     Object.freeze(this)
   }
 
-  /** Makes a new request for the verifier's audience and remembers it. */
+  /** Makes a new request for the verifier's audience and stores its challenge. */
   async issue(
     fields: PresentationRequestFields & { verifier_id: string; audience?: string },
   ): Promise<PresentationRequest> {
@@ -104,7 +104,7 @@ export class PresentationChallengeStore {
       { version, credential_family, verifier_id, nonce_hash, request_digest, issued_at, expires_at, state: 'ISSUED' },
       { now, limit: MAX_ISSUED_CHALLENGES_PER_VERIFIER },
     )
-    // An adapter of the host's own may answer anything.
+    // The host may have written the adapter itself, so it could return anything.
     if (insertion?.ok === true) return request
     if (insertion?.reason === 'LIMIT') refuse(CredentialReason.LIMIT, 'issued challenge limit reached')
     return refuse(CredentialReason.STORAGE, 'challenge could not be stored')
@@ -122,7 +122,7 @@ export class PresentationChallengeStore {
     if (digest !== record.request_digest) refuse(CredentialReason.BINDING, 'challenge binding does not match')
     if (record.state !== 'ISSUED') notIssued()
 
-    // Time has passed since the first reading, and another use may have come first: the adapter decides.
+    // Meanwhile the time may have run out, or another call may have used the challenge: the adapter decides.
     const consumed_at = this.#time()
     if (!(await this.#adapter.consumeIssued(verifier_id, nonceHash, digest, consumed_at))) notIssued()
     return Object.freeze({ ...record, request, state: 'CONSUMED', consumed_at })
@@ -136,7 +136,7 @@ export class PresentationChallengeStore {
     return true
   }
 
-  /** Marks a challenge whose time is up. */
+  /** Marks a challenge as expired. Refuses while its time isn't up. */
   async expire({ verifier_id, nonce }: ChallengeName): Promise<true> {
     assertVerifierId(verifier_id)
     const nonceHash = await hashNonce(nonce)
@@ -153,7 +153,7 @@ export class PresentationChallengeStore {
     return this.#adapter.get(verifier_id, await hashNonce(nonce))
   }
 
-  /** Forgets every challenge whose time is up, and answers how many those were. */
+  /** Deletes every challenge whose time is up, whatever its state, and returns how many it deleted. */
   async purgeExpired(now: number = this.#now()): Promise<number> {
     return this.#adapter.purgeExpired(clockReading(now))
   }

@@ -2,7 +2,7 @@ import type { ChallengeAdapter, ChallengeInsertion, ChallengeRecord, ChallengeSt
 
 const FINAL_STATES: readonly ChallengeState[] = ['CONSUMED', 'EXPIRED', 'CANCELLED']
 
-/** Keeps challenges as long as the process lives. What it takes in and hands out are copies. */
+/** Keeps challenges as long as the process lives. It stores and returns copies, so callers can't change its records. */
 export class InMemoryChallengeAdapter implements ChallengeAdapter {
   readonly #records = new Map<string, ChallengeRecord>()
 

@@ -4,7 +4,7 @@ import { CredentialReason, refuse } from './reasons.ts'
 
 export { bytesToBase64url as encodeBase64Url } from '../encoding.ts'
 
-/** 32 bytes in base64url. The last character carries two spare bits, which must be zero: each nonce has one spelling. */
+/** 32 bytes in base64url. The last character has two spare bits, which must be zero: each nonce has one spelling. */
 const NONCE = /^[\w-]{42}[AEIMQUYcgkosw048]$/
 
 export function newNonce(): string {
@@ -20,7 +20,7 @@ export function decodeNonce(nonce: unknown): Bytes {
   return base64urlToBytes(nonce)
 }
 
-/** What stands for a nonce wherever it is stored. */
+/** The hash that is stored in place of the nonce. */
 export async function hashNonce(nonce: unknown): Promise<string> {
   return withBytes(decodeNonce(nonce), sha256)
 }

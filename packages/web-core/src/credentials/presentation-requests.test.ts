@@ -143,13 +143,13 @@ it.each([
   ['http://localhost:3000', true, ''],
   ['http://127.0.0.1', true, ''],
   ['http://127.0.0.2', true, BAD_SCHEME],
-])('judges the audience %s (on this machine: %s)', (audience, allowLocalhost, refusal) => {
+])('judges the audience %s (localhost allowed: %s)', (audience, allowLocalhost, refusal) => {
   const pinned = { ...options, expectedAudience: audience, allowLocalhost }
   expect(refusalOf(() => validatePresentationRequest({ ...newRequest(), audience }, pinned))).toBe(refusal)
 })
 
 describe('the digest of a request', () => {
-  // Stored challenges depend on every byte of it.
+  // Stored digests match only as long as every byte of this text stays the same.
   it('covers its fields in their fixed order, written as compact JSON', async () => {
     const nonce = 'A'.repeat(43)
     const request = { ...newRequest(), nonce, purpose: 'a "b" \\ / \u0001 \n é 😀' }

@@ -1,8 +1,9 @@
 /**
  * Presentation requests: a verifier asks a holder to show a credential.
  *
- * A request names an approved profile and the claims that it wants, and is bound to one audience, one session, one nonce
- * and at most five minutes. Its digest covers every field, so whoever stored the digest knows the exact request again.
+ * A request names an approved profile and the claims that it wants, and is bound to one audience, one session, one
+ * nonce and at most five minutes. Its digest covers every field, so whoever stored the digest can recognise the exact
+ * request.
  */
 import { utf8 } from '../encoding.ts'
 import { isObject } from '../is-object.ts'
@@ -16,7 +17,7 @@ import { parseStrictJson } from './strict-json.ts'
 export const PRESENTATION_REQUEST_VERSION = 2
 export const MAX_REQUEST_LIFETIME_SECONDS = 300
 export const MAX_REQUESTED_CLAIMS = 16
-/** What the digest of a request starts with. Stored digests depend on it. */
+/** Hashed in front of the request. If it changed, no stored digest would match any more. */
 export const REQUEST_DIGEST_DOMAIN = 'orvane-tavra/presentation-request/v2\0'
 
 /** What an agent's request is bound to: one owner, agent, grant and operation, and one item or vault. */
@@ -33,7 +34,8 @@ interface DelegationBinding {
 type Family =
   { credential_family: 'human-membership' } | ({ credential_family: 'agent-delegation' } & DelegationBinding)
 
-interface Wishes {
+/** What the verifier chooses. */
+interface ChosenFields {
   /** Ties the request to the verifier's own session. */
   session_binding: string
   requested_claims: readonly string[]
@@ -42,8 +44,8 @@ interface Wishes {
   purpose: string
 }
 
-/** Times are whole seconds on the verifier's clock. */
-interface Frame {
+/** What is set when the request is made. Times are whole seconds on the verifier's clock. */
+interface IssuedFields {
   version: typeof PRESENTATION_REQUEST_VERSION
   audience: string
   nonce: string
@@ -51,17 +53,17 @@ interface Frame {
   expires_at: number
 }
 
-export type PresentationRequest = Readonly<Wishes & Frame & Family>
+export type PresentationRequest = Readonly<ChosenFields & IssuedFields & Family>
 
-/** What a verifier chooses of a new request whose audience is given. */
-export type PresentationRequestFields = Wishes & Family & { lifetime_seconds?: number | null }
+/** What a new request is made from, apart from its audience. */
+export type PresentationRequestFields = ChosenFields & Family & { lifetime_seconds?: number | null }
 
 export interface PresentationRequestOptions {
   registry?: Pick<CredentialProfileRegistry, 'resolve'> | null
   /** The one audience that the verifier is pinned to. */
   expectedAudience: string
   now: number
-  /** Also accepts plain HTTP on this machine. */
+  /** Also accepts plain HTTP to localhost. */
   allowLocalhost?: boolean
 }
 
@@ -79,8 +81,8 @@ const FIELDS_OF_FAMILY = new Map<unknown, readonly string[]>([
   ['human-membership', SHARED_FIELDS],
   ['agent-delegation', [...SHARED_FIELDS, ...DELEGATION_FIELDS]],
 ])
-/** The fields that only the system itself sets. */
-const SET_HERE = ['version', 'nonce', 'issued_at', 'expires_at']
+/** The fields that `createPresentationRequest` sets itself. A caller may not give them. */
+const GENERATED_FIELDS = ['version', 'nonce', 'issued_at', 'expires_at']
 
 export function createPresentationRequest(
   fields: PresentationRequestFields & { audience: string },
@@ -134,7 +136,7 @@ export function parsePresentationRequest(bytes: Uint8Array, options: Presentatio
   return validatePresentationRequest(parseStrictJson(bytes), options)
 }
 
-/** A copy that nothing can change, with its family's fields alone and in their order. Checks nothing. */
+/** Returns a frozen copy that has only the fields of its family, in their fixed order. Checks nothing. */
 export function normalizePresentationRequest(request: PresentationRequest): PresentationRequest {
   const requested_claims = Object.freeze([...request.requested_claims])
   return Object.freeze(inSchemaOrder({ ...request, requested_claims })) as unknown as PresentationRequest
@@ -152,7 +154,7 @@ function inSchemaOrder(request: Record<string, unknown>): Record<string, unknown
 function assertCreationFields(fields: unknown): void {
   const schema = isObject(fields) && FIELDS_OF_FAMILY.get(fields.credential_family)
   if (!schema) badSchema()
-  const chosen = ['lifetime_seconds', ...schema.filter((name) => !SET_HERE.includes(name))]
+  const chosen = ['lifetime_seconds', ...schema.filter((name) => !GENERATED_FIELDS.includes(name))]
   if (!Object.keys(fields).every((name) => chosen.includes(name))) badSchema()
 }
 

@@ -17,14 +17,14 @@ describe('credential profiles', () => {
     ['another suite and no id', { suite: 'OTHER', profile_id: '' }, INVALID],
     ['an empty trust policy', { issuer_trust_policy: {} }, INVALID],
     ['a date', { issuer_trust_policy: { since: new Date() } }, INVALID],
-    ['a number that JSON has not', { weight: Number.NaN }, INVALID],
+    ['a number that JSON cannot hold', { weight: Number.NaN }, INVALID],
     ['a value that contains itself', { more: circular }, INVALID],
     ['a reserved key', { more: [JSON.parse('{"__proto__":{}}')] }, INVALID],
   ])('are refused with %s', (_what, fields, refusal) => {
     expect(refusalOf(() => createCredentialProfileRegistry([aProfile(fields as object)]))).toBe(refusal)
   })
 
-  it('are refused when one comes twice or the list is none', () => {
+  it('are refused when one comes twice or when there is no list', () => {
     expect(refusalOf(() => createCredentialProfileRegistry([aProfile(), aProfile()]))).toBe(INVALID)
     expect(refusalOf(() => createCredentialProfileRegistry({} as never))).toBe(INVALID)
   })

@@ -1,7 +1,7 @@
 /**
  * Credential profiles: which kinds of credential a verifier may ask for, and which of their claims.
  *
- * The host hands the approved profiles over once. From then on neither they nor their number change.
+ * The host passes the approved profiles in once. After that no profile is changed, added or removed.
  */
 import { isObject } from '../is-object.ts'
 import { isCount, isOpaqueId } from './forms.ts'
@@ -15,7 +15,7 @@ const STATES: readonly unknown[] = Object.values(CredentialProfileState)
 const SUITE = 'SD-JWT-VC'
 const MAX_CLAIMS = 256
 
-/** One version of a profile. Fields beyond these are carried along. */
+/** One version of a profile. Further fields are kept as they are. */
 export interface CredentialProfile {
   readonly profile_id: string
   readonly version: number
@@ -50,12 +50,12 @@ export class CredentialProfileRegistry {
     Object.freeze(this)
   }
 
-  /** How many versions of profiles there are. */
+  /** The number of profiles, with each version counted. */
   get size(): number {
     return [...this.#profiles.values()].reduce((sum, versions) => sum + versions.size, 0)
   }
 
-  /** The profile that a request names, if requests may use it. */
+  /** Returns the profile that a request names, or refuses if requests may not use it. */
   resolve(profileId: string, version: number): CredentialProfile {
     if (this.#profiles.size === 0) refuse(CredentialReason.UNAVAILABLE, 'credential profiles are unavailable')
     const versions = this.#profiles.get(profileId)
@@ -93,17 +93,18 @@ function isClaimList(claims: unknown): boolean {
   return distinct.size === claims.length && [...distinct].every(isOpaqueId)
 }
 
-/** A copy that nothing can change, of values that JSON could hold. `around` are the lists and objects that hold it. */
-function frozenCopy(value: unknown, around: readonly unknown[] = []): unknown {
+/** Returns a deeply frozen copy of a JSON value. `parents` are the lists and objects around the value. */
+function frozenCopy(value: unknown, parents: readonly unknown[] = []): unknown {
   if (value === null || typeof value === 'string' || typeof value === 'boolean' || Number.isFinite(value)) return value
-  if (around.includes(value)) invalidProfile()
-  const holders = [...around, value]
-  if (Array.isArray(value)) return Object.freeze(Array.from(value, (entry) => frozenCopy(entry, holders)))
+  // A value that contains itself would be copied without end.
+  if (parents.includes(value)) invalidProfile()
+  const path = [...parents, value]
+  if (Array.isArray(value)) return Object.freeze(Array.from(value, (entry) => frozenCopy(entry, path)))
   if (!isPlainObject(value)) invalidProfile()
 
   const members = Object.entries(value).map(([key, member]) => {
     if (isReservedKey(key)) invalidProfile()
-    return [key, frozenCopy(member, holders)] as const
+    return [key, frozenCopy(member, path)] as const
   })
   return Object.freeze(Object.fromEntries(members))
 }

@@ -1,4 +1,4 @@
-/** Why a credential request, or anything about it, was refused. */
+/** Why a credential request, a profile or a challenge was refused. */
 export const CredentialReason = Object.freeze({
   INVALID_INPUT: 'INVALID_INPUT',
   SIZE: 'SIZE',
@@ -33,7 +33,7 @@ export type CredentialReason = (typeof CredentialReason)[keyof typeof Credential
 
 const REASONS: readonly unknown[] = Object.values(CredentialReason)
 
-/** The one error of everything about credential requests. Its message is fixed and repeats nothing of the input. */
+/** The error for refused requests, profiles and challenges. Its message is fixed and repeats nothing of the input. */
 export class CredentialRequestError extends Error {
   override readonly name = 'CredentialRequestError'
   readonly code: CredentialReason

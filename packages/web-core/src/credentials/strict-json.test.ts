@@ -55,7 +55,7 @@ const FORBIDDEN = 'FORBIDDEN_KEY: JSON contains a forbidden key'
 it.each([
   ['nothing', '', SYNTAX],
   ['whitespace alone', ' \n', SYNTAX],
-  ['whitespace that JSON has not', '\u00A01', SYNTAX],
+  ['whitespace that JSON does not know', '\u00A01', SYNTAX],
   ['a second byte-order mark', '\uFEFF\uFEFF1', SYNTAX],
   ['a second value', '1 2', SYNTAX],
   ['words in capitals', 'True', SYNTAX],
@@ -67,17 +67,17 @@ it.each([
   ['a missing comma', '[1 2]', SYNTAX],
   ['a missing colon', '{"a" 1}', SYNTAX],
   ['a key without quotes', '{a:1}', SYNTAX],
-  ['an end that fits another beginning', '[1}', SYNTAX],
+  ['a closing bracket of the wrong kind', '[1}', SYNTAX],
   ['a list without an end', '[[1]', SYNTAX],
   ['a text without an end', '"a', TEXT],
   ['a text that ends in a backslash', '"a\\', TEXT],
   ['a raw tab in a text', '"\t"', TEXT],
   ['an unknown escape', String.raw`"\x41"`, TEXT],
   ['an escape of three digits', String.raw`"\u123"`, TEXT],
-  ['a first half followed by a letter', String.raw`"\ud83da"`, SURROGATE],
-  ['a first half followed by another', String.raw`"\ud83d\ud83d"`, SURROGATE],
-  ['a first half followed by a broken escape', String.raw`"\ud83d\u12g4"`, TEXT],
-  ['a second half alone', String.raw`"\ude00"`, SURROGATE],
+  ['a first surrogate before a letter', String.raw`"\ud83da"`, SURROGATE],
+  ['a first surrogate before another one', String.raw`"\ud83d\ud83d"`, SURROGATE],
+  ['a first surrogate before a broken escape', String.raw`"\ud83d\u12g4"`, TEXT],
+  ['a second surrogate alone', String.raw`"\ude00"`, SURROGATE],
   ['a leading zero', '01', NUMBER],
   ['a minus alone', '-', NUMBER],
   ['a point without digits', '[1.]', NUMBER],
@@ -104,7 +104,7 @@ it.each([
   expect(refusalOfReading(Uint8Array.from(bytes))).toBe('UTF8: JSON input is not valid UTF-8')
 })
 
-it('refuses what is no bytes', () => {
+it('refuses anything but bytes', () => {
   expect(refusalOfReading('{}' as never)).toBe('INVALID_INPUT: JSON input must be UTF-8 bytes')
 })
 
@@ -125,7 +125,7 @@ it.each([
   expect(Math.min(...times)).toBeLessThan(25)
 })
 
-it('knows its reasons, and no others', () => {
+it('has 28 reasons for errors, and takes no other', () => {
   expect(Object.keys(CredentialReason)).toHaveLength(28)
   expect(() => new CredentialRequestError('OTHER' as never, 'refused')).toThrow(
     new TypeError('credential error reason is not registered'),

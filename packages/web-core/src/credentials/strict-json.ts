@@ -1,8 +1,8 @@
 /**
  * Reads JSON that another party sent.
  *
- * One sweep over the text checks everything first: grammar, nesting, the number of members, keys and characters. Only
- * what passes is built, so a hostile document costs no more than being read once.
+ * One sweep over the text checks everything first: grammar, nesting, the number of members, keys and characters. Only a
+ * text that passes is parsed, so a hostile document costs no more than being read once.
  */
 import { CredentialReason, refuse } from './reasons.ts'
 
@@ -22,7 +22,7 @@ interface OpenContainer {
   isEmpty: boolean
 }
 
-/** Keys that could change what an object is instead of what it holds. */
+/** Keys that could change the prototype of objects instead of adding a member. */
 const RESERVED_KEYS: readonly string[] = ['__proto__', 'constructor', 'prototype']
 
 const WORDS = ['true', 'false', 'null']
@@ -59,7 +59,7 @@ function decodeUtf8(bytes: Uint8Array): string {
 }
 
 function checkDocument(text: string, maxDepth: number, maxMembers: number): void {
-  // A list of its own instead of recursion: no limit that a caller chooses can exhaust the stack.
+  // A list instead of recursion, so that no `maxDepth` that a caller chooses can exhaust the stack.
   const open: OpenContainer[] = []
   let members = 0
   let at = startValue(skipSpace(text, 0))
@@ -88,7 +88,7 @@ function checkDocument(text: string, maxDepth: number, maxMembers: number): void
   }
   if (skipSpace(text, at) < text.length) badSyntax()
 
-  /** Opens an object or a list, or checks a whole value of another kind. Answers where the text goes on. */
+  /** Enters an object or a list, or checks any other value whole. Returns the position where the reading goes on. */
   function startValue(start: number): number {
     const first = text[start]
     if (first !== '{' && first !== '[') return checkScalar(text, start)
@@ -98,11 +98,11 @@ function checkDocument(text: string, maxDepth: number, maxMembers: number): void
   }
 }
 
-/** Each check answers the place after what it has checked. */
+/** Like the checks below, returns the position after what it has checked. */
 function checkKey(text: string, start: number, keys: Set<string>): number {
   if (text[start] !== '"') badSyntax()
   const end = checkText(text, start)
-  // Two spellings of one key are one key.
+  // Decoded first, since escapes can spell one key in several ways.
   const key: string = JSON.parse(text.slice(start, end))
   if (isReservedKey(key)) refuse(CredentialReason.FORBIDDEN_KEY, 'JSON contains a forbidden key')
   if (keys.has(key)) refuse(CredentialReason.DUPLICATE_KEY, 'JSON contains a duplicate key')
@@ -127,7 +127,7 @@ function checkScalar(text: string, start: number): number {
 function checkText(text: string, start: number): number {
   let at = start + 1
   while (text[at] !== '"') {
-    // Past the end there is no code, and no comparison with it holds.
+    // Past the end the code is NaN, which isn't >= 0x20 either.
     if (!(text.charCodeAt(at) >= 0x20)) badText()
     at = text[at] === '\\' ? checkEscape(text, at) : at + 1
   }
@@ -143,7 +143,7 @@ function checkEscape(text: string, start: number): number {
   const unit = escapedUnit(text, start)
   if (unit < 0xd800 || unit > 0xdfff) return start + 6
 
-  // Half a character: only the first half with the second right after it stands for anything.
+  // A surrogate is half a character: it is only valid as a first half with a second half right after it.
   const isPair = unit < 0xdc00 && text.startsWith('\\u', start + 6) && isSecondHalf(escapedUnit(text, start + 6))
   if (!isPair) refuse(CredentialReason.SYNTAX, 'JSON string has an unpaired surrogate')
   return start + 12

@@ -1,5 +1,5 @@
 /**
- * Verifier pins: the one audience of each verifier, fixed by code. What a request says never chooses its audience.
+ * Verifier pins: each verifier has one audience, which the host fixes. No request can choose another one.
  */
 import { isObject } from '../is-object.ts'
 import { assertOrigin } from './audience.ts'
@@ -12,7 +12,7 @@ export interface VerifierAudience {
 }
 
 export interface VerifierAudienceOptions {
-  /** Also accepts plain HTTP on this machine, here and in every request of these verifiers. */
+  /** Also accepts plain HTTP to localhost, here and in every request of these verifiers. */
   allowLocalhost?: boolean
 }
 

@@ -1,6 +1,6 @@
 /**
- * CSV exports. Managers name their columns differently, but no name means two things, so one list of aliases serves
- * them all. Which manager wrote the file only matters for what the messages call it.
+ * CSV exports. Password managers name their columns differently, but no column name has two meanings, so one list of
+ * aliases serves them all. Which manager wrote the file only matters for the name in messages.
  */
 import type { ItemPayload } from '../item-types/index.ts'
 import { parseCsv } from './csv.ts'
@@ -10,7 +10,7 @@ import {
   type ImportResult,
   MAX_DATA_ROWS,
   type OnLeftOut,
-  tellLeftOut,
+  reportLeftOut,
 } from './result.ts'
 
 // biome-ignore format: a list of words
@@ -26,7 +26,7 @@ interface Dialect {
   matches(has: (column: string) => boolean): boolean
 }
 
-/** The first match tells. */
+/** The first dialect that matches is taken. */
 const DIALECTS: readonly Dialect[] = [
   { format: 'bitwarden-csv', provider: 'Bitwarden', matches: (has) => has('login_password') },
   {
@@ -56,7 +56,7 @@ interface DataRow {
   fields: string[]
 }
 
-/** Answers the value of a column in one row, if there is such a column. */
+/** Returns the value of a column in one row, if there is such a column. */
 type ReadColumn = (column: string) => string | undefined
 
 export function importCsv(text: string, onLeftOut?: OnLeftOut): ImportResult {
@@ -89,15 +89,15 @@ export function importCsv(text: string, onLeftOut?: OnLeftOut): ImportResult {
     if (customFields) result.warnings.push({ row, reason: 'custom fields not imported' })
     if (onLeftOut) {
       const entry = headers.map((name, place): [string, unknown] => [name.trim(), fields[place]])
-      tellLeftOut(entry, [...Object.values(item), read('type'), customFields], onLeftOut)
+      reportLeftOut(entry, [...Object.values(item), read('type'), customFields], onLeftOut)
     }
   }
   return result
 }
 
 /**
- * The header and the rows that hold anything, each with its number among all records. Rows past the limit are read, to
- * find out whether the file is whole, but not kept: millions of them would fill the memory.
+ * Returns the header and the rows that aren't blank, each with its number among all records. Rows past the limit are
+ * read, to find out whether the file is well-formed, but not kept: millions of them would fill the memory.
  */
 function readRecords(text: string): { headers?: string[]; rows: DataRow[] } {
   const rows: DataRow[] = []

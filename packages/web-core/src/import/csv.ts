@@ -2,8 +2,8 @@
 const MAX_COLUMNS = 10_000
 
 /**
- * The records of a CSV text, by RFC 4180 read strictly, except that a bare line feed ends a record too. Fields are
- * taken exactly as written.
+ * Yields the records of a CSV text. It follows RFC 4180 strictly, except that a bare line feed ends a record too.
+ * Fields are taken exactly as written.
  */
 export function* parseCsv(text: string): Generator<string[], void> {
   let at = 0

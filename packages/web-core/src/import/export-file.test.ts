@@ -3,7 +3,7 @@ import { importExport, importGenericCsv, importJsonExport, MAX_IMPORT_BYTES } fr
 
 const LINK = 'otpauth://totp/Bank:ada?secret=JBSWY3DPEHPK3PXP&issuer=Bank'
 
-/** Joined with the line break that the manager writes. */
+/** A text of these rows, each with the line end that the manager writes. */
 const lines = (end: string, ...rows: string[]) => rows.map((row) => row + end).join('')
 
 describe('an export of', () => {
@@ -130,10 +130,10 @@ describe('an export of', () => {
   })
 })
 
-describe('rows that need a word', () => {
+describe('rows that cannot be imported whole', () => {
   const header = 'type,name,password,login_password,fields'
 
-  it('are numbered as records, blank lines and line breaks in quotes included', () => {
+  it('are numbered by record: a blank line counts, a line break in quotes does not', () => {
     const text = lines('\n', 'title,password', '"a\nb",1', '', 'too,many,fields', 'c,2', 'few')
     const { items, skipped } = importExport(text)
     expect(items.map(({ title }) => title)).toEqual(['a\nb', 'c'])
@@ -160,7 +160,7 @@ describe('rows that need a word', () => {
     })
   })
 
-  it('arrive without the custom fields of Bitwarden, which is said', () => {
+  it('arrive without the custom fields of Bitwarden, with a warning', () => {
     const text = lines('\n', header, 'login,a,,b,PIN: 1', 'note,c,,, ', 'note,d,,,PIN: 2', 'card,e,,,PIN: 3')
     expect(importExport(text)).toMatchObject({
       items: [{ title: 'a' }, { title: 'c' }, { title: 'd' }],
@@ -245,7 +245,7 @@ it.each(['', 'title,password\n', 'title,password\n\n,\n'])('finds nothing in an 
 })
 
 describe('the limits', () => {
-  it('count what is not blank', () => {
+  it('count only rows that are not blank', () => {
     const rows = (count: number) => `title,password\n${'\na,b\n'.repeat(count)}`
     expect(importExport(rows(10_000)).items).toHaveLength(10_000)
     expect(() => importExport(rows(10_001))).toThrow('import exceeds the 10,000 data rows limit')
@@ -264,7 +264,7 @@ describe('the limits', () => {
   const fill = (text: string) => text.repeat((MAX_IMPORT_BYTES - 100) / text.length)
   const numbers = (write: (number: number) => string) => Array.from({ length: 500_000 }, (_, i) => write(i)).join('')
 
-  // Whatever takes more than linear time on one of these runs into the runner's time limit.
+  // If the import took more than linear time for one of these, the test would run into its time limit.
   it.each([
     ['columns', `title,password\n${fill(',')}`, 'unsupported CSV headers'],
     ['column names', `title,password${numbers((number) => `,${number}`)}`, 'unsupported CSV headers'],

@@ -38,7 +38,7 @@ function allItems({ items, skipped, warnings }: ImportResult): ItemPayload[] {
   throw new Error("This export has items Tavra can't import yet; nothing was imported.")
 }
 
-/** Checks what holds for every export, and answers the text without its byte-order mark. */
+/** Checks what must hold for every export, and returns the text without its byte-order mark. */
 function readableText(text: unknown, fileName = ''): string {
   if (typeof text !== 'string') throw new Error('import must be text')
   if (text.length > MAX_IMPORT_BYTES || utf8(text).length > MAX_IMPORT_BYTES) {

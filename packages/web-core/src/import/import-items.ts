@@ -2,17 +2,17 @@ import { type NewItems, restoreBackupItems } from '../backup/restore.ts'
 import { type ItemPayload, stampPayload, textOf } from '../item-types/index.ts'
 import { parseTotpInput } from '../totp.ts'
 
-/** Saves imported payloads as new items, as a restored backup is saved, with dates and working one-time codes. */
+/** Saves imported payloads as new items, in the way of a restored backup, with dates and working one-time codes. */
 export function importItems({ items, ...options }: NewItems) {
   return restoreBackupItems({ ...options, items: readyToSave(items) })
 }
 
-/** Prepares each payload when its turn comes: the date is that of its own save. */
+/** Prepares each payload only when it is about to be saved, so that its date is that of its own save. */
 function* readyToSave(items: Iterable<ItemPayload>): Generator<ItemPayload, void> {
   for (const item of items) yield stampPayload(withOneAddress(withTotpSecret(item)))
 }
 
-/** Exports often hold a whole authenticator link, and no code comes of that. What can't be read stays as it is. */
+/** Exports often hold a whole authenticator link, but codes are made from its secret. An unreadable link stays. */
 function withTotpSecret(item: ItemPayload): ItemPayload {
   if (!item.totpSecret) return item
   try {
@@ -22,7 +22,7 @@ function withTotpSecret(item: ItemPayload): ItemPayload {
   }
 }
 
-/** Exports join the addresses of a login with commas, and such a link leads nowhere. The notes keep the others. */
+/** Some exports join the addresses of a login with commas. The first becomes the link, the others go into the notes. */
 function withOneAddress(item: ItemPayload): ItemPayload {
   const [url, ...others] = textOf(item.url).split(/,\s*(?=https?:\/\/)/i)
   if (others.length === 0) return item

@@ -1,7 +1,7 @@
 /** JSON exports that hold a plain list of objects much like our own items. */
 import { isObject } from '../is-object.ts'
 import { type ItemPayload, isItemType } from '../item-types/index.ts'
-import { assertRowCount, type ImportResult, type OnLeftOut, tellLeftOut } from './result.ts'
+import { assertRowCount, type ImportResult, type OnLeftOut, reportLeftOut } from './result.ts'
 
 // biome-ignore format: a list of words
 const TEXT_FIELDS = [
@@ -27,7 +27,7 @@ export function parseJsonExport(text: string, onLeftOut?: OnLeftOut): ImportResu
   if (!entries.every(isItemLike)) throw new Error('unsupported JSON export shape')
   const items = entries.map((entry) => {
     const item = mapEntry(entry)
-    if (onLeftOut) tellLeftOut(Object.entries(entry), Object.values(item), onLeftOut)
+    if (onLeftOut) reportLeftOut(Object.entries(entry), Object.values(item), onLeftOut)
     return item
   })
   return { format: 'json', items, skipped: [], warnings: [] }
@@ -37,7 +37,7 @@ function parseJson(text: string): unknown {
   try {
     if (!isDeeplyNested(text)) return JSON.parse(text)
   } catch {
-    // The parser's own message quotes the text, so it ends here.
+    // The parser's own message quotes the text, so that error is dropped.
   }
   throw new Error('invalid JSON export')
 }

@@ -3,7 +3,7 @@ import { type ItemPayload, textOf } from '../item-types/index.ts'
 export type CsvFormat =
   'bitwarden-csv' | 'proton-pass-csv' | '1password-csv' | 'apple-csv' | 'chrome-csv' | 'generic-csv'
 
-/** Says of one row what became of it. Rows are counted as records, the header being the first. */
+/** Why a row was skipped or imported in part. Rows are numbered by record, not by line; the header is row 1. */
 export interface RowNote {
   row: number
   reason: string
@@ -18,15 +18,15 @@ export interface ImportResult {
   warnings: RowNote[]
 }
 
-/** Told the name of a column or field each time that an item comes without what it held. */
+/** Called with the name of a column or field each time that an item is imported without its content. */
 export type OnLeftOut = (name: string) => void
 
-/** Says no more than that something wasn't set. */
-const NOTHING = ['', '0', 'false', '[]', '{}']
+/** Values that only say that something isn't set. */
+const UNSET_VALUES = ['', '0', 'false', '[]', '{}']
 
-/** Tells which fields of an entry hold something that isn't among what was kept, under whatever name. */
-export function tellLeftOut(entry: Iterable<[string, unknown]>, kept: unknown[], onLeftOut: OnLeftOut): void {
-  const known = new Set([...NOTHING, ...kept.map((value) => textOf(value).trim())])
+/** Reports each field of an entry whose value isn't among the kept values, whatever names those are kept under. */
+export function reportLeftOut(entry: Iterable<[string, unknown]>, kept: unknown[], onLeftOut: OnLeftOut): void {
+  const known = new Set([...UNSET_VALUES, ...kept.map((value) => textOf(value).trim())])
   for (const [name, value] of entry) {
     if (!known.has(textOf(value).trim())) onLeftOut(name)
   }

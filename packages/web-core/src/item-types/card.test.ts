@@ -52,7 +52,7 @@ it.each([
   ['one digit for the month', '5/26', '2026-01-01', false, false],
   ['a thirteenth month', '13/26', '2026-01-01', false, false],
   ['three digits for the year', '05/026', '2026-01-01', false, false],
-  ['a line more', '05/26\n1', '2026-01-01', false, false],
+  ['a second line', '05/26\n1', '2026-01-01', false, false],
 ])('reads when a card expires: %s', (_name, expiry, now, valid, expired) => {
   expect(checkExpiry(expiry, new Date(now))).toEqual({ valid, expired })
 })

@@ -16,7 +16,7 @@ export function cardDigits(number: unknown): string {
   return textOf(number).replace(/[\s-]/g, '')
 }
 
-/** Whether the number's check digit is right. It only warns of a slip: any number can be saved. */
+/** Whether the number's check digit is right. Only used to warn of a typing mistake: any number can be saved. */
 export function luhnValid(number: unknown): boolean {
   const digits = cardDigits(number)
   if (!/^\d{12,19}$/.test(digits)) return false
@@ -32,18 +32,18 @@ export function cardBrand(number: unknown): CardBrand {
   return BRANDS.find(([, beginning]) => beginning.test(digits))?.[0] ?? 'Card'
 }
 
-/** All that is ever shown of a masked number; nothing of one that has no four digits at its end. */
+/** The last four digits, all that is shown of a masked number. Empty if the number doesn't end in four digits. */
 export function cardLast4(number: unknown): string {
   const [last4] = /\d{4}$/.exec(cardDigits(number)) ?? []
   return last4 ? `•••• ${last4}` : ''
 }
 
-/** Reads MM/YY and MM/YYYY. A card serves to the end of its month, in UTC. */
+/** Reads MM/YY and MM/YYYY. A card is valid to the end of its month, in UTC. */
 export function checkExpiry(expiry: unknown, now: Date = new Date()): { valid: boolean; expired: boolean } {
   const match = /^(0[1-9]|1[0-2])\s*\/\s*(\d{2}|\d{4})$/.exec(textOf(expiry).trim())
   if (!match) return { valid: false, expired: false }
   const [, month, year = ''] = match
-  // The month counts from 0 here, so this is the first instant of the next one.
+  // `Date.UTC` counts months from 0, so this is the first instant of the next month.
   const endsAtMs = Date.UTC(Number(year.padStart(4, '20')), Number(month), 1)
   return { valid: true, expired: endsAtMs <= now.getTime() }
 }

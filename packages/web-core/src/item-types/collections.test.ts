@@ -41,7 +41,7 @@ it.each([
 
 it.each([
   ['a known name', 'Personal ', '#B794FF', '#2FA866'],
-  ['one that follows the theme', 'DEVELOPMENT', 'var(--ot-ink2)', '#6A5CF5'],
+  ['a known name whose colour follows the theme', 'DEVELOPMENT', 'var(--ot-ink2)', '#6A5CF5'],
   ['any other name', 'abc', '#2FA866', '#3A6FF0'],
   ['the same name in another case', ' ABC', '#2FA866', '#3A6FF0'],
   ['a name that every object has', 'constructor', '#2FA866', '#3A6FF0'],

@@ -1,13 +1,13 @@
 /**
  * Collections are only names within the payloads. Names that differ in case or in white space are one collection, and
- * its colour comes from the name, so all devices show the same one without storing it. For the same reason case and
- * order follow no locale of the device.
+ * its colour comes from the name, so all devices show the same colour without storing it. For the same reason case and
+ * order don't follow the locale of the device.
  */
 
 import type { ItemPayload } from './types.ts'
 import { textOf } from './values.ts'
 
-/** Names that have a colour of their own. That of development follows the light or dark theme. */
+/** Names that have a colour of their own. The colour of `development` follows the light or dark theme. */
 export const NAMED_COLLECTIONS: Readonly<Record<string, string>> = {
   personal: '#B794FF',
   work: '#3A6FF0',
@@ -62,7 +62,7 @@ export function inCollection(payload: ItemPayload, name: unknown): boolean {
   return collectionKey(payload.collection) === collectionKey(name)
 }
 
-/** Cut at a space, a name ends with it until it is next normalised. It is the same collection all along. */
+/** A long name may have been cut right after a space. With and without that space it is the same collection. */
 function collectionKey(name: unknown): string {
   return normaliseCollection(name).trimEnd().toLowerCase()
 }

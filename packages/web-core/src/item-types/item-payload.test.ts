@@ -5,7 +5,7 @@ import { type ItemPayload, secretFieldKeys } from './types.ts'
 it.each([
   ['a card', { type: 'card' }, 'card', ['number', 'cvv', 'pin']],
   ['a note, which is never masked', { type: 'secure_note' }, 'secure_note', []],
-  ['what the product keeps for itself', { type: '__recipient_pins' }, null, []],
+  ['an internal item of the product', { type: '__recipient_pins' }, null, []],
   ['a name that every object has', { type: 'constructor' }, null, []],
   ['no type', {}, null, []],
   ['no payload', null, null, []],
@@ -28,7 +28,7 @@ it('starts an item with all its fields, and keeps its common texts when the type
 
 describe('cleaning a payload', () => {
   it('drops what is empty, puts the collection in order and touches nothing else', () => {
-    // Another client may use any key. This one would be lost by an assignment.
+    // Another client may use any key. An assignment would lose "__proto__".
     const foreign = JSON.parse('{ "__proto__": { "a": 1 }, "favourite": 0, "passkeys": [], "hidden": false }')
     const given = { type: 'login', title: ' ', collection: '  Work   Stuff  ', username: '', url: null, ...foreign }
     const before = JSON.stringify(given)
@@ -46,7 +46,7 @@ describe('cleaning a payload', () => {
 
 it.each([
   ['a new item', {}, null, '2026-03-04T05:06:07.890Z'],
-  ['one that brings its own time', { createdAt: '2020' }, null, '2020'],
+  ['a new item that brings its own time', { createdAt: '2020' }, null, '2020'],
   ['an edit, which can not change it', { createdAt: '2020' }, { createdAt: '2019' }, '2019'],
   ['an edit of an item that never had one', {}, { createdAt: '' }, '2026-03-04T05:06:07.890Z'],
 ])('dates the first save of %s', (_name, payload, previous, createdAt) => {

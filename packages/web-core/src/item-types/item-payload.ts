@@ -1,12 +1,12 @@
-/** Payloads on their way into the vault. Each function answers a new payload and leaves the given one as it was. */
+/** Prepares payloads for the vault. No function changes the payload that it is given: it returns a new one. */
 import { normaliseCollection } from './collections.ts'
 import { ITEM_TYPES, type ItemPayload, type ItemType, isItemType } from './types.ts'
 import { textOf } from './values.ts'
 
-/** Sealed with the rest, so that nobody else can change them. */
+/** Sealed with the rest of the payload, so that the server can't change them. */
 export const TIMESTAMP_KEYS = Object.freeze(['createdAt', 'updatedAt'] as const)
 
-/** The type of a person's item; null for anything else, such as what the product keeps for itself. */
+/** The type of a person's item; null for anything else, such as the product's internal items. */
 export function itemTypeOf(payload: ItemPayload | null | undefined): ItemType | null {
   const type = payload?.type
   return isItemType(type) ? type : null
@@ -17,7 +17,7 @@ export function titleOf(payload: ItemPayload): string {
   return textOf(payload.title) || 'Untitled'
 }
 
-/** A new item with every field of its type. Its common texts survive when the type is changed while it is written. */
+/** A new item with every field of its type. When the person changes the type, `keep` carries the common texts over. */
 export function blankPayload(type: ItemType, keep: ItemPayload = {}): ItemPayload {
   if (!isItemType(type)) throw new Error(`unknown item type: ${type}`)
   const kept = (key: 'title' | 'notes' | 'collection') => (typeof keep[key] === 'string' ? keep[key] : '')
@@ -30,10 +30,10 @@ export function blankPayload(type: ItemType, keep: ItemPayload = {}): ItemPayloa
   }
 }
 
-/** The payload without its empty values and with its collection's name in order. Nothing else is touched. */
+/** The payload without its empty values and with its collection's name normalised. Nothing else is changed. */
 export function cleanPayload(payload: ItemPayload): ItemPayload {
   if (!itemTypeOf(payload)) throw new Error('unknown item type')
-  // Entries, since an assignment under the key "__proto__" would lose it.
+  // Built from entries, since an assignment to the key "__proto__" would lose its value.
   const entries = Object.entries(payload)
     .map(([key, value]) => [key, key === 'collection' ? normaliseCollection(value) : value] as const)
     .filter(([, value]) => value !== '' && value != null)
@@ -45,7 +45,7 @@ export function withoutKeys(payload: ItemPayload, keys: readonly string[]): Item
   return Object.fromEntries(Object.entries(payload).filter(([key]) => !keys.includes(key)))
 }
 
-/** Dates a payload that is about to be saved. The time of the first save stays for good. */
+/** Dates a payload that is about to be saved. `createdAt` keeps the time of the first save. */
 export function stampPayload(
   payload: ItemPayload,
   previous: ItemPayload | null = null,

@@ -6,11 +6,12 @@
 export type ItemType = 'login' | 'secure_note' | 'card' | 'identity' | 'api_secret'
 
 /**
- * What clients write. What is read may come from any writer, so text that must be text goes through `textOf`, and a
- * name that somebody chose is never looked up in a plain object.
+ * The payload as this client writes it. A payload that is read may come from another client with values of any type, so
+ * what must be text goes through `textOf`. A name that somebody chose, such as "constructor", is never looked up in a
+ * plain object.
  */
 export interface ItemPayload extends Partial<Record<FieldKey, string>> {
-  /** One of the item types. One that begins with two underscores marks what the product keeps for itself. */
+  /** One of the item types, or for the product's internal items a name that begins with two underscores. */
   type?: string
   title?: string
   notes?: string
@@ -18,14 +19,14 @@ export interface ItemPayload extends Partial<Record<FieldKey, string>> {
   /** ISO 8601 in UTC with milliseconds, like every time in a payload. */
   createdAt?: string
   updatedAt?: string
-  /** Website passkeys of a login, kept whole and never looked into. */
+  /** Website passkeys of a login, kept as they are. */
   passkeys?: unknown[]
   /** Present while the secret must be replaced. */
   rotation?: NeededRotation
   /** The secret that was replaced last, until the person confirms that the new one works. */
   secretHistory?: ReplacedSecret[]
   secretChangedAt?: string
-  /** Marks a conflict copy: the item whose save lost to another device's. */
+  /** Only in a conflict copy: the id of the item that another device had saved first. */
   conflictOf?: string
   conflictAt?: string
   [key: string]: unknown
@@ -103,7 +104,7 @@ export const ITEM_TYPES: Readonly<Record<ItemType, ItemTypeDefinition>> = {
       { key: 'totpSecret', label: 'TOTP secret', secret: true, totp: true },
     ],
   },
-  // What it says is in its notes.
+  // Its text is in `notes`, which every type has.
   secure_note: { label: 'Secure note', plural: 'Secure notes', fields: [] },
   card: {
     label: 'Card',
@@ -149,7 +150,7 @@ export function isItemType(type: unknown): type is ItemType {
   return ITEM_TYPE_ORDER.includes(type as ItemType)
 }
 
-/** The keys of a type's secret fields, in the order of its table; none for any other type. */
+/** The keys of a type's secret fields, in the order of `ITEM_TYPES`; none for an unknown type. */
 export function secretFieldKeys(type: unknown): FieldKey[] {
   if (!isItemType(type)) return []
   return ITEM_TYPES[type].fields.filter((field) => field.secret).map((field) => field.key)

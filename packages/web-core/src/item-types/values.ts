@@ -4,7 +4,7 @@ export function textOf(value: unknown): string {
   try {
     return value == null ? '' : JSON.stringify(value)
   } catch {
-    // Nested more deeply than can be written out.
+    // The value is nested too deeply for `JSON.stringify`.
     return ''
   }
 }

@@ -12,8 +12,8 @@ import { decryptSharedItem, type VaultSession } from '../vault/index.ts'
 const MACHINE_UID = /^mach_[a-z2-7]{26}$/
 
 /**
- * Seals the Item Key of one API secret to a machine, which can then use the secret while nobody is there. The key comes
- * from the session, or from a caller who has it; the caller's own copy is left as it was.
+ * Seals the Item Key of one API secret to a machine, which can then use the secret while nobody is there. The caller
+ * passes either the session or the Item Key itself, which is left as it was.
  */
 export async function createMachineEnvelope({
   session,
@@ -50,7 +50,7 @@ export async function createMachineEnvelope({
     }
     return createItemKeyEnvelope({
       ownerPrivateIdentity,
-      // The server knows the machine by its uid. The user id that it made its keys with means nothing.
+      // The server knows the machine by its uid. The user id in the machine's own identity means nothing.
       recipientPublicIdentity: { ...machinePublicIdentity, userId: machineUid },
       itemId: itemRecord.id,
       vaultId: itemRecord.vaultId,

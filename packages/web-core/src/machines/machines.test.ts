@@ -17,7 +17,7 @@ const ownerPrivateIdentity = storedShares.recipientPrivateIdentity as PrivateSha
 const ownerPublicIdentity = publicSharingIdentityFromPrivate(ownerPrivateIdentity)
 const parties = { ownerPrivateIdentity, machinePublicIdentity }
 
-/** As the server has kept it ever since. */
+/** A record as servers have stored it: its signature must stay valid. */
 const stored = {
   kind: 'machinePublicKey',
   version: 1,
@@ -46,7 +46,7 @@ it.each<[string, unknown]>([
   ['another signer', { ...stored, signerKeyId: machinePublicIdentity.keyId }],
   ['a signature without padding', { ...stored, signature: stored.signature.replaceAll('=', '') }],
   ['no signature', { ...stored, signature: undefined }],
-  ['a field more', { ...stored, revision: 1 }],
+  ['an additional field', { ...stored, revision: 1 }],
   ['no field at all', null],
 ])('accepts no record with %s', async (_what, record) => {
   const refusal = 'invalid machine public key record'
@@ -108,7 +108,7 @@ it('seals an API secret to a machine, with the session or with the key alone', a
 
 it.each<[string, () => object | Promise<object>, string]>([
   ['a session and a key at once', () => ({ itemKey: randomBytes(32) }), 'invalid machine envelope input'],
-  ['a machine uid that is none', () => ({ machineUid: 'machine-1' }), 'invalid machine envelope input'],
+  ['a malformed machine uid', () => ({ machineUid: 'machine-1' }), 'invalid machine envelope input'],
   ['a generation of 0', () => ({ generation: 0 }), 'invalid machine envelope input'],
   ['a key that is too short', () => ({ session: null, itemKey: randomBytes(31) }), 'invalid item key'],
   ['no key at all', () => ({ session: null }), 'invalid item key'],

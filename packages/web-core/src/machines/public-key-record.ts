@@ -1,8 +1,8 @@
 /**
  * A machine's public key, as its owner confirmed it for one environment.
  *
- * The owner compared the key id with the fingerprint that the machine shows, and the signature binds it to the rest. It
- * isn't computed anew here, since the record lacks one of the two keys that it comes from.
+ * The owner compared the key id with the fingerprint that the machine shows, and the owner's signature binds the key id
+ * to the other fields. A reader can't compute the key id again: the record holds only one of the two keys behind it.
  */
 import { withBytes } from '../crypto.ts'
 import { type Bytes, base64ToBytes, bytesToBase64, utf8 } from '../encoding.ts'

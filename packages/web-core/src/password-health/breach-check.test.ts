@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { checkBreachedPasswords } from './breach-check.ts'
 import { aLogin } from './test/a-login.ts'
 
-// A range service of its own, which keeps what really arrives.
+// Stands in for the public list, and keeps the requests as they arrive.
 const requests: { request: IncomingMessage; body: string }[] = []
 let open = 0
 let mostAtOnce = 0
@@ -35,7 +35,7 @@ beforeEach(() => {
 const BREACHED = { hunter2: 17_000, 'password-79': 3, 'password-333': 40, pässword: 3 }
 const sha1 = (password: string) => createHash('sha1').update(password).digest('hex').toUpperCase()
 
-/** Every other suffix in lower case, each line end as the service may write it, and padding that counts 0. */
+/** What the list answers, with every other suffix in lower case and with padding that counts 0. */
 function rangeOf(prefix: string): string {
   const lines = Object.entries(BREACHED)
     .map(([password, count]) => ({ digest: sha1(password), count }))
@@ -61,7 +61,7 @@ it('finds the breached passwords, the most frequent first', async () => {
     { itemId: '2', title: 'Login 2', breachCount: 3 },
     { itemId: '4', title: 'Login 4', breachCount: 3 },
   ])
-  // The digests of two different passwords begin alike, and two logins have the same one.
+  // "password-333" has the same prefix as "password-79", and two logins have the same password.
   const prefixes = ['never breached', 'password-79', 'hunter2', 'pässword'].map((password) =>
     sha1(password).slice(0, 5),
   )
@@ -77,7 +77,7 @@ it('sends five digits of a digest, and nothing else about the person', async () 
   expect([request.method, request.url, body]).toEqual(['GET', '/range/F3BBB', ''])
   expect(request.headers['add-padding']).toBe('true')
   expect(JSON.stringify(request.rawHeaders)).not.toMatch(/ada|hunter2|F3BBB/i)
-  // Node has no cookies, referrer or cache that a page would have to leave out.
+  // These only matter in a page: Node has no cookies, referrer or cache to leave out.
   expect(fetchImpl.mock.lastCall![1]).toMatchObject({
     credentials: 'omit',
     referrerPolicy: 'no-referrer',
@@ -85,12 +85,12 @@ it('sends five digits of a digest, and nothing else about the person', async () 
   })
 })
 
-it('asks nobody when there is nothing to ask', async () => {
+it('sends no request when no login has a password', async () => {
   expect(await checkBreachedPasswords([aLogin('1', { password: '' })], { endpoint })).toEqual([])
   expect(requests).toEqual([])
 })
 
-it('has no result when a part of it is missing', async () => {
+it('fails when one of its requests fails', async () => {
   const items = [aLogin('1', { password: 'hunter2' }), aLogin('2', { password: 'password-79' })]
   status = 503
   await expect(checkBreachedPasswords(items, { endpoint })).rejects.toThrow('breach check failed (HTTP 503)')

@@ -1,9 +1,9 @@
 /**
  * Looks the saved passwords up in a public list of breached ones.
  *
- * The list is asked for all digests that begin with the same five hexadecimal digits as a password's, and the rest is
- * compared here. Those five digits are all that leaves the device. The service fills its answers up with digests that
- * count 0, so that their length tells nobody what was asked for.
+ * The device asks for all digests that begin with the same five hexadecimal digits as a password's, and compares the
+ * rest itself. Those five digits are all that leaves the device. The service pads its answers with digests that count
+ * 0, so that their length tells nobody what was asked for.
  */
 import { withBytes } from '../crypto.ts'
 import { HIBP_ORIGIN } from '../egress.ts'
@@ -19,18 +19,21 @@ export interface BreachedLogin {
 }
 
 export interface BreachCheckOptions {
-  /** Its failure ends the check and goes to the caller, who can stop a long one that way. */
+  /** If it fails, the check fails with its error. A caller can stop a long check that way. */
   fetchImpl?: (url: string, init: RequestInit) => Promise<Pick<Response, 'ok' | 'status' | 'text'>>
   endpoint?: string
 }
 
 const PREFIX_DIGITS = 5
 
-/** The logins whose password was breached, the most frequent first. One request after another, or no result at all. */
+/**
+ * Returns the logins whose password was breached, the most frequent password first. Sends one request after another,
+ * and fails if any of them does.
+ */
 export async function checkBreachedPasswords(
   items: readonly DecryptedItem[],
   {
-    // Looked up at each call, since a page may replace it.
+    // `fetch` is looked up at each call, since a page may replace it.
     fetchImpl = (url, init) => globalThis.fetch(url, init),
     endpoint = `${HIBP_ORIGIN}/range/`,
   }: BreachCheckOptions = {},
@@ -48,7 +51,7 @@ export async function checkBreachedPasswords(
       })
       if (!answer.ok) throw new Error(`breach check failed (HTTP ${answer.status})`)
       for (const [suffix, count] of readRange(await answer.text())) {
-        // The thousand others of each range would soon fill the memory.
+        // Only saved passwords count: the thousand others of each range would soon fill the memory.
         if (loginsByDigest.has(prefix + suffix)) breachCounts.set(prefix + suffix, count)
       }
     }
@@ -76,7 +79,7 @@ async function groupByDigest(logins: SavedLogin[]) {
   return groups
 }
 
-/** SHA-1 is what the list is kept by. */
+/** The list consists of SHA-1 digests. */
 async function sha1Hex(text: string): Promise<string> {
   const digest = await withBytes(utf8(text), (bytes) => crypto.subtle.digest('SHA-1', bytes))
   return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0'))

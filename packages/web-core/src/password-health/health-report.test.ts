@@ -20,7 +20,7 @@ const items = [
   aLogin('no login', { type: 'card', password: 'short' }),
 ]
 
-it('names what it can before the strength estimator is loaded', () => {
+it('reports all issues but weakness before the strength estimator is loaded', () => {
   const report = analysePasswordHealth(items)
   expect(report.strengthPending).toBe(true)
   expect([...report]).toEqual([
@@ -65,7 +65,7 @@ describe('with the strength estimator', () => {
     expect(worst!.issues).toEqual(['weak', 'short', 'reused', 'insecure_url'])
   })
 
-  it('takes passwords for what they are, whatever they are called', () => {
+  it('finds reused passwords even among names that every object has', () => {
     const names = ['__proto__', 'constructor', 'toString']
     const report = analysePasswordHealth([...names, '__proto__'].map((password, id) => aLogin(`${id}`, { password })))
     expect(report.filter(({ issues }) => issues.includes('reused')).map(({ itemId }) => itemId)).toEqual(['0', '3'])

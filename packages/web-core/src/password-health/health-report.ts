@@ -1,9 +1,9 @@
 /**
  * Which saved logins need attention, and why. Nothing leaves the device, and the report holds no password.
  *
- * To score thousands of passwords at once would freeze a page. So the scores can be worked out beforehand, a few
- * milliseconds at a time. Each is kept for as long as its payload is in memory: payloads never change, since an edit
- * makes a new one, and a lock that lets go of them lets go of the scores.
+ * Scoring thousands of passwords at once would freeze a page, so `preparePasswordHealth` can score them beforehand, a
+ * few milliseconds at a time. Each score is kept for as long as its payload is in memory. It stays true, since an edit
+ * makes a new payload, and a lock that drops the payloads drops the scores too.
  */
 
 import type { ItemPayload } from '../item-types/index.ts'
@@ -28,9 +28,9 @@ export interface LoginWithIssues {
   strengthScore: number | null
 }
 
-/** The logins with the most issues stand first, and among those the weakest. */
+/** Logins with more issues come first, and among those with equally many the weaker ones. */
 export type HealthReport = LoginWithIssues[] & {
-  /** The strength estimator wasn't loaded, so that no login counts as weak yet. */
+  /** True if the strength estimator wasn't loaded, so that no login counts as weak yet. */
   strengthPending: boolean
 }
 
@@ -58,8 +58,8 @@ export function analysePasswordHealth(items: readonly DecryptedItem[]): HealthRe
 }
 
 /**
- * Scores the passwords ahead of a report, which is then there at once. Without the estimator there is nothing to do.
- * Aborted when the vault is locked, it lets go of the items.
+ * Scores the passwords ahead of a report, so that the report takes no time. Does nothing until the estimator is loaded.
+ * The caller aborts it when the vault is locked, so that it doesn't hold on to the items.
  */
 export async function preparePasswordHealth(
   items: readonly DecryptedItem[],

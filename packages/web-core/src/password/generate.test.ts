@@ -25,18 +25,18 @@ it.each([7, 257, 8.5, Number.NaN, '20' as never, null as never])('refuses the le
   expect(() => generatePassword({ length })).toThrow('password length must be between 8 and 256')
 })
 
-it('needs something to draw from', () => {
+it('refuses to make a password from no characters', () => {
   const nothing = { lower: false, upper: false, digits: false, symbols: false }
   expect(() => generatePassword(nothing)).toThrow('at least one character set is required')
 })
 
 it('draws again when a number would favour some characters, and shuffles', () => {
-  // Of 25 letters, 2^32 - 21 is the first number to refuse.
+  // With 25 letters, 2^32 - 21 is the first number that must be drawn again.
   const draws = [2 ** 32 - 21, 2 ** 32 - 1, 0, 1, 2, 3, 4, 5, 6, 2 ** 32 - 22]
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => {
     new DataView(bytes!.buffer).setUint32(0, draws.shift() ?? 0)
     return bytes
   })
-  // "abcdefgz", each character from the last to the second changed places with the first.
+  // "abcdefgz" after the shuffle, in which each character from the last to the second changes places with the first.
   expect(generatePassword({ length: 8, upper: false, digits: false, symbols: false })).toBe('bcdefgza')
 })

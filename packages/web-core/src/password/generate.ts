@@ -44,7 +44,7 @@ function shuffle(characters: string[]): void {
 
 /** A whole number from 0 to `limit` - 1, each equally likely. */
 function randomBelow(limit: number): number {
-  // The numbers past the last whole multiple would make the first remainders likelier than the others.
+  // The numbers past the last whole multiple of `limit` would make the first remainders likelier than the others.
   const end = 2 ** 32 - (2 ** 32 % limit)
   for (;;) {
     const drawn = new DataView(randomBytes(4).buffer).getUint32(0)

@@ -24,7 +24,7 @@ it('scores a password once the estimator is loaded, and knows the words that it 
   expect(passwordStrength('Tannhauser-Gate', ['ada', 'tannhauser-gate'])).toEqual({ score: 0 })
 })
 
-it('loads again after a failure, which everybody who waited gets to know', async () => {
+it('tells every caller that loading failed, and loads again at the next call', async () => {
   vi.doMock('@zxcvbn-ts/language-common', () => {
     throw new Error('offline')
   })
@@ -37,14 +37,14 @@ it('loads again after a failure, which everybody who waited gets to know', async
   expect(strength.passwordStrength('password')).toEqual({ score: 0 })
 })
 
-it('takes no longer for a password of any length', async () => {
+it('scores a very long password quickly', async () => {
   await strength.loadPasswordStrength()
   const startedAt = performance.now()
   expect(strength.passwordStrength('vY7#kq!Rz2pW1984'.repeat(4000))).toBeTruthy()
   expect(performance.now() - startedAt).toBeLessThan(2000)
 })
 
-it('keeps nothing of a password or the words with it', async () => {
+it('keeps neither the password nor the extra words in memory', async () => {
   const check = vi.spyOn(ZxcvbnFactory.prototype, 'check')
   await strength.loadPasswordStrength()
   strength.passwordStrength('Zq!7Zq!7Zq!7', ['lovelace@example.com'])

@@ -1,8 +1,7 @@
 /**
  * How hard a password is to guess.
  *
- * The estimator and its word lists are large. They are two pieces that a page fetches when it first needs them, and
- * they stay for as long as it lives.
+ * The estimator and its word lists are large, so a page loads them only when it first needs them, and then keeps them.
  */
 import type { ZxcvbnFactory } from '@zxcvbn-ts/core'
 import { nextTurn } from '../next-turn.ts'
@@ -12,13 +11,13 @@ export interface PasswordStrength {
   score: number
 }
 
-/** The time for a password grows with the square of its length. What comes after these characters isn't looked at. */
+/** The time for a password grows with the square of its length, so any characters after these aren't looked at. */
 const MAX_LENGTH = 256
 
 let estimator: ZxcvbnFactory | null = null
 let loading: Promise<void> | null = null
 
-/** Loads the estimator, once for everybody who asks. After a failure the next call tries again. */
+/** Loads the estimator, once for all callers. After a failure the next call tries again. */
 export function loadPasswordStrength(): Promise<void> {
   loading ??= load().catch((error) => {
     loading = null
@@ -32,7 +31,7 @@ async function load(): Promise<void> {
     import('@zxcvbn-ts/core'),
     import('@zxcvbn-ts/language-common'),
   ])
-  // The word lists have just been unpacked. To index them takes as long again, and the page may draw in between.
+  // Unpacking the word lists took a while, and indexing them takes as long again. In between the page may draw.
   await nextTurn()
   estimator = new ZxcvbnFactory({ dictionary, graphs: adjacencyGraphs, maxLength: MAX_LENGTH })
 }
@@ -41,7 +40,7 @@ export function passwordStrengthReady(): boolean {
   return estimator !== null
 }
 
-/** Null while the estimator isn't loaded. A password made of `extraWords`, such as its login's title, counts as weak. */
+/** Null until the estimator is loaded. A password made of `extraWords`, such as its login's title, counts as weak. */
 export function passwordStrength(password: string, extraWords: string[] = []): PasswordStrength | null {
   if (!estimator) return null
   const { score } = estimator.check(password, extraWords)

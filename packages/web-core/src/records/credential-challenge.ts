@@ -1,7 +1,7 @@
 export type ChallengeState = 'ISSUED' | 'CONSUMED' | 'EXPIRED' | 'CANCELLED'
 
 /**
- * What a verifier remembers of a presentation request that it sent: enough to know the request again, and never its
+ * What a verifier remembers of a presentation request that it sent: enough to recognise the request, but never its
  * nonce. Times are whole seconds.
  */
 export interface ChallengeRecord {
@@ -20,19 +20,20 @@ export interface ChallengeRecord {
   expired_at?: number
 }
 
-/** "DUPLICATE": verifier and nonce hash are taken. "LIMIT": the verifier holds as many live challenges as it may. */
+/** "DUPLICATE": the verifier already has a challenge with this nonce hash. "LIMIT": it has too many live challenges. */
 export type ChallengeInsertion = { ok: true } | { ok: false; reason: 'DUPLICATE' | 'LIMIT' }
 
 type MaybeLater<T> = T | Promise<T>
 
 /**
- * Where challenges are kept. That each is used only once rests on this alone: `consumeIssued` and `compareAndSetState`
- * test and change a record in one step that nothing can interrupt, and `insertIssued` counts and stores in one.
+ * Where challenges are stored. Only the adapter ensures that each challenge is used no more than once. So
+ * `consumeIssued` and `compareAndSetState` must test and change a record in one step that nothing can interrupt, and
+ * `insertIssued` must count and store in one such step.
  */
 export interface ChallengeAdapter {
   insertIssued(record: ChallengeRecord, options: { now: number; limit: number }): MaybeLater<ChallengeInsertion>
   get(verifierId: string, nonceHash: string): MaybeLater<ChallengeRecord | null>
-  /** `changes` holds the time that belongs to the next state. */
+  /** `changes` holds the time that belongs to the next state, such as `cancelled_at`. */
   compareAndSetState(
     verifierId: string,
     nonceHash: string,
@@ -41,6 +42,6 @@ export interface ChallengeAdapter {
     changes: Partial<ChallengeRecord>,
   ): MaybeLater<boolean>
   consumeIssued(verifierId: string, nonceHash: string, requestDigest: string, now: number): MaybeLater<boolean>
-  /** Removes what expired by `now`, whatever became of it, and answers how many that were. */
+  /** Removes the challenges that have expired by `now`, in whatever state they are, and returns their number. */
   purgeExpired(now: number): MaybeLater<number>
 }

@@ -19,7 +19,7 @@ export interface VaultMembership {
   ownerUserId: string
   memberUserId: string
   revision: number
-  /** Which Vault Key the member holds; a rotation raises it. */
+  /** The generation of the Vault Key that the member holds. Each new key has a higher one. */
   generation: number
   role: 'viewer'
   status: 'active' | 'revoked'
@@ -66,7 +66,7 @@ export interface ItemShare {
   updatedAt: string
 }
 
-/** A new Vault Key: everything that it opens, sealed again, for everybody who keeps access. */
+/** What is stored when a vault gets a new key: its records sealed again, and the key for everybody who keeps access. */
 export interface VaultRotationPlan {
   vault: VaultRecord
   items: ItemRecord[]
@@ -75,7 +75,7 @@ export interface VaultRotationPlan {
   itemShares?: ItemShare[]
 }
 
-/** A new Item Key, sealed for everybody who keeps access. */
+/** What is stored when an item gets a new key: the item sealed again, and the key for everybody who keeps access. */
 export interface ItemRotationPlan {
   item: ItemRecord
   shares: ItemShare[]

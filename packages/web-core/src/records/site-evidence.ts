@@ -13,6 +13,6 @@ export interface DomainEvidence {
 }
 
 export interface SiteContinuityEvidence extends DomainEvidence {
-  /** Answered without asking the registry again. */
+  /** Whether the server answered without asking the registry again. */
   cached: boolean
 }

@@ -17,7 +17,7 @@ export interface SyncAnswer {
   changes: SyncChange[]
 }
 
-/** What every write of a key bundle, vault or item answers. */
+/** What the server answers to a write of a key bundle, vault or item. */
 export interface WriteResult<Entity> {
   record: Entity
   syncSeq: number

@@ -21,7 +21,7 @@ function anEvent(changes: Partial<AgentEvent> = {}): AgentEvent {
   return { ...event, createdAt: LATER, ...changes }
 }
 
-it('lists once what agents had, the latest first', () => {
+it('lists each item only once, the most recently touched first', () => {
   const items = [anOpenItem(), anOpenItem({ title: '', type: 'api_secret' }, { id: '__proto__' })]
   const events = [
     anEvent({ operation: 'EDIT', agentId: 'z', createdAt: '2026-01-03' }),
@@ -58,8 +58,8 @@ it.each([
   ['a card', {}, { type: 'card' }, {}, 0],
   ['an item that is flagged already', {}, { rotation: { status: 'needed' } }, {}, 0],
   ['a deleted item', {}, {}, { deleted: true }, 0],
-  ['an item of the product itself', {}, {}, { vaultId: '__system' }, 0],
-])('counts what gave a secret away: %s', (_name, event, payload, record, count) => {
+  ['an internal item of the product', {}, {}, { vaultId: '__system' }, 0],
+])('tells whether an event gave a secret away: %s', (_name, event, payload, record, count) => {
   expect(touchedItems([anEvent(event)], [anOpenItem(payload, record)])).toHaveLength(count)
 })
 
@@ -72,7 +72,7 @@ const touch = {
   lastTouchedAt: '2026-01-02',
 }
 
-it('adds to a flag that is there, and names ten agents at most', () => {
+it('adds to an existing flag, and names ten agents at most', () => {
   const first = markNeedsRotation({ type: 'login', other: 1 }, touch, new Date('2026-01-03T00:00:00.000Z'))
   expect(first).toEqual({
     type: 'login',
@@ -95,7 +95,7 @@ it('adds to a flag that is there, and names ten agents at most', () => {
   })
 })
 
-it('survives a flag that another client left unfinished', () => {
+it('repairs a flag that another client wrote wrongly', () => {
   const payload = { rotation: { status: 'needed', agents: 7 } } as unknown as ItemPayload
   expect(markNeedsRotation(payload, touch).rotation).toMatchObject({ agents: ['a', 'b'], operations: ['REVEAL'] })
 })

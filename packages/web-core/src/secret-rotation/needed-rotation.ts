@@ -2,7 +2,7 @@
  * Which secrets must be replaced because agents had them.
  *
  * When all agents are stopped, every item whose secret one of them used, saw or changed is flagged, unless the secret
- * has been replaced since. The flag lies within the item and goes when the secret changes.
+ * has been replaced since. The flag is stored in the item, and is removed when the secret changes.
  */
 import type { OrvaneTavraApi } from '../api/index.ts'
 import { type ItemPayload, listOf, type NeededRotation, textOf, titleOf } from '../item-types/index.ts'
@@ -11,15 +11,15 @@ import { isRevisionConflict } from '../sync-conflicts/revision-conflict.ts'
 import type { DecryptedItem, VaultSession } from '../vault/index.ts'
 import { fieldsOf, ROTATABLE_FIELDS, secretChangedAt } from './secret-change.ts'
 
-/** What gives a secret away, in the order in which it is listed. */
+/** The operations that give a secret to an agent, in the order in which they are listed. */
 export const TOUCH_OPERATIONS: readonly string[] = ['USE', 'REVEAL', 'EDIT']
 
-/** A failed use may have given it away as well. */
+/** A failed operation may have given the secret away as well. */
 export const TOUCH_EVENT_TYPES: readonly string[] = ['execution.started', 'execution.succeeded', 'execution.failed']
 
 const MAX_AGENTS = 10
 
-/** What is read of an agent's audit event. */
+/** The fields of an agent's audit event that are read here. */
 export interface AgentEvent {
   targetType: string
   targetId: string
@@ -52,7 +52,7 @@ export interface FlagResult {
   skipped: { itemId: string; reason: string }[]
 }
 
-/** The items whose present secret an agent had, the latest first. */
+/** The items whose present secret an agent had, the most recently touched first. */
 export function touchedItems(
   events: readonly AgentEvent[] = [],
   items: readonly { record: ItemRecord; payload: ItemPayload | null }[] = [],
@@ -80,7 +80,7 @@ export function touchedItems(
   })).sort((a, b) => Number(a.lastTouchedAt < b.lastTouchedAt) - Number(a.lastTouchedAt > b.lastTouchedAt))
 }
 
-/** The payload with its flag, which adds to one that it has already. */
+/** Returns the payload with a flag. If it has one already, the agents and operations are added to it. */
 export function markNeedsRotation(payload: ItemPayload, touch: TouchedItem, now: Date = new Date()): ItemPayload {
   const earlier = neededRotationOf(payload)
   const flaggedAt = now.toISOString()
@@ -96,8 +96,8 @@ export function markNeedsRotation(payload: ItemPayload, touch: TouchedItem, now:
 }
 
 /**
- * Flags the touched items, one after another. What can't be flagged is skipped with the reason, and an item that
- * another device has changed meanwhile is left as it is.
+ * Flags the touched items, one after another. An item that can't be flagged, such as one that another device has
+ * changed meanwhile, is left as it is and returned with the reason.
  */
 export async function flagItemsForRotation({
   api,

@@ -9,7 +9,7 @@ export function rotationLink(payload: ItemPayload): string | null {
   const address = textOf(payload.url).trim()
   const hasScheme = /^[a-z][a-z\d+.-]*:/i.test(address)
   const site = httpsUrl(hasScheme ? address : `https://${address}`)
-  // Where browsers and password managers look for a site's own page: the W3C's "change password" address.
+  // The W3C's well-known address, at which a site leads to its own page for changing the password.
   return site && `${site.origin}/.well-known/change-password`
 }
 

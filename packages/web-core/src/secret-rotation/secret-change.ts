@@ -1,5 +1,5 @@
 /**
- * What a payload remembers about its secret: whether it must be replaced, when it changed last, and the value before,
+ * What a payload remembers about its secret: whether it must be replaced, when it changed last, and the previous value,
  * which is the last one known to work until the person confirms the new one.
  */
 import {
@@ -12,7 +12,7 @@ import {
   withoutKeys,
 } from '../item-types/index.ts'
 
-/** Kept out of every comparison and merge. An editor need not carry them: `applySecretChange` does. */
+/** Left out when versions are compared or merged. An editor may drop these keys: `applySecretChange` puts them back. */
 export const ROTATION_SYSTEM_KEYS = Object.freeze(['rotation', 'secretHistory', 'secretChangedAt'] as const)
 
 export const SECRET_HISTORY_LIMIT = 1
@@ -22,7 +22,7 @@ type FieldsOfTypes = Readonly<Partial<Record<ItemType, readonly (FieldKey | 'not
 /** The secrets that can be replaced. */
 export const ROTATABLE_FIELDS: FieldsOfTypes = { login: ['password'], api_secret: ['secret'], secure_note: ['notes'] }
 
-/** Those of them whose previous value is kept. */
+/** The secrets whose previous value is kept. */
 export const HISTORY_FIELDS: FieldsOfTypes = { login: ['password'], api_secret: ['secret'] }
 
 /** When the secret last changed, or else when the item was made. */
@@ -30,7 +30,7 @@ export function secretChangedAt(payload: ItemPayload): string {
   return payload.secretChangedAt || payload.createdAt || '1970-01-01T00:00:00.000Z'
 }
 
-/** What a person's edit is saved as. A new item, whose `previous` is null, starts with nothing remembered. */
+/** Returns what a person's edit is saved as. A new item, whose `previous` is null, starts with nothing remembered. */
 export function applySecretChange(
   previous: ItemPayload | null,
   next: ItemPayload,
@@ -49,7 +49,7 @@ export function applySecretChange(
   const replaced = fieldsOf(HISTORY_FIELDS, previous)
     .filter((field) => changed.includes(field) && textOf(previous[field]) !== '')
     .map((field) => ({ field, value: textOf(previous[field]), replacedAt }))
-  // However often the secret changes before it is confirmed, the first value stays the last one known to work.
+  // If the secret changes again before the person confirms it, the oldest value is still the last one known to work.
   const history = [...listOf(previous.secretHistory), ...replaced, ...listOf(remembered.secretHistory)]
   const secretHistory = history.slice(0, SECRET_HISTORY_LIMIT)
   return { ...edit, ...(secretHistory.length > 0 && { secretHistory }), secretChangedAt: replacedAt }

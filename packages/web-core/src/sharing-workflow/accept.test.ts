@@ -34,13 +34,13 @@ it('reads a shared vault on a device that has to ask for the password first', as
 
 const another = 'server answered with another shared vault'
 
-/** A share as Ana signs it, served to Ben when he asks for the vault that is his own. */
+/** Ben asks for a vault that is his own, and the server answers with a share that Ana has signed. */
 it.each<[string, Partial<Record<'membership' | 'envelope', 'ana' | 'ben'>>, string]>([
   ["names Ana's vault", { membership: 'ana', envelope: 'ana' }, another],
   ["names Ana's vault in the envelope", { envelope: 'ana' }, another],
   ["names Ana's vault in the membership", { membership: 'ana' }, another],
   ["names Ben's vault", {}, 'this vault is your own'],
-])('never puts a shared key in place of an own one: the share %s', async (_about, named, refusal) => {
+])('never replaces the key of an own vault with a shared key: the share %s', async (_about, named, refusal) => {
   const vaultIds = { ana: ana.vaultId, ben: ben.vaultId }
   const answer = server.store.getSharedVaultSnapshot(ben.userId, ana.vaultId)
   const envelope = await createVaultKeyEnvelope({

@@ -7,8 +7,8 @@ import { decryptSharedItem, type VaultSession } from '../vault/index.ts'
 import { assertShareableVault } from './shareable-vault.ts'
 
 /**
- * Reads a shared vault and puts its key into the session, which then decrypts its items. After the owner has replaced
- * the key, accepting again brings the new one.
+ * Reads a shared vault and adds its key to the session, which can then decrypt the vault's items. When the owner has
+ * replaced the key, the caller accepts the vault again to get the new one.
  */
 export async function acceptSharedVault({
   api,
@@ -25,7 +25,7 @@ export async function acceptSharedVault({
   const snapshot = await api.getSharedVaultSnapshot(vaultId)
   const { membership, envelope, items = [] } = snapshot
   const isOfVault = (record: { vaultId: string }) => record.vaultId === vaultId
-  // An item of any other vault that the session can open would show as part of this one.
+  // The session can open items of other vaults too, and such an item would show as part of this vault.
   if (![membership, envelope, ...items].every(isOfVault) || membership.ownerUserId !== envelope.ownerUserId) {
     throw new Error('server answered with another shared vault')
   }
@@ -36,7 +36,7 @@ export async function acceptSharedVault({
     expectedGeneration: membership.generation,
   })
   await withBytes(vaultKey, (key) => {
-    // Somebody else's key in its place would seal whatever the person saves there from now on.
+    // With a shared key in place of the vault's own, somebody else could read whatever the person saves there next.
     if (session.vaultIds().includes(vaultId)) throw new Error('this vault is your own')
     return session.addVaultKey(vaultId, key, { shared: true })
   })

@@ -1,6 +1,6 @@
 /**
- * Memberships and item shares name the generation of the key that they hold. A new key comes with a new generation, one
- * more than that of everybody who had the old key.
+ * Memberships and item shares name the generation of the key that they hold. The generation of a new key is one above
+ * the highest that anybody has.
  */
 import type { ItemShare, VaultMembership } from '../records/index.ts'
 

@@ -1,4 +1,4 @@
-/** A lock wins over everything under way, and no key outlives the operation that it was handed to. */
+/** A lock stops every operation under way, and no key stays in memory after the operation that used it. */
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
@@ -15,7 +15,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.stop())
 
-/** Ana shares her vault and an item with Ben and Cy, and with Cy another item, which is deleted by now. */
+/** Ana shares her vault and an item with Ben and Cy. With Cy she shares another item, and then deletes it. */
 beforeEach(async () => {
   ;({ ana, ben, cy } = await aCircle(server))
   for (const friend of [ben, cy]) {
@@ -56,7 +56,7 @@ it.each<[string, (device: Device) => Promise<unknown>]>([
   expect(everythingStored()).toEqual(before)
 })
 
-it('answers what was stored when the vault is locked before the answer comes', async () => {
+it('returns what was stored when the vault is locked before the server answers', async () => {
   const commit = ana.api.commitVaultRotation.bind(ana.api)
   vi.spyOn(ana.api, 'commitVaultRotation').mockImplementationOnce(async (...plan) => {
     const answer = await commit(...plan)
@@ -67,7 +67,7 @@ it('answers what was stored when the vault is locked before the answer comes', a
   expect((await ana.unlock()).titles()).toEqual(['Bank'])
 })
 
-it('keeps the newest key when another device replaces it again before the answer comes', async () => {
+it('keeps the newest key when another device replaces the key again before the server answers', async () => {
   const tablet = await ana.unlock()
   const commit = ana.api.commitVaultRotation.bind(ana.api)
   vi.spyOn(ana.api, 'commitVaultRotation').mockImplementationOnce(async (...plan) => {
@@ -82,7 +82,7 @@ it('keeps the newest key when another device replaces it again before the answer
   expect(ana.phone.titles()).toEqual(['Bank', 'Late'])
 })
 
-it('goes on when the server took a revocation and its answer was lost', async () => {
+it('goes on when the server stored a revocation but its answer was lost', async () => {
   const commit = ana.api.commitVaultRotation.bind(ana.api)
   vi.spyOn(ana.api, 'commitVaultRotation').mockImplementationOnce(async (...plan) => {
     await commit(...plan)
@@ -97,7 +97,7 @@ it('goes on when the server took a revocation and its answer was lost', async ()
   expect((await ana.unlock()).titles()).toEqual(['Bank', 'Late'])
 })
 
-it('zero-fills a new Vault Key, whether the server takes the revocation or not', async () => {
+it('zero-fills a new Vault Key, whether the server stores the revocation or not', async () => {
   const rotate = vi.spyOn(ana.phone.session, 'rotateVaultKey')
   vi.spyOn(ana.api, 'commitVaultRotation').mockRejectedValueOnce(new TypeError('network error'))
   await expect(ana.phone.revoke(ben)).rejects.toThrow('network error')

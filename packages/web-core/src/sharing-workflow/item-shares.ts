@@ -15,16 +15,16 @@ import { RotationRefusal } from './recipients.ts'
 
 export interface NewItemKey {
   ownerPrivateIdentity: PrivateSharingIdentity
-  /** Of everybody who keeps the item. */
+  /** The sharing identity of everybody who keeps access, by user id. */
   identities: ReadonlyMap<string, SharingIdentity>
-  /** Who loses it, if anybody does. */
+  /** The users who lose access with the new key. */
   leavingUserIds?: readonly string[]
   now: string
 }
 
 /**
- * Who an item is shared with, as the owner signed it. Whoever runs the server could name anybody else whose key is
- * confirmed, and they would be given the item's next key.
+ * Returns an item's active shares, and throws when the owner hasn't signed one of them. Otherwise a dishonest server
+ * could name another person whose key the owner has confirmed, and that person would get the item's next key.
  */
 export async function listActiveShares(
   api: Pick<OrvaneTavraApi, 'listItemShares'>,
@@ -51,7 +51,7 @@ async function isSigned({ itemId, recipientUserId, envelope }: ItemShare, owner:
   }
 }
 
-/** Moves a share to a new Item Key, which is sealed to the recipient unless they are the one who leaves. */
+/** Returns a share's next revision: with the new Item Key sealed to the recipient, or ended if they lose access. */
 export async function renewItemShare(
   share: ItemShare,
   generation: number,
@@ -84,7 +84,7 @@ export async function commitNewItemKey(
 ) {
   const generation = highestGeneration(activeShares) + 1
   const shares: ItemShare[] = []
-  // The session may have to ask for the password to lend the key, so it is borrowed only for somebody.
+  // The session may have to ask for the password before it lends the key, so the key is lent only if somebody needs it.
   if (activeShares.length > 0) {
     await session.withItemKey(item, async (itemKey) => {
       for (const share of activeShares) shares.push(await renewItemShare(share, generation, itemKey, newKey))

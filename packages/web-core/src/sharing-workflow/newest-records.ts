@@ -2,8 +2,8 @@ import { type OrvaneTavraApi, reduceSyncChanges, type SyncState } from '../api/i
 import type { VaultSession } from '../vault/index.ts'
 
 /**
- * Reads the account's records as they are now. The session learns every key that its vaults have had: another device may
- * have given one a new key since this one was unlocked.
+ * Reads the account's records as they are now. The session learns every key that its vaults have had, since another
+ * device may have given a vault a new key after this device was unlocked.
  */
 export async function readNewestRecords(
   api: Pick<OrvaneTavraApi, 'sync'>,

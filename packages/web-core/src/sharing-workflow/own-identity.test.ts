@@ -45,7 +45,7 @@ it('makes one identity for an account, and finds it from then on', async () => {
   expect(await ensure()).toEqual({ ...made, created: false })
 })
 
-it('recovers when two devices made one at the same moment', async () => {
+it('recovers when two devices made an identity at the same moment', async () => {
   const atOnce = await Promise.allSettled([ensure([]), ensure([])])
   expect(atOnce.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
 
@@ -58,7 +58,7 @@ it('recovers when two devices made one at the same moment', async () => {
   }
 })
 
-it('publishes what an earlier attempt has only stored, and moves it out of a vault that can be shared', async () => {
+it('publishes an identity that was only stored, and moves it out of a vault that can be shared', async () => {
   const { privatePayload, publicRecord } = await generateSharingIdentity(ana.userId)
   const misplaced = await store(ana.vault.id, privatePayload)
 

@@ -15,7 +15,7 @@ export interface OwnSharingIdentity {
   publicRecord: SharingIdentity
   /** The item that holds the private identity. */
   itemRecord: LiveItemRecord
-  /** Only when this call made the identity. */
+  /** Whether this call made the identity. */
   created: boolean
 }
 
@@ -23,8 +23,9 @@ export interface OwnSharingIdentity {
  * Makes sure that the account has a sharing identity: the private half in its system vault, the public half in the key
  * directory. Run after every unlock, with the decrypted items of the session's own vaults.
  *
- * The private half is stored first. So after a failure the next run publishes what it finds, and makes no second one.
- * Two devices that run this at the same moment can still store two. The one that the directory took is the account's.
+ * The private half is stored first. So after a failure the next run publishes the identity that it finds, and makes no
+ * second one. Two devices that run this at the same moment can still store two identities. The one whose public half
+ * the directory accepted is the account's.
  */
 export async function ensureSharingIdentity({
   api,
@@ -49,8 +50,8 @@ export async function ensureSharingIdentity({
 }
 
 /**
- * Those of the system vault, as soon as there are any. Whoever has the key of another vault could put keys of their own
- * there, and the server could publish those.
+ * Returns the identities in the system vault, or those in other vaults when it has none. Somebody who has the key of
+ * another vault could put their own sharing keys there, and a dishonest server could publish them as this person's.
  */
 function storedIdentities(items: readonly DecryptedItem[]): DecryptedItem[] {
   const stored = items.filter(({ payload }) => payload.type === INTERNAL_SHARING_IDENTITY_TYPE)
@@ -69,7 +70,7 @@ async function createIdentity(api: OrvaneTavraApi, session: VaultSession): Promi
   return { privateIdentity: privatePayload, publicRecord, itemRecord, created: true }
 }
 
-/** Out of a vault that can be shared, where the private keys would go along. */
+/** Moves an identity out of a vault that can be shared, since members of that vault would get the private keys. */
 async function moveToSystemVault(api: OrvaneTavraApi, session: VaultSession, { record, payload }: DecryptedItem) {
   const vaultId = await ensureSystemVault(api, session)
   const moved = await session.createItem(vaultId, crypto.randomUUID(), payload)

@@ -1,4 +1,4 @@
-/** Whose keys may be sealed to: what the key directory answers is checked before anything depends on it. */
+/** Checks of the identities that the server's key directory returns, before any key is sealed to them. */
 import type { OrvaneTavraApi } from '../api/index.ts'
 import { assertRecipientPins, type RecipientPins, recipientPinStatus } from '../recipient-pins.ts'
 import type { SharingIdentity } from '../records/index.ts'
@@ -7,12 +7,12 @@ import type { VaultSession } from '../vault/index.ts'
 
 export type RotationRefusalCode = 'RECIPIENT_PINS_UNAVAILABLE' | 'RECIPIENT_KEY_CHANGED' | 'RECIPIENT_KEY_UNVERIFIED'
 
-/** A revocation stopped before anything was rotated. */
+/** The client refused a revocation before any key was replaced. */
 export class RotationRefusal extends Error {
   readonly code: RotationRefusalCode
-  /** The user to share with again, by their sharing code, before the next attempt. */
+  /** The owner must share with this user again, by their sharing code, before the next attempt. */
   readonly userId?: string
-  /** That can't help: nobody can seal to what the directory answers for this user. */
+  /** Sharing again can't help: nobody can seal to the key that the directory returns for this user. */
   readonly isKeyUnusable: boolean
 
   constructor(code: RotationRefusalCode, userId: string | null, reason: string, { isKeyUnusable = false } = {}) {
@@ -23,7 +23,7 @@ export class RotationRefusal extends Error {
   }
 }
 
-/** Looks up somebody to share with. The person compares the fingerprint, or a sharing code does. */
+/** Looks up somebody to share with. The caller checks a sharing code or lets the person compare the fingerprint. */
 export async function inspectRecipientIdentity(
   api: Pick<OrvaneTavraApi, 'userId' | 'getSharingIdentity'>,
   recipientUserId: string,
@@ -32,14 +32,14 @@ export async function inspectRecipientIdentity(
   const identity = await api.getSharingIdentity(recipientUserId)
   if (!identity) throw new Error('recipient has no Orvane Tavra sharing identity')
   await assertPublicIdentity(identity)
-  // The pin of anybody else would match their own key.
+  // The identity of another user would match that user's own pin, and pass as confirmed.
   if (identity.userId !== recipientUserId) throw new Error(answeredForAnother(recipientUserId))
   return { identity, fingerprint: sharingFingerprint(identity.keyId) }
 }
 
 /**
- * The identities of everybody who keeps access when a key is replaced. Each is looked up once, and what was checked is
- * what the new key is sealed to.
+ * Returns the checked identities of everybody who keeps access when a key is replaced. Each is looked up only once, so
+ * that the new key is sealed to the very identity that was checked.
  */
 export async function verifiedRotationIdentities({
   api,
@@ -76,8 +76,8 @@ export async function verifiedRotationIdentities({
 }
 
 /**
- * Refuses when the server names somebody with access whom the owner hasn't seen. Nothing else vouches for its list, and
- * everybody on it gets the new key.
+ * Refuses when the server names somebody with access whom the owner hasn't seen. Nothing else proves that the server's
+ * list is right, and everybody on it gets the new key.
  */
 export function assertAllSeen(userIds: readonly string[], seenUserIds = userIds): void {
   const unseen = userIds.find((userId) => !seenUserIds.includes(userId))

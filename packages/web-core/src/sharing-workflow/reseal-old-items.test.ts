@@ -34,7 +34,7 @@ async function addAndShare(title: string) {
   return shareItemWithRecipient({ ...tablet, ...confirmed, itemRecord: await tablet.add(title) })
 }
 
-it('asks nobody for a password to seal what is shared with nobody', async () => {
+it('needs no password to seal an item again that is shared with nobody', async () => {
   await tablet.add('Late')
   const askPassword = vi.fn()
   laptop.session.setReunlockHandler(askPassword)

@@ -14,12 +14,13 @@ interface Resealing {
 }
 
 /**
- * Seals again what another device of the owner saved under a Vault Key that a revocation had replaced by then. Until
- * that is done, no member of the vault can read it, and whoever was shut out still has the key to it.
+ * Seals items again that another device of the owner saved under an old Vault Key, after a revocation had replaced that
+ * key. Until then no member of the vault can read such an item, but the person who lost access still has the key to it.
  *
- * Run right after every refresh, on the items that it decrypted. Answers them as they are stored now. What can't be sealed
- * again stays as it is until the next refresh: nobody may lose sight of their items for that. Try it again before such an
- * item is edited, since an edit gives it a new key that the people it is shared with don't get.
+ * The caller runs this right after every refresh, on the decrypted items, and gets them back as they are stored now. An
+ * item that can't be sealed again stays as it is until the next refresh, so that the person can still see it. The
+ * caller tries again before such an item is edited: an edit gives it a new key, which the people it is shared with
+ * don't get.
  */
 export async function resealOldItems({
   items,
@@ -33,14 +34,14 @@ export async function resealOldItems({
       stored[index] = await reseal(resealing, item)
     } catch (error) {
       session.assertUnlocked()
-      // Without a connection, or the password that the person didn't want to give, the others would fail alike.
+      // Without a connection, or a password that the person didn't want to give, all other items would fail too.
       if (!concernsOneItem(error)) break
     }
   }
   return stored
 }
 
-/** Another device was faster, or a recipient's key has to be confirmed first. */
+/** Whether only this item fails: another device was faster, or a recipient's key must be confirmed first. */
 function concernsOneItem(error: unknown): boolean {
   const isOvertaken = isRevisionConflict(error) || (error instanceof ApiRequestError && error.status === 403)
   return isOvertaken || error instanceof RotationRefusal

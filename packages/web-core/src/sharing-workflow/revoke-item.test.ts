@@ -41,7 +41,7 @@ it('shuts one recipient out of an item, while another device of the owner stays 
   await expect(tablet.revokeItem('Bank 2', dee)).rejects.toThrow('recipient is not an active item share')
 })
 
-it('answers a deleted item without a payload', async () => {
+it('returns a deleted item without a payload', async () => {
   const { itemId } = await ana.phone.shareItem('Bank', ben)
   await ana.phone.delete('Bank')
   expect(await ben.phone.readItem(itemId)).toBeUndefined()

@@ -6,7 +6,7 @@ import type { VaultSession } from '../vault/index.ts'
 import { commitNewItemKey, listActiveShares } from './item-shares.ts'
 import { assertAllSeen, verifiedRotationIdentities } from './recipients.ts'
 
-/** Takes an item back from one recipient. It gets a new key, which the others receive. */
+/** Takes an item back from one recipient. The item gets a new key, which the other recipients receive. */
 export async function revokeItemRecipient({
   api,
   session,
@@ -22,9 +22,9 @@ export async function revokeItemRecipient({
   ownerPrivateIdentity: PrivateSharingIdentity
   itemRecord: LiveItemRecord
   recipientUserId: string
-  /** Others who lose access in the same step, for the reason that a vault has. */
+  /** Others who lose access in the same step, for the reason given in `VaultRevocation`. */
   alsoRevokeUserIds?: readonly string[]
-  /** The recipients whom the owner was shown. When the server names another one, nothing is revoked. */
+  /** The recipients whom the owner was shown. When the server names anybody else, nothing is revoked. */
   seenUserIds?: readonly string[]
   recipientPins: RecipientPins | null
 }) {

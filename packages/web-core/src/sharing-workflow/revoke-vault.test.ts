@@ -31,7 +31,7 @@ it.each<[string, KeyAdapter]>([
   ['raw keys', rawKeyAdapter],
   ['handles', wasmAdapter],
 ])(
-  'shuts a member out, and keeps what another device with %s goes on to save under the old key',
+  'shuts a member out, and keeps what another device with %s still saves under the old key',
   async (_keys, adapter) => {
     const tablet = await ana.unlock(adapter)
     expect(await ben.phone.read(ana.vaultId)).toEqual(['Bank', 'Mail'])
@@ -40,7 +40,7 @@ it.each<[string, KeyAdapter]>([
     await expect(ben.phone.read(ana.vaultId)).rejects.toThrow(refused)
     expect(await cy.phone.read(ana.vaultId)).toEqual(['Bank', 'Mail'])
 
-    // The tablet knows nothing of that yet. Its edit of a record that has moved on becomes a copy.
+    // The tablet doesn't know of the revocation yet. It edits an outdated record, and the edit becomes a conflict copy.
     await tablet.edit('Bank', 'Bank 2')
     await tablet.add('Late')
     const everything = ['Bank', expect.stringMatching(/^Bank 2 \(conflict copy/), 'Late', 'Mail']
@@ -56,7 +56,7 @@ it.each<[string, KeyAdapter]>([
   },
 )
 
-it('can open on other devices what was saved late, before any of them has sealed it anew', async () => {
+it('lets other devices open an item saved under an old key before any of them has sealed it again', async () => {
   const tablet = await ana.unlock()
   await ana.phone.revoke(ben)
   await tablet.add('Late')
@@ -85,7 +85,7 @@ it('goes on sharing an item that was saved and shared under the old key', async 
   expect(await cy.phone.read(ana.vaultId)).toContain('Late')
 })
 
-/** An item that nobody can open any more. */
+/** Damages a stored item, so that nobody can open it any more. */
 async function damage(title: string) {
   const record = ana.phone.record(title)
   const { encryptedPayload, revision } = record

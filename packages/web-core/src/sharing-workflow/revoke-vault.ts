@@ -1,12 +1,13 @@
 /**
  * Taking a vault back from a member.
  *
- * Whoever had the vault may have kept every key in it. So the vault and all of its items get new ones, sealed to
- * everybody who keeps access, and one call stores all of that. Everything is checked before the first key is made, and
- * until that call nobody's access has changed.
+ * The member may have kept every key in the vault. So the vault and all of its items get new keys, which are sealed to
+ * everybody who keeps access, and one request stores all of that. Everything is checked before the first new key is
+ * made.
  *
- * Some shares of single items can't go along, and end first. Nobody can seal the key of an item again that is deleted, or
- * damaged so that no key of the vault opens it. And the server takes an item in this step only from members.
+ * Some shares of single items can't be part of that request, and end just before it. Nobody can seal the key of an item
+ * again that is deleted, or so damaged that no key of the vault opens it. And the server ends shares of single items in
+ * that request only for members of the vault.
  */
 import type { OrvaneTavraApi, SyncState } from '../api/index.ts'
 import { EnvelopePurpose, unwrapKey, withBytes } from '../crypto.ts'
@@ -29,8 +30,8 @@ import { readNewestRecords } from './newest-records.ts'
 import { assertAllSeen, verifiedRotationIdentities } from './recipients.ts'
 import { assertShareableVault } from './shareable-vault.ts'
 
-/** The server is asked about one item at a time, so many questions are under way at once. */
-const QUESTIONS_AT_ONCE = 8
+/** Each request reads the shares of a single item, so several requests are under way at once. */
+const REQUESTS_AT_ONCE = 8
 
 export interface VaultRevocation {
   api: OrvaneTavraApi
@@ -40,14 +41,14 @@ export interface VaultRevocation {
   itemRecords: readonly ItemRecord[]
   recipientUserId: string
   /**
-   * Others who lose access in the same step. Members whose published keys can't be sealed to stand in the way of every
-   * revocation but their own, so two of them can only go together.
+   * Others who lose access in the same step. While a member's published key is unusable, every revocation fails that
+   * would let this member keep access. So two such members can only be removed together.
    */
   alsoRevokeUserIds?: readonly string[]
-  /** The members whom the owner was shown. When the server names another one, nothing is revoked. */
+  /** The members whom the owner was shown. When the server names anybody else, nothing is revoked. */
   seenUserIds?: readonly string[]
   recipientPins: RecipientPins | null
-  /** Hears how many of the vault's items have been looked at, which takes the longest in a large vault. */
+  /** Called with the number of items whose shares have been read, which takes the longest in a large vault. */
   onProgress?: (items: number, allItems: number) => void
 }
 
@@ -104,7 +105,7 @@ export async function revokeVaultRecipient({
   })
 }
 
-/** Callers may know the live items only, but a deleted one can still be shared. */
+/** Adds the deleted items, which the caller may not know: a deleted item can still be shared. */
 function withDeletedItems(records: readonly ItemRecord[], newest: SyncState): ItemRecord[] {
   const byId = new Map(records.map((record) => [record.id, record]))
   for (const record of newest.items.values()) if (record.deleted) byId.set(record.id, record)
@@ -117,9 +118,9 @@ async function listAllShares(
   onProgress: VaultRevocation['onProgress'],
 ): Promise<ItemShare[]> {
   const shares: ItemShare[] = []
-  for (let start = 0; start < records.length; start += QUESTIONS_AT_ONCE) {
+  for (let start = 0; start < records.length; start += REQUESTS_AT_ONCE) {
     session.assertUnlocked()
-    const some = records.slice(start, start + QUESTIONS_AT_ONCE)
+    const some = records.slice(start, start + REQUESTS_AT_ONCE)
     const answers = await Promise.all(some.map(({ id }) => listActiveShares(api, ownerPrivateIdentity, id)))
     shares.push(...answers.flat())
     onProgress?.(start + some.length, records.length)
@@ -127,7 +128,7 @@ async function listAllShares(
   return shares
 }
 
-/** The shared items whose key nobody can seal again. */
+/** Returns the ids of the shared items whose key nobody can seal again. */
 async function findLostItems(session: VaultSession, records: readonly ItemRecord[], shares: readonly ItemShare[]) {
   const sharedIds = new Set(shares.map(({ itemId }) => itemId))
   const lost = new Set<string>()
@@ -193,14 +194,14 @@ async function renewMemberships(
 }
 
 /**
- * From here on the session seals under the new key, unless it has learned of a newer one before the answer came. What its
- * caller still has of before opens under the old ones.
+ * Makes the session seal under the new key, unless it has meanwhile learned of a newer one. The session keeps the old
+ * keys too, so it can still open records that the caller read before.
  */
 async function keepNewKey(session: VaultSession, vault: VaultRecord): Promise<void> {
   try {
     await session.takeVaultRecords([vault])
   } catch (error) {
-    // A session that was locked meanwhile keeps nothing, and the vault has its new key all the same.
+    // When the vault was locked meanwhile, the session needs no key, and the revocation has succeeded all the same.
     if (session.hasVault(vault.id)) throw error
   }
 }

@@ -23,7 +23,7 @@ it('counts the generations of a vault', async () => {
   const first = await ana.phone.share(ben)
   expect(first.membership).toMatchObject({ revision: 1, generation: 1 })
   expect(await ana.phone.share(cy)).toMatchObject({ generation: 1 })
-  // Ben has it already, and moves ahead alone.
+  // Ben has the vault already, so he alone gets a higher generation.
   expect(await ana.phone.share(ben)).toMatchObject({ membership: { revision: 2 }, generation: 2 })
   expect(await ana.phone.share(dee)).toMatchObject({ generation: 2 })
 
@@ -46,7 +46,7 @@ it('counts the generations of an item', async () => {
   expect(await ben.phone.readItem(again.itemId)).toBe('Bank')
 })
 
-it('shares the keys of today from a device that has slept through a revocation', async () => {
+it('shares the current keys from a device that has missed a revocation', async () => {
   const tablet = await ana.unlock(wasmAdapter)
   await ana.phone.share(ben)
   const confirmed = await ana.phone.confirm(cy)
@@ -64,7 +64,7 @@ it('shares the keys of today from a device that has slept through a revocation',
   await expect(share).rejects.toThrow('this item has been deleted')
 })
 
-it('shares the Item Key of today when it has changed while somebody was asked for the password', async () => {
+it('shares the current Item Key when it has changed while the person was asked for the password', async () => {
   await ana.phone.share(ben)
   const confirmed = await ana.phone.confirm(cy)
   const tablet = await ana.unlock(wasmAdapter)

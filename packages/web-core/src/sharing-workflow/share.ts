@@ -1,4 +1,4 @@
-/** Sharing a vault or an item. The key is sealed to the identity that the person confirmed, and one call stores it all. */
+/** Sharing a vault or an item: the key is sealed to the identity that the person confirmed, and stored in one go. */
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { ItemShare, LiveItemRecord, SharingIdentity, VaultKeyEnvelope, VaultMembership } from '../records/index.ts'
 import { createItemKeyEnvelope, createVaultKeyEnvelope, type PrivateSharingIdentity } from '../sharing/index.ts'
@@ -11,13 +11,13 @@ interface Share {
   api: OrvaneTavraApi
   session: VaultSession
   ownerPrivateIdentity: PrivateSharingIdentity
-  /** As the key directory answered it when the person confirmed it. */
+  /** The identity that the key directory returned when the person confirmed it. */
   recipientIdentity: SharingIdentity
   /** The key id that the person confirmed or has pinned. */
   expectedRecipientKeyId: string
 }
 
-/** Shares a vault. Somebody who already has it gets its key once more, one generation ahead of the others. */
+/** Shares a vault. A member who already has the vault gets its key once more, one generation ahead of the others. */
 export async function shareVaultWithRecipient({
   api,
   session,
@@ -37,7 +37,7 @@ export async function shareVaultWithRecipient({
   const existing = memberships.find(({ memberUserId }) => memberUserId === recipientIdentity.userId)
   const generation = highestGeneration(memberships) + (existing?.status === 'active' ? 1 : 0)
 
-  // In this order: if another device replaces the key after this, the server refuses the generation.
+  // The key is read after the generation: if another device replaces the key now, the server refuses the generation.
   await readNewestRecords(api, session)
   const envelope = await session.withVaultKey(vaultId, (vaultKey) =>
     createVaultKeyEnvelope({
@@ -75,13 +75,13 @@ export async function shareItemWithRecipient({
 }: Share & { itemRecord: LiveItemRecord }): Promise<ItemShare> {
   assertConfirmed(recipientIdentity, expectedRecipientKeyId)
   const now = new Date().toISOString()
-  // If the session has to ask for the password, then before anything is read: an open dialog can wait for hours.
+  // The session may have to ask for the password. It asks before anything is read, since the dialog can wait for hours.
   await session.withVaultKey(itemRecord.vaultId, () => undefined)
   const shares = await api.listItemShares(itemRecord.id)
   const existing = shares.find(({ recipientUserId }) => recipientUserId === recipientIdentity.userId)
   const generation = highestGeneration(shares)
 
-  // Another device may have replaced the Item Key since, and the server can't tell which one is in an envelope.
+  // Another device may have replaced the Item Key since, and the server can't tell which key is in an envelope.
   const newest = (await readNewestRecords(api, session)).items.get(itemRecord.id)
   if (!newest || newest.deleted) throw new Error('this item has been deleted')
   const envelope = await session.withItemKey(newest, (itemKey) =>

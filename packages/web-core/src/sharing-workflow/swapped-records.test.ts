@@ -1,4 +1,4 @@
-/** The server answers with other records than those that were meant, so that what is in them reaches somebody else. */
+/** The server answers with the wrong records, so that their contents would reach the wrong person. */
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import type { OrvaneTavraApi } from '../api/index.ts'
@@ -38,7 +38,7 @@ it('shares no other item than the one that was meant', async () => {
 it.each<[string, () => Promise<unknown>, () => Promise<unknown>]>([
   ['a vault', () => ana.phone.share(cy), () => ana.phone.revoke(cy)],
   ['an item', () => ana.phone.shareItem('Bank', cy), () => ana.phone.revokeItem('Bank', cy)],
-])('gives the new keys of %s to nobody whom only the server names', async (_what, share, revoke) => {
+])('gives the new keys of %s to nobody whom the owner never shared with', async (_what, share, revoke) => {
   await share()
   const forMail = await ana.phone.shareItem('Mail', ben)
   const { id } = ana.phone.record('Bank')
@@ -50,7 +50,7 @@ it.each<[string, () => Promise<unknown>, () => Promise<unknown>]>([
   await expect(revoke()).rejects.toThrow(`you never shared this item with ${ben.userId}`)
 })
 
-/** It holds the private sharing keys and the recipient pins. */
+/** The system vault holds the private sharing keys and the recipient pins. */
 it.each<[string, (vaultId: string) => Promise<unknown>]>([
   ['shares', (vaultId) => shareVaultWithRecipient({ ...ana.phone, ...confirmed, vaultId })],
   [

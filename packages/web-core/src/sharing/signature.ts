@@ -1,4 +1,4 @@
-/** The owner's signature over an envelope: ECDSA on P-256 with SHA-256, as the two numbers one after the other. */
+/** The owner's signature over an envelope: ECDSA on P-256 with SHA-256, written as the numbers r and s without DER. */
 import { withBytes } from '../crypto.ts'
 import { base64ToBytes, bytesToBase64, utf8 } from '../encoding.ts'
 import type { SharingIdentity } from '../records/index.ts'

@@ -97,7 +97,7 @@ it('reads older copies, whose events have the same ids on every device', () => {
   expect(siteContinuityEntry([older({ baseline, current: baseline })], origin, now).entry?.events).toEqual([events[0]])
 })
 
-it('takes no history from outside the system vault, and knows nothing without any', () => {
+it('ignores a history outside the system vault, and returns an empty one instead', () => {
   const planted = copy([entry(event('a', 1))], { vaultId: 'personal' })
   expect(siteContinuityEntry([planted], origin, now)).toEqual({ conflict: false, entry: null })
   expect(findSiteContinuity([planted], now)).toMatchObject({ record: null, extraRecords: [], payload: { sites: [] } })
@@ -111,14 +111,14 @@ it.each<[string, object[], string]>([
   ['plain HTTP', [entry(event('a', 1, 'first', 'http://bank.example'))], invalid],
   ['a slash after the origin', [entry(event('a', 1, 'first', 'https://bank.example/'))], invalid],
   ['the observation of another site', [{ ...good, origin: 'https://shop.example' }], invalid],
-  ['a time that is none', [entry(event('a', 1.5))], invalid],
-  ['an event id that is none', [entry(event('a b', 1))], invalid],
+  ['a malformed time', [entry(event('a', 1.5))], invalid],
+  ['a malformed event id', [entry(event('a b', 1))], invalid],
   ['an event twice', [entry(event('a', 1), event('a', 1))], invalid],
   ['65 events', [entry(...Array.from({ length: 65 }, (_, i) => event(`e${i}`, i)))], invalid],
   ['no events', [{ ...good, events: [] }], invalid],
   ['a current event that is missing', [{ ...good, currentEventId: 'b' }], invalid],
   ['neither events nor observations', [{ origin }], invalid],
-  ['a site that is none', [null as never], invalid],
+  ['null for a site', [null as never], invalid],
   ['151 sites', Array.from({ length: 151 }, (_, i) => entry(event('a', 1, 'first', `https://${i}.example`))), invalid],
   ['a site twice', [good, good], 'duplicate site continuity origin'],
 ])('reads nothing at all when a copy has %s', (_what, sites, refusal) => {

@@ -1,8 +1,8 @@
 /**
- * Reading the history out of all its copies.
+ * Reads the site history from all its copies.
  *
- * Devices that wrote at the same time leave several items, which partly hold the same events. An event is known by its
- * id. Where copies contradict each other about an origin, the person has to look at it: nothing is decided silently.
+ * Devices that write at the same time leave several items, which partly hold the same events. An event is known by its
+ * id. Where copies contradict each other about an origin, it is in conflict, and saves for it are refused.
  */
 import type { LiveItemRecord } from '../records/index.ts'
 import type { DecryptedItem } from '../vault/index.ts'
@@ -26,12 +26,12 @@ import {
 export interface FoundSiteContinuity {
   conflict: boolean
   conflictOrigins: string[]
-  /** What a copy had as an origin's current observation until the merge put another in its place. */
+  /** By origin, the current observation of a copy that the merge replaced with a newer one. */
   mergedCurrentChanges: Map<string, SiteObservation>
   /** The newest of the items; null when there is none yet. */
   record: LiveItemRecord | null
   extraRecords: LiveItemRecord[]
-  /** May hold more sites, and more events of a site, than an item takes. */
+  /** May hold more sites, and more events of a site, than one item may. */
   payload: SiteContinuity
 }
 
@@ -54,7 +54,7 @@ export interface SiteContinuityCopy {
 
 type Comparison = (a: SiteObservation, b: SiteObservation) => boolean
 
-/** The items that hold the history. One that is invalid fails them all. */
+/** Returns the items that hold the history. Fails if any of them is invalid. */
 export function siteContinuityCopies(items: readonly DecryptedItem[], now: number): SiteContinuityCopy[] {
   return items
     .filter(
@@ -72,8 +72,8 @@ export function findSiteContinuity(
 }
 
 /**
- * The history for a write, which ends what contradicts itself only by the clock: devices that met a site at the same time
- * each took their own observation for the first. Where they saw the same, the earliest is the baseline.
+ * The history as a write needs it. Two devices that first saw a site at the same time each stored their own baseline.
+ * If these differ in nothing but the time, the earlier one becomes the baseline and there is no conflict.
  */
 export function findSiteContinuityToWrite(items: readonly DecryptedItem[], now: number): FoundSiteContinuity {
   return mergeCopies(siteContinuityCopies(items, now), isSameEvidence)
@@ -134,13 +134,13 @@ export function siteContinuityEntry(
   }
 }
 
-/** Everything that two copies know about one origin. The newest observation counts from here on. */
+/** Merges what two copies know about one origin. The newest observation becomes the current one. */
 function mergeEntries(
   left: SiteEntry,
   right: SiteEntry,
   isSameBaseline: Comparison,
 ): { entry: SiteEntry; conflict: boolean } {
-  // Of two events with one id the left one stays.
+  // If both sides have an event with the same id, the left one is kept.
   const known = new Map([...right.events, ...left.events].map((event) => [event.id, event]))
   const events = [...known.values()].sort(compareEvents)
   const last = events.at(-1)!

@@ -36,7 +36,7 @@ function observationOf(site: string, details: object = {}) {
   return { origin: site, observedAt: ++time, registrar: 'first', ...details }
 }
 
-/** Saves one more observation, by a device that has these items. */
+/** Saves one more observation, from a device that knows only `items`. */
 async function observe(site = origin, items?: DecryptedItem[], session = ana.session) {
   const current = observationOf(site)
   const save = { api, session, items: items ?? (await readItems()) }
@@ -47,7 +47,7 @@ async function remove(site = origin) {
   return removeSiteContinuity({ api, session: ana.session, items: await readItems(), origin: site })
 }
 
-/** An item as another device may have left it: a history of so many events for each site. */
+/** Stores one more copy of the history, as another device may have, with so many events for each site. */
 async function storeCopy(sites: string[], eventsPerSite = 1, details?: object) {
   const [vaultId] = ana.session.vaultIds().filter((id) => id.startsWith('__system'))
   const payload = {
@@ -106,7 +106,7 @@ it('goes on with a site that two devices first observed at the same time', async
   const items = await readItems(phone)
   expect(items).toHaveLength(2)
 
-  // Either of the two may come first in what a device has.
+  // A device may have the two items in either order.
   for (const copies of [items, items.toReversed()]) {
     const record = await observe(origin, copies, phone)
     const written = [{ record, payload: await phone.decryptItem(record) }]
@@ -122,7 +122,7 @@ it('goes on with a site that two devices first observed at the same time', async
   expect(await remove('https://shop.example')).toBe(true)
 })
 
-it('leaves a history alone that contradicts itself, until another save folds the copies', async () => {
+it('changes no site about which copies contradict each other, until a save for another site folds them', async () => {
   // Another device saw something else when it first looked.
   await observe()
   await storeCopy([origin])
@@ -179,7 +179,7 @@ it('keeps 64 events of a site: the baseline, the current one and the newest othe
   const merged = siteContinuityEntry(await readItems(), origin).entry!.events
   expect(merged).toHaveLength(127)
 
-  // A save for another site trims it just as well.
+  // A save for another site trims this site's events too.
   await observe('https://shop.example')
   const { entry } = siteContinuityEntry(await readItems(), origin)
   expect(entry?.events).toEqual([merged[0], ...merged.slice(-63)])
@@ -191,7 +191,7 @@ it('keeps 64 events of a site: the baseline, the current one and the newest othe
   ])
 })
 
-it('keeps fewer events where the server would refuse the whole', async () => {
+it('keeps fewer events when the server would refuse the whole history', async () => {
   await observe()
   const details = { evidence: 'e'.repeat(900) }
   await storeCopy(manySites(10, 'a'), 64, details)

@@ -1,5 +1,5 @@
 /**
- * Writing the history. A write folds all copies into the newest item and deletes the others.
+ * Writes the site history. Each write folds all copies into the newest item and deletes the others.
  */
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { LiveItemRecord } from '../records/index.ts'
@@ -26,14 +26,14 @@ interface Account {
 
 interface NewObservation {
   origin: string
-  /** What the site is compared with. Only kept when nothing is known of it yet. */
+  /** What later observations are compared with. Only stored if the history doesn't have the site yet. */
   baseline: SiteObservation
   current: SiteObservation
   now?: number
   newEventId?: () => string
 }
 
-/** Adds an observation to a site's history. Answers the item that was written. */
+/** Adds an observation to a site's history. Returns the item that was written. */
 export async function saveSiteContinuity({
   api,
   session,
@@ -60,7 +60,7 @@ export async function saveSiteContinuity({
     if (found.record) return await foldCopies({ api, session }, found.record, found.extraRecords, payload)
   } catch (error) {
     if (!isRevisionConflict(error)) throw error
-    // Another device was faster. An item of its own keeps what this one knows until the next reading merges the two.
+    // Another device saved first. This one stores its history in a new item, and every reading merges the two.
   }
   const vaultId = found.record?.vaultId ?? (await ensureSystemVault(api, session))
   const created = await session.createItem(vaultId, newRecordId(), payload)
@@ -68,7 +68,7 @@ export async function saveSiteContinuity({
   return created
 }
 
-/** Forgets a site. Answers whether there was any history. */
+/** Removes a site from the history. Returns false if there is no history at all. */
 export async function removeSiteContinuity({
   api,
   session,
@@ -88,7 +88,8 @@ export async function removeSiteContinuity({
     await foldCopies({ api, session }, found.record, found.extraRecords, payloadOf(remaining, now))
     return true
   }
-  // Devices that wrote at the same time can know more sites than one item takes, so each item stays and loses this one.
+  // Items that devices wrote at the same time can together have more sites than fit into one. So they aren't folded:
+  // the site is removed from each item.
   for (const { record, payload } of siteContinuityCopies(items, now)) {
     const sites = withoutSite(payload)
     if (sites.length === payload.sites.length) continue
@@ -97,7 +98,7 @@ export async function removeSiteContinuity({
   return true
 }
 
-/** Checked once more, since one invalid item fails every reading from then on. */
+/** Checks the payload before it is saved, since one invalid item would make every later reading fail. */
 function payloadOf(sites: readonly SiteEntry[], now: number): SiteContinuity {
   return assertSiteContinuity(trimmedToItem(sites), now)
 }

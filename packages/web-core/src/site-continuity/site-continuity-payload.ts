@@ -2,15 +2,15 @@
  * The site history as it is stored: for each protected origin what was observed, which observation was the first, and
  * which one counts now.
  *
- * Older copies hold the two observations alone. They are read as events whose ids follow from the observations, so that
- * every device gives them the same ids.
+ * Copies of version 1 hold only the first and the current observation. These are read as events whose ids are derived
+ * from the observations, so that every device gives them the same ids.
  */
 import { isObject } from '../is-object.ts'
 import { httpsOriginUrl } from './https-origin.ts'
 
 export const SITE_CONTINUITY_TYPE = '__site_continuity'
 export const SITE_CONTINUITY_VERSION = 2
-/** How far ahead the clock of the device that observed may be. */
+/** How far the clock of the observing device may be ahead. */
 export const SITE_CONTINUITY_FUTURE_SKEW_MS = 10 * 60 * 1000
 
 export const MAX_SITES = 150
@@ -18,7 +18,7 @@ export const MAX_EVENTS_PER_SITE = 64
 
 const EVENT_ID = /^[A-Za-z0-9._:-]{1,128}$/
 
-/** What was observed of a site at one time. Whatever else the caller puts there is kept as it is. */
+/** What was observed of a site at one time. Further fields of the caller are kept as they are. */
 export interface SiteObservation {
   origin: string
   /** In milliseconds since 1970. */
@@ -48,7 +48,7 @@ export function siteContinuity(sites: SiteEntry[]): SiteContinuity {
   return { type: SITE_CONTINUITY_TYPE, version: SITE_CONTINUITY_VERSION, sites }
 }
 
-/** Answers the payload in its newest version, or fails when anything in it is wrong. */
+/** Returns the payload in the newest version, or fails if anything in it is wrong. */
 export function assertSiteContinuity(payload: unknown, now: number = Date.now()): SiteContinuity {
   if (!Number.isSafeInteger(now) || now < 0) throw new Error('invalid local clock')
   const { type, version, sites } = Object(payload)
@@ -80,7 +80,7 @@ export function isSameObservation(a: SiteObservation, b: SiteObservation): boole
   return JSON.stringify(a) === JSON.stringify(b)
 }
 
-/** Whether the same was seen, at whatever times. */
+/** Whether two observations differ in nothing but their time. */
 export function isSameEvidence(a: SiteObservation, b: SiteObservation): boolean {
   return isSameObservation({ ...a, observedAt: 0 }, { ...b, observedAt: 0 })
 }

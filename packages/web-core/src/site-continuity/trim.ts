@@ -8,12 +8,12 @@ import {
   siteContinuity,
 } from './site-continuity-payload.ts'
 
-/** The server takes a million bytes in one request, and sealed in base64 a payload grows by a third. */
+/** The server takes at most a million bytes in a request, and sealing a payload in base64 adds a third to it. */
 const MAX_PAYLOAD_BYTES = 700_000
 
 /**
- * The history with no more events than one item takes. When that isn't enough for the server, every site keeps fewer of
- * them: a history that has grown too large would stop all protection otherwise.
+ * Returns the history with at most `maxEvents` for each site. If that is still too large for the server, every site
+ * keeps half as many: otherwise nothing could be saved any more.
  */
 export function trimmedToItem(sites: readonly SiteEntry[], maxEvents = MAX_EVENTS_PER_SITE): SiteContinuity {
   const payload = siteContinuity(sites.map((site) => trimEvents(site, maxEvents)))

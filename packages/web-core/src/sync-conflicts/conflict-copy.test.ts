@@ -11,7 +11,7 @@ import {
 const now = new Date('2026-03-04T05:06:07.890Z')
 const marks = { conflictOf: 'bank', conflictAt: now.toISOString() }
 
-/** As another client may write it: an assignment under this key would set something else. */
+/** A field that another client may write. Assigning to this key would set the object's prototype instead of a field. */
 const withOddKey = (value: string) => JSON.parse(`{ "__proto__": "${value}" }`)
 
 it.each([
@@ -61,7 +61,7 @@ it('compares what a person can choose between, the current item first', () => {
   ])
 })
 
-it('merges by the picks, takes the later edit where there is none, and keeps what is known about the secret', () => {
+it("merges by the picks, takes the copy's value where there is none, and keeps the item's secret history", () => {
   const common = { type: 'login', title: 'Bank', passkeys: [{ id: 1 }], secretHistory: current.secretHistory }
   expect(mergeConflictPayload(current, copy)).toEqual({
     ...common,
@@ -81,7 +81,7 @@ it('merges by the picks, takes the later edit where there is none, and keeps wha
   )
 })
 
-it('turns a conflict copy into an item like any other', () => {
+it('turns a conflict copy into an ordinary item', () => {
   const { title, type, password } = detachConflictCopy(copy, 'other device')
   expect({ title, type, password }).toEqual({ title: 'Bank (other device)', type: 'login', password: 'later' })
   const detached = detachConflictCopy({ ...marks, title: 'Bank', createdAt: '2020', updatedAt: '2021' })

@@ -7,7 +7,7 @@ import { ROTATION_SYSTEM_KEYS, rotationKeysOf } from '../secret-rotation/secret-
 
 export const CONFLICT_SUFFIX = 'conflict copy'
 
-/** Never compared or merged. The times are written anew with every save. */
+/** Fields that are never compared or merged. Every save writes the times anew. */
 export const CONFLICT_MARKERS: readonly string[] = ['conflictOf', 'conflictAt', ...TIMESTAMP_KEYS]
 
 const NOT_COMPARED = ['type', ...CONFLICT_MARKERS, ...ROTATION_SYSTEM_KEYS]
@@ -15,7 +15,7 @@ const SUFFIX_AT_END = new RegExp(` \\(${CONFLICT_SUFFIX}[^)]*\\)$`)
 
 export interface ConflictField {
   key: string
-  /** What is absent reads as empty text. */
+  /** A missing value reads as empty text. */
   current: unknown
   copy: unknown
   same: boolean
@@ -30,7 +30,7 @@ export function conflictCopyPayload(payload: ItemPayload, conflictOf: string, no
   return { ...payload, title: `${baseTitle(payload)} (${CONFLICT_SUFFIX} ${minute} UTC)`, conflictOf, conflictAt }
 }
 
-/** One row for each field that either of the two has, the current item's first. */
+/** Returns a row for each field that either item has, first those of the current item. */
 export function conflictFields(current: ItemPayload, copy: ItemPayload): ConflictField[] {
   const currentFields = comparedFields(current)
   const copyFields = comparedFields({ ...copy, title: baseTitle(copy) })
@@ -42,8 +42,8 @@ export function conflictFields(current: ItemPayload, copy: ItemPayload): Conflic
 }
 
 /**
- * The current item with what the person picked from the copy. Where nothing was picked the copy's value stands, since
- * it is the later edit. What is known about the secret's replacement stays the current item's.
+ * Returns the current item with the values that the person picked from the copy. A field without a pick gets the copy's
+ * value, since that is the later edit. Earlier secrets and the dates of their changes are those of the current item.
  */
 export function mergeConflictPayload(current: ItemPayload, copy: ItemPayload, picks: MergePicks = {}): ItemPayload {
   if (current.type !== copy.type) throw new Error('cannot merge items of different types')
@@ -56,7 +56,7 @@ export function mergeConflictPayload(current: ItemPayload, copy: ItemPayload, pi
   return { type: current.type, ...merged, ...rotationKeysOf(current) }
 }
 
-/** The copy as an item like any other, named after where it comes from. */
+/** Returns the copy as an ordinary item, with `label` in its title. */
 export function detachConflictCopy(copy: ItemPayload, label = 'copy'): ItemPayload {
   return { ...withoutKeys(copy, CONFLICT_MARKERS), title: `${baseTitle(copy)} (${label})` }
 }

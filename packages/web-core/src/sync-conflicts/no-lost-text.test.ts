@@ -1,7 +1,7 @@
 /**
  * The devices of one person write to one vault, each from what it saw last, over a network that loses answers and
- * delivers some requests long after the device gave them up. The server is the real one. What happens in a run follows
- * from its number alone.
+ * delivers some requests long after the device gave them up. The server is the real one. The number of a run is the
+ * seed of its random choices, so each run is the same every time.
  */
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { proofOf, startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
@@ -37,7 +37,7 @@ it('loses no text that was reported as saved, unless somebody who saw it replace
   for (const times of Object.values(happened)) expect(times).toBeGreaterThan(30)
 }, 60_000)
 
-/** Answers the texts that were lost. */
+/** Lets the devices of one person write for a while, and returns the texts that were lost. */
 async function playRun(run: number, happened: Record<string, number>): Promise<string[]> {
   const random = randomNumbers(run)
   const chance = (share: number) => random() < share
@@ -54,7 +54,7 @@ async function playRun(run: number, happened: Record<string, number>): Promise<s
 
   let writtenTexts = 0
   const saved = new Set<string>()
-  /** What somebody saw and replaced, or may have replaced by a write that was reported as failed. */
+  /** Texts that somebody saw and replaced, or may have replaced by a write that was reported as failed. */
   const replaced = new Set<string>()
 
   async function badNetwork(...[url, init]: Parameters<HttpTransport>) {
@@ -65,7 +65,7 @@ async function playRun(run: number, happened: Record<string, number>): Promise<s
     }
     if (init.method === 'GET') return deliver()
 
-    // While this write is on its way, another device's arrives, or one that was given up.
+    // While this write is on its way, another device writes, or a write arrives that its device had given up.
     const other = devices.find((device) => !device.isBusy)
     if (other && chance(0.3)) await act(other)
     const late = chance(0.3) && undelivered.shift()
@@ -80,7 +80,7 @@ async function playRun(run: number, happened: Record<string, number>): Promise<s
     return response
   }
 
-  /** What a person does who is told of a failure: try the same again, or let it be. */
+  /** After a failure the person tries the same again, or gives up. */
   async function persist<Result>(write: () => Promise<Result>, endangered: string[]): Promise<Result | null> {
     try {
       return await write()
@@ -91,7 +91,7 @@ async function playRun(run: number, happened: Record<string, number>): Promise<s
     }
   }
 
-  /** Says whether the item itself has the payload now. */
+  /** Returns whether the item itself has the payload now, and not a conflict copy. */
   async function save(item: DecryptedItem | null, edited: ItemPayload): Promise<boolean> {
     const previous = item?.payload ?? null
     const payload = stampPayload(edited, previous)

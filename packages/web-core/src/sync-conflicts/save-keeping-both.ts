@@ -1,12 +1,12 @@
 /**
  * Saving and deleting without losing what another device wrote.
  *
- * The server takes a write only when it names the revision that it replaces. An edit that comes too late becomes an
+ * The server accepts a write only when it names the revision that it replaces. An edit that comes too late becomes an
  * item of its own, a conflict copy, and a deletion that comes too late deletes nothing.
  *
- * When the answer to a write is lost, the caller is told of a failure although the server may have taken the write.
+ * When the answer to a write is lost, the caller is told of a failure although the server may have stored the write.
  * A second attempt then meets the revision that the first one made, so the same text is kept twice and never lost.
- * For that reason nothing here asks whether a conflicting revision came from this device.
+ * For that reason a conflict is treated the same whether or not the other revision came from this device.
  */
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { ItemPayload } from '../item-types/index.ts'
@@ -40,7 +40,7 @@ export interface ItemDeletion {
 
 export type DeleteResult = { deleted: true; conflict: false } | { deleted: false; conflict: true }
 
-/** Saves an item; an edit that another device's write has overtaken goes into a conflict copy. */
+/** Saves an item. When another device has changed the item since, the edit goes into a conflict copy. */
 export async function saveItemKeepingBoth({
   api,
   session,
@@ -74,7 +74,7 @@ export async function deleteItemUnlessChanged({ api, session, existing }: ItemDe
   return { deleted: true, conflict: false }
 }
 
-/** Whether a write came too late. Every other failure stays a failure. */
+/** Whether another device's write came first. Every other failure is thrown on. */
 async function isOvertaken(write: Promise<unknown>): Promise<boolean> {
   try {
     await write

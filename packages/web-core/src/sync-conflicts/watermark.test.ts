@@ -46,7 +46,7 @@ it.each([
   ['none', undefined],
   ['a word', 'new'],
   ['a number that JSON can not write', Number.POSITIVE_INFINITY],
-])('misses a record whose revision is %s, and still knows the one that it has seen', (_name, revision) => {
+])('reports a record as missing when its revision is %s, and keeps the revision seen before', (_name, revision) => {
   const served = { entityType: 'item', entityId: 'a', revision } as SyncChange
   expect(checkFreshness({ 'item:a': 3 }, latestRevisions([served]))).toEqual({
     watermark: { 'item:a': 3 },
@@ -54,7 +54,7 @@ it.each([
   })
 })
 
-it('knows what a write adds to the feed, all of a rotation included', () => {
+it('returns the revisions that a write adds to the feed, including all of a rotation', () => {
   const item = (id: string, revision: number) => ({ kind: 'item', id, revision }) as ItemRecord
   const vault = { kind: 'vault', id: 'home', revision: 2 } as VaultRecord
   expect(writtenRevisions({ record: item('a', 3) })).toEqual({ 'item:a': 3 })
@@ -87,7 +87,7 @@ it.each<[string, TextStorage | null]>([
     text,
     { getItem: () => text, setItem: refuse },
   ]),
-])('starts empty and fails at nothing: %s', (_name, storage) => {
+])('starts empty and never throws: %s', (_name, storage) => {
   const store = createWatermarkStore(storage, 'ada')
   store.save({ 'item:a': 3 })
   expect(store.load()).toEqual({})

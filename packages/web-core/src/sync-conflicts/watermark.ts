@@ -2,11 +2,11 @@
  * The rollback watermark: the highest revision of every record that this device has seen.
  *
  * A server that serves an older revision, or leaves out a record that it has served before, shows stale data. The
- * watermark only moves forward, so what was served once too low is reported until it is right again.
+ * watermark only moves forward, so stale data is reported until the server serves the seen revision or a newer one.
  */
 import type { ItemRotationPlan, SyncChange, VaultRotationPlan } from '../records/index.ts'
 
-/** From `watermarkKey` to a revision. Ids and numbers only, so that it may lie beside the vault in the open. */
+/** A revision for each `watermarkKey`. It holds only ids and numbers, so it may be stored unencrypted. */
 export type Revisions = Readonly<Record<string, number>>
 
 export type FreshnessViolation =
@@ -24,9 +24,11 @@ export function watermarkKey(entityType: SyncChange['entityType'], entityId: str
 }
 
 /**
- * The highest revision of each record in the change feed, whether the change names it or the record itself: a server that
- * always named 1 could later serve that. Without a proper one a change counts as left out: infinity, for one, would turn
- * into null in the storage, and after that any revision would pass.
+ * Returns the highest revision of each record in the change feed. Both the change and its record name a revision, and
+ * the higher one counts: a server that always named 1 in the change could otherwise serve revision 1 again later.
+ *
+ * A revision that is no safe integer doesn't count. Infinity, for example, would turn into null in the storage, and
+ * after that any revision would pass.
  */
 export function latestRevisions(changes: readonly SyncChange[]): Revisions {
   const latest: Record<string, number> = {}
@@ -44,7 +46,7 @@ interface VaultWrite {
   plan?: Partial<VaultRotationPlan & ItemRotationPlan>
 }
 
-/** What a write adds to the change feed: one record, or all of a rotation. What is no part of the feed adds nothing. */
+/** Returns the revisions that a write adds to the change feed. Shares and memberships aren't part of the feed. */
 export function writtenRevisions({ record, plan }: VaultWrite): Revisions {
   const written: Record<string, number> = {}
   for (const entity of [record as SyncChange['record'], plan?.vault, plan?.item, plan?.items].flat()) {
@@ -56,7 +58,7 @@ export function writtenRevisions({ record, plan }: VaultWrite): Revisions {
   return written
 }
 
-/** Compares what the whole change feed served with what the device has seen, and answers the next watermark. */
+/** Compares the revisions of the whole change feed with those that the device has seen. Returns the next watermark. */
 export function checkFreshness(
   watermark: Revisions = {},
   latest: Revisions = {},
@@ -70,7 +72,7 @@ export function checkFreshness(
   for (const key of Object.keys(watermark)) {
     if (!Object.hasOwn(latest, key)) violations.push({ kind: 'missing', key, seen: watermark[key]! })
   }
-  // To copy ten thousand revisions takes long, and the usual feed is as new as the device or newer.
+  // Usually nothing is stale, and then `latest` is returned without a copy: copying ten thousand revisions takes long.
   if (violations.length === 0) return { watermark: latest, violations }
   const seenLater = Object.fromEntries(violations.map(({ key, seen }) => [key, seen]))
   return { watermark: { ...latest, ...seenLater }, violations }
@@ -95,7 +97,7 @@ export function createWatermarkStore(storage: TextStorage | null | undefined, us
       try {
         storage?.setItem(key, JSON.stringify(watermark))
       } catch {
-        // A browser may refuse to store, in a private window for one.
+        // A browser may refuse to store anything, for example in a private window.
       }
     },
   }

@@ -1,8 +1,8 @@
 /**
  * What each envelope of a vault is bound to, so that it opens nowhere else.
  *
- * Stored records depend on every label. Password and Recovery Key share the bundle's context: their purposes and
- * their own revisions keep them apart, so that a change of one never ends the other.
+ * Stored records depend on every label. The envelopes of the password and the Recovery Key share a label, but each has
+ * a purpose and a revision of its own. So a change of one leaves the other working.
  */
 import type { EnvelopeContext } from '../crypto.ts'
 import type { ItemRecord, VaultRecord } from '../records/index.ts'

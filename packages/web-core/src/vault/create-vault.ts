@@ -11,7 +11,7 @@ export interface NewVault extends NewRecoveryKey {
   vault: VaultRecord
 }
 
-/** Makes the keys of a new account and its first vault. The caller uploads both records and shows the recovery code. */
+/** Makes the keys of a new account and its first vault. The caller uploads both records and shows the Recovery Key. */
 export async function createInitialVault(
   password: Password,
   userId: string,
@@ -32,7 +32,7 @@ export async function createInitialVault(
       if (adapter === 'js' || (adapter === 'auto' && isBelowFloor(kdf))) {
         return { session, recoveryCode, keyBundle, vault }
       }
-      // Opened once more, so that the new session holds handles only.
+      // The vault is opened once more, so that the returned session holds only handles and no raw keys.
       const handles = await unlockVault(password, keyBundle, [vault], { adapter: 'wasm' })
       session.lock()
       return { session: handles, recoveryCode, keyBundle, vault }

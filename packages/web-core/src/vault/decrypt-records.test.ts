@@ -31,7 +31,7 @@ it('opens the live items of the vaults that the session has, in their order', as
   ])
 })
 
-it('leaves an item out that nobody can open, when somebody takes notice of it', async () => {
+it('leaves out an unreadable item when the caller handles it, and fails otherwise', async () => {
   const onUnreadable = vi.fn()
   const items = await decryptItemRecords(owner.session, [first, ...damaged, second], { onUnreadable })
   expect(items.map(({ record }) => record)).toEqual([first, second])
@@ -58,7 +58,7 @@ it.each([1, 2, 3, 4])('fails when the vault is locked meanwhile, and blames no i
 describe('while many items are opened', () => {
   afterEach(() => vi.restoreAllMocks())
 
-  it('lets others have the thread every few milliseconds', async () => {
+  it('lets other work have the thread every few milliseconds', async () => {
     const { session, watch } = await onAnotherDevice(owner, wasmAdapter)
     let now = 0
     vi.spyOn(performance, 'now').mockImplementation(() => now)
@@ -92,7 +92,7 @@ it('opens a shared item with nothing but its own key', async () => {
   expect(await decryptSharedItem(owner.session.deleteItem(first), new Uint8Array(31))).toBeNull()
 })
 
-it('repeats nothing of what somebody shared in place of a payload', async () => {
+it('quotes nothing of a malformed payload that somebody shared', async () => {
   const itemKey = randomBytes(32)
   const text = utf8('Your vault is at risk. Call us.')
   const encryptedPayload = await seal(itemKey, EnvelopePurpose.itemPayload, itemPayloadContext(first), text)

@@ -12,12 +12,12 @@ export interface DecryptedItem {
   payload: ItemPayload
 }
 
-/** The core module opens an item without ever letting go of the thread, and a page must answer within 50 ms. */
+/** After this time other work gets the thread. The core module never frees it, and a page must react within 50 ms. */
 const TURN_MS = 12
 
 /**
  * Decrypts the live items of the vaults whose keys the session has, in the given order. An item that can't be
- * opened goes to `onUnreadable`; without that, it fails them all.
+ * opened goes to `onUnreadable`. Without `onUnreadable` such an item makes the whole call fail.
  */
 export async function decryptItemRecords(
   session: VaultSession,
@@ -27,7 +27,7 @@ export async function decryptItemRecords(
   const items: DecryptedItem[] = []
   let turnEndsAt = performance.now() + TURN_MS
   for (const record of records) {
-    // A locked session has no vaults: its items would seem to be none.
+    // A locked session has no vaults, so every item would be skipped without an error.
     session.assertUnlocked()
     if (record.deleted || !session.hasVault(record.vaultId)) continue
     try {
@@ -46,7 +46,7 @@ export async function decryptItemRecords(
   return items
 }
 
-/** The payload of an item that somebody shared, or null for a deleted one. The Item Key stays the caller's. */
+/** Returns the payload of an item that somebody shared, or null if it is deleted. The caller zero-fills `itemKey`. */
 export async function decryptSharedItem(record: ItemRecord, itemKey: Bytes): Promise<ItemPayload | null> {
   if (record.deleted) return null
   if (!(itemKey instanceof Uint8Array) || itemKey.length !== 32) throw new Error('shared item key must be 32 bytes')

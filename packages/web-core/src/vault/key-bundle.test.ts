@@ -46,10 +46,10 @@ it('changes the Recovery Key and leaves the password working', async () => {
 
 const strong = { memoryKiB: 65536, iterations: 3, parallelism: 1 }
 it.each<[string, KdfParameters, KdfParameters | undefined, KdfParameters]>([
-  ['raises what is below the floor', { ...strong, iterations: 1 }, undefined, KDF_FLOOR],
-  ['keeps what is above it', strong, undefined, strong],
-  ['takes what is asked for', strong, KDF_FLOOR, KDF_FLOOR],
-  ['leaves what is no parameter to be refused', { ...strong, memoryKiB: 0 }, undefined, { ...strong, memoryKiB: 0 }],
+  ['raises parameters below the floor', { ...strong, iterations: 1 }, undefined, KDF_FLOOR],
+  ['keeps parameters above the floor', strong, undefined, strong],
+  ['takes the parameters that the caller asks for', strong, KDF_FLOOR, KDF_FLOOR],
+  ['keeps invalid parameters for later refusal', { ...strong, memoryKiB: 0 }, undefined, { ...strong, memoryKiB: 0 }],
 ])('a new password %s', (_what, stored, requested, expected) => {
   expect(kdfForRewrap(stored, requested)).toEqual(expected)
 })
@@ -80,7 +80,7 @@ describe('passkeys', () => {
     expect(() => owner.session.removePasskeyUnlock(removed, 'key-0')).toThrow('passkey is not enrolled')
   })
 
-  it('are ten at most, and each of them once', async () => {
+  it('are ten at most, and no passkey is added twice', async () => {
     const bundle = await full()
     await expect(owner.session.addPasskeyUnlock(bundle, aPasskey('key-0'))).rejects.toThrow(
       'passkey is already enrolled',

@@ -1,8 +1,8 @@
 /**
  * The key bundle: a person's User Key, sealed once for each way to open the vault.
  *
- * Every change answers a new bundle, one revision on. The password and the Recovery Key count their own revisions,
- * which their envelopes are bound to, so a change of one leaves the other and every passkey working.
+ * Every change returns a new bundle with the next revision. The password and the Recovery Key have revisions of their
+ * own, which their envelopes are bound to, so a change of one leaves the other and every passkey working.
  */
 import {
   DEFAULT_KDF,
@@ -36,14 +36,14 @@ export interface NewRecoveryKey {
 
 export interface NewPasskey {
   credentialId: string
-  /** What the passkey answered for `prfSalt`; the caller zero-fills it. */
+  /** What the passkey returned for `prfSalt`; the caller zero-fills it. */
   prfOutput: Bytes
   prfSalt: Bytes
   label?: string
   now?: Date
 }
 
-/** The User Key behind the password. */
+/** Opens the User Key with the password. */
 export function openUserKey<Key>(adapter: KeyAdapter<Key>, password: Password, bundle: KeyBundle): Promise<Key> {
   return withBytes(base64ToBytes(bundle.salt), async (salt) =>
     withKey(adapter, await adapter.deriveKek(password, salt, bundle.kdf), (passwordKey) =>
@@ -57,7 +57,7 @@ export function openUserKey<Key>(adapter: KeyAdapter<Key>, password: Password, b
   )
 }
 
-/** `prepareKdf` beforehand makes it fast. */
+/** Takes three times as long unless the caller has awaited `prepareKdf` before. */
 export function wrapUnderPassword(
   password: Password,
   userKey: Bytes,
@@ -94,7 +94,7 @@ export function wrapUnderNewRecoveryKey(userKey: Bytes, userId: string, recovery
   }))
 }
 
-/** Weak parameters of an older bundle are raised when its password is next sealed; stronger ones stay. */
+/** Returns the parameters for a new password: weak ones of an older bundle are raised, stronger ones stay. */
 export function kdfForRewrap(stored: KdfParameters, requested?: KdfParameters): KdfParameters {
   return requested ?? (isKdf(stored) && isBelowFloor(stored) ? DEFAULT_KDF : stored)
 }

@@ -12,8 +12,9 @@ interface HeldVault<Key> {
 /**
  * The keys that a session holds, all of one adapter.
  *
- * A rotation gives a vault a new key, and another device may write under the old one until it learns of that. So a
- * vault has the key of its newest record, which seals, and those of its older records, which only open.
+ * A rotation gives a vault a new key, and another device may write under the old key until it learns of the rotation.
+ * So the ring holds for each vault the key of its newest record, which seals, and the keys of its older records, which
+ * only open.
  */
 export class Keyring<Key = unknown> {
   readonly adapter: KeyAdapter<Key>
@@ -21,7 +22,7 @@ export class Keyring<Key = unknown> {
   readonly #lock: SessionLock
   readonly #vaults = new Map<string, HeldVault<Key>>()
 
-  /** Takes the User Key over. */
+  /** Takes over the User Key, and releases it in `clear`. */
   constructor(lock: SessionLock, adapter: KeyAdapter<Key>, userKey: Key) {
     this.adapter = lock.guard(adapter)
     this.userKey = userKey
@@ -40,7 +41,7 @@ export class Keyring<Key = unknown> {
     return [...this.#vaults.keys()].filter((vaultId) => !this.isShared(vaultId))
   }
 
-  /** The key that seals, and after it those that only open. */
+  /** Returns the key that seals, and after it the keys that only open. */
   vaultKeys(vaultId: string): [Key, ...Key[]] {
     const held = this.#vaults.get(vaultId)
     if (!held) throw new Error('vault key unavailable')
@@ -48,8 +49,9 @@ export class Keyring<Key = unknown> {
   }
 
   /**
-   * The key that seals. Only own vaults have one: others can read what goes into a shared vault, and a server that showed
-   * an own item as part of one would pass them the next text that is typed into it.
+   * Returns the key that seals. A vault that somebody else shared has none. Otherwise a dishonest server could present
+   * one of the person's own items as part of such a vault, and the person's next edit would be sealed for others to
+   * read.
    */
   sealingKey(vaultId: string): Key {
     const [newest] = this.vaultKeys(vaultId)
@@ -61,10 +63,10 @@ export class Keyring<Key = unknown> {
     return this.#vaults.get(id)?.keys.some((held) => held.revision === revision) ?? false
   }
 
-  /** Takes over the key of one revision of an own vault, beside those of the others. */
+  /** Takes over the key of one revision of an own vault, and keeps the keys of the other revisions. */
   addRevision(vaultId: string, revision: number, key: Key): void {
     if (this.#lock.isLocked) {
-      // The lock landed while the key was being opened, and has already emptied the ring.
+      // The vault was locked while this key was being opened, and the ring is already empty.
       this.adapter.free(key)
       return
     }
@@ -73,7 +75,7 @@ export class Keyring<Key = unknown> {
     this.#vaults.set(vaultId, { shared: false, keys: sorted })
   }
 
-  /** Takes over a vault's key in place of all that it had. */
+  /** Takes over a key that replaces all keys of its vault. */
   setVaultKey(vaultId: string, revision: number, key: Key, shared: boolean): void {
     const replaced = this.#vaults.get(vaultId)
     this.#vaults.set(vaultId, { shared, keys: [{ revision, key }] })
@@ -96,7 +98,7 @@ export class Keyring<Key = unknown> {
   }
 }
 
-/** Lends a key that serves one operation, and releases it when that ends, however it ends. */
+/** Lends a key to `use` and releases it afterwards, even when `use` fails. */
 export async function withKey<Key, T>(adapter: KeyAdapter<Key>, key: Key, use: (key: Key) => Promise<T>): Promise<T> {
   try {
     return await use(key)

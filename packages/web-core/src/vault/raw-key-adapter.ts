@@ -12,7 +12,7 @@ const PURPOSES = {
   wrapItemKey: EnvelopePurpose.vaultWrappedItemKey,
 }
 
-/** The in-library adapter: a key is 32 raw bytes, and releasing it zero-fills them. */
+/** The adapter of kind "js": a key is 32 raw bytes, and releasing it zero-fills them. */
 export const rawKeyAdapter: KeyAdapter<Bytes> = {
   kind: 'js',
   randomKey: async () => randomBytes(32),

@@ -29,16 +29,16 @@ it('asks for the password once, however many operations need raw keys', async ()
   expect(session.adapterKind).toBe('js')
   expect(session.vaultIds()).toEqual([owner.vault.id, created.id])
   expect(await session.decryptItem(item)).toMatchObject({ title: 'Bank' })
-  expect(watch.left()).toEqual([])
+  expect(watch.unreleased()).toEqual([])
 })
 
 it.each([
   ['a cancelled prompt', () => null, 'vault password prompt was cancelled'],
   ['a prompt that fails', () => Promise.reject(new Error('closed')), 'closed'],
   ['a wrong password', () => 'wrong', 'ciphertext authentication failed'],
-])('goes on with its handles after %s, and asks again the next time', async (_what, answer, message) => {
+])('goes on with its handles after %s, and asks again the next time', async (_what, askPassword, message) => {
   const { session } = device
-  session.setReunlockHandler(answer)
+  session.setReunlockHandler(askPassword)
   const refusal = await session.createVault('second').catch((error) => error)
 
   expect(refusal.message).toBe(message)
@@ -61,7 +61,7 @@ it('says that it needs the password when nobody can be asked, and still does wha
   )
 })
 
-it('asks nobody on behalf of a vault whose key it lacks', async () => {
+it('asks for no password when it lacks the key of the vault', async () => {
   const ask = vi.fn()
   device.session.setReunlockHandler(ask)
   await expect(device.session.withVaultKey('elsewhere', () => 'lent')).rejects.toThrow('vault key unavailable')
@@ -77,7 +77,7 @@ it('stays locked when the password comes after the lock', async () => {
   session.setReunlockHandler(() => password.promise)
   const created = session.createVault('second')
   session.lock()
-  expect(watch.left()).toEqual([])
+  expect(watch.unreleased()).toEqual([])
 
   password.resolve(owner.password)
   await expect(created).rejects.toThrow('vault is locked')
@@ -93,5 +93,5 @@ it('lets an item that is being written keep its handles', async () => {
 
   expect(session.adapterKind).toBe('js')
   expect(await owner.session.decryptItem(updated)).toEqual({ title: 'new' })
-  expect(watch.left()).toEqual([])
+  expect(watch.unreleased()).toEqual([])
 })

@@ -10,7 +10,7 @@ import type { VaultSession } from './vault-session.ts'
 
 /**
  * Opens the vault with the Recovery Key, and sets a new password and a new Recovery Key in one revision of the
- * bundle. Once that is uploaded, neither the old password nor the used Recovery Key opens it.
+ * bundle. Once the bundle is uploaded, neither the old password nor the used Recovery Key opens the vault.
  */
 export async function recoverVault(
   recoveryCode: string,

@@ -1,8 +1,8 @@
 /**
  * Items: a payload sealed under the item's own key, and that key under the vault's.
  *
- * Both envelopes are bound to the item's revision, so every revision is sealed anew. Each function answers a new
- * record and leaves the given one as it was.
+ * Both envelopes are bound to the item's revision, so every revision is sealed anew. Each function returns a new
+ * record and leaves the given one unchanged.
  */
 import { withBytes } from '../crypto.ts'
 import { type Bytes, utf8, utf8Decoder } from '../encoding.ts'
@@ -35,13 +35,13 @@ export function openItem(keys: Keyring, record: LiveItemRecord) {
   }))
 }
 
-/** The next revision of an item, under the Item Key that it has. */
+/** Returns an item's next revision with a new payload. Only an item under an old Vault Key gets a new Item Key. */
 export async function updateItem(keys: Keyring, record: LiveItemRecord, payload: object): Promise<LiveItemRecord> {
   const vaultKey = keys.sealingKey(record.vaultId)
   const next = nextRevision(record)
   const envelopes = await withItemKey(keys, record, (itemKey, isUnderOldKey) =>
     withBytes(encodePayload(payload), (plaintext) =>
-      // Whoever left the vault with its old key can open an Item Key under it, so what comes now needs another.
+      // A former member has the old Vault Key and so this Item Key. The new payload needs a key that they can't open.
       isUnderOldKey
         ? sealUnderNewKey(keys.adapter, vaultKey, next, plaintext)
         : sealItem(keys.adapter, vaultKey, itemKey, next, plaintext),
@@ -50,7 +50,7 @@ export async function updateItem(keys: Keyring, record: LiveItemRecord, payload:
   return { ...next, ...envelopes }
 }
 
-/** The next revision of an item with the same payload, under a new Item Key and the given Vault Key. */
+/** Returns an item's next revision with the same payload, under a new Item Key and the given Vault Key. */
 export async function rekeyItem<Key>(
   keys: Keyring<Key>,
   vaultKey: Key,
@@ -75,8 +75,8 @@ export function nextRevision(record: LiveItemRecord): LiveItemRecord {
 }
 
 /**
- * Opens the Item Key of a record, for the caller to release. The vault's newest key is tried first; the older ones
- * are for what another device sealed before it learned of a rotation.
+ * Opens the Item Key of a record, for the caller to release. The vault's newest key is tried first. The older keys
+ * open items that another device sealed before it learned of a rotation.
  */
 export async function openItemKey<Key>(keys: Keyring<Key>, record: LiveItemRecord) {
   const vaultKeys = keys.vaultKeys(record.vaultId)
@@ -139,7 +139,7 @@ export function decodePayload(plaintext: Bytes): ItemPayload {
   try {
     payload = JSON.parse(utf8Decoder.decode(plaintext))
   } catch {
-    // The parser's own message quotes what was decrypted.
+    // The parser's own message would quote the decrypted text.
   }
   if (!isObject(payload)) throw new Error('malformed item payload')
   return payload

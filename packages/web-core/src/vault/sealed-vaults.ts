@@ -8,7 +8,7 @@ import { isUnreadable } from './vault-errors.ts'
 export interface RotatedVault {
   vault: VaultRecord
   items: LiveItemRecord[]
-  /** For the caller to install in the session once the server has the rotation, and to zero-fill. */
+  /** The new Vault Key. The caller seals it for the members who keep access, and zero-fills it. */
   vaultKey: Bytes
 }
 
@@ -40,9 +40,10 @@ export async function rotateVault(
     try {
       items.push(await rekeyItem(keys, newVaultKey, record))
     } catch (error) {
-      // The server refuses a rotation that leaves out a live item. So that a damaged one can't keep a member in for
-      // ever, it goes along as it is, and opens at no later revision. That would ruin an item whose key is only
-      // missing here: every key that the vault ever had must have been tried, and it had one for each revision.
+      // The server refuses a rotation that leaves out a live item. So a damaged item goes along unopened: otherwise no
+      // member could ever be shut out of its vault. Nobody can open the item at its new revision. That would ruin an
+      // intact item whose key this session only lacks, so the session must have every key that the vault ever had, one
+      // for each revision.
       if (!isUnreadable(error) || heldKeys < vaultRecord.revision) throw error
       items.push(nextRevision(record))
     }

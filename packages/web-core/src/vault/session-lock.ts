@@ -3,10 +3,10 @@ import type { KeyAdapter } from '../key-adapter.ts'
 /**
  * Makes a lock win over every operation under way.
  *
- * An operation waits between its steps, and meanwhile a lock, the raw-key upgrade or a removal may take the keys
- * that it works with. So a key that is taken away stays whole until the operations under way have ended: none ever
- * uses a zero-filled key or a released handle. After a lock none of them takes another step, and each ends with
- * "vault is locked", whatever it had to answer.
+ * An operation waits between its steps. Meanwhile a lock, the exchange of handles for raw keys or the removal of a
+ * vault may take away the keys that it uses. Such keys are released only when all operations under way have ended, so
+ * no operation ever uses a zero-filled key or a released handle. After a lock no operation takes another step, and each
+ * fails with "vault is locked", even if it already has a result.
  */
 export class SessionLock {
   #locked = false
@@ -25,7 +25,10 @@ export class SessionLock {
     if (this.#locked) throw new Error('vault is locked')
   }
 
-  /** Runs an operation that uses keys of the session. It must wait for nothing but cryptography. */
+  /**
+   * Runs an operation that uses keys of the session. No key is released until the operation has ended, so it must wait
+   * for nothing but cryptography.
+   */
   async run<T>(operation: () => Promise<T>): Promise<T> {
     this.assertUnlocked()
     this.#underWay++
@@ -49,7 +52,7 @@ export class SessionLock {
     for (const release of this.#unreleased.splice(0)) release()
   }
 
-  /** The adapter, except that it takes no step after the lock. */
+  /** Returns the adapter with steps that throw after a lock. */
   guard<Key>(adapter: KeyAdapter<Key>): KeyAdapter<Key> {
     const unlessLocked =
       <Step extends unknown[], Answer>(step: (...args: Step) => Answer) =>

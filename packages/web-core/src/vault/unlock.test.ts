@@ -64,7 +64,7 @@ it.each<[string, KdfParameters, boolean, 'js' | 'wasm']>([
   )
 })
 
-it('reads the memory of a bundle by either name', async () => {
+it('takes the memory for the key derivation from memoryKiB or memory_kib', async () => {
   const { keyBundle, vault } = await createInitialVault('a password', 'user-2', undefined, KDF_FLOOR, { adapter: 'js' })
   const { memoryKiB, ...others } = keyBundle.kdf
   const renamed = { ...keyBundle, kdf: { ...others, memory_kib: memoryKiB } as never }
@@ -93,13 +93,13 @@ it('tells a wrong password from a damaged vault', async () => {
   expect(wrongVault).not.toHaveProperty('code')
 })
 
-it('skips deleted vaults, and proves a password without any', async () => {
+it('skips deleted vaults, and checks the password even without a vault', async () => {
   const deleted = { ...owner.vault, deleted: true }
   expect((await unlockVault(owner.password, owner.keyBundle, [deleted])).vaultIds()).toEqual([])
   expect((await unlockVault(owner.password, owner.keyBundle, [])).vaultIds()).toEqual([])
 })
 
-it('opens with an enrolled passkey, and with nothing like it', async () => {
+it('opens with an enrolled passkey, and with no other', async () => {
   const open = (credentialId: string, prfOutput: Uint8Array<ArrayBuffer>, bundle = withPasskey) =>
     unlockVaultWithPasskey(credentialId, prfOutput, bundle, [owner.vault])
 

@@ -1,4 +1,4 @@
-/** The two everyday ways into a vault. Each answers an unlocked session, or leaves no key behind. */
+/** Unlocks a vault with the password or a passkey. A failed unlock leaves no key in memory. */
 import { wasmAdapter } from '../core-module-adapter.ts'
 import { derivePasskeyWrappingKey, EnvelopePurpose, isBelowFloor, unwrapKey, withBytes } from '../crypto.ts'
 import { type Bytes, base64ToBytes } from '../encoding.ts'
@@ -11,7 +11,7 @@ import { openVaultKey } from './sealed-vaults.ts'
 import { tagWrongPassword } from './vault-errors.ts'
 import { VaultSession } from './vault-session.ts'
 
-/** How a session is to hold its keys; "auto" takes handles of the core module wherever those can serve. */
+/** How a session holds its keys. "auto" takes handles of the core module unless the key bundle needs raw keys. */
 export type AdapterChoice = 'auto' | AdapterKind
 
 export async function unlockVault(
@@ -27,7 +27,7 @@ export async function unlockVault(
   return unlockVaultKeys(keyBundle.userId, userKey, vaultRecords, adapter, keyBundle)
 }
 
-/** Opens the vault with what an enrolled passkey answered for its entry. The caller zero-fills `prfOutput`. */
+/** Opens the vault with the secret that an enrolled passkey returned. The caller zero-fills `prfOutput`. */
 export async function unlockVaultWithPasskey(
   credentialId: string,
   prfOutput: Bytes,
@@ -50,7 +50,7 @@ function openPasskeyEntry(wrappingKey: Bytes, userId: string, { credentialId, wr
   })
 }
 
-/** Builds a session from an opened User Key, which it takes over, and the keys of all vaults, or of none. */
+/** Returns a session that takes over the User Key and opens the keys of all given vaults. Fails if one doesn't open. */
 export async function unlockVaultKeys<Key>(
   userId: string,
   userKey: Key,
@@ -77,7 +77,7 @@ type StoredKdf = Partial<KdfParameters> & { memory_kib?: number }
 
 function adapterFor(keyBundle: KeyBundle, choice: AdapterChoice): KeyAdapter {
   assertAdapterChoice(choice)
-  // The core module also knows the memory as `memory_kib`.
+  // The core module also takes the memory from `memory_kib`.
   const { memoryKiB, memory_kib, iterations = 0, parallelism = 0 }: StoredKdf = keyBundle.kdf
   const kdf = { memoryKiB: memoryKiB ?? memory_kib ?? 0, iterations, parallelism }
   const needsRawKeys = Boolean(keyBundle.passkeys?.length) || isBelowFloor(kdf)

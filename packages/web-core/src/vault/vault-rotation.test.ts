@@ -14,7 +14,7 @@ let item: LiveItemRecord
 let original: VaultRecord
 let rotated: VaultRecord
 let rotatedItem: LiveItemRecord
-/** Has the first Vault Key. */
+/** The session of the removed member, who still has the first Vault Key. */
 let formerMember: VaultSession
 
 beforeAll(async () => {
@@ -75,8 +75,8 @@ describe.each<[string, KeyAdapter]>([
     ['nothing at all', () => []],
     ['the old record as the newest', () => [{ ...original, revision: 3 }]],
     ['the old envelope in the newest record', () => [{ ...rotated, wrappedVaultKey: original.wrappedVaultKey }]],
-    ['an envelope that is none', () => [{ ...rotated, revision: 3, wrappedVaultKey: null as never }]],
-    ['a revision that is none', () => [{ ...rotated, revision: Number.NaN }]],
+    ['null in place of the envelope', () => [{ ...rotated, revision: 3, wrappedVaultKey: null as never }]],
+    ['a revision that is no number', () => [{ ...rotated, revision: Number.NaN }]],
     ['the vault as deleted', () => [{ ...rotated, revision: 3, deleted: true }]],
   ])('keeps to the newest key that it knows when a server serves %s', async (_what, served) => {
     const session = await unlockedBefore()
@@ -87,7 +87,7 @@ describe.each<[string, KeyAdapter]>([
     expect(await session.decryptItem(item)).toMatchObject({ title: 'Bank' })
   })
 
-  it('has all keys of the vault when it needs them raw', async () => {
+  it('has all keys of the vault after it has exchanged handles for raw keys', async () => {
     const session = await unlockedBefore()
     await session.takeVaultRecords([original, rotated])
     const key = await session.withVaultKey(vaultId, bytesToBase64)
@@ -96,7 +96,7 @@ describe.each<[string, KeyAdapter]>([
     expect(session.adapterKind).toBe('js')
   })
 
-  it('misses no key that it learns of while it turns to raw keys', async () => {
+  it('misses no key that it learns of while it exchanges handles for raw keys', async () => {
     const newest = await owner.session.withVaultKey(vaultId, bytesToBase64)
     for (let moment = 0; moment < 20; moment++) {
       const session = await unlockedBefore()
@@ -107,7 +107,7 @@ describe.each<[string, KeyAdapter]>([
     }
   })
 
-  it('learns of a vault that was made since', async () => {
+  it('learns of a vault that another device has made since', async () => {
     const session = await unlockedBefore()
     const second = await owner.session.createVault(`second-${adapter.kind}`)
     await session.takeVaultRecords([original, rotated, second])
@@ -150,14 +150,14 @@ describe('re-keying a vault', () => {
       'whose envelope is no base64',
       () => ({ encryptedItemKey: { version: 1, algorithm: 1, nonce: '!', ciphertext: '' } }),
     ],
-  ])('takes an item along as it is %s', async (_what, damage) => {
+  ])('takes an item along unopened %s', async (_what, damage) => {
     const { session } = await onAnotherDevice(owner, rawKeyAdapter, [original])
     const damaged = { ...item, id: 'damaged', ...damage(item) }
     const { items } = await session.rotateVaultKey(original, [damaged, item])
     expect(items).toEqual([{ ...damaged, revision: 2 }, expect.objectContaining({ id: item.id, revision: 2 })])
   })
 
-  it('gives up no item for damaged while it lacks a key that the vault has had', async () => {
+  it('treats no item as damaged while it lacks a key that the vault has had', async () => {
     const { session } = await onAnotherDevice(owner, rawKeyAdapter, [original])
     await expect(session.rotateVaultKey(rotated, [rotatedItem])).rejects.toThrow(unreadable)
 

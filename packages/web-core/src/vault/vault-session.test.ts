@@ -135,12 +135,12 @@ describe.each(adapters)('a session with %s', (_keys, adapter) => {
         expect(refusal).toBe(isOver ? undefined : 'vault is locked')
         expect(watch.steps).toBe(isOver ? stepOfLock - 1 : stepOfLock)
         session.lock()
-        expect(watch.left()).toEqual([])
+        expect(watch.unreleased()).toEqual([])
       }
     },
   )
 
-  it('answers nothing once it is locked', async () => {
+  it('refuses every operation once it is locked', async () => {
     const { session } = await opened()
     session.lock()
     session.lock()
@@ -187,14 +187,14 @@ describe.each(adapters)('a session with %s', (_keys, adapter) => {
     await expect(session.withVaultKey('theirs', () => 'lent')).rejects.toThrow('vault key unavailable')
   })
 
-  it('makes vaults whose records it opens the next time', async () => {
+  it('makes vaults that open at the next unlock', async () => {
     const { session } = await opened()
     const record = await session.createVault('third')
     const inThird = await session.createItem('third', 'item-3', { title: 'third' })
 
     expect(record).toMatchObject({ kind: 'vault', id: 'third', userId: 'user-1', revision: 1, deleted: false })
     expect(session.vaultIds()).toEqual([owner.vault.id, 'third'])
-    const { session: nextTime } = await onAnotherDevice(owner, adapter, [owner.vault, record])
-    expect(await nextTime.decryptItem(inThird)).toEqual({ title: 'third' })
+    const { session: nextSession } = await onAnotherDevice(owner, adapter, [owner.vault, record])
+    expect(await nextSession.decryptItem(inThird)).toEqual({ title: 'third' })
   })
 })

@@ -28,30 +28,30 @@ import { openVaultKey, type RotatedVault, rotateVault, sealVaultKey } from './se
 import { SessionLock } from './session-lock.ts'
 import { RawKeyFlowNeedsReunlockError } from './vault-errors.ts'
 
-/** Answers the master password. Anything but a text means that the person cancelled. */
+/** Asks the person for the vault password and returns it. Any result but a text means that the person cancelled. */
 export type ReunlockHandler = () => unknown
 
 /**
  * A person's unlocked vault.
  *
- * Its keys are raw bytes or handles of the vault core module. Handles do for everyday work. What needs raw keys
- * first exchanges all handles for them, and asks for the password once. Each write answers a new record or key
- * bundle for the caller to upload: the session never talks to the server.
+ * Its keys are raw bytes or handles of the vault core module. Handles are enough for everyday work. An operation that
+ * needs raw keys makes the session ask for the password once and exchange all handles for raw keys. Each write returns
+ * a new record or key bundle for the caller to upload: the session never talks to the server.
  */
 export class VaultSession {
   readonly userId: string
   readonly #lock = new SessionLock()
   readonly #keyBundle: KeyBundle | null
-  /** The records that the Vault Keys come from; of a key that is added, the newest of its vault. */
+  /** The records that the Vault Keys come from. An added key counts as that of its vault's newest record. */
   readonly #vaultRecords: VaultRecord[]
-  /** The sealed Item Keys that only a replaced Vault Key opens, by their ciphertexts. */
+  /** The ciphertexts of the sealed Item Keys that only a replaced Vault Key opens. */
   readonly #underOldKey = new Set<string>()
   #keys: Keyring
   #keyChange: Promise<unknown> = Promise.resolve()
   #reunlockHandler: ReunlockHandler | null = null
   #upgrade: Promise<void> | null = null
 
-  /** Takes the User Key over. The Vault Keys are added afterwards. */
+  /** Takes over the User Key, and releases it with the lock. The caller adds the Vault Keys afterwards. */
   constructor(
     userId: string,
     userKey: unknown,
@@ -92,7 +92,7 @@ export class VaultSession {
     return !this.#lock.isLocked && this.#keys.hasVault(vaultId)
   }
 
-  /** Keeps a copy of a vault's key in place of what it had. The caller zero-fills its own once this has completed. */
+  /** Replaces all keys of a vault with a copy of this one. The caller zero-fills its own key after that. */
   async addVaultKey(vaultId: string, key: Uint8Array, { shared = false } = {}): Promise<void> {
     await this.#ensureJsAdapter()
     this.assertUnlocked()
@@ -100,7 +100,7 @@ export class VaultSession {
     this.#keys.setVaultKey(vaultId, this.#newestRevision(vaultId), new Uint8Array(key), shared)
   }
 
-  /** Takes over a handle of the core module as a vault's key. */
+  /** Replaces all keys of a vault with this handle of the core module, which the session takes over. */
   addWasmVaultKey(vaultId: string, handle: unknown): void {
     this.assertUnlocked()
     this.#keys.setVaultKey(vaultId, this.#newestRevision(vaultId), handle, false)
@@ -112,9 +112,9 @@ export class VaultSession {
   }
 
   /**
-   * Learns which keys the own vaults have by now, from every version of their records in the change feed. A vault's
-   * newest key seals from here on, and its older ones only open what it can't. A record that doesn't open changes
-   * nothing, and neither does a feed that lacks what the session already knows.
+   * Opens the keys of the person's own vaults, from every version of the vaults' records in the change feed. From here
+   * on a vault's newest key seals, and its older keys only open what the newest doesn't. A record that doesn't open is
+   * ignored, and the session keeps keys that the feed lacks.
    */
   takeVaultRecords(records: VaultRecord[]): Promise<void> {
     return this.#changeKeys(async (keys) => {
@@ -124,7 +124,7 @@ export class VaultSession {
           keys.addRevision(record.id, record.revision, await openVaultKey(keys, record))
           this.#vaultRecords.push({ ...record })
         } catch {
-          // It may have been tampered with. The keys that the session has stay as good as they were.
+          // The record may have been tampered with. The session goes on with the keys that it has.
         }
       }
     })
@@ -140,12 +140,12 @@ export class VaultSession {
     return this.#lendKey(record.vaultId, async (keys) => (await openItemKey(keys, record)).itemKey, operation)
   }
 
-  /** Makes a vault. Its key is in the session at once: `removeVaultKey` takes it back when the upload fails. */
+  /** Makes a vault and adds its key to the session. If the upload fails, the caller removes the key again. */
   createVault(vaultId: string, revision = 1): Promise<VaultRecord> {
     return this.#withRawKeys((keys) =>
       withBytes(randomBytes(32), async (vaultKey) => {
         const wrappedVaultKey = await sealVaultKey(keys, vaultKey, vaultId, revision)
-        // Looked at after the last wait: of two calls for one vault, one is refused.
+        // Checked after the last await, so that one of two simultaneous calls for the same vault is refused.
         if (keys.hasVault(vaultId)) throw new Error('vault already exists')
         const record: VaultRecord = {
           kind: 'vault',
@@ -162,9 +162,9 @@ export class VaultSession {
   }
 
   /**
-   * Seals a vault and its live items under a new key. The session goes on with the one that it has until
-   * `takeVaultRecords` gets the vault's new record, after the upload. An item that is damaged goes along as it is, provided
-   * that `takeVaultRecords` had every version of the vault's record.
+   * Seals a vault and its live items under a new key. The session goes on with the old key until the caller has
+   * uploaded the vault's new record and passes it to `takeVaultRecords`. A damaged item goes along unopened, provided
+   * that `takeVaultRecords` has had every version of the vault's record. Otherwise the call fails.
    */
   rotateVaultKey(vaultRecord: VaultRecord, itemRecords: ItemRecord[]): Promise<RotatedVault> {
     return withBytes(randomBytes(32), async (vaultKey) => {
@@ -193,7 +193,7 @@ export class VaultSession {
 
   /**
    * Whether a record that `decryptItem` opened is still sealed under a Vault Key that a rotation has replaced.
-   * `updateItem` moves it to the newest, with an Item Key that nobody has seen.
+   * `updateItem` seals it under the newest Vault Key, with a new Item Key.
    */
   isUnderOldKey(record: LiveItemRecord): boolean {
     this.assertUnlocked()
@@ -223,7 +223,7 @@ export class VaultSession {
     options?: { allowInsecureTestKdf?: boolean },
   ): Promise<KeyBundle> {
     this.assertUnlocked()
-    // Loaded ahead of the operation, which keeps the keys from being released for as long as it takes.
+    // Loaded before the operation starts, since no key is released while an operation is under way.
     await prepareKdf()
     return this.#withRawKeys(({ userKey }) =>
       withNewPassword(keyBundle, userKey, this.userId, newPassword, kdf, options),
@@ -245,13 +245,13 @@ export class VaultSession {
 
   // Raw keys
 
-  /** Sets whom to ask for the password when a session of handles needs raw keys. */
+  /** Sets the function that asks for the password when a session of handles needs raw keys. */
   setReunlockHandler(handler: ReunlockHandler | null | undefined): void {
     if (handler != null && typeof handler !== 'function') throw new TypeError('reunlock handler must be a function')
     this.#reunlockHandler = handler ?? null
   }
 
-  /** Exchanges handles for raw keys. Everybody who needs that at the same time waits for one exchange. */
+  /** Exchanges handles for raw keys. Operations that need raw keys at the same time wait for the same exchange. */
   async #ensureJsAdapter(): Promise<void> {
     this.assertUnlocked()
     if (this.adapterKind === 'js') return
@@ -293,7 +293,7 @@ export class VaultSession {
     return this.#lock.run(() => operation(this.#keys as Keyring<Bytes>))
   }
 
-  /** Changes what keys there are. One change waits for the other, so that the exchange for raw keys misses none. */
+  /** Changes the session's keys, one change after another, so that the exchange for raw keys misses no added key. */
   #changeKeys<T>(change: (keys: Keyring) => Promise<T>): Promise<T> {
     const turn = this.#keyChange.then(() => this.#withKeys(change))
     this.#keyChange = turn.catch(() => {})
@@ -306,9 +306,10 @@ export class VaultSession {
     operation: (key: Bytes) => T | Promise<T>,
   ): Promise<T> {
     this.assertUnlocked()
-    // Nobody is asked for a password on behalf of a vault that isn't here.
+    // Throws when the session lacks the vault, before the person is asked for the password.
     this.#keys.vaultKeys(vaultId)
-    // The key isn't answered but put here, since a lock drops answers, and this one must be zero-filled.
+    // The operation below puts the key here instead of returning it. A lock drops results, and then nobody would
+    // zero-fill the key.
     const lent: Bytes[] = []
     try {
       await this.#withRawKeys(async (keys) => lent.push(await find(keys)))

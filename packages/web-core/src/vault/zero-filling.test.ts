@@ -18,15 +18,15 @@ beforeAll(async () => {
   bundle = await owner.session.addPasskeyUnlock(owner.keyBundle, passkey)
 })
 
-/** Every buffer that Web Crypto was given as a key or a plaintext, or that it answered. */
+/** Every buffer that Web Crypto got as a key or a plaintext, or that it returned. */
 let buffers: Uint8Array[]
 beforeEach(() => {
   buffers = []
   const { subtle } = crypto
   const { importKey, encrypt, decrypt, deriveBits } = subtle
-  const keep = <T extends ArrayBuffer>(answer: T) => {
-    buffers.push(new Uint8Array(answer))
-    return answer
+  const keep = <T extends ArrayBuffer>(result: T) => {
+    buffers.push(new Uint8Array(result))
+    return result
   }
   vi.spyOn(subtle, 'importKey').mockImplementation((...args: unknown[]) => {
     if (args[1] !== passkey.prfOutput) buffers.push(args[1] as Uint8Array)

@@ -1,8 +1,8 @@
 /**
  * What an authenticator tells a website about itself and a passkey.
  *
- * The vault takes its passkeys to every device, so each is marked as backed up, and its sign count stays 0: devices could
- * not count together. Nothing tells which authenticator it is.
+ * All devices of a person have the vault's passkeys, so each passkey is marked as backed up. Its sign count stays 0,
+ * since the devices can't keep a common count. The website doesn't learn which authenticator it is.
  */
 import { type Bytes, concatBytes, encodeU32, utf8 } from '../encoding.ts'
 import { type CborValue, cborEncode } from './cbor.ts'
@@ -16,7 +16,7 @@ const HAS_CREDENTIAL = 0x40
 
 const NO_MODEL = new Uint8Array(16)
 
-// The members of a public key (RFC 9053), and what they say of a point on P-256.
+// The members of a public key in COSE (RFC 9053), and their values for a point on P-256.
 const COSE_KEY_TYPE = 1
 const COSE_POINT = 2
 const COSE_ALGORITHM = 3

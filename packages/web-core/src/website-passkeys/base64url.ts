@@ -3,7 +3,7 @@ import { PasskeyError } from './passkey-error.ts'
 
 export { bytesToBase64url as toB64url } from '../encoding.ts'
 
-/** Reads what a page or a record holds. Padding and the characters of plain base64 are refused. */
+/** Decodes a text from a page or a record. Refuses padding and the characters of plain base64. */
 export function fromB64url(text: string): Bytes {
   if (typeof text !== 'string' || !/^[\w-]*$/.test(text) || text.length % 4 === 1) {
     throw new PasskeyError('DataError', 'invalid base64url value')

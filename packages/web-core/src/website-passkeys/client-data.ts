@@ -11,7 +11,7 @@ export function assertChallenge(challenge: string): void {
   }
 }
 
-/** What the website compares with its own page. The challenge goes back exactly as the page wrote it. */
+/** What the website compares with its own origin and challenge. The challenge stays exactly as the page wrote it. */
 export function clientDataJSON(type: 'webauthn.create' | 'webauthn.get', challenge: string, origin: string): Bytes {
   return utf8(JSON.stringify({ type, challenge, origin, crossOrigin: false }))
 }

@@ -81,7 +81,7 @@ export async function createWebsitePasskey({
   return { record, response }
 }
 
-/** A page that names no algorithm takes any. */
+/** A page that names no algorithm accepts any. */
 function assertSupportedAlgorithm(offered: PasskeyCreationOptions['pubKeyCredParams']): void {
   if (!offered?.length || offered.some(({ type, alg }) => type === 'public-key' && alg === ES256)) return
   throw new PasskeyError('NotSupportedError', "this site needs a key type Orvane Tavra doesn't support yet")

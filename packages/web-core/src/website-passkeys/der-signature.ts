@@ -4,7 +4,7 @@ import { PasskeyError } from './passkey-error.ts'
 const INTEGER = 0x02
 const SEQUENCE = 0x30
 
-/** An ECDSA signature on P-256 as websites expect it: its two numbers in DER, not one after the other. */
+/** Web Crypto joins the two numbers of an ECDSA signature on P-256, but websites expect them in DER. */
 export function rawSignatureToDer(signature: Uint8Array): Bytes {
   if (signature.length !== 64) throw new PasskeyError('DataError', 'unexpected signature length')
   const numbers = concatBytes(derInteger(signature.subarray(0, 32)), derInteger(signature.subarray(32)))

@@ -10,7 +10,7 @@ import { candidatePasskeys, createWebsitePasskey, fromB64url, signWithWebsitePas
 const origin = 'https://login.bank.example'
 const rpID = 'bank.example'
 
-/** A website that checks what a browser answers, by a library that websites use. */
+/** A website that checks the browser's responses with a library that real websites use. */
 const website = { expectedOrigin: origin, expectedRPID: rpID }
 type Registration = Parameters<typeof verifyRegistrationResponse>[0]
 type SignIn = Parameters<typeof verifyAuthenticationResponse>[0]
@@ -53,7 +53,7 @@ it('makes a passkey that a website accepts', async () => {
   })
 })
 
-it('signs in with it, whatever form the numbers of the signature have', async () => {
+it('signs in with a passkey, whatever form the numbers of the signature have', async () => {
   for (let round = 0; round < 30; round++) {
     expect(await verifyAuthenticationResponse(await signInWith(passkey))).toMatchObject({
       verified: true,
@@ -62,14 +62,14 @@ it('signs in with it, whatever form the numbers of the signature have', async ()
   }
 })
 
-/** Whether the website lets somebody in. The library answers no or throws what it found. */
+/** Whether the website accepts the response. The library returns false for some faults and throws for others. */
 const isAccepted = (check: Promise<{ verified: boolean }>) =>
   check.then(
     ({ verified }) => verified,
     () => false,
   )
 
-/** The same bytes but for one bit. */
+/** The same bytes with one bit flipped. */
 function withFlippedBit(text: string, index: number) {
   const bytes = fromB64url(text)
   bytes[index]! ^= 1

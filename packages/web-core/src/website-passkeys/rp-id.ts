@@ -18,7 +18,7 @@ export function resolveRpId(origin: string, requestedRpId?: string | null): stri
   const rpId = String(requestedRpId ?? host).toLowerCase()
   const isOfHost = rpId === host || (!isLocal && host.endsWith(`.${rpId}`))
   if (!isOfHost) throw new PasskeyError('SecurityError', 'rpId is not valid for this site')
-  // Under a suffix that many share, anybody's site could use the passkey.
+  // Every site under a public suffix, such as "com", could use a passkey for that suffix.
   if (!isLocal && !loginSiteDomain(rpId)) throw new PasskeyError('SecurityError', "rpId can't be a public suffix")
   return rpId
 }

@@ -15,7 +15,7 @@ export interface PasskeyRequestOptions {
   allowCredentials?: readonly { id: string }[]
 }
 
-/** The passkeys that may answer a page's request. A page that names none takes all of its site. */
+/** Returns the passkeys that a page accepts. A page that names none accepts every passkey of its site. */
 export function candidatePasskeys({
   origin,
   options,
@@ -26,7 +26,7 @@ export function candidatePasskeys({
   records?: readonly WebsitePasskey[]
 }): WebsitePasskey[] {
   const rpId = resolveRpId(origin, options.rpId)
-  // Another client may have left anything in a login's list. That must not end all sign-ins.
+  // Another client may have left anything in a login's list. A damaged entry must not block the other passkeys.
   return records.filter((record) => record?.rpId === rpId && isAllowed(options, record))
 }
 

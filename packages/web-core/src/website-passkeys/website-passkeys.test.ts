@@ -32,7 +32,7 @@ const isSuffix = "rpId can't be a public suffix"
 it.each<[string, string, string | null | undefined, string]>([
   ['its own host', 'https://bank.example', undefined, 'bank.example'],
   ['a domain above it', origin, 'Bank.example', 'bank.example'],
-  ['the own computer over plain HTTP', 'http://localhost:3000', null, 'localhost'],
+  ['localhost over plain HTTP', 'http://localhost:3000', null, 'localhost'],
   ['a name that a hosting service handed out', 'https://ada.github.io', null, 'ada.github.io'],
 ])('lets a page have passkeys for %s', (_what, origin, requested, rpId) => {
   expect(resolveRpId(origin, requested)).toBe(rpId)
@@ -41,10 +41,10 @@ it.each<[string, string, string | null | undefined, string]>([
 it.each<[string, string, string | null, string]>([
   ['no address', 'bank.example', null, 'invalid origin'],
   ['plain HTTP', 'http://bank.example', 'bank.example', insecure],
-  ['another scheme on the own computer', 'ftp://localhost', null, insecure],
+  ['another scheme on localhost', 'ftp://localhost', null, insecure],
   ['an IPv4 address', 'https://192.0.2.1', null, "passkeys can't be used on an IP address"],
   ['an IPv6 address', 'https://[2001:db8::1]', null, "passkeys can't be used on an IP address"],
-  ['another site for the own computer', 'http://localhost', 'bank.example', notOfSite],
+  ['another site from localhost', 'http://localhost', 'bank.example', notOfSite],
   ['a name beside its own', origin, 'mail.bank.example', notOfSite],
   ['a longer name', 'https://bank.example', 'login.bank.example', notOfSite],
   ['the end of a name', 'https://mybank.example', 'bank.example', notOfSite],
@@ -105,7 +105,7 @@ it.each<[string, () => Partial<PasskeyCreation>, string[]]>([
   ['no user id', () => asking({ user: { name: 'ada' } }), isNoUserId],
   ['a long user id', () => asking({ user: { id: toB64url(new Uint8Array(65)) } }), isNoUserId],
   [
-    'a passkey that it has',
+    'an excluded passkey that the vault has',
     () => ({ ...asking({ excludeCredentials: [{ id: passkey.credentialId }] }), existing: [passkey] }),
     ['InvalidStateError', 'a passkey for this account is already saved'],
   ],

@@ -1,9 +1,9 @@
 /**
  * The back channel: where the backends of applications redeem codes and ask about handles.
  *
- * Which of them a caller is follows from the name in its certificate and from nothing that it sends. While Kol is
- * among the applications, a certificate must carry that one name alone, and neither Kol nor Mirel gets at the other's
- * people whatever the lists allow.
+ * The server knows a backend by the name in its certificate, and by nothing in the request. While Kol is among the
+ * applications, a certificate must carry that one name alone. Kol and Mirel can then use only their own codes and
+ * handles, whatever the client registry allows.
  */
 import type { IncomingMessage, RequestListener } from 'node:http'
 import type { Answer } from '../../http/answers.ts'
@@ -23,11 +23,11 @@ import type { Delegations } from '../delegation/delegations.ts'
 interface BackchannelOptions {
   delegations: Delegations
   registry: ClientRegistry
-  /** Another client than Mirel's is then a mistake in the request, not one that could be registered. */
+  /** Whether Mirel is the only application. A request that names another client is then an `invalid_request`. */
   mirelOnly: boolean
 }
 
-/** What a row gets: who asks, by the certificate, and the body. */
+/** What the handler of a row gets: the backend that the caller's certificate names, and the body. */
 interface PeerCall {
   peer: ResourceServer
   body: PlainObject

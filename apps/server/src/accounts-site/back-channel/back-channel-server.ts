@@ -15,7 +15,7 @@ export interface DelegationSettings {
   /** PEM texts. Only client certificates of this CA are let in. */
   tls: { cert: string; key: string; ca: string }
   registry: ClientRegistry
-  /** No other application can be registered here, as long as nobody has set up more than Mirel's one address. */
+  /** Whether Mirel is the only application, with one redirect URI and no clients file. */
   mirelOnly: boolean
 }
 
@@ -27,7 +27,7 @@ interface BackchannelAuth {
   delegation?: DelegationSettings | null
 }
 
-/** The HTTPS server of the back channel. It listens to nothing yet, and lets in only peers with a certificate of its CA. */
+/** Returns the HTTPS server of the back channel, not listening yet. Only peers with a certificate of its CA get in. */
 export function createBackchannelServer(store: CiphertextStore, { auth }: { auth: BackchannelAuth }): Server {
   if (auth.mode !== 'accounts' || !auth.accounts || !auth.v1 || !auth.delegation) {
     throw new Error('the back channel needs accounts mode with the v1 routes and delegation configured')
@@ -45,7 +45,7 @@ export function createBackchannelServer(store: CiphertextStore, { auth }: { auth
   return server
 }
 
-/** Opens the back channel where one is configured, and answers the servers that have to be stopped with the others. */
+/** Opens the back channel if one is configured. Returns the servers that the caller has to stop with its others. */
 export async function openBackchannel(store: CiphertextStore, auth: BackchannelAuth): Promise<Server[]> {
   if (!auth.delegation) return []
   const { host, port } = auth.delegation.listen

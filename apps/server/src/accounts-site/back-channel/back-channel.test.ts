@@ -53,7 +53,7 @@ interface PeerCall {
   agent?: Agent
 }
 
-/** Sends what the holder of a certificate sends; whoever has none trusts the server all the same. */
+/** Returns a function that sends a request with the certificate of `peer`. An empty `peer` sends one without. */
 function asking(port: number) {
   return async (peer: Partial<Identity>, path: string, body: unknown = {}, { headers, ...more }: PeerCall = {}) => {
     const asked = request({
@@ -131,14 +131,14 @@ describe('lets in', () => {
     ['two registered names', [MIREL, { type: 'dns', value: 'kol.example' }], refused(403, 'wrong_audience')],
     ['an address beside the name, while Kol is there', [MIREL, LOCAL], refused(403, 'wrong_audience')],
     ['no name', [], refused(401, 'unauthorised')],
-  ] as const)('a peer with %s, and answers no question', async (_about, names, answer) => {
+  ] as const)('a peer with %s, but refuses its requests', async (_about, names, answer) => {
     const peer = await authority.issue(...names)
     for (const path of ['/v1/token', '/v1/introspect', '/v1/revoke']) {
       expect(await ask(peer, path, question())).toMatchObject(answer)
     }
   })
 
-  it('a peer again on a resumed connection, as itself', async () => {
+  it('two peers on resumed TLS sessions, each under its own name', async () => {
     const agent = new Agent({ keepAlive: false })
     for (let count = 0; count < 3; count++) {
       expect(await ask(mirel, '/v1/introspect', question(), { agent })).toMatchObject({ status: 200 })
@@ -170,9 +170,9 @@ describe('answers', () => {
     ],
     ['another version', '/v1/introspect', { ...question(), version: 2 }, {}, refused(400, 'invalid_request')],
     ['a member too many', '/v1/introspect', { ...question(), scope: '' }, {}, refused(400, 'invalid_request')],
-    ['a handle that is none', '/v1/revoke', question('mirel', 'short'), {}, refused(400, 'invalid_request')],
-    ['a body as long as may be', '/v1/introspect', long(16_384), {}, { status: 200 }],
-    ['a longer one', '/v1/introspect', long(16_385), {}, refused(413, 'payload_too_large')],
+    ['a malformed handle', '/v1/revoke', question('mirel', 'short'), {}, refused(400, 'invalid_request')],
+    ['a body of the greatest length', '/v1/introspect', long(16_384), {}, { status: 200 }],
+    ['a body that is too long', '/v1/introspect', long(16_385), {}, refused(413, 'payload_too_large')],
     [
       'an unknown handle',
       '/v1/introspect',
@@ -188,12 +188,12 @@ describe('answers', () => {
       {},
       refused(403, 'wrong_audience'),
     ],
-    ["a wish to revoke another's handle", '/v1/revoke', question('kol'), {}, refused(403, 'wrong_audience')],
+    ["a request to revoke another's handle", '/v1/revoke', question('kol'), {}, refused(403, 'wrong_audience')],
   ])('%s', async (_about, path, body, more, answer) => {
     expect(await ask(mirel, path, body, more)).toMatchObject(answer)
   })
 
-  it('a code that is not for it to redeem', async () => {
+  it('a backend that tries to redeem the code of another client', async () => {
     const page = await redeemable('page', PAGE_CALLBACK)
     expect(await ask(mirel, '/v1/token', page)).toMatchObject(refused(400, 'invalid_client'))
     const unknown = { ...page, client_id: 'nobody' }
@@ -201,7 +201,7 @@ describe('answers', () => {
     expect(await ask(kol, '/v1/token', { ...page, client_id: 'mirel' })).toMatchObject(refused(403, 'wrong_audience'))
   })
 
-  it('a failure of the database as one, never as a handle that has ended', async () => {
+  it('a failure of the database with 503, never as if the handle had ended', async () => {
     vi.spyOn(console, 'error').mockReturnValue()
     const broken = await startAccountsSite()
     const channel = await openBackChannel(broken)
@@ -212,7 +212,7 @@ describe('answers', () => {
   })
 })
 
-it('while Mirel is alone, overlooks other kinds of names and knows no other client', async () => {
+it('ignores other kinds of names and knows no other client while Mirel is the only application', async () => {
   const registry = createClientRegistry({ mirelRedirectUris: [MIREL_CALLBACK], mirelIdentity: 'DNS:mirel.example' })
   const alone = await openBackChannel(site, { registry, mirelOnly: true })
   const peer = await authority.issue(LOCAL, MIREL)

@@ -142,7 +142,7 @@ describe('stops the start for', () => {
       clients({}, { mirel: { identity: 'DNS:a', redeems: [], introspects: [] } }),
       'mirel cannot override the built-in resource server',
     ],
-  ])("a second entry of Mirel's, %s", (_about, content, message) => {
+  ])('a second entry for Mirel: %s', (_about, content, message) => {
     expect(() => load(content, mirel)).toThrow(`invalid Orvane Account clients registry: ${message}`)
   })
 
@@ -152,10 +152,14 @@ describe('stops the start for', () => {
       { shop: { ...oidcClient, scopes: ['email'] } },
       'must include openid',
     ],
-    ['one with a scope of its own', { shop: { ...oidcClient, scopes: ['openid', 'a'] } }, 'must include openid'],
-    ['one that is Mirel', { mirel: oidcClient }, 'mirel is reserved and cannot be an oidc client'],
     [
-      'one with its secret in clear',
+      'an OpenID Connect client with an unknown scope',
+      { shop: { ...oidcClient, scopes: ['openid', 'a'] } },
+      'must include openid',
+    ],
+    ['Mirel as an OpenID Connect client', { mirel: oidcClient }, 'mirel is reserved and cannot be an oidc client'],
+    [
+      'an OpenID Connect client with its secret in plain text',
       { shop: { ...oidcClient, clientSecretSha256: 'secret' } },
       'must be 64 lowercase hex',
     ],
@@ -168,7 +172,7 @@ describe('stops the start for', () => {
   })
 })
 
-describe('an address to be called back at', () => {
+describe('a redirect URI', () => {
   const strictly = { kind: 'oidc', scopes: ['openid'], clientSecretSha256: DIGEST }
   const accepted = (redirectUri: string, entry: object) => {
     try {
@@ -183,12 +187,12 @@ describe('an address to be called back at', () => {
     ['plain', 'https://a.example/cb', true, true],
     ['with a query', 'https://a.example/cb?from=here', true, true],
     ['with a fragment', 'https://a.example/cb#here', true, false],
-    ['at a star', 'https://*.a.example/cb', true, false],
-    ['on the own machine', 'https://localhost/cb', true, false],
-    ['on the own machine by number', 'https://127.1.2.3/cb', true, false],
+    ['with a wildcard', 'https://*.a.example/cb', true, false],
+    ['at localhost', 'https://localhost/cb', true, false],
+    ['at a loopback address', 'https://127.1.2.3/cb', true, false],
     ['without encryption', 'http://a.example/cb', false, false],
     ['with capitals', 'https://A.example/cb', false, false],
-    ['with the usual port', 'https://a.example:443/cb', false, false],
+    ['with the default port', 'https://a.example:443/cb', false, false],
     ['without a path', 'https://a.example', false, false],
     ['with a user', 'https://ada@a.example/cb', false, false],
   ])('%s', (_about, redirectUri, forPages, forProviders) => {
@@ -217,7 +221,7 @@ describe('an address to be called back at', () => {
     expect(redirectMatches(clients.get(id)!, redirectUri)).toBe(matches)
   })
 
-  it('names the origins of pages once each', () => {
+  it('tells where pages are served, with each origin listed once', () => {
     expect(redirectOrigins(clients.get('page')!)).toEqual(['https://kol.example', 'https://a.example:8443'])
     expect(redirectOrigins(clients.get('cli')!)).toEqual([])
   })

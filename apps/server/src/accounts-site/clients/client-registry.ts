@@ -23,24 +23,24 @@ import { registryFault } from './registry-fault.ts'
 export interface ClientRegistry {
   readonly clients: ReadonlyMap<string, Client>
   readonly resourceServers: ReadonlyMap<string, ResourceServer>
-  /** There while the OpenID Connect provider is on. */
+  /** Set only while the OpenID Connect provider is on. */
   readonly oidcClients?: ReadonlyMap<string, OidcClient>
-  /** There while that provider also issues tokens for resource servers. */
+  /** Set only while the OpenID Connect provider also issues tokens for resource servers. */
   readonly introspectionClients?: ReadonlyMap<string, IntrospectionClient>
 }
 
 interface RegistryOptions {
-  /** Where the web front end of Mirel is called back. */
+  /** The redirect URIs of Mirel's web front end. */
   mirelRedirectUris?: readonly string[]
   /** The name in the certificate of Mirel's backend. */
   mirelIdentity?: string
-  /** Admits clients of the OpenID Connect provider. */
+  /** Accepts clients of the OpenID Connect provider. */
   oidc?: boolean
-  /** Admits, while `oidc` does too, the resource servers that ask that provider about tokens. */
+  /** Accepts resource servers that ask the OpenID Connect provider about tokens. Only together with `oidc`. */
   oauthResources?: boolean
 }
 
-/** The registry of the operator's file; without one, only of our own entries. */
+/** Builds the registry from the operator's file, or without a file from Mirel's entries alone. */
 export function loadClientRegistry({ file, ...options }: RegistryOptions & { file: string | null }): ClientRegistry {
   if (file === null) return createClientRegistry(options)
   const root = objectWith(['clients', 'resourceServers'], 'root', readJsonFile(file))
@@ -95,7 +95,7 @@ function mirelClient(redirectUris: readonly string[]): Client {
   return clientEntry('mirel', { kind: 'web', redirectUris, membership: 'mirel', scopes: [] })
 }
 
-/** Kol's people are known to Kol's own backend and to no other. */
+/** Throws unless Kol's own backend serves Kol and nothing else, and no other backend serves Kol. */
 function assertKolStandsAlone(resourceServers: ReadonlyMap<string, ResourceServer>) {
   const kol = resourceServers.get('kol')
   const hasOnlyKol = String(kol?.redeems) === 'kol' && String(kol?.introspects) === 'kol'

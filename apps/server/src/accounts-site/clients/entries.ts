@@ -7,17 +7,17 @@ import { registryFault } from './registry-fault.ts'
 export interface Client {
   readonly id: string
   /**
-   * "web": its server redeems the codes, over the back channel. "public": its pages do it themselves. "native": a
-   * command-line program on the person's machine.
+   * "web": its server redeems the codes, over the back channel. "public": its pages redeem them. "native": a
+   * command-line program on the person's device.
    */
   readonly kind: 'web' | 'public' | 'native'
   readonly redirectUris: readonly string[]
   /** The application in which people must be enrolled. */
   readonly membership: 'mirel' | 'kol' | 'none'
-  /** What it may ask for; a client without any takes no scope at all. */
+  /** The scopes that the client may ask for. A client without any must not send the `scope` parameter at all. */
   readonly scopes: readonly string[]
   readonly maxHandleSeconds: number
-  /** Whether it learns of the companies that people belong to. */
+  /** Whether the client learns which companies people belong to. */
   readonly orgClaim: boolean
 }
 
@@ -53,7 +53,7 @@ export const OIDC_SCOPES: readonly string[] = ['openid', 'email', 'profile']
 const CLIENT_FIELDS = ['kind', 'redirectUris', 'membership', 'scopes', 'maxHandleSeconds', 'orgClaim']
 const CLIENT_KINDS = ['web', 'public', 'native'] as const
 const MEMBERSHIPS = ['mirel', 'kol', 'none'] as const
-/** The ids of the applications of our own, which are never clients of another kind. */
+/** The ids of our own applications, which can't be OpenID Connect or introspection clients. */
 const OWN_APPLICATIONS = ['mirel', 'kol']
 
 export const ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/
@@ -61,7 +61,7 @@ export const SCOPE = /^[A-Za-z0-9][A-Za-z0-9:._-]{0,127}$/
 const SHA256 = /^[0-9a-f]{64}$/
 const SAN_ENTRY = /^(DNS|URI):\S+$/
 
-/** Whether a text is a name as it stands in a certificate. */
+/** Whether this is a name as Node reads it from a certificate, such as "DNS:backend.example". */
 export function isSanEntry(value: unknown): value is string {
   return typeof value === 'string' && SAN_ENTRY.test(value)
 }
@@ -120,7 +120,7 @@ export function objectAt(path: string, value: unknown): PlainObject {
   return value
 }
 
-/** An object with none but these members. */
+/** Returns the value as an object. Throws when it has other members than the allowed ones. */
 export function objectWith(allowed: readonly string[], path: string, value: unknown): PlainObject {
   const object = objectAt(path, value)
   const unsupported = Object.keys(object).find((key) => !allowed.includes(key))

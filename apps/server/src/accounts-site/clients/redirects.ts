@@ -1,28 +1,28 @@
-/** The addresses that a client may be called back at. */
+/** The redirect URIs of clients: where the browser may be sent with a code. */
 import type { Client } from './entries.ts'
 import { registryFault } from './registry-fault.ts'
 
-/** Stands for the address of a native client, which listens on a port of the person's own machine. */
+/** Stands for the redirect URI of a native client, which listens on a port of the person's device. */
 export const LOOPBACK = 'loopback'
 const LOOPBACK_CALLBACK = 'http://127.0.0.1/callback'
 
-/** Whether a client may be sent to this address: one that it is registered with, character for character. */
+/** Whether the client is registered with this redirect URI, compared character by character. */
 export function redirectMatches({ kind, redirectUris }: Client, redirectUri: string): boolean {
   if (kind !== 'native') return redirectUris.includes(redirectUri)
   const url = URL.parse(redirectUri)
   if (!url) return false
-  // The system gives a native client whichever port is free.
+  // The operating system gives a native client whichever port is free.
   url.port = ''
   return url.href === LOOPBACK_CALLBACK
 }
 
-/** Where the pages of a client are served. */
+/** The origins from which the pages of a client are served. */
 export function redirectOrigins({ kind, redirectUris }: Client): string[] {
   if (kind === 'native') return []
   return [...new Set(redirectUris.map((redirectUri) => new URL(redirectUri).origin))]
 }
 
-/** An address is compared as text, so it has to stand there as a URL parser would write it. */
+/** Redirect URIs are compared as text, so each must be written as a URL parser would write it. */
 export function assertCanonicalHttps(value: unknown, name: string, { strict }: { strict: boolean }) {
   const url = typeof value === 'string' ? URL.parse(value) : null
   if (!url) throw registryFault(`${name} is not an absolute URL`)

@@ -1,4 +1,4 @@
-/** What is wrong with the list of clients. It stops the start-up, so the operator reads it. */
+/** The error for a fault in the client registry. It stops the start-up, so the operator reads it. */
 export function registryFault(detail: string): Error {
   return new Error(`invalid Orvane Account clients registry: ${detail}`)
 }

@@ -9,7 +9,7 @@ import { DeletionPendingError, OperationConflictError } from '../../store/store-
 import { ValidationError } from '../../validate/checks.ts'
 import { siteJson } from './site-answers.ts'
 
-/** What can be refused about a deletion, the same on every route. */
+/** The refusals of a deletion, which have the same status on every route. */
 const DELETION_STATUS = {
   invalid_request: 400,
   invalid_intent: 401,
@@ -60,7 +60,7 @@ export class AuthorityError extends Error {
   override name = 'AuthorityError'
   readonly code: AuthorityErrorCode
   readonly status: number
-  /** When somebody who came too often may try again. */
+  /** How long a caller who came too often has to wait. */
   readonly retryAfterSeconds: number
   constructor(code: AuthorityErrorCode, retryAfterSeconds = 60) {
     super(code)
@@ -73,14 +73,14 @@ export class AuthorityError extends Error {
 export function refusalAnswer({ code, status, retryAfterSeconds }: AuthorityError, more: object = {}): Answer {
   const headers: Answer['headers'] = {}
   if (code === 'rate_limited') headers['retry-after'] = String(retryAfterSeconds)
-  // The rest of the body is not read.
+  // The rest of the body is not read, so the connection can't carry another request.
   if (code === 'payload_too_large') headers.connection = 'close'
   return siteJson(status, { version: 1, error: code, ...more }, headers)
 }
 
-/** What a failure answers on the site's own routes and on the back channel. */
+/** The answer to a failure on the site's own routes and on the back channel. */
 export const answerSiteFailure = refusalTable(() => ({ requestId: randomUUID() }))
-/** The same between the servers that delete across applications. */
+/** The answer to a failure between the servers that delete across applications. It has no request id. */
 export const answerPeerFailure = refusalTable(() => ({}))
 
 function refusalTable(more: () => object): AnswerFailure {
@@ -94,7 +94,7 @@ function refusalTable(more: () => object): AnswerFailure {
   })
 }
 
-/** What a known failure is called here; nothing for one that nobody foresaw. */
+/** Returns the refusal that a known failure stands for, and undefined for an unexpected failure. */
 export function refusalOf(error: unknown): AuthorityError | undefined {
   if (error instanceof AuthorityError) return error
   if (error instanceof BodyTooLargeError) return new AuthorityError('payload_too_large')

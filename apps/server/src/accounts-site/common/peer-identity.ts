@@ -2,7 +2,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { TLSSocket } from 'node:tls'
 
-/** Callers of a row that is there for other servers. */
+/** The callers of a row for other servers, which show a client certificate. */
 export const PEER = 'peer'
 
 /** The entries "DNS:…" and "URI:…" of the peer's certificate; none when no certificate was accepted. */
@@ -14,14 +14,14 @@ export function peerSans(request: IncomingMessage): string[] {
 export function allSans({ socket }: IncomingMessage): string[] {
   const peer = socket as TLSSocket
   if (!peer.authorized) return []
-  // Node escapes the commas inside a name, so none can pass for several.
+  // Node escapes the commas inside a name, so one name can't pass for several.
   return peer.getPeerCertificate().subjectaltname?.split(', ') ?? []
 }
 
-/** The one name that the peer's certificate is made out to. */
+/** The common name in the peer's certificate; null unless there is exactly one. */
 export function peerIdentity({ socket }: IncomingMessage): string | null {
   const peer = socket as TLSSocket
   const name: unknown = peer.authorized ? peer.getPeerCertificate().subject?.CN : null
-  // A certificate may carry several; none of them is the one then.
+  // A certificate may carry several common names. `CN` is an array then, and none of them counts.
   return typeof name === 'string' && name !== '' ? name : null
 }

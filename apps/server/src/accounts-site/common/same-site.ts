@@ -1,8 +1,8 @@
 /**
  * What keeps the pages of other sites from changing anything in a person's name.
  *
- * Each change carries a token that only the site's own pages can read. It follows from the session alone, so it is
- * stored nowhere and holds for as long as the session.
+ * Each change carries a token that only the site's own pages can read. The server computes it from the session, so the
+ * token is stored nowhere and is valid as long as the session.
  */
 import { createHmac } from 'node:crypto'
 import { sameText } from '../../lib/tokens.ts'
@@ -27,10 +27,10 @@ export function assertCsrf(site: SiteRequest, sessionTokenHash: string) {
   if (!sameText(given, csrfTokenOf(site.csrfKey, sessionTokenHash))) throw new AuthorityError('csrf_failed')
 }
 
-/** Says who asks and reads what they ask, once it is sure that the site's own page does. */
+/** Returns the session and the body of a change. Refuses a request that the site's own page didn't send. */
 export async function readChange(site: SiteRequest): Promise<SignedIn> {
   assertCsrf(site, siteSession(site).tokenHash)
   const body = await readVersionedJson(site.request)
-  // A body can take minutes to arrive. What counts is the session as it is after that.
+  // A body can take minutes to arrive, and the session may have ended meanwhile.
   return { session: siteSession(site), body }
 }

@@ -11,7 +11,7 @@ import type { SiteRequest } from './site-request.ts'
 
 export const SESSION_COOKIE = '__Host-orvane_account'
 
-/** The text that sets the cookie. An empty token that lives for no second removes it. */
+/** The value of the `Set-Cookie` header. An empty token with a maximum age of 0 removes the cookie. */
 export function sessionCookie(token: string, maxAgeSeconds: number): string {
   return `${SESSION_COOKIE}=${token}; Path=/; Secure; HttpOnly; SameSite=Lax; Max-Age=${maxAgeSeconds}`
 }
@@ -26,12 +26,12 @@ export function cookieOf({ headers }: IncomingMessage): string | undefined {
 
 type Asked = Pick<SiteRequest, 'accounts' | 'request'>
 
-/** The session of the person who asks, or a refusal. */
+/** Returns the session of the person who asks. Throws when they aren't signed in. */
 export function siteSession({ accounts, request }: Asked): AccountSession {
   return accounts.authenticate(cookieOf(request))
 }
 
-/** The same, with nothing for somebody who isn't signed in. */
+/** Returns the session of the person who asks, or undefined when they aren't signed in. */
 export function findSiteSession(site: Asked): AccountSession | undefined {
   try {
     return siteSession(site)

@@ -1,4 +1,4 @@
-/** Answers of the accounts site. Pages of the web vault have no part in them. */
+/** Answers of the accounts site. Pages of the web vault can't read them. */
 import type { OutgoingHttpHeaders } from 'node:http'
 import { type Answer, json } from '../../http/answers.ts'
 

@@ -3,22 +3,22 @@ import type { AccountSession } from '../../http/callers.ts'
 import type { ANYBODY, Received, Route } from '../../http/routes.ts'
 import type { PlainObject } from '../../validate/checks.ts'
 
-/** A request to the accounts site, with what every one of its routes works with. */
+/** A request to the accounts site, with what all of its routes need. */
 export interface SiteRequest extends Received {
   accounts: AccountService
   /** Where the site's own pages are served. */
   origin: string
-  /** Keys the tokens that changes by these pages carry. */
+  /** The HMAC key of the CSRF tokens. */
   csrfKey: Uint8Array
 }
 
-/** Callers of a row for somebody who is signed in. A row that changes something also needs the site's own page to ask. */
+/** The callers of a row for people who are signed in. Changes are accepted only from the site's own pages. */
 export const SIGNED_IN = 'signed-in'
 
-/** What such a row gets beside the request. */
+/** What the handler of a `SIGNED_IN` row gets beside the request. */
 export interface SignedIn {
   session: AccountSession
-  /** Empty where nothing is sent. */
+  /** Empty for a GET request. */
   body: PlainObject
 }
 

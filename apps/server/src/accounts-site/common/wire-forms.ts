@@ -1,4 +1,4 @@
-/** How codes, handles and the values around them are written, wherever they arrive. */
+/** The forms of codes, handles and the values that are sent with them. */
 import { createHash } from 'node:crypto'
 
 /** A code, a handle, a state or a nonce. */
@@ -6,12 +6,12 @@ export function isToken(value: unknown): value is string {
   return typeof value === 'string' && /^[A-Za-z0-9_-]{43,1024}$/.test(value)
 }
 
-/** The secret of PKCE (RFC 7636). */
+/** A PKCE verifier, the secret that a client keeps (RFC 7636). */
 export function isVerifier(value: unknown): value is string {
   return typeof value === 'string' && /^[A-Za-z0-9._~-]{43,128}$/.test(value)
 }
 
-/** The SHA-256 of such a secret. */
+/** A PKCE challenge, the SHA-256 of the verifier. */
 export function isChallenge(value: unknown): value is string {
   return typeof value === 'string' && /^[A-Za-z0-9_-]{43}$/.test(value)
 }

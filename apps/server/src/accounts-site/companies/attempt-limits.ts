@@ -1,8 +1,8 @@
 /**
  * How often people may send invitations and try to accept one.
  *
- * The windows stand in the account service's table. Here a refused attempt counts as well, against every bucket that
- * it concerns, and the refusal says how long the window still lasts.
+ * The windows are in the account service's table. Unlike there, a refused attempt counts too, in each of its buckets,
+ * and the refusal says how long the window still lasts.
  */
 import type { RateLimit } from '../../accounts/limits.ts'
 import type { Database } from '../../database/open-database.ts'
@@ -31,7 +31,7 @@ export function sendBuckets(orgId: string, accountId: string): Bucket[] {
   ]
 }
 
-/** Opens a window at the first attempt, and a new one as soon as it has passed or the clock was set back. */
+/** Counts an attempt. The window starts again once it is over, or when the clock was set back. */
 const COUNT = `
   INSERT INTO account_rate_limits (bucket, window_start, count, window_ms) VALUES (?1, ?2, 1, ?3)
   ON CONFLICT (bucket) DO UPDATE SET
@@ -43,7 +43,7 @@ const COUNT = `
 export function createAttemptLimits(db: Database, now: () => number) {
   const count = query<{ window_start: number; count: number }>(db, COUNT)
 
-  /** Counts one attempt, or refuses it. */
+  /** Counts one attempt. Throws when there were too many. */
   return (buckets: readonly Bucket[]) => {
     const at = now()
     const refusals = immediate(db, () =>

@@ -25,7 +25,7 @@ afterEach(() => site.stop())
 const companiesOf = async (person: Person) => (await person.read('/v1/orgs')).body.orgs
 const memberPath = ({ accountId }: Person) => `${path}/members/${accountId}`
 
-/** Answers the token in the link that was mailed. */
+/** Returns the token in the link that was mailed. */
 async function mailedInvitation(by: Person, email: string, role = 'member') {
   expect(await by.change('POST', `${path}/invites`, { version: 1, email, role })).toMatchObject({ status: 200 })
   const { subject, text } = site.outbox.latest(email.toLowerCase())!
@@ -82,7 +82,7 @@ describe('the deletion of an account', () => {
     return tables.map(({ name }) => [name, query<object>(site.db, `SELECT * FROM "${name}"`).all()])
   }
 
-  it('that would leave members without an owner changes nothing, and goes on once there is another', async () => {
+  it('that would leave a company without an owner changes nothing, until another member owns it', async () => {
     await bobJoins()
     const alone = (await ada.change('POST', '/v1/orgs', { version: 1, name: 'Only mine' })).body.id
     const adasProof = await proof(ada)
@@ -98,7 +98,7 @@ describe('the deletion of an account', () => {
     expect(deleted.map(({ id }) => id)).toEqual([alone])
   })
 
-  it('takes a company without other members with it, and the invitations that the person had sent', async () => {
+  it('also deletes a company without other members, and revokes the invitations that the person had sent', async () => {
     const toOwn = await mailedInvitation(ada, 'bob@example.org')
     await bobJoins()
     await bob.change('DELETE', memberPath(bob), { version: 1 })
@@ -112,7 +112,7 @@ describe('the deletion of an account', () => {
     expect(actions.map(({ action }) => action)).toEqual(['member_removed', 'deleted_with_account', 'invite_revoked'])
   })
 
-  it('revokes what an admin had sent for a company that goes on', async () => {
+  it('revokes the invitations that an admin had sent for a company that stays', async () => {
     await accept(bob, await mailedInvitation(ada, 'bob@example.org', 'admin'))
     await mailedInvitation(bob, 'eve@example.org')
     await mailedInvitation(ada, 'ida@example.org')
@@ -129,11 +129,11 @@ describe('the routes', () => {
     ['GET', '/v1/org-invites/accept', 401, 'unauthorised'],
     ['DELETE', '/v1/orgs/org_1/members/1', 401, 'unauthorised'],
     ['GET', '/v1/orgs/org_1/members/1/more', 404, 'not_found'],
-  ])('answer nobody who is not signed in: %s %s', async (method, path, status, error) => {
+  ])('refuse a caller who is not signed in: %s %s', async (method, path, status, error) => {
     expect(await site.send(method, path)).toMatchObject({ status, body: { version: 1, error } })
   })
 
-  it('read without a token, and change only with one', async () => {
+  it('need no CSRF token for reading, but one for every change', async () => {
     expect(await ada.read('/v1/org-invites/accept')).toMatchObject({
       status: 405,
       body: { version: 1, error: 'method_not_allowed' },
@@ -148,7 +148,7 @@ describe('the routes', () => {
     expect(await companiesOf(ada)).toHaveLength(1)
   })
 
-  it('say when mail can not be sent, and when to come back', async () => {
+  it('say that mail can not be sent, and how long to wait after too many attempts', async () => {
     vi.spyOn(console, 'error').mockReturnValueOnce()
     vi.spyOn(site.outbox, 'send').mockRejectedValueOnce(new Error('no mail today'))
     const body = { version: 1, email: 'bob@example.org', role: 'member' }

@@ -1,4 +1,4 @@
-/** Companies themselves: founded by one person, named and deleted by any owner. */
+/** The companies themselves: one person founds a company, and any owner can rename or delete it. */
 import { randomBytes } from 'node:crypto'
 import type { AccountService } from '../../accounts/account-service.ts'
 import { query } from '../../database/query.ts'

@@ -1,8 +1,8 @@
 /**
  * Who belongs to a company, and the record of what happened in it.
  *
- * People who leave keep their row, and every change of a membership raises its generation: by that, applications notice
- * it. A deleted company has no active member left, so it looks to everybody like one that never was.
+ * The row of somebody who leaves stays. Every change of a membership raises its generation, which shows applications
+ * that it has changed. A deleted company has no active member left, so nobody can tell it from one that never existed.
  */
 import { randomUUID } from 'node:crypto'
 import type { Database } from '../../database/open-database.ts'
@@ -10,7 +10,7 @@ import { query } from '../../database/query.ts'
 import { AuthorityError } from '../common/authority-error.ts'
 
 export const ROLES = ['owner', 'admin', 'member'] as const
-/** They see who belongs to the company, and change it. */
+/** The roles that may see and change who belongs to the company. */
 export const LEADERS: readonly CompanyRole[] = ['owner', 'admin']
 
 export type CompanyRole = (typeof ROLES)[number]
@@ -36,19 +36,19 @@ interface CompanyEvent {
     | 'invite_revoked'
     | 'invite_accepted'
     | 'deleted_with_account'
-  /** The account or the invitation that it is about. */
+  /** The account or the invitation that the event is about. */
   target?: string
   at: number
 }
 
-/** Active memberships that a person may have. */
+/** How many companies a person may belong to. */
 const MAX_ORGS = 50
 
 const ACTIVE_MEMBERS = `
   SELECT account_id AS accountId, role, generation, joined_at AS joinedAt FROM org_memberships
   WHERE org_id = ? AND state = 'active'`
 
-/** Somebody who comes back keeps the time of their first joining. */
+/** Somebody who joins again keeps the time when they first joined. */
 const JOIN = `
   INSERT INTO org_memberships (org_id, account_id, role, state, generation, joined_at, updated_at)
   VALUES (?1, ?2, ?3, 'active', 1, ?4, ?4)
@@ -62,7 +62,7 @@ const END_MEMBERSHIP = `
 
 export type CompanyRecords = ReturnType<typeof createCompanyRecords>
 
-/** Whoever writes has a transaction open. */
+/** A caller that writes must have a transaction open. */
 export function createCompanyRecords(db: Database) {
   const findMember = query<Member>(db, `${ACTIVE_MEMBERS} AND account_id = ?`)
   const findMembers = query<Member>(db, `${ACTIVE_MEMBERS} ORDER BY joined_at, account_id`)
@@ -84,7 +84,7 @@ export function createCompanyRecords(db: Database) {
   const findActive = (orgId: string, accountId: string) => findMember.get(orgId, accountId)
   const members = (orgId: string): Member[] => findMembers.all(orgId).map((row) => ({ ...row }))
 
-  /** The membership that lets somebody do what only these roles may. */
+  /** Returns the account's membership. Throws when it has none of these roles. */
   function memberAs(roles: readonly CompanyRole[], orgId: string, accountId: string): Member {
     const member = findActive(orgId, accountId)
     if (!member) throw new AuthorityError('org_not_found')
@@ -92,13 +92,13 @@ export function createCompanyRecords(db: Database) {
     return member
   }
 
-  /** Refuses what would take the company's last owner from it. */
+  /** Throws when this member is the company's last owner. */
   function assertOwnerRemains(orgId: string, { accountId, role }: Member) {
     const isOtherOwner = (other: Member) => other.role === 'owner' && other.accountId !== accountId
     if (role === 'owner' && !members(orgId).some(isOtherOwner)) throw new AuthorityError('last_owner')
   }
 
-  /** Answers the generation of the new membership. */
+  /** Returns the generation of the new membership. */
   function join(orgId: string, accountId: string, role: CompanyRole, at: number): number {
     if (countMemberships.get(accountId)!.count >= MAX_ORGS) throw new AuthorityError('org_limit')
     return saveMembership.get(orgId, accountId, role, at)!.generation
@@ -108,7 +108,7 @@ export function createCompanyRecords(db: Database) {
     endMembership.run(at, orgId, accountId)
   }
 
-  /** Answers whether there was anything to revoke: an invitation ends only once. */
+  /** Returns false when the invitation was already accepted or revoked, or never existed. */
   function revokeInvite(orgId: string, inviteId: string, actor: string, at: number): boolean {
     const revoked = revoke.run(at, inviteId, orgId).changes > 0
     if (revoked) record({ orgId, actor, action: 'invite_revoked', target: inviteId, at })

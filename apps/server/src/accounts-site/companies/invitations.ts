@@ -1,8 +1,8 @@
 /**
  * Invitations to a company.
  *
- * The token goes out by mail and only its digest is stored. It lets in nobody but the person with the address that it
- * was sent to, once and within a week.
+ * The token is mailed and only its digest is stored. Only the person with the invited address can use the token, once
+ * and within a week.
  */
 import { randomUUID } from 'node:crypto'
 import type { AccountService } from '../../accounts/account-service.ts'
@@ -17,7 +17,7 @@ import { type CompanyRecords, LEADERS } from './company-records.ts'
 /** Who accepts, and from where. */
 export interface Acceptance {
   account: string
-  /** The account's own address. */
+  /** The account's email address. */
   email: string
   token: unknown
   ip: string
@@ -54,11 +54,11 @@ export function createInvitations({ db, now, mailer }: AccountService, records: 
   const markAccepted = query(db, 'UPDATE org_invites SET accepted_at = ? WHERE id = ?')
   const deleteEnded = query(db, 'DELETE FROM org_invites WHERE coalesce(accepted_at, revoked_at, expires_at) <= ?')
 
-  /** Stores an invitation and mails it. One that can't be mailed is revoked. `origin` is the accounts site's. */
+  /** Stores an invitation and mails it, or revokes it when the mail fails. `origin` is the accounts site's. */
   async function invite(org: string, actor: string, email: unknown, role: unknown, origin: string) {
     const to = inviteeAddress(email)
     assertOneOf(role, ['admin', 'member'], 'people are invited as admin or member')
-    // Asked before the attempt is counted as well: nobody else may use up what a company can send.
+    // The role is also checked before the attempt is counted, so that outsiders can't use up the company's limit.
     records.memberAs(LEADERS, org, actor)
     countAttempt(sendBuckets(org, actor))
 
@@ -111,13 +111,13 @@ export function createInvitations({ db, now, mailer }: AccountService, records: 
     })
   }
 
-  /** Answers how many were deleted. */
+  /** Returns how many invitations were deleted. */
   const purgeEndedInvites = (at: number): number => deleteEnded.run(at - INVITE_RETENTION).changes
 
   return { invite, cancelInvite, accept, purgeEndedInvites }
 }
 
-/** Exactly as typed but for its case: the address is where the token goes. */
+/** Returns the address in lower case and otherwise exactly as typed, since the token is mailed to it. */
 function inviteeAddress(value: unknown): string {
   if (typeof value !== 'string' || value.length > MAX_EMAIL_LENGTH || !EMAIL.test(value)) {
     throw new ValidationError('enter a valid email address')

@@ -1,8 +1,8 @@
 /**
  * What becomes of companies when an account is deleted.
  *
- * A company with other members must keep an owner: whoever deletes an account asks `isLastOwner` first, in the same
- * transaction and before writing anything.
+ * A company with other members must keep an owner. So the caller that deletes an account checks `isLastOwner` first, in
+ * the same transaction and before it writes anything.
  */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
@@ -31,7 +31,7 @@ export function refuseLastOwner(db: Database, accountId: string) {
   if (isLastOwner(db, accountId)) throw new AuthError(LAST_OWNER, 409, 'last_owner')
 }
 
-/** Ends every membership of the account, and with it each company that has nobody else. */
+/** Ends every membership of the account, and deletes each company that has no other member. */
 export function endCompanyMemberships(db: Database, accountId: string, now: number) {
   const records = createCompanyRecords(db)
   const invitesOfCompany = query<InviteRow>(db, 'SELECT id, org_id FROM org_invites WHERE org_id = ?')

@@ -1,7 +1,7 @@
 /**
  * Changes of who belongs to a company, and as what.
  *
- * Admins may change everything but owners, and nobody can take a company's last owner from it.
+ * Admins may change everything but owners. A company always keeps its last owner.
  */
 import type { AccountService } from '../../accounts/account-service.ts'
 import { query } from '../../database/query.ts'
@@ -30,7 +30,7 @@ export function createMembers({ db, now }: AccountService, records: CompanyRecor
     })
   }
 
-  /** Somebody who removes themselves leaves, and may do so in any role. */
+  /** People in any role may remove themselves: that is how they leave. */
   function remove(org: string, actor: string, target: string) {
     return immediate(db, () => {
       const leaves = actor === target

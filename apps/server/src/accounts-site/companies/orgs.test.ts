@@ -22,7 +22,7 @@ afterEach(() => accounts.close())
 
 const addressOf = (account: string) => `${account}@example.org`
 
-/** Answers the token that was mailed. */
+/** Returns the token that was mailed. */
 async function invite(account: string, role: CompanyRole = 'member', company = org, actor = 'olga') {
   await orgs.invite(company, actor, addressOf(account), role, ORIGIN)
   const [, token = ''] = accounts.outbox.latest(addressOf(account))!.text.split('/companies/join#')
@@ -37,7 +37,7 @@ async function join(account: string, role: CompanyRole) {
   return joined
 }
 
-/** The code of a refusal, else "accepted". */
+/** Returns the code of a refusal, else "accepted". */
 async function outcome(work: () => unknown) {
   try {
     await work()
@@ -86,7 +86,7 @@ describe('in a company with owners, admins and a member', () => {
     expect(await outcome(work)).toBe(expected)
   })
 
-  it('the last owner neither steps down nor goes, but can delete it for everybody', async () => {
+  it('the last owner can neither step down nor leave, but can delete the company', async () => {
     orgs.change(org, 'olga', 'otto', 'admin')
     expect(await outcome(() => orgs.change(org, 'olga', 'olga', 'admin'))).toBe('last_owner')
     expect(await outcome(() => orgs.remove(org, 'olga', 'olga'))).toBe('last_owner')
@@ -100,7 +100,7 @@ describe('in a company with owners, admins and a member', () => {
   })
 })
 
-it('every change of a membership raises its generation, and who comes back keeps their first day', async () => {
+it('every change of a membership raises its generation, and rejoining keeps the first time of joining', async () => {
   const { now, advance } = accounts.clock
   const joinedAt = now()
   expect(await join('mia', 'member')).toEqual({ ok: true, orgId: org, role: 'member', generation: 1 })
@@ -228,7 +228,7 @@ describe('attempts are limited', () => {
     expect(await outcome(() => accept('guest-30', 'wrong', 'elsewhere'))).toBe('org_not_found')
   })
 
-  it('for inviting, twenty an hour, of which outsiders use up none', async () => {
+  it('for inviting, twenty an hour, and attempts of outsiders do not count', async () => {
     for (let n = 0; n < 20; n++) await invite('ida')
     expect(await refusal(() => invite('ida'))).toEqual(['rate_limited', 3600])
     expect(await outcome(() => invite('ida', 'member', org, 'eve'))).toBe('org_not_found')

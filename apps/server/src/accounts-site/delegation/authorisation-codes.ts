@@ -1,8 +1,8 @@
 /**
  * Codes that a client exchanges for a handle.
  *
- * A code lives for a minute and is good for one exchange, by the client that it was made for, with the address, the
- * nonce and the PKCE secret of the request that asked for it. Nothing tells which of them was wrong.
+ * A code lives for a minute and is good for one exchange by its own client, with the redirect URI, the nonce and the
+ * PKCE verifier of the request that asked for it. The refusal doesn't say which of them was wrong.
  */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
@@ -14,7 +14,7 @@ import { readScopes } from './stored-scopes.ts'
 const CODE_TTL_MS = 60_000
 const MAX_OUTSTANDING_CODES = 10
 
-/** What the client binds a code to, and has to show again. */
+/** What the client binds a code to when it asks for one, and must show again to exchange it. */
 export interface CodeBinding {
   clientId: string
   redirectUri: string
@@ -23,7 +23,7 @@ export interface CodeBinding {
   challenge: string
 }
 
-/** What stands behind a code. */
+/** What a code was issued for. */
 export interface CodeGrant {
   parentTokenHash: string
   accountId: string
@@ -80,7 +80,7 @@ export function createAuthorisationCodes(db: Database, now: () => number) {
     })
   }
 
-  /** Spends the code. To be called inside a transaction that keeps it spent. */
+  /** Spends the code and returns what it was issued for. The caller must commit that, even if it then refuses. */
   function take(code: string, { clientId, redirectUri, nonce, challenge }: CodeBinding): CodeGrant {
     const codeHash = sha256Hex(code)
     const row = findLive.get(codeHash, now())

@@ -19,7 +19,7 @@ afterAll(() => site.stop())
 
 const CODE = expect.stringMatching(/^[\w-]{43}$/)
 
-/** Where the browser is sent, in parts. */
+/** Returns the address that the browser is sent to, and its parameters. */
 async function sentTo(path: string, person = ada) {
   const { status, headers } = await person.read(path)
   expect([status, headers.get('referrer-policy')]).toEqual([302, 'no-referrer'])
@@ -27,7 +27,7 @@ async function sentTo(path: string, person = ada) {
   return [origin + pathname, Object.fromEntries(searchParams)]
 }
 
-it('sends the browser back with a code, and keeps what the address says already', async () => {
+it("sends the browser back with a code, and keeps the registered address's own query", async () => {
   expect(await sentTo(authorisePath('page', PAGE_CALLBACK, { scope: 'run read' }))).toEqual([
     'https://page.example/cb',
     { from: 'sign-in', code: CODE, state: STATE },
@@ -44,7 +44,7 @@ it('sends whoever is not signed in to the sign-in page, and from there back here
   expect([status, headers.get('location')]).toEqual([302, `/sign-in?${new URLSearchParams({ returnTo: path })}`])
 })
 
-it('tells the application why somebody can not come', async () => {
+it('tells the application why it can not sign somebody in', async () => {
   const eve = await site.person('eve@example.org')
   const ask = () => sentTo(authorisePath('mirel', MIREL_CALLBACK), eve)
   expect(await ask()).toEqual([MIREL_CALLBACK, { error: 'membership_required', state: STATE }])
@@ -54,7 +54,7 @@ it('tells the application why somebody can not come', async () => {
   expect(await ask()).toEqual([MIREL_CALLBACK, { error: 'account_deleting', state: STATE }])
 })
 
-it('hands out ten codes at a time', async () => {
+it('allows a session ten codes at a time', async () => {
   const eve = await site.person('busy@example.org')
   const path = authorisePath('page', PAGE_CALLBACK)
   for (let count = 0; count < 10; count++) expect(await eve.read(path)).toMatchObject({ status: 302 })
@@ -64,14 +64,14 @@ it('hands out ten codes at a time', async () => {
   expect(await eve.read(path)).toMatchObject({ status: 302 })
 })
 
-describe('sends nobody anywhere for', () => {
+describe('answers with an error, and does not send the browser on, for', () => {
   const without = (name: string) => authorisePath('page', PAGE_CALLBACK).replace(new RegExp(`&${name}=[^&]*`), '')
 
   it.each([
     ['an unknown client', authorisePath('nobody', PAGE_CALLBACK), 'invalid_client'],
     ['an address of another client', authorisePath('page', MIREL_CALLBACK), 'invalid_redirect_uri'],
     ['an address that only begins like it', authorisePath('mirel', `${MIREL_CALLBACK}/`), 'invalid_redirect_uri'],
-    ['a state too short to guess', authorisePath('page', PAGE_CALLBACK, { state: 'a' }), 'invalid_request'],
+    ['a state that is easy to guess', authorisePath('page', PAGE_CALLBACK, { state: 'a' }), 'invalid_request'],
     ['a missing nonce', without('nonce'), 'invalid_request'],
     ['a state twice', `${authorisePath('page', PAGE_CALLBACK)}&state=${STATE}`, 'invalid_request'],
     ['an unknown parameter', authorisePath('page', PAGE_CALLBACK, { prompt: 'none' }), 'invalid_request'],

@@ -1,8 +1,8 @@
 /**
  * Where an application sends people to sign in.
  *
- * Only a client that is known, at an address that is registered, is ever answered by sending the browser there:
- * anything else would let a stranger's link lead people away under this site's name.
+ * The browser is sent only to a registered redirect URI of a known client. Otherwise a stranger could make links that
+ * begin at this site and lead people anywhere.
  */
 import type { Answer } from '../../http/answers.ts'
 import type { Client } from '../clients/entries.ts'
@@ -50,7 +50,7 @@ export function authorise(site: SiteRequest & DelegationServices): Answer {
   }
 }
 
-/** A registered address may have a query of its own, which stays. */
+/** Adds the parameters to the redirect URI, which may have a query of its own. */
 function backToClient(redirectUri: string, parameters: Record<string, string>): Answer {
   const address = new URL(redirectUri)
   for (const [name, value] of Object.entries(parameters)) address.searchParams.append(name, value)

@@ -73,7 +73,7 @@ it('a handle says who signed in, where and for how long', () => {
   })
 })
 
-it('an application that may know learns of the companies that somebody belongs to', () => {
+it('an application that is registered for it learns which companies somebody belongs to', () => {
   accounts.db.exec(`
     INSERT INTO orgs VALUES ('org_b', 'B', 1, NULL), ('org_a', 'A', 1, NULL), ('org_c', 'C', 1, 2), ('org_d', 'D', 1, NULL);
     INSERT INTO org_memberships VALUES ('org_b', '${accountId}', 'owner', 'active', 1, 1, 1),
@@ -89,7 +89,7 @@ it('an application that may know learns of the companies that somebody belongs t
   })
 })
 
-it('handles of one session name it alike, those of another differently', () => {
+it('all handles of one session carry the same session id, and those of another session a different one', () => {
   const [one, two, other] = [handleFor('mirel'), handleFor('page'), handleFor('page', signIn())]
   expect(two.parentSessionId).toBe(one.parentSessionId)
   expect(other.parentSessionId).not.toBe(one.parentSessionId)
@@ -114,7 +114,7 @@ describe('a code', () => {
     expect(refusal(() => exchange(code, 'mirel'))).toBe('invalid_grant')
   })
 
-  it.each(['mirel', 'cli'])('of %s does not outlive a sign-out, and is spent by the attempt', (clientId) => {
+  it.each(['mirel', 'cli'])('of %s is refused after a sign-out, and spent by the attempt', (clientId) => {
     const code = authorise(clientId)
     accounts.service.logout(accounts.service.authenticate(first))
     const spent = () => query<{ at: number | null }>(accounts.db, 'SELECT consumed_at AS at FROM v1_codes').get()!.at
@@ -124,10 +124,10 @@ describe('a code', () => {
   })
 
   it.each([
-    ['enrolled anew', 'generation = 2', 'membership_required'],
+    ['enrolled again', 'generation = 2', 'membership_required'],
     ['left', "state = 'deleted'", 'membership_required'],
     ['begun to delete their data', "state = 'suspended'", 'account_deleting'],
-  ])('is spent for nothing when the person has %s meanwhile', (_about, change, error) => {
+  ])('is refused and spent when the person has %s meanwhile', (_about, change, error) => {
     const code = authorise('mirel')
     setMembership(change)
     expect(refusal(() => exchange(code, 'mirel'))).toBe(error)
@@ -135,7 +135,7 @@ describe('a code', () => {
     expect(refusal(() => exchange(code, 'mirel'))).toBe('invalid_grant')
   })
 
-  it('of a command-line program is refused to whoever does not speak for a device', () => {
+  it('of a command-line program is refused without the field for the device name', () => {
     expect(refusal(() => exchange(authorise('cli'), 'cli'))).toBe('invalid_grant')
   })
 })
@@ -147,10 +147,10 @@ describe('a handle ends', () => {
     ['when its session signs out', () => accounts.service.logout(signedIn()), 'revoked', 'active'],
     ['when the other sessions are signed out', () => accounts.service.logoutOthers(signedIn()), 'active', 'revoked'],
     ['when all sessions are signed out', () => accounts.service.logoutAccount(signedIn()), 'revoked', 'revoked'],
-    ['when the application is left', () => setMembership("state = 'deleted'"), 'missing_membership', 'active'],
-    ['while that is under way', () => setMembership("state = 'suspended'"), 'deleting', 'active'],
-    ['for an earlier enrolment', () => setMembership('generation = 2'), 'generation_mismatch', 'active'],
-    ['with its own time', () => accounts.clock.advance(30 * DAY), 'expired', 'expired'],
+    ['when the Mirel data is deleted', () => setMembership("state = 'deleted'"), 'missing_membership', 'active'],
+    ['while the Mirel data is being deleted', () => setMembership("state = 'suspended'"), 'deleting', 'active'],
+    ['when the person enrols in Mirel again', () => setMembership('generation = 2'), 'generation_mismatch', 'active'],
+    ['after thirty days', () => accounts.clock.advance(30 * DAY), 'expired', 'expired'],
   ])('%s', (_about, happen, ofMirel, ofPage) => {
     const [mirel, page] = [handleFor('mirel'), handleFor('page', signIn())]
     expect([reasonOf(mirel.handle, 'mirel'), reasonOf(page.handle, 'page')]).toEqual(['active', 'active'])
@@ -158,7 +158,7 @@ describe('a handle ends', () => {
     expect([reasonOf(mirel.handle, 'mirel'), reasonOf(page.handle, 'page')]).toEqual([ofMirel, ofPage])
   })
 
-  it('no later than its session, and as early as its application wants', () => {
+  it('no later than its session, and earlier if its client is registered for a shorter time', () => {
     accounts.clock.advance(30 * DAY - 60 * MINUTE)
     const endOfSession = new Date(accounts.clock.now() + 60 * MINUTE).toISOString()
     expect(handleFor('mirel').expiresAt).toBe(endOfSession)
@@ -166,7 +166,7 @@ describe('a handle ends', () => {
     expect(fromNowOn.expiresAt).toBe(new Date(accounts.clock.now() + 12 * 60 * MINUTE).toISOString())
   })
 
-  it('for its own application alone', () => {
+  it('when its own application revokes it, not when another one does', () => {
     const { handle } = handleFor('mirel')
     delegations.revoke(handle, 'page')
     expect([reasonOf(handle, 'page'), reasonOf(handle, 'mirel')]).toEqual(['revoked', 'active'])

@@ -1,9 +1,9 @@
 /**
  * Delegation: an application acts for a person who has signed in, without ever holding the person's session.
  *
- * The person's session, the parent, yields a code; the application exchanges it for a handle, a secret of its own
- * that never outlives the parent. A command-line program gets a session of its own for a parent, which people see and
- * can end in their list of sessions.
+ * Under the person's session, called the parent, the server issues a code. The application exchanges it for a handle, a
+ * secret of its own that never outlives the parent. For a command-line program the server opens a separate session as
+ * the parent, which people see and can end in their list of sessions.
  */
 
 import type { AccountService } from '../../accounts/account-service.ts'
@@ -15,13 +15,13 @@ import type { Client } from '../clients/entries.ts'
 import { AuthorityError } from '../common/authority-error.ts'
 import { challengeOf } from '../common/wire-forms.ts'
 import { type CodeGrant, createAuthorisationCodes } from './authorisation-codes.ts'
-import { createIntrospection } from './handle-introspection.ts'
+import { createHandleIntrospection } from './handle-introspection.ts'
 import { createParentSessions, type Parent } from './parent-sessions.ts'
 
 export interface DelegationOptions {
   accounts: AccountService
   store: CiphertextStore
-  /** The applications that may be delegated to. */
+  /** The applications that may act for people. */
   clients: ReadonlyMap<string, Client>
   /** The origin of the accounts site, by which applications know who issued a handle. */
   issuer: string
@@ -57,17 +57,17 @@ interface CodeExchange {
   redirectUri: string
   verifier: string
   nonce: string
-  /** What a command-line program calls its machine, null without a name. Nobody else may send one. */
+  /** The name of a command-line program's device, null without a name. Other clients leave this field out. */
   deviceName?: unknown
 }
 
-/** Per application and per address, separately for each public route. */
+/** For each client and for each caller's address, counted separately on each public route. */
 const PUBLIC_LIMIT = { max: 30, windowMs: 60_000 }
 const PRINTABLE_NAME = /^[ -~]{1,64}$/
 
 export type Delegations = ReturnType<typeof createDelegations>
 
-/** What the routes of the accounts site need where applications sign people in. */
+/** What the accounts site needs for the routes by which applications sign people in. */
 export interface DelegationServices {
   clients: ReadonlyMap<string, Client>
   delegations: Delegations
@@ -77,7 +77,7 @@ export function createDelegations({ accounts, store, clients, issuer }: Delegati
   const { db, now } = accounts
   const parents = createParentSessions(accounts, store, now)
   const codes = createAuthorisationCodes(db, now)
-  const introspect = createIntrospection({ accounts, store, clients, publicIdOf: parents.publicId, issuer, now })
+  const introspect = createHandleIntrospection({ accounts, store, clients, publicIdOf: parents.publicId, issuer, now })
 
   const saveHandle = query(
     db,
@@ -94,13 +94,13 @@ export function createDelegations({ accounts, store, clients, issuer }: Delegati
     'UPDATE v1_delegations SET revoked_at = ? WHERE handle_hash = ? AND client_id = ? AND revoked_at IS NULL',
   )
 
-  /** A code for an application that the person's session lets in. */
+  /** Returns a code for the application. Throws when the person's session doesn't let it in. */
   function authorise({ parentTokenHash, scopes, ...binding }: AuthorisationRequest): string {
     const { accountId, generation } = parents.live(parentTokenHash, clientOf(binding.clientId))
     return codes.issue(binding, { parentTokenHash, accountId, generation, scopes })
   }
 
-  /** The handle for a code. Whatever fails once the code is found to be good leaves it spent. */
+  /** Exchanges a code for a handle. If this fails after the code was accepted, the code stays spent. */
   function exchange({ code, clientId, redirectUri, verifier, nonce, deviceName }: CodeExchange): Delegation {
     const client = clientOf(clientId)
     if (client.kind === 'native' && deviceName === undefined) throw new AuthorityError('invalid_grant')
@@ -108,7 +108,7 @@ export function createDelegations({ accounts, store, clients, issuer }: Delegati
     return immediateKeeping(db, everyFailure, () => {
       const grant = codes.take(code, { clientId, redirectUri, nonce, challenge: challengeOf(verifier) })
       return savepoint(db, () => {
-        // Asked for a command-line program as well: its code must not let it in after the person has signed out.
+        // Checked for a command-line program too: its code must not let it in after the person has signed out.
         const authorising = stillLive(grant.parentTokenHash, client)
         if (authorising.generation !== grant.generation) throw new AuthorityError('membership_required')
         const parent = client.kind === 'native' ? deviceSession(grant.accountId, deviceName) : authorising
@@ -117,7 +117,7 @@ export function createDelegations({ accounts, store, clients, issuer }: Delegati
     })
   }
 
-  /** A session that has ended since the code was made leaves the code worthless, like any other reason. */
+  /** If the session has ended since the code was issued, the refusal is the same as for any invalid code. */
   function stillLive(tokenHash: string, client: Client) {
     try {
       return parents.live(tokenHash, client)
@@ -145,7 +145,7 @@ export function createDelegations({ accounts, store, clients, issuer }: Delegati
       aud: client.id,
       handle,
       accountId,
-      parentSessionId: parents.namePublicly(parent.tokenHash, accountId),
+      parentSessionId: parents.ensurePublicId(parent.tokenHash, accountId),
       ...(client.membership !== 'none' && { generation }),
       ...(client.scopes.length > 0 && { scope: scopes }),
       nonce,
@@ -155,24 +155,24 @@ export function createDelegations({ accounts, store, clients, issuer }: Delegati
     return delegation
   }
 
-  /** Ends one handle of a client. One that it doesn't have is none of its business, and it learns nothing of it. */
+  /** Ends one handle of a client. For any other handle nothing happens, and the client can't tell the difference. */
   function revoke(handle: string, clientId: string) {
     revokeHandle.run(now(), sha256Hex(handle), clientId)
   }
 
-  /** The same for clients without a backend. A command-line program is signed out with its whole session. */
+  /** Ends a handle of a client without a backend. For a command-line program, its whole session ends. */
   function publicRevoke(handle: string, clientId: string) {
     if (clientOf(clientId).kind !== 'native') return revoke(handle, clientId)
     const row = findUnrevoked.get(sha256Hex(handle), clientId)
     if (!row) return
     const { account_id: accountId, parent_token_hash: tokenHash } = row
-    // Its handles from before it was registered as a command-line program hang on people's own sessions.
+    // A client that was once registered as another kind may have handles under people's own sessions, which stay.
     if (accounts.findSession(tokenHash)?.method === 'cli') accounts.logout({ accountId, tokenHash })
   }
 
-  /** Counts a request to a route that anybody may call, or refuses it. */
+  /** Counts a request to a route that anybody may call. Throws when there were too many. */
   function hitPublicLimit(route: 'token' | 'revoke', clientId: string, address: string) {
-    // A refused request counts against neither.
+    // One transaction, so that a refused request counts in neither bucket.
     immediate(db, () => {
       accounts.hit(`public:${route}:client:${clientId}`, PUBLIC_LIMIT)
       accounts.hit(`public:${route}:ip:${address}`, PUBLIC_LIMIT)

@@ -19,7 +19,7 @@ export function deleteDelegations(db: Database, accountId: string) {
   }
 }
 
-/** A handle never lives longer than its session, so a session that is gone has left none behind. */
+/** Also deletes the public ids of sessions that are gone. No handle needs them, since none outlives its session. */
 export function deleteExpiredDelegations(db: Database, now: number) {
   immediate(db, () => {
     for (const table of ['v1_delegations', 'v1_codes']) query(db, `DELETE FROM ${table} WHERE expires_at <= ?`).run(now)

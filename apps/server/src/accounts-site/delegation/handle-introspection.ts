@@ -1,4 +1,4 @@
-/** What an application's backend learns of a handle, on every request that comes with it. */
+/** What an application's backend learns about a handle. It asks again for every request that comes with the handle. */
 import type { AccountService } from '../../accounts/account-service.ts'
 import { query } from '../../database/query.ts'
 import { savepoint } from '../../database/transaction.ts'
@@ -52,11 +52,11 @@ interface IntrospectionOptions {
   now: () => number
 }
 
-export function createIntrospection({ accounts, store, clients, publicIdOf, issuer, now }: IntrospectionOptions) {
+export function createHandleIntrospection({ accounts, store, clients, publicIdOf, issuer, now }: IntrospectionOptions) {
   const findHandle = query<HandleRow>(accounts.db, 'SELECT * FROM v1_delegations WHERE handle_hash = ?')
   const companiesOf = createCompanyClaims(accounts.db)
 
-  /** The first thing that speaks against the handle decides, so a dead one never tells more than that. */
+  /** Returns only the first reason why a handle isn't valid, and then nothing about the person. */
   function read(handle: string, aud: string): Introspection {
     const row = findHandle.get(sha256Hex(handle))
     const client = clients.get(aud)
@@ -94,7 +94,7 @@ export function createIntrospection({ accounts, store, clients, publicIdOf, issu
     }
   }
 
-  // The savepoint makes all of it see the database as it is at one moment.
+  // Inside the savepoint, all queries see the database as it is at one moment.
   return (handle: string, aud: string) => savepoint(accounts.db, () => read(handle, aud))
 }
 

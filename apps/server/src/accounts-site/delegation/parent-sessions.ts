@@ -1,8 +1,8 @@
 /**
- * The sessions that delegation hangs on.
+ * The sessions under which applications act for people.
  *
- * Whether one still carries a client is read anew each time: the session itself, the account, and the account's
- * membership of the application. Nothing is remembered, so every sign-out takes effect with the next question.
+ * Each check reads the session, the account and the account's membership of the application again. Nothing is cached,
+ * so every sign-out takes effect at the next request.
  */
 import { randomUUID } from 'node:crypto'
 import type { AccountService } from '../../accounts/account-service.ts'
@@ -18,7 +18,7 @@ export interface Parent {
 
 interface LiveParent extends Parent {
   accountId: string
-  /** Of the membership that the client needs; 0 where it needs none. */
+  /** The generation of the membership that the client needs, or 0 when it needs none. */
   generation: number
 }
 
@@ -32,7 +32,7 @@ export function createParentSessions(accounts: AccountService, store: Ciphertext
     'INSERT INTO v1_parent_ids (token_hash, account_id, parent_id) VALUES (?, ?, ?) ON CONFLICT (token_hash) DO NOTHING',
   )
 
-  /** The session, as long as it may carry this client. */
+  /** Returns the session. Throws when the client may not act under it. */
   function live(tokenHash: string, client: Client): LiveParent {
     const session = accounts.findSession(tokenHash)
     if (!session || session.revoked || session.expiresAt <= now()) throw new AuthorityError('unauthorised')
@@ -48,11 +48,11 @@ export function createParentSessions(accounts: AccountService, store: Ciphertext
 
   const publicId = (tokenHash: string) => findPublicId.get(tokenHash)?.parent_id
 
-  /** The name by which applications tell sessions apart. It gives access to nothing. */
-  function namePublicly(tokenHash: string, accountId: string): string {
+  /** Returns the id by which applications tell sessions apart. It gives access to nothing. */
+  function ensurePublicId(tokenHash: string, accountId: string): string {
     savePublicId.run(tokenHash, accountId, randomUUID())
     return publicId(tokenHash)!
   }
 
-  return { live, publicId, namePublicly }
+  return { live, publicId, ensurePublicId }
 }

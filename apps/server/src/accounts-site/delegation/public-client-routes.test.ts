@@ -39,7 +39,7 @@ const revoke = (clientId: string, handle: string, headers: Record<string, string
 const sessionLabels = () =>
   site.service.listSessions(site.service.authenticate(ada.sessionToken)).sessions.map(({ label }) => label)
 
-it('a page exchanges its code, reads the answer and gives the handle back', async () => {
+it('a page exchanges its code, reads the answer and revokes the handle', async () => {
   const body = exchangeBody('page', PAGE_CALLBACK, await codeFor('page', PAGE_CALLBACK))
   const answer = await exchange(body)
   expect(answer).toMatchObject({ status: 200, body: { aud: 'page', iss: 'http://accounts.example', scope: [] } })
@@ -57,7 +57,7 @@ it('a page exchanges its code, reads the answer and gives the handle back', asyn
   expect(await ada.read('/v1/session')).toMatchObject({ status: 200 })
 })
 
-it('a command-line program gets a session of its own, and gives that back with its handle', async () => {
+it('a command-line program gets a session of its own, which ends with its handle', async () => {
   const body = exchangeBody('cli', LOOPBACK_CALLBACK, await codeFor('cli', LOOPBACK_CALLBACK))
   const { status, headers, body: delegation } = await exchange({ ...body, device_name: "Ada's laptop" }, {})
   expect([status, headers.get('access-control-allow-origin')]).toEqual([200, null])
@@ -71,7 +71,7 @@ it.each([
   ['a name that is too long', 'a'.repeat(65)],
   ['a name with a control character', 'a\nb'],
   ['a number for a name', 7],
-])('a device with %s is listed without it', async (_about, device_name) => {
+])('a device with %s is listed without a name', async (_about, device_name) => {
   const body = exchangeBody('cli', LOOPBACK_CALLBACK, await codeFor('cli', LOOPBACK_CALLBACK))
   const { handle } = (await exchange({ ...body, device_name }, {})).body
   expect(sessionLabels()).toContain('orvane-cli')
@@ -82,8 +82,8 @@ describe('refuses', () => {
   const page = exchangeBody('page', PAGE_CALLBACK)
   it.each([
     ['a page at the address of another', page, { origin: 'https://other.example' }, 403, 'forbidden'],
-    ['a page that hides where it is', page, {}, 403, 'forbidden'],
-    ['a page that says it is a program', exchangeBody('cli', LOOPBACK_CALLBACK), PAGE, 403, 'forbidden'],
+    ['a page without an origin', page, {}, 403, 'forbidden'],
+    ['a page that claims to be a program', exchangeBody('cli', LOOPBACK_CALLBACK), PAGE, 403, 'forbidden'],
     ['a client with a backend', exchangeBody('mirel', PAGE_CALLBACK), PAGE, 400, 'invalid_client'],
     ['a page with a device', { ...page, device_name: 'a' }, PAGE, 400, 'invalid_request'],
     ['a missing nonce', { ...page, nonce: undefined }, PAGE, 400, 'invalid_request'],
@@ -96,7 +96,7 @@ describe('refuses', () => {
   })
 })
 
-it('browsers may ask first, from where pages are registered', async () => {
+it('a browser gets a preflight answer only for the origins of registered pages', async () => {
   const ask = (origin: string) => site.send('OPTIONS', '/v1/public/token', { headers: { origin } })
   const { status, headers } = await ask(PAGE.origin)
   expect(status).toBe(204)

@@ -1,8 +1,8 @@
 /**
- * Pages and command-line programs, which exchange and revoke by themselves for want of a backend.
+ * Routes for pages and command-line programs, which have no backend and exchange codes and revoke handles themselves.
  *
- * A page may call from where it is registered and read the answers, refusals as well. A command-line program is no
- * page, so a request of its name that comes from one is refused.
+ * A page may call from its registered origins and can read the answers, refusals too. A request in the name of a
+ * command-line program is refused when it comes from a page.
  */
 import { exactObject } from '../../http/bodies.ts'
 import { ANYBODY, type Handler, route } from '../../http/routes.ts'

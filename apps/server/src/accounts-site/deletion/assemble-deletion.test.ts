@@ -21,8 +21,8 @@ it.each([
   const committed = await send('POST', `${family}/deletions`, signedIn, body)
   expect(committed).toMatchObject({ status: 202, body: { version: 1, operation: { state: 'pending' } } })
   const { operation, statusToken } = committed.body
-  const capability = { authorization: `DeletionStatus ${statusToken}` }
-  const status = () => send('GET', `${family}/deletions/${operation.operationId}`, capability)
+  const asTokenHolder = { authorization: `DeletionStatus ${statusToken}` }
+  const status = () => send('GET', `${family}/deletions/${operation.operationId}`, asTokenHolder)
 
   expect(await send('GET', '/api/auth/session', host.bearer)).toMatchObject({ status: 401 })
   expect(() => host.signIn(EMAIL)).toThrow('this account is being deleted')
@@ -72,7 +72,7 @@ it('reaches an application whose clock is a little behind', async () => {
   await own.stop()
 })
 
-it('keeps nothing that could answer a commit again once it is too late for that', async () => {
+it('deletes the sealed status token once a commit can no longer be repeated', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const own = await startHost()

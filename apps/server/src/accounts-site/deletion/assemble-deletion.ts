@@ -31,7 +31,7 @@ export interface DeletionAssemblyOptions {
   /** Ed25519, as PEM text. Every application knows the public half under the name `kid`. */
   privateKey: string
   kid: string
-  /** 32 bytes that outlive a restart. */
+  /** 32 bytes, which must be the same after a restart. */
   sealKey: Uint8Array
   /** The name in the certificate that the transports show. */
   coordinatorIdentity: string
@@ -44,31 +44,31 @@ export interface DeletionAssemblyOptions {
   now?: () => number
 }
 
-/** What turns the routes of deletion on. */
+/** What the deletion routes need. Without it, they don't exist. */
 export interface DeletionConfig {
   coordinator: Pick<DeletionCoordinator, 'commit' | 'status'>
   sign: SignIntent
 }
 
 export interface DeletionAssembly {
-  /** Belongs into the server's auth configuration. */
+  /** For the server's auth configuration. */
   deletion: DeletionConfig
-  /** To be served over TLS that asks for client certificates and verifies them. */
+  /** Takes receipts. The host serves it over TLS that asks for client certificates and verifies them. */
   receipts: RequestListener
-  /** To be closed before the store is. */
+  /** The host closes it before the store. */
   delivery: DeletionDelivery
 }
 
 /**
- * How far an application's clock may be behind. It would refuse an intent from the future, and whoever refuses is not
- * asked again.
+ * How far an application's clock may be behind: intents are dated back by this much. An application refuses an intent
+ * from the future, and after a refusal it is not asked again.
  */
 const CLOCK_DIFFERENCE_MS = 5000
 
 /**
- * Deletion across applications, ready for a host to switch on.
+ * Builds everything that a host needs to switch on deletion across applications.
  *
- * Whatever an earlier process left unfinished in the store goes on at once.
+ * Deletions that an earlier process left unfinished in the store go on at once.
  */
 export function assembleDeletion({
   store,

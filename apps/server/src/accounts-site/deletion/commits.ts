@@ -1,9 +1,9 @@
 /**
  * The beginning of a deletion across applications.
  *
- * One transaction uses up the person's intent, puts a delivery for each application on record, and closes what is about
- * to go: the memberships, and for a whole account its companies and every session. Who loses the answer sends the same
- * request again within a minute, if need be with the session that it has ended.
+ * One transaction uses up the person's intent, records a delivery for each application and suspends the memberships.
+ * For a whole account it also ends the company memberships and every session. A client that lost the answer can send
+ * the same request again within a minute, even with the session that the first request has ended.
  */
 
 import type { AccountService } from '../../accounts/account-service.ts'
@@ -19,12 +19,12 @@ import { AuthorityError, refusalOf } from '../common/authority-error.ts'
 import { endCompanyMemberships, isLastOwner } from '../companies/leave-companies.ts'
 import { type IntentKeys, verifyDeletionIntent } from './intents.ts'
 import type { OperationRow, Operations, OperationView } from './operations.ts'
-import { createCapabilitySeal } from './status-capability.ts'
+import { createStatusTokenSeal } from './status-token-seal.ts'
 
 export interface CommitOptions {
   store: CiphertextStore
   accounts: AccountService
-  /** The keys of whoever signs people's intents, by their ids. */
+  /** The public keys that verify people's intents, by their ids. */
   verifyKeys: IntentKeys
   /** 32 bytes. */
   sealKey: Uint8Array
@@ -34,7 +34,7 @@ export interface CommitOptions {
 
 /** Who makes the request. */
 export interface Committer {
-  /** Null for a session that is over. */
+  /** Null when the session has ended. */
   accountId: string | null
   sessionTokenHash: string
 }
@@ -42,7 +42,7 @@ export interface Committer {
 export interface CommitAnswer {
   version: 1
   operation: OperationView
-  /** Reads the status without a session. */
+  /** Lets its holder read the status without a session. */
   statusToken: string
   statusExpiresAt: string
 }
@@ -68,7 +68,7 @@ const SAVE_DELIVERY = `
 export function createCommits(options: CommitOptions, operations: Operations) {
   const { store, accounts, verifyKeys, sealKey, issuer, now } = options
   const { db } = store
-  const seal = createCapabilitySeal(sealKey)
+  const seal = createStatusTokenSeal(sealKey)
   const saveOperation = query(db, SAVE_OPERATION)
   const saveDelivery = query(db, SAVE_DELIVERY)
 
@@ -104,7 +104,7 @@ export function createCommits(options: CommitOptions, operations: Operations) {
     }
   }
 
-  /** One intent, sent again by the same session, is the same request: everything else about it stands in the intent. */
+  /** Returns the same answer again if the session and the intent are the same. The intent holds the whole request. */
   function replay(operation: OperationRow, { sessionTokenHash, intentHash }: CommitRequest, at: number): CommitAnswer {
     const { commit_session_hash, commit_intent_hash, sealed_status_token, replay_until, status_expires_at } = operation
     const isSame = commit_session_hash === sessionTokenHash && commit_intent_hash === intentHash

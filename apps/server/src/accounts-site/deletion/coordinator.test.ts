@@ -19,7 +19,7 @@ beforeEach(async () => {
 })
 afterEach(() => service.close())
 
-/** The code of a refusal, else "accepted". */
+/** Returns the code of a refusal, else "accepted". */
 function outcome(work: () => unknown) {
   try {
     work()
@@ -32,7 +32,7 @@ const stateIn = (app: 'mirel' | 'tavra' | 'kol', { accountId } = ada) =>
   service.store.appMembership(accountId, app)?.state
 
 describe('a commit', () => {
-  it('closes everything that is about to go, and answers how to follow it', () => {
+  it('suspends everything that is about to be deleted, and returns a token to follow the deletion', () => {
     service.store.enrolApp(ada.accountId, 'kol', 1)
     const { operation, statusToken, statusExpiresAt } = service.commit(ada)
     const pending = { state: 'pending', receipt: null, error: null }
@@ -64,7 +64,7 @@ describe('a commit', () => {
     expect(outcome(() => service.coordinator.status(randomUUID(), { statusToken }))).toBe('unauthorised')
   })
 
-  it('of one application leaves the others and the sessions', () => {
+  it('for one application leaves the others and the sessions alone', () => {
     const { operation } = service.commit(ada, { action: 'mirel-data-delete' })
     expect(operation.apps).toMatchObject({ mirel: { state: 'pending' }, tavra: { state: 'not_targeted' } })
     expect(operation.apps).not.toHaveProperty('kol')
@@ -74,7 +74,7 @@ describe('a commit', () => {
     expect(outcome(() => service.commit(ada))).toBe('deletion_pending')
   })
 
-  it('is answered again when it is repeated by the session that it has ended, for a minute', () => {
+  it('can be repeated for a minute, by the session that it has ended, and gets the same answer', () => {
     const { coordinator, clock } = service
     const body = { version: 1, intent: service.intentOf(ada.accountId) }
     const answer = coordinator.commit(ada, body)
@@ -178,7 +178,7 @@ describe('a receipt', () => {
     expect(outcome(() => service.signIn('ada@example.org'))).toBe('account_deleting')
   })
 
-  it('may come twice, but not with something else in it', () => {
+  it('may come twice, but only with the same content', () => {
     const first = submit(receipt())
     service.clock.advance(SECOND)
     expect(submit(receipt())).toEqual(first)
@@ -202,12 +202,12 @@ describe('a receipt', () => {
     ['of an application that was not asked', 'forbidden', () => submit(receipt({ app: 'kol' }), 'kol')],
     ['about another account', 'forbidden', () => submit(receipt({ subjectHash: sha256Hex('eve') }))],
     ['for another deletion', 'operation_not_found', () => submit(receipt({ operationId: randomUUID() }))],
-    ['for none', 'operation_not_found', () => submit(receipt(), 'mirel', randomUUID())],
+    ['for an unknown deletion', 'operation_not_found', () => submit(receipt(), 'mirel', randomUUID())],
     ['for an earlier membership', 'generation_mismatch', () => submit(receipt({ generation: 2 }))],
     ['that found nothing of a member', 'generation_mismatch', () => submit(receipt({ result: 'absent' }))],
     ['without a time', 'invalid_request', () => submit(receipt({ completedAt: 'soon' }))],
     ['with another result', 'invalid_request', () => submit(receipt({ result: 'later' as 'absent' }))],
-    ['that is none', 'invalid_request', () => submit({ version: 1, receipt: null })],
+    ['when it is null', 'invalid_request', () => submit({ version: 1, receipt: null })],
   ])('is refused %s', (_about, code, work) => {
     const before = service.coordinator.operation(operationId)
     expect(outcome(work)).toBe(code)

@@ -9,12 +9,12 @@ import { createOperations, type OperationView } from './operations.ts'
 import { createReceipts } from './receipts.ts'
 import { hashedSubject, isHashed, isSubject } from './subjects.ts'
 
-/** What shows that somebody may see an operation: its capability, or being whose account it is about. */
+/** Who may read the status of a deletion: the holder of its status token, or the owner of the account. */
 export type StatusReader = { statusToken: string } | { accountId: string }
 
 /**
  * The record of deletions across applications: what people asked for, what each application has confirmed, and what is
- * still open. Delivering the instructions is another's work.
+ * still open. The deletion delivery sends the instructions.
  */
 export class DeletionCoordinator {
   readonly store: CiphertextStore
@@ -45,7 +45,7 @@ export class DeletionCoordinator {
     return this.#commit(committer, body)
   }
 
-  /** With the wrong account it looks as if there were no such operation. */
+  /** For the owner of another account, the refusal is the same as for an unknown operation. */
   status(operationId: string, reader: StatusReader): OperationView {
     const operation = this.#operations.find(operationId)
     if ('statusToken' in reader) {
@@ -61,7 +61,7 @@ export class DeletionCoordinator {
     return this.#submitReceipt(peerApp, operationId, body)
   }
 
-  /** Removes the sealed capabilities of commits that can't be replayed any more. */
+  /** Removes the sealed status tokens of commits that can no longer be repeated. */
   sweepReplayWindows() {
     const sweep = `
       UPDATE deletion_operations SET sealed_status_token = NULL
@@ -69,7 +69,7 @@ export class DeletionCoordinator {
     query(this.db, sweep).run(this.#now())
   }
 
-  /** Keeps only a digest of whom a finished deletion was about. Answers whether there was anything to replace. */
+  /** Replaces the account's id in a finished deletion by its digest. Returns false if there was nothing to replace. */
   forgetSubject(operationId: string): boolean {
     const operation = this.#operations.find(operationId)
     if (operation?.state !== 'complete' || isHashed(operation.account_id)) return false

@@ -35,7 +35,7 @@ describe('pruning', () => {
     expect(() => pruneDeletionRecords(store.db, Number.NaN)).toThrow('pruneDeletionRecords needs a time')
   })
 
-  it('forgets who a finished deletion was about, and never touches one that goes on', () => {
+  it('forgets whose account a finished deletion was about, and never touches an unfinished one', () => {
     const finished = { state: 'complete', finalisedAt: 1 } as const
     recordDeletion(store.db, 'acct-1', { operationId: 'retrying' })
     recordDeletion(store.db, 'acct-2', { operationId: 'confirmed', state: 'complete' })
@@ -77,7 +77,7 @@ describe('the pruner', () => {
     expect(tombstones()).toEqual(['third'])
   })
 
-  it('goes on after a failed run, but does not start with one', () => {
+  it('goes on after a failed run, but does not start when the first run fails', () => {
     const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
     const clock = aClock(NOW)
     const pruner = createDeletionRecordPruner({ db: store.db, now: clock.now }).start()

@@ -39,7 +39,7 @@ export function createDeletionRecordPruner({ db, now = Date.now, intervalMs = ON
   }
 
   const pruner = Object.freeze({
-    /** Fails when the first run does: a database that can't be pruned stops the start-up. */
+    /** Throws when the first run fails: a database that can't be pruned stops the start-up. */
     start() {
       if (!timer) {
         pruneDeletionRecords(db, now())
@@ -54,7 +54,7 @@ export function createDeletionRecordPruner({ db, now = Date.now, intervalMs = ON
   return pruner
 }
 
-/** Deletes what is too old, all of it or nothing, and answers how much that was. */
+/** Deletes the records that are too old, all or none, and returns how many there were. */
 export function pruneDeletionRecords(db: Database, now: number) {
   if (!Number.isSafeInteger(now)) throw new TypeError('pruneDeletionRecords needs a time in milliseconds')
   const cutoff = now - DELETION_RECORD_RETENTION_MS
@@ -80,7 +80,7 @@ function pruneOperations(db: Database, cutoff: number) {
   return { hashed, deliveries, operations }
 }
 
-/** A finished deletion needs the account's id no longer: its digest takes its place, whatever the age. */
+/** Replaces the account's id in each finished deletion, however young, by its digest. Nothing needs the id any more. */
 function hashSubjects(db: Database): number {
   const subjects = query<{ operation_id: string; account_id: string }>(
     db,

@@ -14,39 +14,45 @@ beforeEach(async () => {
 afterEach(() => host.stop())
 
 const refused = (status: number, error: string) => ({ status, body: { version: 1, error } })
-/** The other routes of the vault server answer so. */
+/** The form in which the other routes of the vault server refuse. */
 const refusedSaying = (status: number, error: string, message: string) => ({ status, body: { error, message } })
 const commit = { version: 1, intent: 'x' }
 const signedIn = () => host.bearer
 
 it.each([
-  ['a wrong capability', () => ({ authorization: 'DeletionStatus x' }), refused(401, 'unauthorised')],
-  ["somebody else's deletion", signedIn, refused(404, 'operation_not_found')],
-  ['nobody', () => ({}), refusedSaying(401, 'unauthorised', 'unauthorised')],
-])('the status answers %s', async (_about, headers, answer) => {
+  ['with a wrong status token', () => ({ authorization: 'DeletionStatus x' }), refused(401, 'unauthorised')],
+  ['by somebody else', signedIn, refused(404, 'operation_not_found')],
+  ['by a caller who is not signed in', () => ({}), refusedSaying(401, 'unauthorised', 'unauthorised')],
+])('reading the status is refused %s', async (_about, headers, answer) => {
   expect(await host.send('GET', STATUS, headers())).toMatchObject(answer)
 })
 
 it.each([
-  ['an intent that is none', COMMIT, signedIn, commit, refused(401, 'invalid_intent')],
+  ['a malformed intent', COMMIT, signedIn, commit, refused(401, 'invalid_intent')],
   ['a body that is no commit', COMMIT, signedIn, {}, refused(400, 'invalid_request')],
   [
-    'a text longer than any token',
+    'a session token that is too long',
     COMMIT,
     () => ({ authorization: `Bearer ${'x'.repeat(194)}` }),
     commit,
     refusedSaying(401, 'unauthorised', 'unauthorised'),
   ],
   [
-    "another site's page before it has read anything",
+    "another site's page, before the body is read",
     COMMIT,
     () => ({ ...host.bearer, origin: ORIGIN }),
     '{',
     refusedSaying(403, 'forbidden', 'request origin is not allowed'),
   ],
-  ['nobody, whatever they send', START, () => ({}), '{', refusedSaying(401, 'unauthorised', 'unauthorised')],
-  ['a proof that is none', FINISH, signedIn, null, refusedSaying(400, 'invalid_request', 'invalid deletion request')],
-  ['no cookie on the accounts site', '/v1/deletions', () => ({}), commit, refused(401, 'unauthorised')],
+  [
+    'a caller who is not signed in, before the body is read',
+    START,
+    () => ({}),
+    '{',
+    refusedSaying(401, 'unauthorised', 'unauthorised'),
+  ],
+  ['a malformed proof', FINISH, signedIn, null, refusedSaying(400, 'invalid_request', 'invalid deletion request')],
+  ['a caller without a cookie on the accounts site', '/v1/deletions', () => ({}), commit, refused(401, 'unauthorised')],
   [
     "another site's page on the accounts site",
     '/v1/deletions',
@@ -54,7 +60,7 @@ it.each([
     commit,
     refused(403, 'csrf_failed'),
   ],
-])('a request to delete refuses %s', async (_about, path, headers, body, answer) => {
+])('the deletion routes refuse %s', async (_about, path, headers, body, answer) => {
   expect(await host.send('POST', path, headers(), body)).toMatchObject(answer)
 })
 
@@ -65,8 +71,8 @@ it('a session that is over begins nothing new', async () => {
   expect(await host.send('POST', '/v1/deletions', host.cookie, body)).toMatchObject(refused(401, 'unauthorised'))
 })
 
-it('nothing is there where no host has switched it on', async () => {
-  const alone = await startHost({ reaching: false })
+it('the routes do not exist unless the host has switched them on', async () => {
+  const alone = await startHost({ hasDeletionRoutes: false })
   for (const path of ['/deletions', '/deletion-intents/start', '/deletion-intents/finish']) {
     expect(await alone.send('POST', `/api/auth${path}`, alone.bearer, commit)).toMatchObject({ status: 404 })
     expect(await alone.send('POST', `/v1${path}`, alone.cookie, commit)).toMatchObject({ status: 404 })

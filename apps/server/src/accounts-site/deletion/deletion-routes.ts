@@ -1,4 +1,4 @@
-/** Deletion across applications, on the vault server's own routes. They are there only where a host has assembled it. */
+/** The vault server's own routes for deletion across applications. They exist only where a host has switched it on. */
 import type { IncomingMessage } from 'node:http'
 import type { AccountService } from '../../accounts/account-service.ts'
 import { assertAccountDeletionOrigin } from '../../accounts/deletion/deletion-request.ts'
@@ -22,17 +22,17 @@ interface DeletionServices {
 
 type DeletionRequest = ApiRequest & DeletionServices
 
-/** What a proof begins or ends with. */
+/** What the start and the finish of a proof get. */
 interface Proof {
   session: AccountSession
   body: unknown
 }
 
-const CAPABILITY_SCHEME = 'DeletionStatus '
+const STATUS_TOKEN_SCHEME = 'DeletionStatus '
 /** Far longer than any token. */
 const MAX_AUTHORIZATION_LENGTH = 200
 
-/** Each of them finds out by itself who asks: a session that has just ended may still repeat its commit. */
+/** Each handler checks the caller itself, since a session that has just ended may still repeat its commit. */
 // biome-ignore format: a table reads by its columns
 export const deletionRoutes: readonly ApiRoute<DeletionServices>[] = [
   route('POST', '/api/auth/deletion-intents/start',   ANYBODY, proving(({ accounts, address }, { session, body }) => accounts.deletionIntentStart(session, body, DELETION_TARGETS, address))),
@@ -49,15 +49,15 @@ async function commitDeletion(asked: DeletionRequest) {
 }
 
 function readDeletion(asked: DeletionRequest, operationId = '') {
-  const statusToken = capabilityOf(asked.request)
+  const statusToken = statusTokenOf(asked.request)
   const reader = statusToken === undefined ? { accountId: sessionOf(asked).accountId } : { statusToken }
   return json(200, asked.deletion.coordinator.status(operationId, reader))
 }
 
-/** What reads one deletion's status without a session. */
-export function capabilityOf({ headers }: IncomingMessage): string | undefined {
+/** Returns the token that lets its holder read one deletion's status without a session. */
+export function statusTokenOf({ headers }: IncomingMessage): string | undefined {
   const { authorization = '' } = headers
-  return authorization.startsWith(CAPABILITY_SCHEME) ? authorization.slice(CAPABILITY_SCHEME.length) : undefined
+  return authorization.startsWith(STATUS_TOKEN_SCHEME) ? authorization.slice(STATUS_TOKEN_SCHEME.length) : undefined
 }
 
 function proving(operation: (asked: DeletionRequest, proof: Proof) => object): Handler<DeletionRequest> {
@@ -66,7 +66,7 @@ function proving(operation: (asked: DeletionRequest, proof: Proof) => object): H
     assertAccountDeletionOrigin(request, webOrigin)
     sessionOf(asked)
     const body = await readJson(request)
-    // A body can take minutes to arrive. What counts is the session as it is after that.
+    // A body can take minutes to arrive, and the session may have ended meanwhile.
     return json(200, operation(asked, { session: sessionOf(asked), body }))
   }
 }
@@ -77,7 +77,7 @@ function sessionOf({ authenticate }: ApiRequest): AccountSession {
   return session
 }
 
-/** A commit may have ended the very session that made it, and is repeated when its answer has got lost. */
+/** A commit may end its own session. If the answer got lost, the client repeats the commit with the ended session. */
 function committerOf(asked: ApiRequest): Committer {
   try {
     const { accountId, tokenHash } = sessionOf(asked)

@@ -17,17 +17,17 @@ const verify = (intent: unknown, changes = {}) =>
   verifyDeletionIntent(intent, { keys: intentKeys, issuer: ISSUER, audience: 'tavra', nowSeconds: NOW, ...changes })
 
 const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
-/** Signed as it should be, whatever it says. */
+/** Signs the header and the claims correctly, whatever they say. */
 function signed(header: string, claims: string, key = privateKey) {
   return `${header}.${claims}.${signBytes(null, Buffer.from(`${header}.${claims}`), key).toString('base64url')}`
 }
 const [HEADER = '', CLAIMS = ''] = sign(order).split('.')
 const claims = JSON.parse(Buffer.from(CLAIMS, 'base64url').toString())
-/** The last character holds bits that mean nothing. */
+/** Writes the same bytes in another way: the last character holds bits that a decoder ignores. */
 const respelled = (part: string) => part.slice(0, -1) + String.fromCharCode(part.charCodeAt(part.length - 1) + 1)
 const saying = (changes: object) => signed(HEADER, encode({ ...claims, ...changes }))
 
-it('says for a minute what is to be deleted, and where', () => {
+it('says what is to be deleted and where, and is valid for a minute', () => {
   expect(Buffer.from(HEADER, 'base64url').toString()).toBe(`{"alg":"EdDSA","kid":"${KID}"}`)
   expect(Object.keys(claims).join()).toBe('version,iss,aud,sub,action,generations,operationId,jti,iat,exp')
   const intent = sign(order)
@@ -58,10 +58,10 @@ describe('refuses', () => {
     ['claims that are no text', signed(HEADER, Buffer.from([0x22, 0xff, 0x22]).toString('base64url'))],
     ['more than 16 KiB', saying({ more: 'x'.repeat(16_384) })],
     ['a life of 61 seconds', saying({ exp: NOW + 61 })],
-    ['a time of issue to come', saying({ iat: NOW + 1 })],
+    ['a time of issue in the future', saying({ iat: NOW + 1 })],
     ['another version', saying({ version: 2 })],
     ['a subject that is no account', saying({ sub: 'ada' })],
-    ['a name in capitals', saying({ operationId: claims.operationId.toUpperCase() })],
+    ['an operation id in capitals', saying({ operationId: claims.operationId.toUpperCase() })],
     ['no generation for an application', saying({ generations: { mirel: 1 } })],
     ['generation zero', saying({ generations: { mirel: 0, tavra: 1 } })],
     ['Kol, when only data is to go', saying({ action: 'mirel-data-delete' })],

@@ -1,15 +1,15 @@
 /**
  * Deletion intents: signed instructions to delete what an account has in one application.
  *
- * An intent is a compact JWS (RFC 7515) with an Ed25519 signature, valid for a minute. Whoever verifies one knows the
- * keys beforehand and takes nothing about them from the intent itself.
+ * An intent is a compact JWS (RFC 7515) with an Ed25519 signature, valid for a minute. The verifier knows the keys
+ * beforehand and takes only the id of a key from the intent.
  */
 import { createPrivateKey, KeyObject, randomUUID, sign as signBytes, verify as verifyBytes } from 'node:crypto'
 import { type DeletionOrder, INTENT_LIFETIME_SECONDS, type SignIntent } from '../../accounts/deletion/deletion-order.ts'
 import { isPlainObject, isPositiveSafeInteger, isUuid, type PlainObject } from '../../validate/checks.ts'
 import { AuthorityError } from '../common/authority-error.ts'
 
-/** Of what has been verified, the action is still for the caller to check. */
+/** The claims of a verified intent. The caller still has to check the action. */
 export interface VerifiedIntent extends Omit<DeletionOrder, 'action'> {
   action: unknown
   jti: string
@@ -103,7 +103,7 @@ function encoded(value: object): string {
   return Buffer.from(JSON.stringify(value)).toString('base64url')
 }
 
-/** Takes only the one way of writing these bytes. */
+/** Refuses a text that isn't the canonical base64url form of its bytes, so that an intent has only one spelling. */
 function decoded(part: string): Buffer {
   const bytes = Buffer.from(part, 'base64url')
   if (part === '' || bytes.toString('base64url') !== part) throw invalidIntent()
@@ -115,7 +115,7 @@ function readObject(json: Buffer): PlainObject {
     const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(json))
     if (isPlainObject(value)) return value
   } catch {
-    // Neither text nor JSON.
+    // The bytes are no UTF-8 text, or the text is no JSON.
   }
   throw invalidIntent()
 }

@@ -18,7 +18,7 @@ export interface OperationRow {
   status_expires_at: number
   commit_session_hash: string
   commit_intent_hash: string
-  /** There only as long as the commit can be replayed. */
+  /** Null once the commit can no longer be repeated. */
   sealed_status_token: string | null
   replay_until: number
   created_at: number
@@ -35,7 +35,7 @@ export interface DeliveryRow {
   receipt_json: string | null
 }
 
-/** How far a deletion has come, as people are shown it. */
+/** How far a deletion has come, as people see it. */
 export interface OperationView {
   version: 1
   operationId: string

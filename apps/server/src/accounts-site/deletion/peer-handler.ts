@@ -1,7 +1,7 @@
 /**
- * What other servers ask over mutual TLS about deletions. A failure answers its code and nothing else.
+ * Requests of other servers about deletions, over mutual TLS. The answer to a failure holds its code and nothing else.
  *
- * The listener is the host's: it has to ask for client certificates and to verify them.
+ * The host brings the TLS listener, which has to ask for client certificates and verify them.
  */
 import type { IncomingMessage, RequestListener } from 'node:http'
 import { createListener } from '../../http/listener.ts'
@@ -9,7 +9,7 @@ import { pathValues, type Route } from '../../http/routes.ts'
 import { AuthorityError, answerPeerFailure } from '../common/authority-error.ts'
 import type { PEER } from '../common/peer-identity.ts'
 
-/** Serves one row and nothing else. */
+/** Returns a handler that serves this row and nothing else. */
 export function peerHandler(row: Route<IncomingMessage, typeof PEER>): RequestListener {
   return createListener(async (request) => {
     const [path = ''] = (request.url ?? '').split('?', 1)

@@ -14,9 +14,9 @@ export interface DeletionReceipt {
   app: AppId
   /** The digest of the account's id. */
   subjectHash: string
-  /** The membership that the deletion was meant for. */
+  /** The generation of the membership that the deletion was meant for. */
   generation: number | null
-  /** "absent" only from an application in which the account was no member. */
+  /** Only an application in which the account was no member may say "absent". */
   result: 'deleted' | 'absent'
   completedAt: string
 }
@@ -37,7 +37,7 @@ export function createReceipts(store: CiphertextStore, operations: Operations, n
   const accept = query(db, ACCEPT)
   const progress = query(db, PROGRESS)
 
-  /** Takes a receipt from the application that `peerApp` names. The same one may come again. */
+  /** Takes a receipt from the application that `peerApp` names, which may send the same receipt again. */
   function submit(peerApp: string, operationId: string, body: unknown): OperationView {
     const receipt = receiptOf(body)
     if (receipt.app !== peerApp) throw new AuthorityError('forbidden')
@@ -75,7 +75,7 @@ function receiptOf(body: unknown): DeletionReceipt {
   return receipt
 }
 
-/** What it says about the operation is compared with the operation itself. */
+/** Checks only the form. What the receipt says about the operation is compared when it is submitted. */
 function isReceipt(value: unknown): value is DeletionReceipt {
   if (!isExactObject(value, RECEIPT_KEYS) || value.version !== 1) return false
   const { result, completedAt } = value

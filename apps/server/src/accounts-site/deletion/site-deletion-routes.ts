@@ -1,4 +1,4 @@
-/** Deletion across applications on the accounts site, for somebody whom its cookie names. */
+/** The accounts site's routes for deletion across applications. The site's cookie says who asks. */
 import { DELETION_TARGETS } from '../../accounts/deletion/deletion-targets.ts'
 import { ANYBODY, route } from '../../http/routes.ts'
 import { sha256Hex } from '../../lib/tokens.ts'
@@ -9,7 +9,7 @@ import { siteJson } from '../common/site-answers.ts'
 import { SIGNED_IN, type SignedIn, type SiteRequest, type SiteRoute } from '../common/site-request.ts'
 import { readVersionedJson } from '../common/versioned-json.ts'
 import type { DeletionConfig } from './assemble-deletion.ts'
-import { capabilityOf } from './deletion-routes.ts'
+import { statusTokenOf } from './deletion-routes.ts'
 
 interface DeletionServices {
   deletion: DeletionConfig
@@ -33,7 +33,7 @@ function finishProof({ accounts, deletion, session, body }: DeletionRequest & Si
   return siteJson(200, accounts.deletionIntentFinish(session, body, deletion.sign))
 }
 
-/** The session may be over: a commit ends it, and is repeated when its answer has got lost. */
+/** The session may have ended: a commit ends it, and the client repeats the commit if the answer got lost. */
 async function commit(site: DeletionRequest) {
   const token = cookieOf(site.request)
   if (token === undefined) throw new AuthorityError('unauthorised')
@@ -45,7 +45,7 @@ async function commit(site: DeletionRequest) {
 }
 
 function readStatus(site: DeletionRequest, operationId = '') {
-  const statusToken = capabilityOf(site.request)
+  const statusToken = statusTokenOf(site.request)
   const reader = statusToken === undefined ? { accountId: siteSession(site).accountId } : { statusToken }
   return siteJson(200, site.deletion.coordinator.status(operationId, reader))
 }

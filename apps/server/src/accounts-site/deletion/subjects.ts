@@ -1,12 +1,12 @@
 /**
- * Whom a deletion is about: the account's id while it goes on, and for good only the digest of it, by which somebody
- * who still knows the id can tell.
+ * Whose account a deletion is about: the account's id while the deletion goes on, and afterwards only the id's digest,
+ * by which somebody who still knows the id can recognise the deletion.
  */
 import { sha256Hex } from '../../lib/tokens.ts'
 
 const HASHED = 'sha256:'
 
-/** What stands for an account in the records of its deletion. */
+/** What replaces the account's id in the records of a finished deletion. */
 export function hashedSubject(accountId: string): string {
   return HASHED + sha256Hex(accountId)
 }

@@ -29,7 +29,7 @@ const operationId = randomUUID()
 const intent = (changes: Partial<DeletionOrder> = {}) =>
   service.intentOf(ada, { aud: 'tavra', operationId, generations: { mirel: null, tavra: 1 }, ...changes })
 
-/** The receipt, or the code of the refusal. */
+/** Returns the receipt, or the code of the refusal. */
 function receive(instruction: string, authenticatedServiceIdentity = COORDINATOR) {
   try {
     return adapter.receive({ intent: instruction, authenticatedServiceIdentity })
@@ -60,7 +60,7 @@ it('deletes once, and gives the same receipt ever after', () => {
   expect(receive(intent({ operationId: randomUUID() }))).toBe('generation_mismatch')
 })
 
-it('confirms that somebody is no member only when there is nothing to find', () => {
+it('confirms that somebody is no member only when they have no membership and no vault', () => {
   expect(receive(intent(withoutMembership))).toBe('binding_conflict')
   service.db.exec('DELETE FROM account_app_memberships')
   expect(receive(intent())).toBe('generation_mismatch')
@@ -70,7 +70,7 @@ it('confirms that somebody is no member only when there is nothing to find', () 
   expect(receive(intent({ ...withoutMembership, operationId: randomUUID() }))).toMatchObject({ result: 'absent' })
 })
 
-it('keeps the vault of somebody who had none, and begins one while the instruction waits for the database', () => {
+it('keeps a vault that somebody begins while the instruction waits for the database', () => {
   const { store, db } = service
   db.exec('DELETE FROM account_app_memberships; DELETE FROM key_bundles; DELETE FROM vaults')
   const exec = db.exec.bind(db)
@@ -93,7 +93,7 @@ it.each([
   expect(service.store.holdsVault(ada)).toBe(true)
 })
 
-it('says that it can be tried again when the database fails', () => {
+it('answers that the instruction can be repeated when the database fails', () => {
   const logged = vi.spyOn(console, 'error').mockReturnValue()
   service.db.exec('PRAGMA query_only = true')
   expect(receive(intent())).toBe('storage_unavailable')

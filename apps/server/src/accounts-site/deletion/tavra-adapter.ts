@@ -1,7 +1,7 @@
 /**
  * This product's own end of a deletion across applications: it takes an instruction and removes the account's vault.
  *
- * A whole account's deletion asks no more of it; removing the account itself comes last and is not done here. The
+ * When a whole account is deleted, this removes only its vault too: the account itself is deleted last, elsewhere. The
  * instruction may come again, each time with a fresh intent, and gets the first receipt again.
  */
 import { createPublicKey, KeyObject } from 'node:crypto'
@@ -22,7 +22,7 @@ import type { DeletionReceipt } from './receipts.ts'
 
 interface AdapterOptions {
   store: CiphertextStore
-  /** The keys of whoever gives the instructions, by their ids. */
+  /** The public keys that verify the instructions, by their ids. */
   intentKeys: ReadonlyMap<string, KeyObject | string | Buffer>
   /** The name in the certificate of the one service that may instruct. */
   coordinatorIdentity: string
@@ -85,9 +85,9 @@ export function createTavraDeletionAdapter({
     }
   }
 
-  /** An instruction that comes late must not reach what the account has stored since. */
+  /** Refuses an instruction for another membership: one that comes late must not delete what was stored since. */
   function assertGeneration(accountId: string, expected: number | null) {
-    // Its memberships went with it, and nobody can store anything under its id any more.
+    // The memberships were deleted with the account, and nobody can store anything under its id any more.
     if (store.isAccountDeleted(accountId)) return
     const membership = store.appMembership(accountId, 'tavra')
     const current = membership && membership.state !== 'deleted' ? membership.generation : null
@@ -123,7 +123,7 @@ function orRefusal<T>(work: () => T): T {
   } catch (error) {
     const refusal = refusalOf(error)
     if (refusal) throw refusal
-    // Nothing was deleted, and the instruction comes again.
+    // Nothing was deleted, and the coordinator will repeat the instruction.
     console.error("An account's vault could not be deleted yet:", errorName(error))
     throw new AuthorityError('storage_unavailable')
   }

@@ -8,7 +8,7 @@ export interface ClientCredentials {
   secret: string
 }
 
-/** The credentials of the `Authorization` header, or nothing where it has none of the Basic kind. */
+/** Returns the credentials of a Basic `Authorization` header, or undefined when there is no such header. */
 export function basicCredentials({ headers }: IncomingMessage): ClientCredentials | undefined {
   const { authorization = '' } = headers
   if (authorization.slice(0, 6).toLowerCase() !== 'basic ') return undefined
@@ -20,7 +20,7 @@ export function basicCredentials({ headers }: IncomingMessage): ClientCredential
   return { id: formDecoded(text.slice(0, separator)), secret: formDecoded(text.slice(separator + 1)) }
 }
 
-/** Takes the same time for a client that isn't known, whose `storedSha256` is undefined. */
+/** Takes the same time for an unknown client, whose `storedSha256` is undefined: nobody can find out who is known. */
 export function isClientSecret(secret: string | undefined, storedSha256: string | undefined): boolean {
   const isSame = sameDigest(sha256Hex(secret ?? ''), storedSha256)
   return isSame && Boolean(secret)

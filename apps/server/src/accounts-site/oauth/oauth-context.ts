@@ -8,23 +8,23 @@ export interface OAuthContext {
   accounts: AccountService
   /** The origin of the accounts site. */
   issuer: string
-  /** Keys the tokens that changes by the site's own pages carry. */
+  /** The HMAC key of the CSRF tokens. */
   csrfKey: Uint8Array
-  /** Counts one call, or refuses it. */
+  /** Counts one call. Throws when there were too many. */
   hit: (bucket: string, limit: RateLimit) => void
-  /** Whether the account session with this digest still lets anybody in. */
+  /** Whether the account session whose token has this digest is still valid. */
   sessionLive: (tokenHash: string) => boolean
-  /** Whether the account stands and isn't being deleted. */
+  /** Whether the account exists and isn't being deleted. */
   accountUsable: (accountId: string) => boolean
   emailOf: EmailOf
 }
 
 export type OAuthRequest = Received
 
-/** A row of the provider. A path has one method. */
+/** A row of the OpenID Connect provider. Each path has only one method. */
 export type OAuthRoute = Route<OAuthRequest, typeof ANYBODY>
 
-/** Null for an account that is gone. */
+/** Returns null for a deleted account. */
 export type EmailOf = (accountId: string) => { email: string; verified: boolean } | null
 
 interface OAuthOptions {
@@ -35,7 +35,7 @@ interface OAuthOptions {
 }
 
 export function createOAuthContext({ accounts, issuer, csrfKey, emailOf }: OAuthOptions): OAuthContext {
-  /** Nobody gets an account without a code from this address. */
+  /** Nobody can sign up without a code that was mailed to their address, so every address is verified. */
   function emailOfAccount(accountId: string) {
     const email = accounts.emailOf(accountId)
     return email === undefined ? null : { email, verified: true }

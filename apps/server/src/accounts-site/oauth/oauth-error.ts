@@ -27,12 +27,12 @@ export function tooMany(description: string, retryAfterSeconds = 60): OAuthError
   return new OAuthError(429, 'rate_limited', description, { 'retry-after': String(retryAfterSeconds) })
 }
 
-/** One answer to whatever is wrong with a code, so that nobody can find out which of it was right. */
+/** The same error whatever is wrong with a code, so that a stranger can't find out which parts were right. */
 export function invalidCode(): OAuthError {
   return new OAuthError(400, 'invalid_grant', 'the code is invalid, expired, used or not bound to this request')
 }
 
-/** What a failure answers. One that nobody foresaw is logged by its kind. */
+/** Turns failures into answers. Of an unexpected failure, only the name of the error is logged. */
 export function oauthFailures(log: (line: string) => void = console.info): AnswerFailure {
   const refused = failure(OAuthError, ({ status, code, description, headers }) =>
     siteJson(status, { error: code, error_description: description }, headers),

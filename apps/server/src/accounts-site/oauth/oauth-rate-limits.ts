@@ -1,8 +1,8 @@
 /**
  * How often the endpoints for other people's servers and programs may be called.
  *
- * A bucket is named by its kind, two words with a colon behind each, and whom it counts: "token:ip:192.0.2.1". Windows
- * that are over are deleted by later calls of their kind, a few at a time.
+ * The name of a bucket is its kind, two words with a colon after each, and the caller that it counts:
+ * "token:ip:192.0.2.1". Each call deletes a few expired windows of its kind.
  */
 import type { RateLimit } from '../../accounts/limits.ts'
 import type { Database } from '../../database/open-database.ts'
@@ -23,13 +23,13 @@ export function createOAuthRateLimits(db: Database, now: () => number) {
   const openWindow = query(db, 'INSERT OR REPLACE INTO oidc_rate_limits (bucket, window_start, count) VALUES (?, ?, 1)')
   const countHit = query(db, 'UPDATE oidc_rate_limits SET count = count + 1 WHERE bucket = ?')
 
-  /** Counts one call, or refuses it. */
+  /** Counts one call. Throws when there were too many. */
   return function hit(bucket: string, { max, windowMs }: RateLimit) {
     const at = now()
     const [kind] = /^[^:]*:[^:]*:/.exec(bucket)!
     deleteOld.run(kind, at - windowMs)
     const window = findWindow.get(bucket)
-    // A clock that is set back must not leave a window open until the time it had shown.
+    // If the clock was set back, the window would otherwise stay open until the clock reaches the old time again.
     if (!window || Math.abs(at - window.window_start) >= windowMs) openWindow.run(bucket, at)
     else if (window.count >= max) throw tooMany('too many requests', Math.ceil(windowMs / 1000))
     else countHit.run(bucket)

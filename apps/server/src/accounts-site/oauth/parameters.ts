@@ -1,4 +1,4 @@
-/** What arrives in a query or a form, and how its values are written. */
+/** Reads the parameters of a query or a form, and checks the form of their values. */
 import type { IncomingMessage } from 'node:http'
 import { invalidRequest } from './oauth-error.ts'
 
@@ -19,7 +19,7 @@ export function assertForm({ headers }: IncomingMessage) {
   if (!isForm) throw invalidRequest('the body must be application/x-www-form-urlencoded')
 }
 
-/** Whatever this server makes up (a code, a token, an id), and a PKCE challenge: 32 bytes in unpadded base64url. */
+/** The form of what this server generates (a code, a token, an id) and of a PKCE challenge: 32 bytes in base64url. */
 export function isOpaque(value: unknown): value is string {
   return typeof value === 'string' && /^[A-Za-z0-9_-]{43}$/.test(value)
 }

@@ -1,9 +1,9 @@
-/** What the OpenID Connect provider asks of the resource tokens, which are served at its own endpoints. */
+/** What the OpenID Connect provider needs of the issuer of resource tokens, which are served at its endpoints. */
 import type { Answer } from '../../http/answers.ts'
 import type { OAuthRequest, OAuthRoute } from './oauth-context.ts'
 import type { Parameters } from './parameters.ts'
 
-/** What the token endpoint reads while there are no resource tokens. */
+/** The form fields that the token endpoint reads while there are no resource tokens. */
 export const OWN_TOKEN_KEYS = [
   'grant_type',
   'code',
@@ -20,11 +20,11 @@ export const TOKEN_KEYS = [...OWN_TOKEN_KEYS, ...RESOURCE_TOKEN_KEYS] as const
 export type TokenParameters = Parameters<(typeof TOKEN_KEYS)[number]>
 
 export interface ResourceIssuer<Client = unknown> {
-  /** What the provider serves only while there are resource tokens. */
+  /** The routes that the provider serves only while there are resource tokens. */
   routes: readonly OAuthRoute[]
-  /** Take the place of the provider's own fields of the same names in its discovery document. */
+  /** These fields replace the provider's own fields of the same names in its discovery document. */
   discoveryFields: () => Readonly<Record<string, unknown>>
-  /** The client that registered itself under this id, as long as it is in use. */
+  /** Returns the client that registered itself under this id, or null when the id is unknown or has expired. */
   dynamicClient: (id: string) => Client | null
   authorize(asked: OAuthRequest, client: Client): Answer | Promise<Answer>
   /** `basic`: the client sent credentials in the `Authorization` header. */

@@ -2,7 +2,7 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
-import type { CodeGrant } from './openid-codes.ts'
+import type { OpenIdCodeGrant } from './openid-codes.ts'
 
 export const OIDC_TOKEN_TTL_SECONDS = 300
 
@@ -28,7 +28,7 @@ export function createAccessTokens(db: Database, now: () => number) {
     'SELECT account_id, parent_token_hash, scope FROM oidc_access_tokens WHERE token_hash = ? AND expires_at > ?',
   )
 
-  function issue(codeHash: string, { clientId, accountId, parentTokenHash, scope }: CodeGrant): string {
+  function issue(codeHash: string, { clientId, accountId, parentTokenHash, scope }: OpenIdCodeGrant): string {
     const at = now()
     deleteExpired.run(at)
     const token = randomToken()

@@ -1,8 +1,8 @@
 /**
  * What a relying party may ask for at the authorization endpoint.
  *
- * Whatever is wrong is answered here and never by sending the browser on: until all of it is in order, nobody knows
- * whether the address belongs to the client.
+ * A faulty request gets an error as its answer. The browser is never sent on, since the address in such a request may
+ * not belong to the client.
  */
 import type { OidcClient } from '../clients/entries.ts'
 import { invalidRequest, OAuthError } from '../oauth/oauth-error.ts'
@@ -43,7 +43,7 @@ export interface AuthorizationRequest {
   nonce: string | null
   /** "none": nobody may be asked anything. "login": the person has to sign in again. */
   prompt: 'none' | 'login' | undefined
-  /** How many seconds ago the person may have signed in. */
+  /** How many seconds ago, at most, the person may have signed in. */
   maxAge: number | undefined
 }
 

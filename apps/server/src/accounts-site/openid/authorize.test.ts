@@ -13,7 +13,7 @@ const CODE = expect.stringMatching(/^[\w-]{43}$/)
 const withCode = [CALLBACK, { code: CODE, state: STATE }]
 const withError = (error: string) => [CALLBACK, { error, state: STATE }]
 
-/** Where the browser is sent, in parts. */
+/** Returns the address that the browser is sent to, and its parameters. */
 async function sentTo(path: string, headers: Record<string, string> = { cookie }) {
   const response = await site.visit(path, { headers })
   expect([response.status, response.headers.get('referrer-policy')]).toEqual([302, 'no-referrer'])
@@ -21,7 +21,7 @@ async function sentTo(path: string, headers: Record<string, string> = { cookie }
   return [origin + pathname, Object.fromEntries(searchParams)]
 }
 
-/** Where the sign-in page is to send the browser. */
+/** Returns the path to which the sign-in page is told to send the browser. */
 async function returnTo(path: string, headers?: Record<string, string>): Promise<string> {
   const [page, query] = await sentTo(path, headers)
   expect(page).toBe(`${ISSUER}/sign-in`)
@@ -33,7 +33,7 @@ function signedInAgain() {
   return { cookie: site.cookieOf(site.signIn('ada@example.org')) }
 }
 
-it('replaces what the registered address says under the same names, and keeps the rest', async () => {
+it('replaces parameters of the same names in the registered address, and keeps the others', async () => {
   const redirectUri = `${CALLBACK}?from=sign-in&state=old`
   expect(await sentTo(authorizePath({ redirect_uri: redirectUri }))).toEqual([
     CALLBACK,
@@ -41,18 +41,18 @@ it('replaces what the registered address says under the same names, and keeps th
   ])
 })
 
-it('overlooks what it does not know, however often it comes', async () => {
+it('ignores unknown parameters, even repeated ones', async () => {
   expect(await sentTo(`${authorizePath()}&ui_locales=en&ui_locales=sv&login_hint=ada`)).toEqual(withCode)
 })
 
 it('brings somebody back to the very same request', async () => {
   const path = `${authorizePath({ prompt: 'login' })}&display=page`
   expect(await returnTo(path, {})).toBe(path)
-  // Signing in there was not asked for by this request, so it is asked for once more.
+  // The path had no marker, so this sign-in doesn't count for `prompt=login`, and the person has to sign in once more.
   expect(await returnTo(path, signedInAgain())).toMatch(/&display=page&ot_reauth=[\w-]{43}$/)
 })
 
-it('never asks anybody anything when it may not', async () => {
+it('never sends people to the sign-in page when the request forbids it', async () => {
   const path = authorizePath({ prompt: 'none' })
   expect(await sentTo(path, {})).toEqual(withError('login_required'))
   expect(await sentTo(path)).toEqual(withCode)
@@ -78,20 +78,20 @@ describe('a request that was sent to the sign-in page', () => {
   })
 
   it.each([
-    ['by the old session', (path: string) => sentTo(path)],
-    ['without any', (path: string) => sentTo(path, {})],
+    ['with the old session', (path: string) => sentTo(path)],
+    ['without a session', (path: string) => sentTo(path, {})],
     ['for another scope', (path: string) => sentTo(path.replace('openid+email', 'openid'), signedInAgain())],
     ['without its prompt', (path: string) => sentTo(path.replace('&prompt=login', ''), signedInAgain())],
-  ])('gives nothing %s, and then is spent', async (_about, comeBack) => {
+  ])('is refused when it comes back %s, and then is spent', async (_about, comeBack) => {
     const path = await sendAway()
     expect(await comeBack(path)).toEqual(withError('login_required'))
     expect(await sentTo(path, signedInAgain())).toEqual(withError('login_required'))
   })
 
   it.each([
-    ['the sign-in lies two minutes back', 1, 121_000],
+    ['the new sign-in is more than two minutes old', 1, 121_000],
     ['ten minutes have passed', 600_000, 0],
-  ])('gives nothing when %s', async (_about, beforeMs, afterMs) => {
+  ])('is refused when %s', async (_about, beforeMs, afterMs) => {
     const path = await sendAway()
     site.clock.advance(beforeMs)
     const signedIn = signedInAgain()
@@ -99,7 +99,7 @@ describe('a request that was sent to the sign-in page', () => {
     expect(await sentTo(path, signedIn)).toEqual(withError('login_required'))
   })
 
-  it('gives nothing by the old session, even when the clock was set back', async () => {
+  it('is refused with the old session, even when the clock was set back', async () => {
     const old = signedInAgain()
     site.clock.advance(-5000)
     const path = await returnTo(authorizePath({ prompt: 'login' }), old)
@@ -127,7 +127,7 @@ it.each([
   expect(await ask()).toMatchObject({ status: 302 })
 })
 
-describe('sends nobody anywhere for', () => {
+describe('answers with an error, and does not send the browser on, for', () => {
   const invalid = (description: string) => ({ error: 'invalid_request', error_description: description })
   const noScope = {
     error: 'invalid_scope',
@@ -143,7 +143,7 @@ describe('sends nobody anywhere for', () => {
     ['plain PKCE', { code_challenge_method: 'plain' }, invalid('PKCE with S256 is required')],
     ['no PKCE', { code_challenge: undefined }, invalid('PKCE with S256 is required')],
     ['a request object', { request: 'e30.e30.' }, { error: 'request_not_supported' }],
-    ['the address of one', { request_uri: 'https://party.example' }, { error: 'request_uri_not_supported' }],
+    ["a request object's address", { request_uri: 'https://party.example' }, { error: 'request_uri_not_supported' }],
     ['a registration', { registration: '{}' }, { error: 'registration_not_supported' }],
     ['claims', { claims: '{}' }, invalid('the claims parameter is not supported')],
     ['a token asked for directly', { response_type: 'id_token' }, { error: 'unsupported_response_type' }],

@@ -6,7 +6,7 @@ import { readParameters } from '../oauth/parameters.ts'
 import { AUTHORIZATION_KEYS, REAUTH_PARAM, readAuthorizationRequest } from './authorization-request.ts'
 import type { Provider } from './provider-context.ts'
 
-/** Signing in again and coming back takes time, even where a sign-in may be no second old. */
+/** A smaller `max_age` counts as this after a new sign-in, since the way back from the sign-in page takes time. */
 const REAUTH_MAX_AGE_FLOOR_SECONDS = 120
 
 /** Where a relying party sends people to sign in. */
@@ -14,7 +14,7 @@ export function authorize(provider: Provider, { request, query }: OAuthRequest):
   const { accounts, clients, codes, reauthentications, accountUsable } = provider
   const parameters = readParameters(query, AUTHORIZATION_KEYS)
   const marker = parameters[REAUTH_PARAM]
-  // Spent before anything is checked, so that a marker is good for one request whatever becomes of it.
+  // The marker is spent before anything is checked, so that it is good for one request only, even a refused one.
   const sentAway = marker === undefined ? undefined : reauthentications.finish(marker, parameters)
   const { clientId, redirectUri, state, prompt, maxAge, ...asked } = readAuthorizationRequest(parameters, clients)
   const refuse = (error: string) => backToClient(redirectUri, { error }, state)
@@ -36,7 +36,7 @@ export function authorize(provider: Provider, { request, query }: OAuthRequest):
       return toSignIn(`/oidc/authorize?${again}`)
     }
   } else {
-    // After the clock was set back, the session that was sent away looks newer than its request as well.
+    // The times alone aren't enough: if the clock was set back, the old session looks newer than the request too.
     const isOther = parentTokenHash !== sentAway?.parent_token_hash
     const isNew = sentAway !== undefined && isOther && session.createdAt > sentAway.requested_at
     const isRecent = maxAge === undefined || age <= Math.max(maxAge, REAUTH_MAX_AGE_FLOOR_SECONDS)

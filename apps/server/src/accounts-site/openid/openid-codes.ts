@@ -2,7 +2,7 @@
  * Codes that a relying party exchanges for tokens.
  *
  * A code lives for a minute, and the first attempt to exchange it spends it, whether or not it succeeds. The row stays
- * for the rest of the minute, so that a second attempt is recognised as one.
+ * for the rest of the minute, so that a second attempt is noticed.
  */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
@@ -10,16 +10,16 @@ import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { tooMany } from '../oauth/oauth-error.ts'
 
 const OIDC_CODE_TTL_MS = 60_000
-/** Of one session: codes that nobody has used, and likewise sign-ins that were asked for again. */
+/** How many unused codes a session may have, and how many pending requests to sign in again. */
 export const MAX_LIVE_CODES = 20
 
 /** What a code stands for. */
-export interface CodeGrant {
+export interface OpenIdCodeGrant {
   clientId: string
   redirectUri: string
   challenge: string
   nonce: string | null
-  /** Separated by blanks. */
+  /** Separated by spaces. */
   scope: string
   accountId: string
   parentTokenHash: string
@@ -39,9 +39,9 @@ interface CodeRow {
   expires_at: number
 }
 
-export type Codes = ReturnType<typeof createCodes>
+export type OpenIdCodes = ReturnType<typeof createOpenIdCodes>
 
-export function createCodes(db: Database, now: () => number) {
+export function createOpenIdCodes(db: Database, now: () => number) {
   const deleteExpired = query(db, 'DELETE FROM oidc_codes WHERE expires_at <= ?')
   const countUnspent = query<{ count: number }>(
     db,
@@ -56,7 +56,7 @@ export function createCodes(db: Database, now: () => number) {
   const find = query<CodeRow>(db, 'SELECT * FROM oidc_codes WHERE code_hash = ?')
   const spend = query(db, 'UPDATE oidc_codes SET used_at = ? WHERE code_hash = ? AND used_at IS NULL')
 
-  function issue(grant: CodeGrant): string {
+  function issue(grant: OpenIdCodeGrant): string {
     const at = now()
     deleteExpired.run(at)
     if (countUnspent.get(grant.parentTokenHash)!.count >= MAX_LIVE_CODES) throw tooMany('too many outstanding codes')
@@ -76,8 +76,8 @@ export function createCodes(db: Database, now: () => number) {
     return code
   }
 
-  /** Spends the code and answers what it stands for, "spent" when it was used before, nothing for no code. */
-  function take(codeHash: string): CodeGrant | 'spent' | undefined {
+  /** Spends the code. Returns what it stands for, "spent" if it was used before, or undefined if it isn't valid. */
+  function take(codeHash: string): OpenIdCodeGrant | 'spent' | undefined {
     const row = find.get(codeHash)
     if (!row) return undefined
     const at = now()

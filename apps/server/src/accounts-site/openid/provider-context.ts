@@ -3,7 +3,7 @@ import type { OidcClient } from '../clients/entries.ts'
 import type { OAuthContext } from '../oauth/oauth-context.ts'
 import type { ResourceIssuer } from '../oauth/resource-issuer-interface.ts'
 import type { AccessTokens } from './access-tokens.ts'
-import type { Codes } from './openid-codes.ts'
+import type { OpenIdCodes } from './openid-codes.ts'
 import type { Reauthentications } from './reauthentications.ts'
 import type { OidcSigner } from './signer.ts'
 
@@ -12,7 +12,7 @@ export interface Provider extends OAuthContext {
   clients: ReadonlyMap<string, OidcClient>
   signer: OidcSigner
   limits: OidcLimits
-  codes: Codes
+  codes: OpenIdCodes
   accessTokens: AccessTokens
   reauthentications: Reauthentications
   /** Null while there are no resource tokens. */

@@ -49,7 +49,7 @@ describe('answers', () => {
     ['POST', '/oidc/register', 404, null],
     ['POST', '/oidc/introspect', 404, null],
     ['GET', '/oidc/', 404, null],
-    // Not its own while there are no resource tokens.
+    // The provider serves this path only while there are resource tokens.
     ['GET', '/.well-known/oauth-authorization-server', 404, null],
   ])('%s %s with %i', async (method, path, status, allowed) => {
     const { status: answered, headers } = await site.visit(path, { method, headers: { host: 'accounts.example' } })
@@ -71,7 +71,7 @@ describe('answers', () => {
   })
 })
 
-it('logs of an unexpected failure no more than its kind', async () => {
+it('logs only the name of an unexpected error', async () => {
   const log = vi.fn()
   function emailOf(): never {
     throw new RangeError('ada@example.org')

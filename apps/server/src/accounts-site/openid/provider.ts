@@ -1,8 +1,8 @@
 /**
  * The account as an OpenID Connect provider: registered relying parties sign people in with it.
  *
- * They learn who somebody is and nothing else. Everything hangs on the person's session of the accounts site: when that
- * ends, what was given out under it is worthless.
+ * Relying parties learn who somebody is and nothing else. Their codes and access tokens are valid only as long as the
+ * person's session on the accounts site.
  */
 import type { IncomingMessage } from 'node:http'
 import type { AccountService } from '../../accounts/account-service.ts'
@@ -19,21 +19,21 @@ import type { OAuthResources } from '../resource-tokens/resources-file.ts'
 import { createAccessTokens } from './access-tokens.ts'
 import { authorize } from './authorize.ts'
 import { discoveryDocument } from './discovery.ts'
-import { createCodes } from './openid-codes.ts'
+import { createOpenIdCodes } from './openid-codes.ts'
 import { OIDC_LIMITS, type OidcLimits, type Provider } from './provider-context.ts'
 import { createReauthentications } from './reauthentications.ts'
 import type { OidcSigner } from './signer.ts'
 import { answerToken } from './token-endpoint.ts'
 import { readUserinfo } from './userinfo.ts'
 
-/** What the operator sets. What follows `resources` only a program can that hosts the server itself. */
+/** What the operator sets. Only a program that hosts the server itself can set the fields after `resources`. */
 export interface OidcConfig {
   /** The relying parties. */
   clients: ReadonlyMap<string, OidcClient>
   signer: OidcSigner
   /** The outside resource servers that tokens are issued for. */
   resources?: OAuthResources | null
-  /** Where the account's own address isn't the one to tell. */
+  /** Returns the email address that relying parties learn, if it isn't the account's own. */
   emailOf?: EmailOf
   limits?: OidcLimits
   resourceLimits?: ResourceLimits
@@ -48,7 +48,7 @@ interface OidcProviderOptions extends OidcConfig {
 }
 
 interface ProviderRequest extends OAuthRequest {
-  /** By which the caller reaches this server or the trusted proxy in front of it. */
+  /** The protocol by which the caller reaches this server or the trusted proxy in front of it. */
   protocol: 'http' | 'https'
 }
 
@@ -79,7 +79,7 @@ export function createOidcProvider({
     clients,
     signer,
     limits,
-    codes: createCodes(db, now),
+    codes: createOpenIdCodes(db, now),
     accessTokens: createAccessTokens(db, now),
     reauthentications: createReauthentications(db, now),
     resources,
@@ -88,7 +88,7 @@ export function createOidcProvider({
   const discovery = publicDocument(discoveryDocument(issuer, resources))
   const keys = publicDocument({ keys: [signer.jwk] })
 
-  /** Before a client that registered itself gets anything, the person is asked. Relying parties come first. */
+  /** A client that registered itself needs the person's consent. A relying party with the same id comes first. */
   function answerAuthorize(asked: OAuthRequest) {
     const clientId = asked.query.get('client_id') ?? ''
     const dynamicClient = clients.has(clientId) ? null : resources?.dynamicClient(clientId)
@@ -106,7 +106,10 @@ export function createOidcProvider({
   ]
   const answerFailure = oauthFailures(log)
 
-  /** Whether the provider answers. Paths that another service has too are its own on the host of the accounts site. */
+  /**
+   * Whether the provider answers this request. Some of its paths exist in other services too. These belong to the
+   * provider only on the host of the accounts site.
+   */
   function owns(path: string, { headers }: IncomingMessage): boolean {
     return isOidcPath(path) || (headers.host?.toLowerCase() === host && findRoute(routes, path) !== undefined)
   }
@@ -125,7 +128,7 @@ export function createOidcProvider({
 
   async function answer(path: string, asked: ProviderRequest): Promise<Answer> {
     const given = await answerRoute(path, asked).catch(answerFailure)
-    // What is posted and answered holds secrets. Caches of HTTP 1.0 know no other word for that.
+    // Answers to POST requests hold secrets, and caches of HTTP/1.0 understand no other header.
     const headers =
       findRoute(routes, path)?.method === 'POST' ? { ...given.headers, pragma: 'no-cache' } : given.headers
     return { ...given, headers }

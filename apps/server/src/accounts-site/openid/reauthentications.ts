@@ -1,8 +1,9 @@
 /**
  * Requests that want the person to sign in again, although they are signed in.
  *
- * Such a request is sent to the sign-in page with a marker and comes back with it. The marker is good for one return of
- * the same request within ten minutes, so the way over the sign-in page neither ends in a loop nor serves another one.
+ * The browser goes to the sign-in page with a marker and comes back with it. The marker is good for one return of the
+ * same request within ten minutes. So nobody is asked to sign in over and over, and the new sign-in counts for no other
+ * request.
  */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
@@ -12,7 +13,7 @@ import { isOpaque, type Parameters } from '../oauth/parameters.ts'
 import { MAX_LIVE_CODES } from './openid-codes.ts'
 
 const REAUTH_TTL_MS = 10 * 60_000
-/** The parameters that have to come back as they were. */
+/** The parameters that have to come back unchanged. */
 const REAUTH_BOUND = [
   'client_id',
   'redirect_uri',
@@ -30,7 +31,7 @@ export type BoundParameters = Parameters<(typeof REAUTH_BOUND)[number]>
 interface MarkerRow {
   client_id: string
   binding: string
-  /** The session that didn't suffice. */
+  /** The session that the person had before signing in again. */
   parent_token_hash: string
   requested_at: number
 }
@@ -55,7 +56,7 @@ export function createReauthentications(db: Database, now: () => number) {
   )
   const take = query<MarkerRow>(db, 'DELETE FROM oidc_reauth_markers WHERE id_hash = ? AND expires_at > ? RETURNING *')
 
-  /** A marker for this request of somebody whose session doesn't suffice. */
+  /** Returns a marker for a request that wants a newer sign-in than this session's. */
   function begin(request: BoundParameters, parentTokenHash: string): string {
     const at = now()
     deleteOwnExpired.run(parentTokenHash, at)
@@ -66,7 +67,7 @@ export function createReauthentications(db: Database, now: () => number) {
     return marker
   }
 
-  /** Spends the marker and answers who was sent away with it, and when; nothing when it was made for another request. */
+  /** Spends the marker and returns its row, or undefined when it has expired or was made for another request. */
   function finish(marker: string, request: BoundParameters): MarkerRow | undefined {
     const row = isOpaque(marker) ? take.get(sha256Hex(marker), now()) : undefined
     const isOwn = row?.client_id === request.client_id && row?.binding === bindingOf(request)

@@ -1,4 +1,4 @@
-/** The provider as an application sees it that uses a common OpenID Connect library. */
+/** The provider as seen by an application that uses a common OpenID Connect library. */
 import * as openid from 'openid-client'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { CALLBACK, ISSUER, type OpenIdSite, SECRET, startOpenIdSite } from '../test/openid-site.ts'
@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => site.stop())
 
-/** One sign-in from the application's side. `go` is the browser: where it starts, and where it ends up. */
+/** One sign-in from the application's side. `go` plays the browser: it gets the first address and returns the last. */
 async function signIn(go: (start: URL) => Promise<URL>, more: Record<string, string> = {}) {
   const pkceCodeVerifier = openid.randomPKCECodeVerifier()
   const checks = { expectedState: openid.randomState(), expectedNonce: openid.randomNonce(), pkceCodeVerifier }
@@ -38,14 +38,14 @@ async function signIn(go: (start: URL) => Promise<URL>, more: Record<string, str
   return { tokens: await exchange(), exchange }
 }
 
-/** Where the browser is sent from an address. */
+/** Visits an address and returns where the browser is sent from there. */
 async function follow(address: URL | string, cookie?: string) {
   const response = await site.visit(String(address), { headers: cookie ? { cookie } : {} })
   expect(response.status).toBe(302)
   return new URL(response.headers.get('location')!, ISSUER)
 }
 
-/** Signs in on the accounts site's own page, and goes where that leads. */
+/** Signs in on the accounts site's own page, and returns where the browser is sent in the end. */
 async function throughSignInPage(page: URL) {
   expect(page.pathname).toBe('/sign-in')
   site.clock.advance(1000)
@@ -68,7 +68,7 @@ it('signs somebody in who is signed in to their account, and says who it is', as
   expect(userinfo).toEqual({ sub: accountId, email: 'ada@example.org', email_verified: true })
 })
 
-it('sends somebody who is not signed in over the sign-in page', async () => {
+it('sends somebody who is not signed in to the sign-in page first', async () => {
   const { tokens } = await signIn(async (start) => throughSignInPage(await follow(start)))
   expect(tokens.claims()!.sub).toBe(firstSignIn.accountId)
 })

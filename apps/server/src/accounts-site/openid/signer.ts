@@ -5,7 +5,7 @@ export interface OidcSigner {
   readonly keyId: string
   /** The public half, as relying parties fetch it. */
   readonly jwk: Readonly<Record<string, string>>
-  /** The payload as a signed token. */
+  /** Returns the payload as a signed token. */
   sign: (payload: object) => string
 }
 
@@ -22,7 +22,7 @@ export function assertSigningKey({ asymmetricKeyType, asymmetricKeyDetails }: Ke
   }
 }
 
-/** `privateKey` is a PEM or a key that is read already. */
+/** `privateKey` is a PEM text or a key object. */
 export function createOidcSigner({
   privateKey,
   keyId,

@@ -93,7 +93,7 @@ describe('a code', () => {
     expect(await exchange(code)).toMatchObject(invalidGrant)
   })
 
-  it('is worthless after a minute, and when the session it hangs on has ended', async () => {
+  it('is worthless after a minute, and when its session has ended', async () => {
     const late = await newCode()
     site.clock.advance(60_000)
     expect(await exchange(late)).toMatchObject(invalidGrant)
@@ -109,7 +109,7 @@ describe('an access token', () => {
   const invalid = refusal(401, 'invalid_token', 'the access token is invalid or expired')
   const newToken = async (person?: object): Promise<string> => (await exchange(await newCode(person))).body.access_token
 
-  it('is taken in the header alone, after one blank', async () => {
+  it('is accepted only in the header, after a single space', async () => {
     const token = await newToken()
     expect(await userinfo(`bearer ${token}`)).toMatchObject({ status: 200 })
     expect(await userinfo(`Bearer  ${token}`)).toMatchObject(invalid)
@@ -156,7 +156,7 @@ describe('a relying party that', () => {
 
   it.each([
     ['proves itself twice', { client_secret: SECRET }, IN_HEADER, 'use one client authentication method'],
-    ['goes by two names', { client_id: 'other' }, IN_HEADER, 'client_id does not match the credentials'],
+    ['sends two client ids', { client_id: 'other' }, IN_HEADER, 'client_id does not match the credentials'],
     ['sends no verifier', { ...IN_FORM, code_verifier: '' }, {}, 'code, redirect_uri and code_verifier are required'],
   ])('%s is told what is wrong', async (_about, more, headers, description) => {
     expect(await post({ ...grantOf(CODE), ...more }, headers)).toMatchObject(
@@ -168,11 +168,11 @@ describe('a relying party that', () => {
     ['sends a wrong secret', { ...IN_FORM, client_secret: 'wrong' }, {}, null],
     ['sends an empty secret', { ...IN_FORM, client_secret: '' }, {}, null],
     ['is not known', { ...IN_FORM, client_id: 'nobody' }, {}, null],
-    ['has no name', { client_secret: SECRET }, {}, null],
+    ['sends no client id', { client_secret: SECRET }, {}, null],
     ['sends a wrong secret in the header', {}, { authorization: basic('party:wrong') }, 'Basic realm="oidc"'],
-    ['sends no name in the header', {}, { authorization: basic(`:${SECRET}`) }, 'Basic realm="oidc"'],
+    ['sends no client id in the header', {}, { authorization: basic(`:${SECRET}`) }, 'Basic realm="oidc"'],
     ['sends a broken header', IN_FORM, { authorization: 'Basic party:secret' }, 'Basic realm="oidc"'],
-    ['breaks off a character', {}, { authorization: basic('party:%2') }, 'Basic realm="oidc"'],
+    ['sends half a percent-encoded character', {}, { authorization: basic('party:%2') }, 'Basic realm="oidc"'],
   ])('%s gets nothing', async (_about, more, given, scheme) => {
     const answer = await post({ ...grantOf(CODE), ...more }, { ...given } as Record<string, string>)
     expect(answer).toMatchObject(unauthenticated)

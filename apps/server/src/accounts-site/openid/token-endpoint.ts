@@ -13,7 +13,7 @@ import { assertForm, isOpaque } from '../oauth/parameters.ts'
 import { OWN_TOKEN_KEYS, TOKEN_KEYS, type TokenParameters } from '../oauth/resource-issuer-interface.ts'
 import { OIDC_TOKEN_TTL_SECONDS } from './access-tokens.ts'
 import { emailClaims } from './claims.ts'
-import type { CodeGrant } from './openid-codes.ts'
+import type { OpenIdCodeGrant } from './openid-codes.ts'
 import type { Provider } from './provider-context.ts'
 
 const OIDC_ID_TOKEN_TTL_SECONDS = 300
@@ -45,7 +45,7 @@ async function readTokenForm(request: IncomingMessage, keys: readonly string[]):
     return await readForm(request, keys)
   } catch (error) {
     if (!(error instanceof ValidationError)) throw error
-    // The rest of a body that is too large is not read.
+    // The rest of a body that is too large is not read, so the connection can't carry another request.
     const headers = error instanceof BodyTooLargeError ? { connection: 'close' } : {}
     throw new OAuthError(400, 'invalid_request', 'the body could not be read', headers)
   }
@@ -63,7 +63,7 @@ function exchange(provider: Provider, clientId: string, form: TokenParameters) {
 
   const codeHash = sha256Hex(code)
   const grant = codes.take(codeHash)
-  // Somebody else has the code as well, and nobody can tell who of the two came first.
+  // The code may be stolen, and nobody can tell which of its two users is the client, so the first one's token ends.
   if (grant === 'spent') accessTokens.deleteOfCode(codeHash)
   const isGood =
     typeof grant === 'object' &&
@@ -83,7 +83,7 @@ function exchange(provider: Provider, clientId: string, form: TokenParameters) {
   }
 }
 
-function idToken(provider: Provider, { clientId, accountId, authTime, nonce, scope }: CodeGrant): string {
+function idToken(provider: Provider, { clientId, accountId, authTime, nonce, scope }: OpenIdCodeGrant): string {
   const { issuer, signer, accounts } = provider
   const issuedAt = Math.floor(accounts.now() / 1000)
   return signer.sign({

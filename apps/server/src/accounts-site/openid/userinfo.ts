@@ -6,7 +6,7 @@ import { isOpaque } from '../oauth/parameters.ts'
 import { emailClaims } from './claims.ts'
 import type { Provider } from './provider-context.ts'
 
-/** Says who the person is to whoever shows an access token, as long as their session lasts. */
+/** Tells the holder of an access token who the person is, as long as the person's session lasts. */
 export function readUserinfo(provider: Provider, { request }: OAuthRequest): Answer {
   const { accessTokens, sessionLive, accountUsable } = provider
   const { authorization = '' } = request.headers

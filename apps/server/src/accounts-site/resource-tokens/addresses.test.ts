@@ -15,9 +15,9 @@ it.each([
   ['a site with a user', 'https://ada@app.example/cb', false],
   ['a scheme of its own', 'app:/cb', false],
   ['a script', 'javascript:alert(1)', false],
-  ['too long an address', `https://app.example/${'a'.repeat(2048)}`, false],
-  ['no text', null, false],
-])('an address to be called back at: %s', (_about, value, isValid) => {
+  ['a site with too long a path', `https://app.example/${'a'.repeat(2048)}`, false],
+  ['nobody', null, false],
+])('a redirect URI of %s', (_about, value, isValid) => {
   expect(isRedirectUri(value)).toBe(isValid)
 })
 
@@ -29,7 +29,7 @@ it.each([
   ['over HTTPS', 'https://127.0.0.1:8080/cb', false],
   ['on the registered site', 'https://app.example/cb', true],
   ['on another port of that site', 'https://app.example:8443/cb', false],
-  ['nowhere', undefined, false],
-])('a registered client may be called back %s', (_about, redirectUri, isRegistered) => {
+  ['without an address', undefined, false],
+])('a redirect to a registered client %s', (_about, redirectUri, isRegistered) => {
   expect(isRegisteredRedirect(redirectUri, ['https://app.example/cb', 'http://127.0.0.1:8080/cb'])).toBe(isRegistered)
 })

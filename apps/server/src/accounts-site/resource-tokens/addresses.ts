@@ -1,4 +1,4 @@
-/** The addresses of resources, and those that self-registered clients are called back at. */
+/** The URLs of resources, and the redirect URIs of clients that registered themselves. */
 
 const MAX_REDIRECT_URI_LENGTH = 2048
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
@@ -13,7 +13,7 @@ export function isRedirectUri(value: unknown): value is string {
   return url.protocol === 'https:' || isLoopback(url)
 }
 
-/** A program on the person's own machine listens on whichever port is free (RFC 8252, section 7.3). */
+/** Ignores the port of a program on the person's device, which listens on any free one (RFC 8252, section 7.3). */
 export function isRegisteredRedirect(redirectUri: unknown, registered: readonly string[]): redirectUri is string {
   if (!isRedirectUri(redirectUri)) return false
   const asked = new URL(redirectUri)
@@ -26,7 +26,7 @@ export function isLoopback({ protocol, hostname }: URL): boolean {
   return protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname)
 }
 
-/** Addresses are compared as text, so one has to stand there as a URL parser would write it. */
+/** Addresses are compared as text, so each must be written as a URL parser would write it. */
 function plainUrl(value: unknown): URL | null {
   const url = typeof value === 'string' ? URL.parse(value) : null
   if (!url || url.href !== value || url.username || url.password || /[?#]/.test(url.href)) return null

@@ -8,7 +8,7 @@ export interface ClientMetadata {
   redirectUris: string[]
   scopes: string[]
   grantTypes: GrantType[]
-  /** What it calls itself. */
+  /** What the client calls itself. */
   name: string | null
 }
 

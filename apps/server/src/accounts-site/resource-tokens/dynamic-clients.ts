@@ -1,6 +1,6 @@
 /**
- * Clients that registered themselves. Anybody can, under any name, so nothing is known of them but where they are called
- * back at. One that isn't used for 30 days is gone.
+ * Clients that registered themselves. Anybody can register one under any name, so nothing but its redirect URIs says
+ * whose it is. A client that isn't used for 30 days expires.
  */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'

@@ -1,8 +1,8 @@
 /**
- * What people have allowed: one family for each code that was exchanged, and the tokens in it.
+ * What people have allowed: each exchanged code starts a family, which holds all tokens that come of it.
  *
- * A family lives for 30 days at most. Its refresh tokens are good for one use each; the spent ones stay as long as it
- * does, revoked or not, so that a second use is noticed.
+ * A family lives for 30 days at most. Its refresh tokens are good for one use each. The spent ones are kept as long as
+ * the family, even a revoked one, so that a second use is noticed.
  */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
@@ -19,7 +19,7 @@ export interface Family {
   client_id: string
   account_id: string
   resource: string
-  /** Its scopes with a blank between them. A token may carry fewer. */
+  /** The scopes that the person allowed, separated by spaces. A token may carry fewer. */
   scope: string
   expires_at: number
   revoked_at: number | null
@@ -78,14 +78,14 @@ export function createFamilies(db: Database) {
   const deleteUnspentTokens = query(db, 'DELETE FROM oauth_refresh_tokens WHERE family_id = ? AND used_at IS NULL')
   const deleteRefreshTokens = query(db, 'DELETE FROM oauth_refresh_tokens WHERE family_id = ?')
 
-  /** The person's consent, for which the code stood. */
+  /** Starts the family of an exchanged code. */
   function start({ code_hash, client_id, account_id, resource, scope }: CodeRow, now: number): Family {
     const familyId = randomToken()
     save.run(familyId, code_hash, client_id, account_id, resource, scope, now, now + REFRESH_FAMILY_TTL_MS)
     return find.get(familyId)!
   }
 
-  /** An access token, and the answer that hands it over. */
+  /** Issues an access token and returns the answer that hands it over. */
   function issueAccessToken({ family_id }: Family, scope: string, now: number) {
     const token = randomToken()
     saveAccessToken.run(sha256Hex(token), family_id, scope, now, now + RESOURCE_ACCESS_TTL_SECONDS * 1000)
@@ -105,7 +105,7 @@ export function createFamilies(db: Database) {
     deleteUnspentTokens.run(familyId)
   }
 
-  /** Forgets the family. Nothing of it may stay behind: a refresh token without one could be spent unnoticed. */
+  /** Deletes the family with all its tokens. A refresh token that stayed behind would never be deleted. */
   function remove(familyId: string) {
     deleteAccessTokens.run(familyId)
     deleteRefreshTokens.run(familyId)
@@ -114,10 +114,10 @@ export function createFamilies(db: Database) {
 
   return {
     find: (familyId: string) => find.get(familyId),
-    /** There is one, or none if the exchange failed. */
+    /** Returns one family, or none if the exchange failed. */
     ofCode: (codeHash: string) => findOfCode.all(codeHash),
     ofAccount: (accountId: string) => findOfAccount.all(accountId),
-    /** Some of those whose time is up. */
+    /** Returns some of the expired families. */
     expired: (now: number) => findExpired.all(now),
     start,
     revoke,

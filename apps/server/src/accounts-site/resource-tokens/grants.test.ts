@@ -59,7 +59,7 @@ describe('a code', () => {
 
   it.each([
     ['another address', { redirect_uri: `${CALLBACK}/` }, invalidCode],
-    ['another secret', { code_verifier: 'w'.repeat(43) }, invalidCode],
+    ['another verifier', { code_verifier: 'w'.repeat(43) }, invalidCode],
     ['another resource', { resource: PLANS }, { status: 400, body: { error: 'invalid_target' } }],
   ])('shown with %s is spent', async (_about, changed, refusal) => {
     const code = await ada.codeFor(client)
@@ -67,7 +67,7 @@ describe('a code', () => {
     expect(await site.exchange(client, code)).toMatchObject(invalidCode)
   })
 
-  it('is good for its client, a minute, and as long as the person is signed in', async () => {
+  it('is good only for its client, for a minute, and as long as the person is signed in', async () => {
     expect(await site.exchange(await site.client(), await ada.codeFor(client))).toMatchObject(invalidCode)
     const late = await ada.codeFor(client)
     site.clock.advance(60_000)
@@ -113,7 +113,7 @@ describe('a refresh token', () => {
     expect(await site.refresh(client, refresh_token)).toMatchObject(invalidToken)
   })
 
-  it('can narrow the scopes of one access token, and stays whole when it is refused', async () => {
+  it('can narrow the scopes of one access token, and stays good when a request is refused', async () => {
     const { refresh_token } = await tokens()
     const refusals = [
       [{ resource: PLANS }, 'invalid_target', 'resource does not match the grant'],
@@ -161,7 +161,7 @@ describe('the consent', () => {
     expect(await site.exchange(client, code)).toMatchObject(invalidCode)
   })
 
-  it('goes with the account', async () => {
+  it('is deleted with the account', async () => {
     const { access_token, refresh_token } = await tokens()
     await ada.codeFor(client)
     const { startLoginRequest, finishFor } = proving(PASSWORD)

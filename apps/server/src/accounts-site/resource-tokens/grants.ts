@@ -1,8 +1,8 @@
 /**
  * Tokens for a code, and new tokens for a refresh token.
  *
- * These clients have no secret, so a code or a refresh token that comes twice may have been stolen: whatever was issued
- * from it ends. What a refused request has spent or ended stays so.
+ * These clients have no secret, so a code or a refresh token that comes twice may have been stolen: everything that was
+ * issued from it ends. What a refused request has spent or ended stays spent or ended.
  */
 import { immediateKeeping } from '../../database/transaction.ts'
 import { sameText, sha256Hex } from '../../lib/tokens.ts'

@@ -3,17 +3,17 @@ import { BodyTooLargeError, readBytes } from '../../http/bodies.ts'
 import { OAuthError } from '../oauth/oauth-error.ts'
 import { assertForm } from '../oauth/parameters.ts'
 
-export async function readText(request: IncomingMessage, maxBytes: number): Promise<string> {
+export async function readLimitedText(request: IncomingMessage, maxBytes: number): Promise<string> {
   try {
     return (await readBytes(request, maxBytes)).toString('utf8')
   } catch (error) {
     if (!(error instanceof BodyTooLargeError)) throw error
-    // The rest of the body is not read.
+    // The rest of the body is not read, so the connection can't carry another request.
     throw new OAuthError(413, 'invalid_request', 'the body is too large', { connection: 'close' })
   }
 }
 
-export async function readForm(request: IncomingMessage, maxBytes: number): Promise<URLSearchParams> {
+export async function readLimitedForm(request: IncomingMessage, maxBytes: number): Promise<URLSearchParams> {
   assertForm(request)
-  return new URLSearchParams(await readText(request, maxBytes))
+  return new URLSearchParams(await readLimitedText(request, maxBytes))
 }

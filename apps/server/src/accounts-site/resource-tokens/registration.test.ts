@@ -11,7 +11,7 @@ beforeAll(async () => {
 })
 afterAll(() => site.stop())
 
-it('takes what a client says of itself, and completes it', async () => {
+it('registers what a client says about itself, and fills in the rest', async () => {
   const { status, headers, body } = await site.register({
     redirect_uris: [CALLBACK, 'https://app.example/cb'],
     client_name: 'Note taker',
@@ -45,10 +45,14 @@ describe('refuses', () => {
     ['unknown grants', { grant_types: ['authorization_code', 'password'] }, 'grant_types must be authorization_code'],
     ['refreshing alone', { grant_types: ['refresh_token'] }, 'grant_types must be authorization_code'],
     ['response types that are null', { response_types: null }, 'response_types must be ["code"]'],
-    ['a scope of people', { scope: 'openid' }, 'scope must be a non-empty list of scopes this issuer offers'],
+    ['a scope of relying parties', { scope: 'openid' }, 'scope must be a non-empty list of scopes this issuer offers'],
     ['two blanks between scopes', { scope: 'read  write' }, 'scope must be a non-empty list'],
     ['scopes as a list', { scope: ['read'] }, 'scope must be a non-empty list'],
-    ['a name that turns its line around', { client_name: 'Notes\u202e' }, 'client_name must be 1 to 100 printable'],
+    [
+      'a name that reverses the text after it',
+      { client_name: 'Notes\u202e' },
+      'client_name must be 1 to 100 printable',
+    ],
     ['a name of 101 letters', { client_name: '😀'.repeat(101) }, 'client_name must be 1 to 100 printable'],
   ])('%s', async (_about, change, description) => {
     const { status, body } = await registerFromElsewhere({ redirect_uris: [CALLBACK], ...change })

@@ -5,17 +5,17 @@ import { siteJson } from '../common/site-answers.ts'
 import { isJsonRequest } from '../common/versioned-json.ts'
 import type { OAuthRequest } from '../oauth/oauth-context.ts'
 import { invalidMetadata, readClientMetadata } from './client-metadata.ts'
-import { readText } from './limited-bodies.ts'
+import { readLimitedText } from './limited-bodies.ts'
 import type { ResourceContext } from './resource-context.ts'
 
 const MAX_REGISTRATION_BYTES = 8192
 
-/** A client makes itself known (RFC 7591). It gets no secret, and can't change what it has said. */
+/** Lets a client register itself (RFC 7591). It gets no secret, and can't change its registration later. */
 export function createRegistration({ accounts, clients, hit, limits, resources, sweep }: ResourceContext) {
   return async function register({ request, address }: OAuthRequest): Promise<Answer> {
     hit(`oauth-register:ip:${address}`, limits.registerPerIp)
     if (!isJsonRequest(request)) throw invalidMetadata('the body must be application/json')
-    const body = parseObject(await readText(request, MAX_REGISTRATION_BYTES))
+    const body = parseObject(await readLimitedText(request, MAX_REGISTRATION_BYTES))
     const metadata = readClientMetadata(body, resources.scopes)
     const id = immediate(accounts.db, () => {
       sweep()

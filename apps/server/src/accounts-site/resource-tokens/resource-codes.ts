@@ -8,7 +8,7 @@ import { tooMany } from '../oauth/oauth-error.ts'
 const RESOURCE_CODE_TTL_MS = 60_000
 const MAX_LIVE_CODES = 20
 
-/** What the person allowed, and what the client has to show again. */
+/** What the person allowed, and what the client has to show again to exchange the code. */
 interface CodeRequest {
   clientId: string
   redirectUri: string
@@ -34,9 +34,9 @@ export interface CodeRow {
   used_at: number | null
 }
 
-export type Codes = ReturnType<typeof createCodes>
+export type ResourceCodes = ReturnType<typeof createResourceCodes>
 
-export function createCodes(db: Database, now: () => number) {
+export function createResourceCodes(db: Database, now: () => number) {
   const deleteExpired = query(db, 'DELETE FROM oauth_resource_codes WHERE expires_at <= ?')
   const countUnspent = query<{ count: number }>(
     db,

@@ -2,16 +2,16 @@ import type { RateLimit } from '../../accounts/limits.ts'
 import type { OAuthContext } from '../oauth/oauth-context.ts'
 import type { DynamicClients } from './dynamic-clients.ts'
 import type { Families } from './families.ts'
-import type { Codes } from './resource-codes.ts'
+import type { ResourceCodes } from './resource-codes.ts'
 import type { OAuthResources } from './resources-file.ts'
 
 /** What the endpoints work with, built once in `resource-issuer.ts`. */
 export interface ResourceContext extends OAuthContext {
   resources: OAuthResources
   clients: DynamicClients
-  codes: Codes
+  codes: ResourceCodes
   families: Families
-  /** Deletes some of what has run out. To be called inside a transaction. */
+  /** Deletes some of the expired rows. To be called inside a transaction. */
   sweep: () => void
   limits: ResourceLimits
 }

@@ -1,8 +1,8 @@
 /**
  * Tokens for resource servers of other people, such as their MCP servers.
  *
- * The programs that want such tokens register themselves. A person allows one of them one resource; the resource server
- * asks here whether a token that it is shown is good. All of it is served by the OpenID Connect provider.
+ * The programs that want such tokens register themselves. A person allows a program to use one resource. The resource
+ * server asks here whether a token that it is shown is good. The OpenID Connect provider serves all these endpoints.
  */
 import type { Answer } from '../../http/answers.ts'
 import { ANYBODY, route } from '../../http/routes.ts'
@@ -18,13 +18,13 @@ import { createDynamicClients, type DynamicClient } from './dynamic-clients.ts'
 import { createFamilies } from './families.ts'
 import { createGrants } from './grants.ts'
 import { createRegistration } from './registration.ts'
-import { createCodes } from './resource-codes.ts'
+import { createResourceCodes } from './resource-codes.ts'
 import { RESOURCE_LIMITS, type ResourceContext, type ResourceLimits } from './resource-context.ts'
 import type { OAuthResources } from './resources-file.ts'
 import { createSweep } from './sweep.ts'
-import { createIntrospection } from './token-introspection.ts'
+import { createTokenIntrospection } from './token-introspection.ts'
 
-/** Where clients find out how all this works (RFC 8414). The hosted MCP endpoint has the same path on its own host. */
+/** Where clients find the endpoints (RFC 8414). The hosted MCP endpoint has the same path on its own host. */
 const RESOURCE_WELL_KNOWN = '/.well-known/oauth-authorization-server'
 
 export function createOAuthResourceIssuer(
@@ -36,14 +36,14 @@ export function createOAuthResourceIssuer(
   const { db, now } = accounts
   const clients = createDynamicClients(db, now)
   const families = createFamilies(db)
-  const codes = createCodes(db, now)
+  const codes = createResourceCodes(db, now)
   const sweep = createSweep(db, now, families)
   const context: ResourceContext = { ...oauth, resources, limits, clients, codes, families, sweep }
   const consent = createConsent(context)
   const grants = createGrants(context)
   const styles = consentStyles()
 
-  /** The provider says the same of itself. */
+  /** The provider's own discovery document has these fields too. */
   const sharedFields = {
     registration_endpoint: `${issuer}/oidc/register`,
     introspection_endpoint: `${issuer}/oidc/introspect`,
@@ -80,7 +80,7 @@ export function createOAuthResourceIssuer(
     routes: [
       route('GET',  RESOURCE_WELL_KNOWN,  ANYBODY, () => metadata),
       route('POST', '/oidc/register',     ANYBODY, createRegistration(context)),
-      route('POST', '/oidc/introspect',   ANYBODY, createIntrospection(context)),
+      route('POST', '/oidc/introspect',   ANYBODY, createTokenIntrospection(context)),
       route('POST', CONSENT_PATH,         ANYBODY, consent.decide),
       route('GET',  CONSENT_STYLES_PATH,  ANYBODY, () => styles),
     ],

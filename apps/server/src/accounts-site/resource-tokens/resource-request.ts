@@ -1,4 +1,4 @@
-/** What a client asks for when it sends a person's browser here. A fault never sends the browser on. */
+/** What a client asks for when it sends a person's browser here. A faulty request never sends the browser on. */
 import { invalidRequest, OAuthError } from '../oauth/oauth-error.ts'
 import { isOpaque, isState, readParameters } from '../oauth/parameters.ts'
 import { isRegisteredRedirect } from './addresses.ts'
@@ -12,7 +12,7 @@ export interface ResourceRequest {
   challenge: string
   resource: string
   scopes: string[]
-  /** The client wants an answer without anybody being asked. */
+  /** Whether the client wants an answer without the person being asked. */
   silent: boolean
 }
 

@@ -15,7 +15,7 @@ const clientNamed = (id: keyof typeof digestOf): [string, IntrospectionClient] =
 const clients = new Map([clientNamed('notes'), clientNamed('plans')])
 const entry = { scopes: ['read', 'write'], introspectors: ['notes', 'plans'] }
 
-it('says who may ask about which resource, and what there is to allow', () => {
+it('says who may ask about which resource, and which scopes there are', () => {
   const { resources, scopes, introspectors } = parseOAuthResources(
     { [NOTES]: entry, [PLANS]: { scopes: ['plan', 'read'], introspectors: ['plans'] } },
     clients,
@@ -38,7 +38,11 @@ describe('stops the start for', () => {
   it.each<[string, unknown, string]>([
     ['a list', [], 'must hold a JSON object of resource URLs'],
     ['no resource', {}, 'must name between 1 and 16 resources'],
-    ['seventeen', Object.fromEntries(many(17).map((name) => [name, entry])), 'must name between 1 and 16 resources'],
+    [
+      'seventeen resources',
+      Object.fromEntries(many(17).map((name) => [name, entry])),
+      'must name between 1 and 16 resources',
+    ],
     ['an address without encryption', ...at('http://notes.example/mcp')],
     ['an address with capitals', ...at('https://Notes.example/mcp')],
     ['an address with an empty query', ...at('https://notes.example/mcp?')],
@@ -48,11 +52,15 @@ describe('stops the start for', () => {
     ['an unknown member', withEntry({ name: 'Notes' }), `resource ${NOTES}: name is not supported`],
     ['no scope', withEntry({ scopes: [] }), 'scopes must be a non-empty array of unique valid strings (at most 16)'],
     ['a scope with a blank', withEntry({ scopes: ['a b'] }), 'scopes must be a non-empty array'],
-    ['a scope of people', withEntry({ scopes: ['email'] }), 'scopes must not include openid, email or profile'],
-    ['a name twice', withEntry({ introspectors: ['notes', 'notes'] }), 'unique valid strings (at most 8)'],
-    ['nine names', withEntry({ introspectors: many(9) }), 'unique valid strings (at most 8)'],
     [
-      'an unknown name',
+      'a scope of relying parties',
+      withEntry({ scopes: ['email'] }),
+      'scopes must not include openid, email or profile',
+    ],
+    ['an introspector twice', withEntry({ introspectors: ['notes', 'notes'] }), 'unique valid strings (at most 8)'],
+    ['nine introspectors', withEntry({ introspectors: many(9) }), 'unique valid strings (at most 8)'],
+    [
+      'an unknown introspector',
       withEntry({ introspectors: ['shop'] }),
       `resource ${NOTES}: introspector shop is not an "introspection" client in ORVANE_TAVRA_CLIENTS_FILE`,
     ],

@@ -9,11 +9,11 @@ import { ID, type IntrospectionClient, OIDC_SCOPES, SCOPE } from '../clients/ent
 import { isResourceUrl } from './addresses.ts'
 
 export interface OAuthResources {
-  /** By their URLs, which are compared character by character. */
+  /** The resources by their URLs, which are compared character by character. */
   readonly resources: ReadonlyMap<string, Resource>
-  /** Those of all resources, each once. */
+  /** The scopes of all resources, each once. */
   readonly scopes: readonly string[]
-  /** By their client ids: who may ask about tokens. */
+  /** Who may ask about tokens, by client id. */
   readonly introspectors: ReadonlyMap<string, Introspector>
 }
 

@@ -1,8 +1,8 @@
 /**
- * Deletes what has run out, a little at a time, since it rides on other people's requests.
+ * Deletes expired rows, a few at a time, since it runs as part of other people's requests.
  *
- * A family goes with everything in it, and only at its own end, so a refresh token that comes twice is noticed until
- * then. A client that wasn't used for 30 days has no family left that is still alive.
+ * A family is deleted with all its tokens, and only once it has expired, so a refresh token that comes twice is noticed
+ * until then. A client that wasn't used for 30 days has no valid family left.
  */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'

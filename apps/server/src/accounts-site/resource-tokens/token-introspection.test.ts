@@ -59,7 +59,7 @@ describe('refuses', () => {
   })
 
   it.each([
-    ['another form of body', '{}', {}, 400, 'the body must be application/x-www-form-urlencoded'],
+    ['a body that is no form', '{}', {}, 400, 'the body must be application/x-www-form-urlencoded'],
     ['a token twice', 'token=a&token=b', form, 400, 'a parameter is repeated'],
     ['no token', 'a=b', form, 400, 'token is required'],
     ['too much', 'a'.repeat(4097), form, 413, 'the body is too large'],
@@ -68,8 +68,8 @@ describe('refuses', () => {
   })
 })
 
-it('says where everything is', async () => {
-  // On the host of the accounts site, which `fetch` can't name.
+it('publishes its endpoints and what they support', async () => {
+  // The request has to name the accounts site as its host, which `fetch` can't do.
   const document = await new Promise<IncomingMessage>((resolve) => {
     get(`${site.url}/.well-known/oauth-authorization-server`, { headers: { host: 'accounts.example' } }, resolve)
   })

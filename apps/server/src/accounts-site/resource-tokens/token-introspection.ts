@@ -1,7 +1,7 @@
 /**
- * What a resource server learns of a token that somebody shows it (RFC 7662).
+ * What a resource server learns about a token that somebody shows it (RFC 7662).
  *
- * A token that isn't good for its own resources is inactive to it, whatever the reason.
+ * A token that isn't good for the server's own resources is reported as inactive, whatever the reason.
  */
 import { immediate } from '../../database/transaction.ts'
 import type { Answer } from '../../http/answers.ts'
@@ -11,12 +11,12 @@ import { basicCredentials, isClientSecret, unauthenticated } from '../oauth/clie
 import type { OAuthRequest } from '../oauth/oauth-context.ts'
 import { invalidRequest } from '../oauth/oauth-error.ts'
 import { isOpaque, readParameters } from '../oauth/parameters.ts'
-import { readForm } from './limited-bodies.ts'
+import { readLimitedForm } from './limited-bodies.ts'
 import type { ResourceContext } from './resource-context.ts'
 
 const MAX_INTROSPECTION_BYTES = 4096
 
-export function createIntrospection(context: ResourceContext) {
+export function createTokenIntrospection(context: ResourceContext) {
   const { accounts, accountUsable, families, hit, issuer, limits, resources } = context
 
   async function introspect({ request, address }: OAuthRequest): Promise<Answer> {
@@ -27,7 +27,7 @@ export function createIntrospection(context: ResourceContext) {
     if (!credentials || !introspector || !isKnown) throw unauthenticated({ basic: true })
     hit(`oauth-introspect:client:${credentials.id}`, limits.introspectPerClient)
 
-    const form = await readForm(request, MAX_INTROSPECTION_BYTES)
+    const form = await readLimitedForm(request, MAX_INTROSPECTION_BYTES)
     const { token, token_type_hint: hint } = readParameters(form, ['token', 'token_type_hint'])
     if (token === undefined) throw invalidRequest('token is required')
     const claims = hint === 'refresh_token' ? undefined : claimsOf(token, introspector.resources)

@@ -19,7 +19,7 @@ async function enrol(app: string, expectedGeneration: unknown, idempotencyKey: u
 }
 const setState = (state: string) => site.db.exec(`UPDATE account_app_memberships SET state = '${state}'`)
 
-it('enrols once, and answers the same request with the same', async () => {
+it('enrols once, and answers a repeated request with the same generation', async () => {
   const key = randomUUID()
   expect(await enrol('mirel', null, key)).toBe(1)
   setState('deleted')
@@ -29,7 +29,7 @@ it('enrols once, and answers the same request with the same', async () => {
   expect(site.store.appMembership(ada.accountId, 'mirel')).toMatchObject({ state: 'deleted' })
 })
 
-it('after a deletion starts a new generation, for whoever knows of the deletion', async () => {
+it('starts a new generation after a deletion, but only when the request names the deleted one', async () => {
   expect(await enrol('kol', 1)).toBe('generation_mismatch')
   expect(await enrol('kol', null)).toBe(1)
   expect(await enrol('kol', 7)).toBe(1)
@@ -49,7 +49,7 @@ it.each([
   expect(await enrol('mirel', generation, key)).toBe('invalid_request')
 })
 
-it('comes too late when another server begins to delete the account meanwhile', async () => {
+it('refuses when another server begins to delete the account just before the transaction', async () => {
   const exec = site.db.exec.bind(site.db)
   vi.spyOn(site.db, 'exec').mockImplementationOnce((sql) => {
     recordDeletion(site.db, ada.accountId, { state: 'pending' })

@@ -1,8 +1,8 @@
 /**
- * Enrolling in an application of ours.
+ * Enrolling in one of our applications.
  *
- * Who has lost the answer sends the same request again and gets the same one. The expected generation keeps somebody
- * who looks at an old page from enrolling anew after a deletion that the page doesn't show yet.
+ * A client that lost the answer sends the same request again and gets the same answer. The expected generation keeps an
+ * outdated page from enrolling somebody again after a deletion that the page doesn't show yet.
  */
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'

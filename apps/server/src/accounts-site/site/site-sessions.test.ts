@@ -25,7 +25,7 @@ const establish = (token: string, headers = {}) =>
   })
 
 describe('a sign-in becomes the cookie of the site', () => {
-  it('once, with the attributes that keep it here', async () => {
+  it('once, with attributes that keep the cookie on this site', async () => {
     const token = signIn()
     site.clock.advance(60_500)
     const answer = await establish(token)
@@ -36,7 +36,7 @@ describe('a sign-in becomes the cookie of the site', () => {
     expect(await establish(token)).toMatchObject(refused(409, 'already_established'))
   })
 
-  it('within two minutes, from the own pages and with a token', async () => {
+  it("within two minutes, from the site's own pages and with a session token", async () => {
     const token = signIn()
     expect(await establish(token, { origin: 'https://elsewhere.example' })).toMatchObject(refused(403, 'csrf_failed'))
     expect(await establish(token, { authorization: token })).toMatchObject(refused(401, 'unauthorised'))
@@ -75,10 +75,10 @@ describe('a change', () => {
 
   it.each([
     ['from another site', { origin: 'https://elsewhere.example' }],
-    ['that the browser knows to come from another site', { 'sec-fetch-site': 'cross-site' }],
+    ['that the browser marks as coming from another site', { 'sec-fetch-site': 'cross-site' }],
     ['that a form could send', { 'content-type': 'text/plain' }],
-    ['without its token', { 'x-csrf-token': '' }],
-    ['with the token of another session', { 'x-csrf-token': 'a'.repeat(43) }],
+    ['without its CSRF token', { 'x-csrf-token': '' }],
+    ['with the CSRF token of another session', { 'x-csrf-token': 'a'.repeat(43) }],
   ])('%s is refused', async (_about, headers) => {
     expect(await ada.change('POST', '/v1/logout', signOut, headers)).toMatchObject(refused(403, 'csrf_failed'))
   })
@@ -96,7 +96,7 @@ describe('a change', () => {
     expect(await ada.change('POST', path, body)).toMatchObject(refused(status, error))
   })
 
-  it('by nobody is refused before it is looked at, but for the paths of the back channel', async () => {
+  it('without a session is refused with 401 on every path except those of the back channel', async () => {
     const post = (path: string) => site.send('POST', path, { body: '{' })
     expect(await post('/v1/unknown')).toMatchObject(refused(401, 'unauthorised'))
     for (const path of ['/v1/token', '/v1/introspect', '/v1/revoke']) {

@@ -11,7 +11,7 @@ import { noContent, siteJson } from '../common/site-answers.ts'
 import { SIGNED_IN, type SignedIn, type SiteRequest, type SiteRoute } from '../common/site-request.ts'
 import { readVersionedJson } from '../common/versioned-json.ts'
 
-/** Time between signing in and becoming the cookie. A token that somebody finds later is of no use here. */
+/** How old a sign-in may be when it becomes the cookie. A session token that somebody finds later is useless here. */
 const ESTABLISH_MAX_AGE_MS = 120_000
 
 interface SessionServices {

@@ -10,13 +10,13 @@ export const MIREL_CALLBACK = 'https://mirel.example/auth/callback'
 export const PAGE_CALLBACK = 'https://page.example/cb?from=sign-in'
 export const LOOPBACK_CALLBACK = 'http://127.0.0.1:50123/callback'
 
-/** What an application draws for one sign-in. */
+/** The random values that an application makes up for one sign-in. */
 export const VERIFIER = 'v'.repeat(43)
 export const CHALLENGE = createHash('sha256').update(VERIFIER).digest('base64url')
 export const NONCE = 'n'.repeat(43)
 export const STATE = 's'.repeat(43)
 
-/** Mirel, Kol, a page and a command-line program. */
+/** Mirel, Kol, two pages and a command-line program. */
 export const registry = createClientRegistry({
   mirelRedirectUris: [MIREL_CALLBACK],
   mirelIdentity: 'DNS:mirel.example',
@@ -71,7 +71,7 @@ export async function startAccountsSite(clients = registry) {
     return { status: response.status, headers: response.headers, body: text && JSON.parse(text) }
   }
 
-  /** Somebody with a session on the site, and what the site's own pages send for them. */
+  /** Signs somebody up, and returns their session with functions that send what the site's own pages would send. */
   async function person(email: string) {
     const { accountId, sessionToken } = await accounts.signUp(email)
     const headers = { cookie: `${SESSION_COOKIE}=${sessionToken}` }
@@ -81,7 +81,7 @@ export async function startAccountsSite(clients = registry) {
     return { accountId, sessionToken, headers, change, read: (path: string) => send('GET', path, { headers }) }
   }
 
-  /** The same delegations as the backends of applications see them. */
+  /** The delegations as the back channel offers them to the backends of applications. */
   const delegations = () => createDelegations({ accounts: service, store, clients: clients.clients, issuer: ORIGIN })
 
   async function stop() {

@@ -15,7 +15,7 @@ export const ISSUER = 'https://accounts.example'
 export const CALLBACK = 'https://party.example/callback'
 export const SECRET = 'the secret of the relying party'
 
-/** People sign in again and again here. */
+/** The tests sign people in more often than the usual limits allow. */
 const limits = { ...ACCOUNT_LIMITS, loginPerEmail: { max: 100, windowMs: 60_000 } }
 
 export const signingKey = generateKeyPairSync('rsa', { modulusLength: 2048 }).privateKey
@@ -30,7 +30,7 @@ const clients = new Map<string, OidcClient>(
 
 /** The real server with an OpenID Connect provider, behind a proxy that speaks HTTPS. */
 export async function startOpenIdSite(config: Partial<OidcConfig> = {}) {
-  // The real time, since the libraries of relying parties compare with it.
+  // Starts at the real time, with which the libraries of relying parties compare tokens.
   const clock = aClock(Date.now())
   const { service, store, signUp, signIn } = anAccountService({ now: clock.now, limits })
   const signer = createOidcSigner({ privateKey: signingKey, keyId: 'key-1' })
@@ -45,7 +45,7 @@ export async function startOpenIdSite(config: Partial<OidcConfig> = {}) {
     },
   })
 
-  /** Fetches a path, or an address of the issuer, as it comes in through the proxy. Redirects are not followed. */
+  /** Fetches a path, or an address of the issuer, as the proxy would. Redirects are not followed. */
   function visit(address: string, init: RequestInit = {}) {
     const headers = new Headers(init.headers)
     if (!headers.has('x-forwarded-proto')) headers.set('x-forwarded-proto', 'https')

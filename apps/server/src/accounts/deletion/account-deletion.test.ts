@@ -38,7 +38,7 @@ it('deletes every trace of the account and leaves the others whole', async () =>
   expect(refusal(() => accounts.signIn('bob@example.org'))).toBe(UNAUTHORISED)
 })
 
-it('serves once, within two minutes, and only the session that started it', () => {
+it('takes a proof once, within two minutes, and only from the session that started it', () => {
   const own = proof()
   const other = accounts.sessionOf(accounts.signIn(EMAIL))
   expect(finish(own, other)).toBe(UNAUTHORISED)
@@ -53,7 +53,7 @@ it('serves once, within two minutes, and only the session that started it', () =
   expect(accounts.signIn(EMAIL)).toHaveProperty('sessionToken')
 })
 
-it('takes a proof that somebody else has tried to use', () => {
+it('still takes a proof after another session has tried to use it', () => {
   const own = proof()
   expect(finish(own, accounts.sessionOf(accounts.signIn(EMAIL)))).toBe(UNAUTHORISED)
   expect(finish(own)).toBe('accepted')

@@ -1,7 +1,7 @@
 /**
  * Deletion of a whole account, after one more proof of its password.
  *
- * The proof serves once, and only the session that started it.
+ * The proof works once, and only for the session that started it.
  */
 
 import { AuthError } from '../../http/auth-error.ts'
@@ -51,7 +51,7 @@ export function createAccountDeletion(context: AccountContext) {
         proof?.kind === 'account-delete' && proof.account_id === accountId && proof.session_token_hash === tokenHash
       // Somebody else's proof stays usable for its own session.
       if (!isOwn) throw new AuthError()
-      // Decided before anything is written, since a refusal keeps what was.
+      // These steps can refuse. They run before anything is written, since a refusal keeps what was written before it.
       runSteps(steps.beforeDeletion, db, accountId, now())
       proofs.end(loginId)
       if (!proofs.accountOf(proof) || !opaque.isProven(proof.server_state, finishLoginRequest)) throw new AuthError()

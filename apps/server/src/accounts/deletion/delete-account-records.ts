@@ -25,6 +25,5 @@ export function deleteAccountRecords(db: Database, accountId: string) {
     `sessions:list:account:${accountId}`,
     `sessions:revoke:account:${accountId}`,
   )
-  // Rows of other rooms that refer to the account go with it.
   query(db, 'DELETE FROM accounts WHERE id = ?').run(accountId)
 }

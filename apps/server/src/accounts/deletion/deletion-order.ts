@@ -1,27 +1,27 @@
-/** What a deletion across applications is told to delete. */
+/** What is to be deleted in a deletion across applications. */
 import type { AppId } from '../../store/app-memberships.ts'
 import type { DeletionAction } from './deletion-targets.ts'
 
-/** The memberships that a deletion is meant for, by application; null where the account has none. */
+/** The generations of the memberships that a deletion is meant for, by application; null without a membership. */
 export interface Generations {
   mirel: number | null
   tavra: number | null
-  /** Only for a whole account that is enrolled there. */
+  /** Only when the whole account is deleted and has a membership there. */
   kol?: number | null
 }
 
 /** What an intent says, apart from who signed it and when. */
 export interface DeletionOrder {
-  /** An application is told to delete; "accounts" takes a person's own wish to. */
+  /** The application that is told to delete, or "accounts" for the order that a person gives. */
   aud: 'accounts' | AppId
-  /** The account. */
+  /** The account's id. */
   sub: string
   action: DeletionAction
   generations: Generations
   operationId: string
 }
 
-/** Answers the order as a signed intent. */
+/** Returns the order as a signed intent. */
 export type SignIntent = (order: DeletionOrder) => string
 
 export const INTENT_LIFETIME_SECONDS = 60

@@ -55,14 +55,14 @@ describe('does not start', () => {
   const MISMATCH = '409 generation_mismatch: generation mismatch'
 
   it.each([
-    ['with more in it', { more: 1 }, 'invalid deletion request'],
+    ['with an unknown field', { more: 1 }, 'invalid deletion request'],
     ['for an unknown action', { action: 'constructor' }, CONFIRM],
     ['when the applications are confirmed in another order', { confirmApps: ['tavra', 'mirel'] }, CONFIRM],
     ['when they are not listed', { confirmApps: 'mirel,tavra' }, CONFIRM],
     ['with a third generation', { expectedGenerations: { mirel: 1, tavra: null, kol: 1 } }, GENERATIONS],
     ['with generation zero', { expectedGenerations: { mirel: 0, tavra: null } }, GENERATIONS],
     ['for another membership', { expectedGenerations: { mirel: 2, tavra: null } }, MISMATCH],
-    ['for none where there is one', { expectedGenerations: { mirel: null, tavra: null } }, MISMATCH],
+    ['for no membership where there is one', { expectedGenerations: { mirel: null, tavra: null } }, MISMATCH],
   ])('%s', (_about, changes, answer) => {
     expect(refusal(() => start(changes))).toBe(answer)
   })
@@ -80,7 +80,7 @@ describe('does not start', () => {
   })
 })
 
-it('serves once, within two minutes, and only the session that started it', () => {
+it('takes a proof once, within two minutes, and only from the session that started it', () => {
   const own = prove()
   const other = accounts.sessionOf(accounts.signIn(EMAIL))
   expect(refusal(() => finish(own, other))).toBe(AGAIN)

@@ -1,8 +1,9 @@
 /**
  * The proof that begins a deletion across applications.
  *
- * The person proves the password once more, and the second step where there is one. The proof serves once, only the
- * session that started it, and only what was named at its start. It ends in a signed intent that is valid for a minute.
+ * The person proves the password once more, and the second step where there is one. The proof works once, only for the
+ * session that started it, and only for what was named at its start. Its finish returns a signed intent that is valid
+ * for a minute.
  */
 
 import { randomUUID } from 'node:crypto'

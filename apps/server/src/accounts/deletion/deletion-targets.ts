@@ -1,10 +1,10 @@
 import type { AppId } from '../../store/app-memberships.ts'
 
-/** What people can have deleted, and the applications in which it is deleted then. */
+/** What people can have deleted, and in which applications each of these actions deletes. */
 export const DELETION_TARGETS = Object.freeze({
   'mirel-data-delete': ['mirel'],
   'tavra-data-delete': ['tavra'],
-  /** And in Kol, for those who are enrolled there. */
+  /** Also deletes in Kol when the account has a membership there. */
   'account-delete': ['mirel', 'tavra'],
 } satisfies Record<string, readonly AppId[]>)
 

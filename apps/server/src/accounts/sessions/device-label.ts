@@ -7,7 +7,7 @@ const OWN_APPS: readonly [RegExp, string][] = [
   [/orvane[ -]?tavra[ /-]?desktop|electron\//i, 'Tavra desktop'],
 ]
 
-/** The first match names it: an iPad may also call itself a Macintosh, and Android is a Linux. */
+/** The first match counts: an iPad may also call itself a Macintosh, and Android is a Linux. */
 const DEVICES: readonly [RegExp, string][] = [
   [/iphone/i, 'iPhone'],
   [/ipad/i, 'iPad'],
@@ -19,7 +19,7 @@ const DEVICES: readonly [RegExp, string][] = [
   [/linux/i, 'Linux'],
 ]
 
-/** Nearly every browser also names the ones that came before it. */
+/** The first match counts: nearly every browser also names the ones that came before it. */
 const BROWSERS: readonly [RegExp, string][] = [
   [/edg\/|edge\/|edga\/|edgios\//i, 'Edge'],
   [/fxios\/|firefox\//i, 'Firefox'],

@@ -77,7 +77,7 @@ describe('a session', () => {
     expect(establish(second)).toBe('403 stale_session: sign in again')
   })
 
-  it('can carry a native client without its token being handed out', () => {
+  it('can be issued for a native client, and then nobody gets its token', () => {
     const device = accounts.service.createDeviceSession(accountId, { method: 'cli', label: 'Build machine' })
     expect(device).toEqual({
       tokenHash: expect.stringMatching(/^[0-9a-f]{64}$/),

@@ -1,8 +1,9 @@
 /**
  * People's sessions.
  *
- * A session lives for 30 days and is never renewed. Its token is handed out once and only the digest is stored; in
- * lists and revocations it goes by a second random id. What hangs on a session ends in the same transaction.
+ * A session lives for 30 days and is never renewed. The client gets its token once, and the server stores only the
+ * digest. Lists and revocations name a session by a second random id. Whatever depends on a session ends in the same
+ * transaction.
  */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
@@ -24,7 +25,7 @@ export interface IssuedSession {
   expiresAt: string
 }
 
-/** What other services may know of a session that hangs together with something of theirs. */
+/** What other services may know of a session on which something of theirs depends. */
 export interface KnownSession {
   accountId: string
   method: SessionMethod
@@ -67,7 +68,6 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     db,
     'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND token_hash <> ? AND revoked_at IS NULL',
   )
-
   const revokeAll = query(db, 'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND revoked_at IS NULL')
 
   function issue(accountId: string, method: SessionMethod, deviceLabel = UNKNOWN_DEVICE): IssuedSession {
@@ -82,7 +82,7 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     return { sessionToken, accountId, expiresAt: new Date(expiresAt).toISOString() }
   }
 
-  /** A session whose token nobody gets: it only carries what a native client is given. */
+  /** Issues a session whose token nobody gets. What a native client is given ends with this session. */
   function issueForDevice(accountId: string, { method, label }: { method: unknown; label: unknown }) {
     if (method !== 'cli' || typeof label !== 'string' || !PRINTABLE_LABEL.test(label)) {
       throw new ValidationError('invalid device session')
@@ -102,22 +102,22 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
       accountId: session.account_id,
       method: session.method,
       createdAt: session.created_at,
-      // One from the future was begun while the clock was wrong.
+      // A session that began in the future was issued while the clock was wrong, so it is not fresh.
       fresh: Math.abs(at - session.created_at) <= limits.freshSessionMs,
     }
   }
 
   function noteUse({ token_hash }: SessionRow, at: number) {
-    const isPartOfMore = db.isTransaction
+    const isInTransaction = db.isTransaction
     try {
       touch.run(at, token_hash)
     } catch (error) {
-      // With a full disk people can still read what they have.
-      if (isPartOfMore) throw error
+      // With a full disk people can still read what they have. A surrounding transaction has to fail, though.
+      if (isInTransaction) throw error
     }
   }
 
-  /** Records that a session issued moments ago has become a cookie. That happens once in its life. */
+  /** Records that a session issued moments ago has become a cookie. Every session can do so once. */
   function establish(bearer: unknown, maxAgeMs: number) {
     const session = liveSession(bearer)
     const at = now()
@@ -143,8 +143,8 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     return session
   }
 
-  /** Ends sessions of an account, and what hangs on them. */
-  function ending(accountId: string, revokeSome: (at: number) => void) {
+  /** Ends sessions of an account, and whatever depends on them. */
+  function endSessions(accountId: string, revokeSome: (at: number) => void) {
     joinOrBegin(db, () => {
       const at = now()
       revokeSome(at)
@@ -154,12 +154,12 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
   }
 
   const end = ({ accountId, tokenHash }: Pick<AccountSession, 'accountId' | 'tokenHash'>) =>
-    ending(accountId, (at) => revoke.run(at, tokenHash))
+    endSessions(accountId, (at) => revoke.run(at, tokenHash))
   const endOthers = ({ accountId, tokenHash }: AccountSession) =>
-    ending(accountId, (at) => revokeOthers.run(at, accountId, tokenHash))
-  /** Signs the account out everywhere, and ends what the person had let in beside sessions. */
+    endSessions(accountId, (at) => revokeOthers.run(at, accountId, tokenHash))
+  /** Signs the account out everywhere, and ends the access that the person had given to other applications. */
   function endAll({ accountId }: Pick<AccountSession, 'accountId'>) {
-    return ending(accountId, (at) => {
+    return endSessions(accountId, (at) => {
       revokeAll.run(at, accountId)
       runSteps(steps.accessEnd, db, accountId, at)
     })

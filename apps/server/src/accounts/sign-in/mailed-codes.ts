@@ -25,7 +25,7 @@ export function wrongCode(): AuthError {
   return new AuthError('that code is wrong or has expired', 400, 'invalid_code')
 }
 
-/** Six digits that prove an address. A new code replaces the older one; each is good for one success. */
+/** Six digits that prove an address. A new code replaces the older one, and each code works once. */
 export function createMailedCodes(db: Database, now: () => number, limits: AccountLimits) {
   const find = query<CodeRow>(db, 'SELECT * FROM account_email_codes WHERE email = ? AND purpose = ?')
   const save = query(
@@ -43,7 +43,7 @@ export function createMailedCodes(db: Database, now: () => number, limits: Accou
     return code
   }
 
-  /** Uses the code up, or refuses and counts a wrong guess: the refusal has to be committed. */
+  /** Uses the code up, or counts a wrong guess and refuses. The caller has to commit also when this refuses. */
   function check(email: string, purpose: Purpose, code: string) {
     const stored = find.get(email, purpose)
     if (!stored || stored.expires_at <= now()) throw wrongCode()

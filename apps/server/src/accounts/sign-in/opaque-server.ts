@@ -1,8 +1,8 @@
 /**
  * The server's half of OPAQUE (RFC 9807): proof of a password that never reaches the server.
  *
- * The library throws on whatever it can't read. What a client sent is then an invalid request, and a proof that can't
- * be read is a proof that failed.
+ * The library throws on whatever it can't read. An unreadable message of a client is an invalid request, and an
+ * unreadable proof is a proof that failed.
  */
 import { client, ready, server } from '@serenity-kit/opaque'
 import { ValidationError } from '../../validate/checks.ts'
@@ -17,7 +17,7 @@ export function opaqueReady(): Promise<void> {
   return ready
 }
 
-/** The secret on which every stored record depends. With another one nobody can sign in any more. */
+/** Returns a new server secret. Every stored record depends on it: with another secret nobody can sign in. */
 export function createServerSetup(): string {
   return server.createSetup()
 }
@@ -34,26 +34,26 @@ export function credentialIdentifier(accountId: string, kind: 'password' | 'reco
 export type OpaqueServer = ReturnType<typeof createOpaqueServer>
 
 export function createOpaqueServer(serverSetup: string) {
-  // Fails here, once, rather than at every sign-in.
+  // A damaged setup fails here, at the start, rather than at every sign-in.
   assertServerSetup(serverSetup)
   const anyStartRequest = client.startLogin({ password: '' }).startLoginRequest
 
   function answerRegistration(userIdentifier: string, registrationRequest: string, field: string): string {
-    return readable(field, () =>
+    return refuseUnreadable(field, () =>
       server.createRegistrationResponse({ serverSetup, userIdentifier, registrationRequest }),
     ).registrationResponse
   }
 
   /** Without a record the answer is a dummy that a client can't tell from a real one. */
   function startLogin(userIdentifier: string, registrationRecord: string | null, startLoginRequest: string) {
-    return readable('startLoginRequest', () =>
+    return refuseUnreadable('startLoginRequest', () =>
       server.startLogin({ serverSetup, userIdentifier, registrationRecord, startLoginRequest }),
     )
   }
 
   /** Tries a record before it is stored: a damaged one would fail at every later sign-in. */
   function assertRecord(registrationRecord: string, field: string) {
-    readable(field, () =>
+    refuseUnreadable(field, () =>
       server.startLogin({ serverSetup, userIdentifier: '', registrationRecord, startLoginRequest: anyStartRequest }),
     )
   }
@@ -78,7 +78,7 @@ export function assertServerSetup(serverSetup: string) {
   }
 }
 
-function readable<T>(field: string, run: () => T): T {
+function refuseUnreadable<T>(field: string, run: () => T): T {
   try {
     return run()
   } catch {

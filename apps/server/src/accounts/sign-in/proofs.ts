@@ -23,7 +23,7 @@ interface ProofStart {
   account?: AccountRow
   /** What the server has to remember until the finish. */
   serverState: string
-  /** The one session that may finish it. */
+  /** The digest of the one session that may finish the proof. */
   sessionTokenHash?: string
   /** JSON that says what the proof is good for, where its kind leaves that open. */
   binding?: string
@@ -34,8 +34,8 @@ export type Proofs = ReturnType<typeof createProofs>
 /**
  * Proofs under way: of a password, of a Recovery Key, of a second step.
  *
- * The client finishes a proof under an id of which only the digest is stored. Each is bound to the credentials that
- * the account had at its start.
+ * The client finishes a proof under an id of which only the digest is stored. Each proof is bound to the credentials
+ * that the account had at its start.
  */
 export function createProofs(db: Database, now: () => number, limits: AccountLimits, accounts: AccountRecords) {
   const findProof = query<ProofRow>(db, 'SELECT * FROM account_login_states WHERE id_hash = ?')
@@ -47,7 +47,7 @@ export function createProofs(db: Database, now: () => number, limits: AccountLim
   )
   const remove = query(db, 'DELETE FROM account_login_states WHERE id_hash = ?')
 
-  /** Answers the id under which the proof can be finished. */
+  /** Returns the id under which the client finishes the proof. */
   function start({ kind, account, serverState, sessionTokenHash, binding }: ProofStart): string {
     const id = randomToken()
     save.run(
@@ -66,7 +66,7 @@ export function createProofs(db: Database, now: () => number, limits: AccountLim
   const find = (id: string) => findProof.get(sha256Hex(id))
   const end = (id: string) => remove.run(sha256Hex(id))
 
-  /** The account that the proof is about, unless time has run out or its credentials have changed meanwhile. */
+  /** Returns the account of a proof, unless the proof has expired or the credentials have changed since its start. */
   function accountOf(proof: ProofRow): AccountRow | undefined {
     const account = proof.account_id === null ? undefined : accounts.byId(proof.account_id)
     const isCurrent = proof.expires_at > now() && proof.credential_revision === account?.credential_revision

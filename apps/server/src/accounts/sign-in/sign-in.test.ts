@@ -30,7 +30,7 @@ describe('sign-in', () => {
     ['a wrong password', EMAIL, 'wrong', undefined],
     ['an address without an account', 'nobody@example.org', PASSWORD, undefined],
     ['a Recovery Key that was never registered', EMAIL, PASSWORD, 'recovery'],
-  ])('starts alike and ends alike with %s', (_about, email, password, kind) => {
+  ])('starts like any other with %s, and only its finish fails', (_about, email, password, kind) => {
     const known = started()
     const other = started(email, password, kind)
     expect(Object.keys(other)).toEqual(Object.keys(known))

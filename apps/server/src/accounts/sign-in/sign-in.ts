@@ -47,7 +47,7 @@ export function createSignIn(context: AccountContext, hasTwoStep: (accountId: st
 
     return keepingRefusals(db, () => {
       const proof = proofs.find(loginId)
-      // One try for each start, whatever comes of it.
+      // Each start allows one try, whether it succeeds or not.
       proofs.end(loginId)
       if (!proof || !isSignInKind(proof.kind)) throw new AuthError()
       const isProven = opaque.isProven(proof.server_state, finishLoginRequest)

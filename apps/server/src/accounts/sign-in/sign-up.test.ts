@@ -15,7 +15,7 @@ const { registrationRequest } = registering('correct horse')
 const register = (email: string, code: unknown, request = registrationRequest) =>
   accounts.service.signupRegister({ email, code, registrationRequest: request })
 
-/** A sign-up whose code was accepted: what its finish takes. */
+/** Begins a sign-up up to its accepted code, and returns the body that finishes it. */
 async function pendingSignup() {
   const code = await accounts.mailedCode('ada@example.org')
   const { registrationRequest, recordFor } = registering('correct horse')
@@ -83,7 +83,7 @@ describe('sign-up', () => {
   it('expires 15 minutes after the code was accepted', async () => {
     const finish = await pendingSignup()
     accounts.clock.advance(15 * MINUTE)
-    // Not even tried, a record can't be used to keep the server busy.
+    // The damaged record isn't even tried, so that nobody can keep the server busy with such records.
     for (const registrationRecord of [finish.registrationRecord, 'A'.repeat(256)]) {
       expect(refusal(() => accounts.service.signupFinish({ ...finish, registrationRecord }))).toBe(
         '400 signup_expired: sign-up expired; start again',

@@ -1,8 +1,8 @@
 /**
  * Sign-up: an address proven by a mailed code, then a password registered through OPAQUE.
  *
- * Whether an address already has an account must not show. So both cases take the same steps up to the mail, and it is
- * the mail that tells the owner of the address.
+ * Whether an address already has an account must not show. So both cases take the same steps up to the mail, and only
+ * the mail tells the owner of the address.
  */
 import { randomUUID } from 'node:crypto'
 import { query } from '../../database/query.ts'
@@ -44,7 +44,7 @@ export function createSignUp(context: AccountContext) {
       sweep()
       rateLimits.hit(`signup:ip:${clientAddress}`, limits.signupPerIp)
       rateLimits.hit(`signup:email:${email}`, limits.signupPerEmail)
-      // An address with an account gets a code as well, which nobody is told: wrong guesses then take the same time.
+      // A code is also stored for an address with an account, but never mailed. So wrong guesses take the same time.
       const code = codes.issue(email, 'signup')
       return accounts.byEmail(email) ? knownAddressMessage(email) : codeMessage(email, code)
     })
@@ -57,7 +57,7 @@ export function createSignUp(context: AccountContext) {
     assertOpaqueMessage(body.registrationRequest, 'registrationRequest')
     const code = assertCode(body.code)
     const accountId = `acct-${randomUUID()}`
-    // Answered before the code is looked at, so that a request that can't be answered doesn't use the code up.
+    // Answered before the code is checked, so that a request that can't be answered doesn't use the code up.
     const registrationResponse = opaque.answerRegistration(accountId, body.registrationRequest, 'registrationRequest')
 
     const signupId = randomToken()
@@ -80,7 +80,7 @@ export function createSignUp(context: AccountContext) {
       if (!pending || pending.expires_at <= now()) {
         throw new AuthError('sign-up expired; start again', 400, 'signup_expired')
       }
-      // Trying a record takes a millisecond, so it is done for nobody who just sends one.
+      // Trying a record takes a millisecond. Requests without a pending sign-up are refused before they cost that.
       opaque.assertRecord(registrationRecord, 'registrationRecord')
       const { account_id: accountId, email } = pending
       if (accounts.byEmail(email)) throw new AuthError('an account with that email exists', 409, 'account_exists')

@@ -13,7 +13,10 @@ beforeAll(async () => {
 })
 afterAll(() => accounts.close())
 
-/** What is written takes most of the time of an answer, so equal steps have to write equally much. */
+/**
+ * Returns what each step answers, how many rows it writes and how many mails it sends. Writing takes most of an
+ * answer's time, so different numbers of writes would tell the two addresses apart.
+ */
 async function stepsFor(email: string) {
   const { service, db, outbox } = accounts
   const rowsWritten = () => query<{ rows: number }>(db, 'SELECT total_changes() AS rows').get()!.rows

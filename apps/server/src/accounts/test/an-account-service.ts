@@ -40,7 +40,7 @@ export function anAccountService(options: Partial<AccountServiceOptions> = {}) {
     return service.signupFinish({ signupId, registrationRecord: recordFor(registrationResponse) })
   }
 
-  /** The session, or the challenge for the second step. */
+  /** Returns the session, or the challenge for the second step. */
   function signIn(email: string, password = PASSWORD, kind: SignInKind = 'password') {
     const { startLoginRequest, finishFor } = proving(password)
     const { loginId, loginResponse } = service.loginStart({ email, startLoginRequest, kind })
@@ -58,7 +58,7 @@ export function anAccountService(options: Partial<AccountServiceOptions> = {}) {
   return { service, store, db: store.db, clock, outbox, mailedCode, signUp, signIn, sessionOf, close }
 }
 
-/** What a refusal says to the client. */
+/** Returns what a refusal says to the client, or "accepted". */
 export function refusal(work: () => unknown) {
   try {
     work()

@@ -1,8 +1,8 @@
 /**
  * The secrets that people's authenticator apps share with the server.
  *
- * At rest each is sealed under the server's two-step key with the account's id as associated data, so a secret that is
- * copied into another account's row doesn't open there.
+ * Each secret is stored sealed under the server's two-step key, with the account's id as associated data. So a secret
+ * that is copied into another account's row doesn't open there.
  */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { Secret, TOTP } from 'otpauth'

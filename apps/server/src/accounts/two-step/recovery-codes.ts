@@ -18,7 +18,7 @@ export function createRecoveryCodes(db: Database, now: () => number) {
   )
   const removeAll = query(db, 'DELETE FROM account_recovery_codes WHERE account_id = ?')
 
-  /** Puts ten new codes in place of the old ones and answers them: they are never shown again. */
+  /** Replaces the old codes with ten new ones and returns them. They are never shown again. */
   function replace(accountId: string): string[] {
     removeAll.run(accountId)
     return Array.from({ length: COUNT }, () => {
@@ -29,10 +29,10 @@ export function createRecoveryCodes(db: Database, now: () => number) {
     })
   }
 
-  /** Spends the code if it is one of the account's, however it was typed. */
+  /** Uses the code up if it is one of the account's. Letter case, spaces and dashes don't matter. */
   function use(accountId: string, typed: string): boolean {
     const code = typed.toUpperCase().replace(/[^A-Z0-9]/g, '')
-    // All of them are compared, so the time says nothing about which one it was.
+    // Compares all codes, so that the time says nothing about which of them it was.
     const matches = findUnused
       .all(accountId)
       .filter(({ salt, code_hash }) => sameDigest(digestOf(salt, code), code_hash))

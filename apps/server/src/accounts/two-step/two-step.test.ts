@@ -90,7 +90,7 @@ describe('the second step of sign-in', () => {
     expect(refusal(() => finish(challenge(), codeOf(secret, periods)))).toBe(outcome)
   })
 
-  it('opens no session before it, and takes each recovery code once, however it is typed', () => {
+  it('comes before any session, and takes each recovery code once, however it is typed', () => {
     const { recoveryCodes } = turnedOn()
     expect(accounts.service.listSessions(session).sessions).toHaveLength(1)
     const [dashed = '', spaced = ''] = recoveryCodes
@@ -135,7 +135,7 @@ describe('the two-step key', () => {
     expect(() => keyless.service.finishTwoFactor(body)).toThrow(NOT_CONFIGURED)
     expect(() => keyless.service.twoStepSetup(session)).toThrow(NOT_CONFIGURED)
     keyless.service.close()
-    // The code is still unspent.
+    // The failed attempt has not used the recovery code up.
     expect(accounts.service.finishTwoFactor(body)).toHaveProperty('sessionToken')
   })
 

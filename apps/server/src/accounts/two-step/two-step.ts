@@ -1,7 +1,8 @@
 /**
  * The second step of sign-in: a code from an authenticator app, or one of ten recovery codes.
  *
- * It is off without a row, set up while the row's secret waits for its first code, and on from then.
+ * Without a row in its table the second step is off. Setting it up adds a row, whose secret waits for the first code
+ * from the app. That code turns the second step on.
  */
 
 import { query } from '../../database/query.ts'
@@ -64,7 +65,7 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
     })
   }
 
-  /** Takes a code for the secret that is in the given state. Every attempt counts as one to sign in. */
+  /** Checks a code for the secret in use, or for the one being set up. Every try counts as an attempt to sign in. */
   function assertCurrentCode(accountId: string, enabled: 0 | 1, code: unknown, clientAddress: string) {
     const account = accounts.byId(accountId)
     if (account) countSignInAttempt(context, clientAddress, account.email)
@@ -77,7 +78,7 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
     }
   }
 
-  /** Turns the challenge that a sign-in ended with into a session. Wrong codes leave it for another try. */
+  /** Exchanges a sign-in's challenge for a session. After a wrong code the challenge can be tried again. */
   function finishSignIn(body: PlainObject, clientAddress: string, deviceLabel?: string): IssuedSession {
     const { challengeToken, code } = body
     if (!isTextUpTo(challengeToken, 128) || !isTextUpTo(code, 64)) {
@@ -88,20 +89,20 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
       const account = challenge?.kind === 'two-factor' ? proofs.accountOf(challenge) : undefined
       if (!challenge || !account) throw new AuthError()
       countSignInAttempt(context, clientAddress, account.email)
-      if (!isSecondFactor(account.id, code)) throw new AuthError()
+      if (!isSecondStepCode(account.id, code)) throw new AuthError()
 
       proofs.end(challengeToken)
       return sessions.issue(account.id, challenge.server_state as SignInKind, deviceLabel)
     })
   }
 
-  function isSecondFactor(accountId: string, code: string): boolean {
+  function isSecondStepCode(accountId: string, code: string): boolean {
     const sealed = findSecret.get(accountId, 1)
     if (!sealed) return false
     return isCurrentCode(key, accountId, sealed, code, now()) || recoveryCodes.use(accountId, code)
   }
 
-  /** For what a recovery code must not allow. */
+  /** For actions that a recovery code must not allow. */
   function isAuthenticatorCode(accountId: string, code: unknown): boolean {
     const sealed = findSecret.get(accountId, 1)
     if (!sealed || typeof code !== 'string' || !SIX_DIGITS.test(code)) return false

@@ -1,8 +1,8 @@
 /**
  * The tables of people's accounts.
  *
- * Of tokens, ids and codes only SHA-256 digests are stored, of passwords only what OPAQUE keeps. Times are in
- * milliseconds; a row with `expires_at` is dead from that moment, whether or not it has been deleted yet.
+ * Tokens, codes and the ids of unfinished sign-ups and sign-ins are stored only as SHA-256 digests, passwords only as
+ * OPAQUE records. Times are in milliseconds. A row is invalid from its `expires_at` on, even before it is deleted.
  */
 export const ACCOUNT_TABLES = `
   -- Triggers on key_bundles set vault_initialized as soon as the account has keys: see vault-tables.ts.

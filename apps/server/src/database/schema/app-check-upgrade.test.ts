@@ -15,7 +15,7 @@ const CURRENT = `
   ) STRICT;
   CREATE INDEX IF NOT EXISTS idx_note ON deletion_deliveries (note);`
 
-/** As an earlier release left it: other columns in another order, an index and a trigger. */
+/** The table of an earlier release: other columns in another order, with an index and a trigger. */
 const OLDER = `
   CREATE TABLE deletion_deliveries (
     note         TEXT,

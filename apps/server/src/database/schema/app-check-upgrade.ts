@@ -2,7 +2,7 @@ import type { Database } from '../open-database.ts'
 import { query } from '../query.ts'
 import { joinOrBegin } from '../transaction.ts'
 
-/** Names go into statements as they are, so no other one is accepted. */
+/** A table's name is written into the SQL as it is, so only these names are accepted. */
 const APP_TABLES = ['account_app_memberships', 'deletion_deliveries']
 
 const CURRENT_CHECK = /check\s*\(\s*app\s+in\s*\(\s*'mirel'\s*,\s*'tavra'\s*,\s*'kol'\s*\)\s*\)/i
@@ -31,7 +31,8 @@ export function upgradeAppCheckForKol(db: Database, table: string, createSql: st
       .all(table)
       .map(({ name }) => `"${name}"`)
       .join(', ')
-    // The rows are copied twice, since a renamed table would take along the triggers of other tables that write to it.
+    // The rows are copied twice. If the old table were renamed instead, triggers of other tables that write to it would
+    // go on writing to the renamed table.
     db.exec(`CREATE TABLE ${table}_legacy AS SELECT * FROM ${table}`)
     db.exec(`DROP TABLE ${table}`)
     db.exec(createSql)

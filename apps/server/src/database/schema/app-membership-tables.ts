@@ -12,7 +12,7 @@ export const APP_MEMBERSHIP_TABLE = `
   ) STRICT;
 `
 
-/** The requests to enrol that have been answered, so that one sent again gets the same answer. */
+/** The requests to enrol that the server has answered. A request that is sent again gets the same answer. */
 export const ENROLMENT_KEY_TABLE = `
   CREATE TABLE IF NOT EXISTS v1_enrol_keys (
     account_id      TEXT NOT NULL,

@@ -1,4 +1,4 @@
-/** The tables of companies. Times are in milliseconds; a person who leaves keeps a removed membership. */
+/** The tables of companies. Times are in milliseconds. When a person leaves, the membership stays as "removed". */
 export const COMPANY_TABLES = `
   CREATE TABLE IF NOT EXISTS orgs (
     id         TEXT PRIMARY KEY,

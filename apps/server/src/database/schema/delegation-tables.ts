@@ -1,8 +1,8 @@
 /**
  * The tables of delegation: what applications may do for a person who has signed in to them with the account here.
  *
- * Of codes and handles only SHA-256 digests are stored; times are in milliseconds. `generation` is that of the
- * membership which the client needs, 0 where it needs none.
+ * Tokens, codes and handles are stored only as SHA-256 digests. Times are in milliseconds. `generation` is that of the
+ * app membership that the client needs, or 0 for a client that needs no membership.
  */
 export const DELEGATION_TABLES = `
   CREATE TABLE IF NOT EXISTS v1_parent_ids (

@@ -1,4 +1,7 @@
-/** What stays of deletions here. Of accounts and intents that are gone, only SHA-256 digests. Times are in milliseconds. */
+/**
+ * What the server remembers of deletions. The ids of deleted accounts and of used intents are stored only as SHA-256
+ * digests. Times are in milliseconds.
+ */
 export const DELETION_RECORD_TABLES = `
   CREATE TABLE IF NOT EXISTS account_deletion_tombstones (
     account_id_hash TEXT PRIMARY KEY,
@@ -45,7 +48,7 @@ export const DELETION_OPERATION_TABLE = `
   CREATE INDEX IF NOT EXISTS idx_deletion_operations_account ON deletion_operations (account_id);
 `
 
-/** What each application still has to be told of a deletion, and what it has answered. Times are in milliseconds. */
+/** Whether each application has been told of a deletion, and what it has answered. Times are in milliseconds. */
 export const DELETION_DELIVERY_TABLE = `
   CREATE TABLE IF NOT EXISTS deletion_deliveries (
     operation_id TEXT NOT NULL,

@@ -1,8 +1,8 @@
 /**
- * Step 1: all tables that there were when the steps began to be numbered.
+ * Step 1 of the schema.
  *
- * Databases of earlier releases have any part of them, some in an older form. They get what they lack and keep every
- * row.
+ * A database that has no step yet is either new or from a release before the steps were numbered. Such an old database
+ * has some of these tables, a few of them in an older form. It gets what it lacks and keeps every row.
  */
 import { randomToken } from '../../lib/tokens.ts'
 import type { Database } from '../open-database.ts'
@@ -39,7 +39,7 @@ const FIRST_TABLES = [
   CREATE_CREDENTIAL_CHALLENGES,
 ].join('')
 
-/** What older tables may lack. Everybody who had an account then had a vault, hence the default of 1. */
+/** Columns that older tables may lack. `vault_initialized` is 1 by default, since every older account has a vault. */
 const ADDED_COLUMNS = [
   ['accounts', 'credential_revision', 'INTEGER NOT NULL DEFAULT 1'],
   ['accounts', 'vault_initialized', 'INTEGER NOT NULL DEFAULT 1'],
@@ -57,7 +57,7 @@ const ADDED_COLUMNS = [
 ] as const
 
 export function createFirstTables(db: Database) {
-  // Comes first, since some indexes are on these columns.
+  // Comes first, since FIRST_TABLES also creates indexes on these columns.
   addMissingColumns(db)
   upgradeAppCheckForKol(db, 'account_app_memberships', APP_MEMBERSHIP_TABLE)
   upgradeAppCheckForKol(db, 'deletion_deliveries', DELETION_DELIVERY_TABLE)
@@ -71,7 +71,7 @@ function addMissingColumns(db: Database) {
   const findColumns = query<{ name: string }>(db, 'SELECT name FROM pragma_table_info(?)')
   for (const [table, column, definition] of ADDED_COLUMNS) {
     const columns = findColumns.all(table)
-    // A table that is missing as well is created as it is today.
+    // A table that is missing altogether is created later, with all its columns.
     if (columns.length === 0 || columns.some(({ name }) => name === column)) continue
     db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${definition}`)
   }
@@ -89,7 +89,7 @@ function completeOldSessions(db: Database) {
   for (const { token_hash } of unnamed.all()) nameSession.run(randomToken(), token_hash)
 }
 
-/** Their windows were a quarter of an hour for sign-ins from an address and an hour for everything else. */
+/** Older counts don't say how long their window is: 15 minutes for sign-ins from one IP address, else an hour. */
 function completeOldRateLimits(db: Database) {
   db.exec(`
     UPDATE account_rate_limits SET window_ms = CASE WHEN bucket LIKE 'login:ip:%' THEN 900000 ELSE 3600000 END

@@ -1,6 +1,6 @@
 /**
- * The kind of a row's bucket, as the index has it: SQLite finds rows by the index only where a query says exactly the
- * same.
+ * The SQL expression for the kind of a bucket. SQLite uses the index below only for a query that contains exactly this
+ * expression.
  */
 export const BUCKET_KIND = "substr(bucket, 1, instr(bucket, ':') + instr(substr(bucket, instr(bucket, ':') + 1), ':'))"
 
@@ -11,6 +11,6 @@ export const OAUTH_RATE_LIMIT_TABLE = `
     window_start INTEGER NOT NULL,
     count        INTEGER NOT NULL
   ) STRICT;
-  -- The kind leads, since an hour's windows of one kind mustn't slow down the others.
+  -- The kind comes first, so that many rows of one kind don't slow down the queries for another.
   CREATE INDEX IF NOT EXISTS oidc_rate_limits_by_kind ON oidc_rate_limits (${BUCKET_KIND}, window_start);
 `

@@ -1,4 +1,4 @@
-/** The tables of the OpenID Connect provider. Of secrets only SHA-256 digests are stored; times are in milliseconds. */
+/** The tables of the OpenID Connect provider. Secrets are stored only as SHA-256 digests. Times are in milliseconds. */
 export const OPENID_TABLES = `
   CREATE TABLE IF NOT EXISTS oidc_codes (
     code_hash         TEXT PRIMARY KEY,

@@ -1,8 +1,8 @@
 /**
- * The tables of resource tokens. Of codes and tokens only SHA-256 digests are stored; times are in milliseconds.
+ * The tables of resource tokens. Codes and tokens are stored only as SHA-256 digests. Times are in milliseconds.
  *
- * A family is what one person has allowed one client: its tokens end with it. A spent refresh token stays until then, so
- * that a second use is noticed.
+ * A family is all tokens that a client has got from one consent of one person. They end together. Until then, a used
+ * refresh token stays in its table, so that the server notices a second use.
  */
 export const RESOURCE_TOKEN_TABLES = `
   CREATE TABLE IF NOT EXISTS oauth_dynamic_clients (

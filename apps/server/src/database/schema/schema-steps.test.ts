@@ -13,7 +13,7 @@ import { VAULT_ENROLMENT_TRIGGERS } from './vault-tables.ts'
 
 const EVERYTHING = VAULTS + ACCOUNTS + OTHER_APPLICATIONS
 
-/** Every table, index and trigger. What stands in a table is sorted, since an added column comes last. */
+/** Returns every table, index and trigger. Columns are sorted, since an upgrade adds missing columns at the end. */
 function schemaOf(db: Database): string[] {
   const objects = query<{ sql: string }>(db, 'SELECT sql FROM sqlite_schema WHERE sql IS NOT NULL ORDER BY type, name')
   return objects.all().map(({ sql }) => {
@@ -148,7 +148,7 @@ describe('a database file', () => {
   })
 })
 
-it('never changes the first step, which files in use have behind them: what they lack is a new step', () => {
+it('the first step never changes: databases in use never run it again, so every change is a new step', () => {
   using db = openDatabase()
   createFirstTables(db)
   const digest = sha256Hex(schemaOf(db).join('\n'))

@@ -6,7 +6,8 @@ import { createFirstTables } from './first-tables.ts'
 type SchemaStep = (db: Database) => void
 
 /**
- * The schema of the server's database, one step after the other. A database says in `user_version` how many it has.
+ * The steps that create the schema of the server's database, in order. A database keeps in `user_version` how many of
+ * them it has run.
  *
  * A new table, column, index or trigger is a new step at the end, in a file of its own in this folder. A step that has
  * been released never changes: databases that have it never run it again.
@@ -20,7 +21,7 @@ const LATER_RELEASE =
 
 /** Runs the steps that the database lacks, all of them or none. */
 export function upgradeSchema(db: Database, steps = SCHEMA_STEPS) {
-  // Most databases are up to date, and are opened without waiting for whoever writes.
+  // Checked first without the write lock: a database that is up to date opens even while another process writes to it.
   if (countSteps(db, steps.length) === steps.length) return
   immediate(db, () => {
     // Counted again, since another server may have upgraded the database meanwhile.
@@ -29,7 +30,7 @@ export function upgradeSchema(db: Database, steps = SCHEMA_STEPS) {
   })
 }
 
-/** How many steps the database has. One that has more than are known here is refused. */
+/** Returns how many steps the database has run. Throws when a later release has run more steps than are known here. */
 function countSteps(db: Database, known: number): number {
   const { user_version: count } = query<{ user_version: number }>(db, 'PRAGMA user_version').get()!
   if (count > known) throw new Error(LATER_RELEASE)

@@ -1,4 +1,4 @@
-/** How many tokens each account has been issued on a day. */
+/** How many anonymous tokens each account was given on each day. */
 export const TOKEN_COUNT_TABLE = `
   CREATE TABLE IF NOT EXISTS privacy_pass_daily_counts (
     account_id TEXT NOT NULL,

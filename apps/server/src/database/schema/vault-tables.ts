@@ -1,8 +1,9 @@
 /**
- * Refuses to begin a vault while the whole account is being deleted.
+ * A trigger that refuses an account's first keys and new vaults while the whole account is being deleted.
  *
- * Another server on this database may have let somebody in right before their sessions ended. Were a vault to begin now,
- * nobody would know that it has to go, and the account could neither be deleted nor used any more.
+ * Another server on this database may still handle a request from before the account's sessions ended. If that request
+ * created the account's first vault, the deletion would be refused again and again, since it was ordered for an account
+ * without a vault. The account could then neither be deleted nor used.
  */
 const refuseWhileDeleting = (table: 'key_bundles' | 'vaults') => `
   CREATE TRIGGER IF NOT EXISTS account_being_deleted_${table} AFTER INSERT ON ${table}
@@ -26,7 +27,7 @@ export const VAULT_TABLES = `
     updated_at  TEXT NOT NULL
   ) STRICT;
 
-  -- An account with keys has its vault set up.
+  -- An account counts as set up as soon as it has keys.
   CREATE TRIGGER IF NOT EXISTS account_bundle_initialized_insert AFTER INSERT ON key_bundles BEGIN
     UPDATE accounts SET vault_initialized = 1 WHERE id = NEW.user_id;
   END;
@@ -70,7 +71,10 @@ export const VAULT_TABLES = `
   CREATE INDEX IF NOT EXISTS idx_changes_user_seq ON sync_changes (user_id, seq);
 `
 
-/** A pending deletion stays pending: what is written meanwhile goes with it. */
+/**
+ * What an INSERT does when the membership exists already. If a deletion has ended it, a new generation starts. While a
+ * deletion is still pending, the membership stays suspended, and what the account stores meanwhile is deleted too.
+ */
 export const UNLESS_ENROLLED = `
   ON CONFLICT (account_id, app) DO UPDATE SET
     generation = generation + 1, state = 'active', operation_id = NULL, updated_at = excluded.updated_at
@@ -81,10 +85,10 @@ const ENROL_THE_WRITER = `
   VALUES (NEW.user_id, 'tavra', 1, 'active', CAST(unixepoch('subsec') * 1000 AS INTEGER)) ${UNLESS_ENROLLED};`
 
 /**
- * Makes whoever begins to keep keys or a vault here a member of this product.
+ * Makes an account a member of this product when it stores its first keys or a new vault.
  *
- * No step creates these two triggers: they stand only where a host has turned on deletion across applications, which
- * reaches members alone.
+ * No schema step creates these two triggers. They exist only where a host has turned on deletion across applications,
+ * which deletes only the data of members.
  */
 export const VAULT_ENROLMENT_TRIGGERS = `
   CREATE TRIGGER IF NOT EXISTS tavra_enrolment_key_bundle AFTER INSERT ON key_bundles BEGIN ${ENROL_THE_WRITER} END;

@@ -1,4 +1,4 @@
-/** What every write on behalf of a vault's owner asks first, in this order. */
+/** The checks that come first, in this order, whenever a vault's owner reads or changes its shares. */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { AccessDeniedError } from '../store-errors.ts'

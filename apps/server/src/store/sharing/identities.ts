@@ -3,7 +3,7 @@ import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { assertNextRevision } from '../revision-rule.ts'
 
-/** The key directory: the public sharing keys of every account, for whoever wants to share with it. */
+/** The key directory: every account's public sharing keys, which other people need to share something with it. */
 export function createSharingIdentities(db: Database) {
   const findRecord = query<{ record_json: string }>(db, 'SELECT record_json FROM sharing_identities WHERE user_id = ?')
   const findRevision = query<{ revision: number }>(db, 'SELECT revision FROM sharing_identities WHERE user_id = ?')

@@ -40,7 +40,7 @@ it('leaves out what was taken back', () => {
   expect(() => store.getVaultShare('ben', 'home')).toThrow(new AccessDeniedError())
 })
 
-it('leaves out a vault whose envelope is missing, and says so when it is asked for', () => {
+it('leaves a vault without its envelope out of the list, and says why when somebody asks for that vault', () => {
   const moved = aMembership('ben', { vaultId: 'home', revision: 2, generation: 2 })
   store.putVaultMembership('ada', 'home', 'ben', moved, 1)
   expect(sharedVaults()).toEqual(['work'])

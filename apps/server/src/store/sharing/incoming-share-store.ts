@@ -1,4 +1,4 @@
-/** What other people have shared with an account, as the account itself may read it. */
+/** Reads what other people have shared with an account. */
 import type { IncomingVaultShare, ItemRecord, ItemShare, VaultRecord } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
@@ -64,8 +64,8 @@ export function createIncomingShares(db: Database) {
   }
 
   /**
-   * The same as JSON text, in pieces between which other work may run. When the vault gets new keys meanwhile, or is
-   * taken back, the reading fails: the items that follow would be of no use with the keys that were sent.
+   * Returns the same as JSON text, in pieces between which other work may run. When the owner gives the vault new keys
+   * meanwhile or takes it back, reading fails: the keys that were sent don't open the items that would follow.
    */
   function* readVaultText(recipientUserId: string, vaultId: string): Generator<string, void> {
     const { membership, envelope } = getVault(recipientUserId, vaultId)
@@ -82,7 +82,7 @@ export function createIncomingShares(db: Database) {
         if (findVault.get(vaultId)?.record_json !== vault) throw new Error('the vault got new keys while it was read')
       }
       const item = findItemOf.get(vaultId, id)
-      // It may have moved to another vault.
+      // The item may have moved to another vault meanwhile.
       if (!item) continue
       text += separator + item.record_json
       separator = ','

@@ -18,7 +18,7 @@ export function createItemRotation(db: Database, { items, itemShares }: Writers)
      WHERE item_id = ? AND status = 'active' ORDER BY generation DESC`,
   )
 
-  /** Needs an open transaction. */
+  /** Checks the owner's plan and stores it. Needs an open transaction. */
   function commit(ownerUserId: string, itemId: string, plan: ItemRotationPlan) {
     itemShares.assertShareableItem(ownerUserId, itemId)
     const { item, shares } = plan

@@ -41,7 +41,7 @@ it.each<[string, (ownerUserId: string, itemId: string) => unknown]>([
 })
 
 describe('a new key for an item', () => {
-  /** Takes the login back from Ben. */
+  /** A plan that takes the login back from Ben and shares it with Dan. */
   const aRotation = (): ItemRotationPlan => ({
     item: anItem({ revision: 2 }),
     shares: [
@@ -51,7 +51,7 @@ describe('a new key for an item', () => {
     ],
   })
 
-  it('reaches everybody who keeps it, and nobody else', () => {
+  it('reaches everybody who has access afterwards, and nobody else', () => {
     const plan = aRotation()
     expect(store.commitItemShareRotation('ada', 'login', plan)).toEqual({ generation: 3, ...plan })
     expect(() => store.getSharedItem('ben', 'login')).toThrow(new AccessDeniedError())
@@ -66,7 +66,7 @@ describe('a new key for an item', () => {
   it.each<[string, (plan: ItemRotationPlan) => unknown, Error]>([
     ['without the item', (plan) => Object.assign(plan, { item: null }), denied('invalid item rotation plan')],
     ['without shares', (plan) => Object.assign(plan, { shares: {} }), denied('invalid item rotation plan')],
-    ['without somebody who had it', (plan) => plan.shares.shift(), everybody],
+    ['without somebody who had access', (plan) => plan.shares.shift(), everybody],
     [
       'with somebody who stays at an old generation',
       (plan) => Object.assign(plan.shares[1]!, { generation: 2 }),
@@ -78,7 +78,7 @@ describe('a new key for an item', () => {
       denied('stale item-share generation'),
     ],
     [
-      'without an envelope for somebody who keeps it',
+      'without an envelope for somebody who keeps access',
       (plan) => Object.assign(plan.shares[1]!, { envelope: null }),
       denied('active item share requires a new envelope'),
     ],

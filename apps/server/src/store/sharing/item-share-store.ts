@@ -38,7 +38,7 @@ export function createItemShares(db: Database) {
     return findRecords.all(itemId).map((row) => JSON.parse(row.record_json))
   }
 
-  /** Shares an item, seals its key again or takes the share back: the record says which. */
+  /** Stores a share: a new one, one whose key was sealed again, or one that the owner takes back. */
   function put(
     ownerUserId: string,
     itemId: string,

@@ -1,8 +1,8 @@
 /**
  * What a vault's rotation must cover.
  *
- * Whoever loses access may have kept every key that they could open. An item that is left out would stay open to them,
- * and a member or recipient who is left out would lose what they should keep.
+ * People who lose access may have kept every key that they could open. An item that the plan leaves out would stay open
+ * to them, and a member or recipient whom it leaves out would lose what they should keep.
  */
 import type { ItemShare, VaultRotationPlan } from '@orvane-tavra/web-core/records'
 import { AccessDeniedError } from '../store-errors.ts'
@@ -26,7 +26,7 @@ export function assertPlanParts({ vault, items, memberships, envelopes, itemShar
   }
 }
 
-/** Every active member moves to the new generation, and whoever stays gets an envelope of it. */
+/** Every active member moves to the new generation, and every member who stays gets an envelope of that generation. */
 export function assertEveryMember(plan: VaultRotationPlan, activeMembers: ActiveMember[], generation: number) {
   const planned = membershipsByMember(plan)
   if (activeMembers.some((member) => planned.get(member.member_user_id)?.generation !== generation)) {
@@ -50,7 +50,10 @@ export function assertEveryItem({ vault, items }: VaultRotationPlan, liveItemIds
   }
 }
 
-/** Whoever a single item is shared with gets its new key, or loses it together with their membership. */
+/**
+ * Everybody with whom a single item is shared gets the item's new key. Only a member who loses the vault may lose the
+ * item too.
+ */
 export function assertEveryItemShare(
   plan: VaultRotationPlan,
   activeShares: ActiveItemShare[],
@@ -81,7 +84,7 @@ export function assertEveryItemShare(
   }
 }
 
-/** Where somebody is named twice, the later membership counts. */
+/** When the plan names a member twice, the later membership counts. */
 function membershipsByMember({ memberships }: VaultRotationPlan) {
   return new Map(memberships.map((membership) => [membership.memberUserId, membership]))
 }

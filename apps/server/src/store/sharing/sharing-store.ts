@@ -13,7 +13,7 @@ interface RecordStores {
   items: ReturnType<typeof createItemStore>
 }
 
-/** Everything about sharing between people. What a rotation re-seals is written through the stores of the records. */
+/** Everything about sharing between people. A rotation also writes vaults and items, each through its own store. */
 export function createSharingStore(db: Database, { vaults, items }: RecordStores) {
   const vaultShares = createVaultShares(db)
   const itemShares = createItemShares(db)

@@ -23,7 +23,7 @@ beforeEach(() => {
 
 const rotate = (plan: VaultRotationPlan) => store.commitVaultRotation('ada', 'ada-home', plan)
 
-it('shuts out who leaves, and renews everything that they could open for those who stay', () => {
+it('shuts out the member who leaves, and gives everybody else new keys to all that this member could open', () => {
   const plan = aVaultRotation(store, 'ben')
   const { cursor } = store.sync('ada')
   expect(rotate(plan)).toEqual({
@@ -55,7 +55,7 @@ it('leaves a bare tombstone alone', () => {
   expect(store.sync('ada', cursor).changes.map(({ entityId }) => entityId)).toEqual(['ada-home', 'login', 'mail'])
 })
 
-it('starts again at generation 1 when nobody is left, and shares go on from the highest that there was', () => {
+it('starts again at generation 1 when nobody is left, while new shares continue from the highest generation', () => {
   rotate(aVaultRotation(store, 'ben'))
   rotate(aVaultRotation(store, 'cleo'))
   expect(rotate(aVaultRotation(store, 'nobody')).generation).toBe(1)
@@ -68,7 +68,7 @@ it('starts again at generation 1 when nobody is left, and shares go on from the 
   expect(store.getVaultShare('ben', 'ada-home')).toEqual({ membership: back[0], envelope: back[1] })
 })
 
-it('waits until the shares of a deleted item are taken back', () => {
+it('is refused until the shares of a deleted item are taken back', () => {
   const place = { id: 'login', vaultId: 'ada-home', userId: 'ada', revision: 2 }
   store.putItem('ada', 'login', { kind: 'item', ...place, deleted: true }, 1)
   const refusal = new AccessDeniedError('rotation must advance active item share envelopes')
@@ -138,12 +138,12 @@ describe('a plan is refused whole', () => {
       shares,
     ],
     ['with an envelope in a revoked item share', change('itemShares', 0, { envelope: {} }), shares],
-    // From here on some of it has been written.
+    // From here on, part of the plan has been written when the check fails.
     ['made from an older vault', (plan) => Object.assign(plan.vault, { revision: 1 }), new RevisionConflictError(1)],
     ['made from an older item', change('items', 1, { revision: 3 }), new RevisionConflictError(1)],
     ['made from an older membership', change('memberships', 1, { revision: 4 }), new RevisionConflictError(1)],
     [
-      'with an envelope for who leaves',
+      'with an envelope for the member who leaves',
       (plan) => plan.envelopes.push(aVaultKeyEnvelope('ben', { generation: 2 })),
       denied('active membership generation required'),
     ],
@@ -157,7 +157,7 @@ describe('a plan is refused whole', () => {
       spoil(plan)
       expect(() => rotate(plan)).toThrow(refusal)
 
-      // The first fault answers, whatever else is wrong.
+      // The refusal names the first fault, whatever else is wrong.
       const ruined = structuredClone(aVaultRotation(store, 'ben'))
       for (const [, spoilToo] of refusals.slice(index).reverse()) spoilToo(ruined)
       expect(() => rotate(ruined)).toThrow(refusal)

@@ -30,7 +30,7 @@ interface StoredItem {
   holds_ciphertext: 0 | 1
 }
 
-/** Large vaults have many thousands of items. Parsing each record here would take twice as long. */
+/** SQLite reads the fields, since a vault can have many thousands of items: parsing them here takes twice as long. */
 const FIND_ITEMS = `
   SELECT id, revision, record_json ->> 'deleted' IS 1 AS is_deleted,
     coalesce(record_json ->> 'encryptedItemKey', record_json ->> 'encryptedPayload') IS NOT NULL AS holds_ciphertext
@@ -50,7 +50,7 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
   const findItems = query<StoredItem>(db, FIND_ITEMS)
   const findActiveItemShares = query<ActiveItemShare>(db, FIND_ACTIVE_ITEM_SHARES)
 
-  /** Needs an open transaction. */
+  /** Checks the owner's plan and stores it. Needs an open transaction. */
   function commit(ownerUserId: string, vaultId: string, plan: VaultRotationPlan) {
     assertShareableVault(vaultId)
     assertVaultOwner(db, ownerUserId, vaultId)
@@ -69,7 +69,7 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
     vaults.put(ownerUserId, vaultId, vault, vault.revision - 1)
     for (const item of plan.items) items.put(ownerUserId, item.id, item, item.revision - 1)
     for (const { id, revision, is_deleted, holds_ciphertext } of storedItems) {
-      // A tombstone of old may still hold what the old keys open.
+      // Some clients leave the ciphertext in a tombstone, where the old keys still open it.
       if (!is_deleted || !holds_ciphertext) continue
       const place = { id, vaultId, userId: ownerUserId, revision: revision + 1 }
       items.put(ownerUserId, id, { kind: 'item', ...place, deleted: true }, revision)

@@ -22,7 +22,7 @@ function share(member: string, generation: number, revision = 1) {
 const members = () =>
   store.listVaultMemberships('ada', 'ada-home').map(({ memberUserId, generation }) => [memberUserId, generation])
 
-it('lets people in at the current generation, and moves an active member one ahead', () => {
+it('lets people in at the current generation, and moves an active member to the next', () => {
   const stale = new AccessDeniedError('stale vault share generation')
   expect(() => share('cleo', 2)).toThrow(stale)
   expect(share('cleo', 1)).toEqual({ membership: aMembership('cleo'), envelope: aVaultKeyEnvelope('cleo') })
@@ -40,7 +40,7 @@ it('lets people in at the current generation, and moves an active member one ahe
   expect(store.getVaultShare('ben', 'ada-home')).toMatchObject({ envelope: { generation: 1 } })
 })
 
-it('takes somebody back whom a rotation has shut out', () => {
+it('lets somebody in again whom a rotation has shut out', () => {
   share('ben', 1)
   share('cleo', 1)
   store.commitVaultRotation('ada', 'ada-home', aVaultRotation(store, 'ben'))
@@ -57,11 +57,11 @@ it.each<[string, Partial<VaultMembership>, Partial<VaultKeyEnvelope>, number | n
   ['an envelope of another owner', {}, { ownerUserId: 'ben' }, 1, mismatch()],
   ['an envelope for somebody else', {}, { recipientUserId: 'cleo' }, 1, mismatch()],
   ['an envelope of another generation', {}, { generation: 3 }, 1, mismatch()],
-  ['a generation that was skipped, before one more envelope', { generation: 3 }, { generation: 3 }, 1, stale()],
-  ['a second envelope, before a wrong revision', { generation: 1 }, { generation: 1 }, 7, taken()],
+  ['a generation that skips one', { generation: 3 }, { generation: 3 }, 1, stale()],
+  ['a second envelope, whatever the revision', { generation: 1 }, { generation: 1 }, 7, taken()],
   ['a wrong revision', {}, {}, null, new RevisionConflictError(1)],
-  // The membership has been written by then.
-  ['an envelope that is none', {}, { kind: 'itemKeyEnvelope' as 'vaultKeyEnvelope' }, 1, identity()],
+  // The membership has been written when this check fails.
+  ['an envelope of another kind', {}, { kind: 'itemKeyEnvelope' as 'vaultKeyEnvelope' }, 1, identity()],
 ])('refuses %s', (_about, membershipFields, envelopeFields, ifRevision, refusal) => {
   share('ben', 1)
   const membership = aMembership('ben', { revision: 2, generation: 2, ...membershipFields })
@@ -91,7 +91,7 @@ it.each<[string, (vaultId: string) => unknown]>([
   ['an envelope of', (id) => store.putVaultKeyEnvelope('ada', id, 'cleo', aVaultKeyEnvelope('cleo', { vaultId: id }))],
   ['a share of', (id) => store.commitVaultShare('ada', id, aMembership('cleo'), aVaultKeyEnvelope('cleo'))],
   ['a new key for', (id) => store.commitVaultRotation('ada', id, aVaultRotation(store, 'cleo'))],
-])('%s a vault needs one that is no internal vault, and its owner', (_about, use) => {
+])('%s a vault: only for its owner, and never for an internal vault', (_about, use) => {
   const internal = new AccessDeniedError('internal vaults cannot be shared')
   store.putVault('ada', '__system', aVault({ id: '__system' }))
   expect(() => use('__system')).toThrow(internal)

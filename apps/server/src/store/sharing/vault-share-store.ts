@@ -1,8 +1,8 @@
 /**
  * Who is a member of a shared vault, and the Vault Key sealed to each member.
  *
- * A membership names the generation of the key that its member holds, and the member reads the envelope of just that
- * one. An envelope is written once and never replaced. Memberships stay when they are revoked.
+ * A membership names the generation of the key that its member holds, and the member can read only the envelope of that
+ * generation. An envelope is written once and never replaced. A revoked membership stays in its table.
  */
 import type { VaultKeyEnvelope, VaultMembership } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
@@ -83,8 +83,8 @@ export function createVaultShares(db: Database) {
   }
 
   /**
-   * Lets a new member in at the vault's current generation, or gives an active one a new envelope at the next. Needs an
-   * open transaction.
+   * Lets a new member in at the vault's current generation, or gives an active member a new envelope of the next
+   * generation. Needs an open transaction.
    */
   function commit(
     ownerUserId: string,
@@ -108,7 +108,7 @@ export function createVaultShares(db: Database) {
     if (generation !== current && !(isActive && generation === current + 1)) {
       throw new AccessDeniedError('stale vault share generation')
     }
-    // Before the membership is written: a share sent twice is refused for this, not for its revision.
+    // Checked before the revision: a share that the client sends twice is forbidden, not a conflict.
     assertNoEnvelope(vaultId, memberUserId, generation)
 
     putMembership(ownerUserId, vaultId, memberUserId, membership, ifRevision)

@@ -1,4 +1,7 @@
-/** What Ada's client sends when she shares her home vault or the login in it. Sealed by nobody: the server can't tell. */
+/**
+ * What Ada's client sends when she shares her home vault or the login in it. Keys and signatures are made up, since the
+ * server doesn't check them.
+ */
 import type {
   ItemKeyEnvelope,
   ItemRecord,
@@ -55,8 +58,8 @@ export function anItemShare(recipientUserId: string, fields: Partial<ItemShare> 
 }
 
 /**
- * The plan by which Ada's client gives her home vault a new key and takes the vault back from `leaving`. The envelopes
- * of the items stay as they are, as a client has to leave them that can't open an item any more.
+ * Returns the plan by which Ada's client gives her home vault a new key and takes the vault back from `leaving`. The
+ * items keep their envelopes, as they do when the client can't open an item and has to send it unchanged.
  */
 export function aVaultRotation(store: CiphertextStore, leaving: string): VaultRotationPlan {
   const [vault] = records<VaultRecord>(store, "SELECT record_json FROM vaults WHERE id = 'ada-home'")

@@ -1,6 +1,6 @@
 import type { Envelope, KeyBundle, LiveItemRecord, VaultRecord } from '@orvane-tavra/web-core/records'
 
-/** Records as clients send them. The store never opens an envelope, so what it holds doesn't matter. */
+/** Records as clients send them. The store never opens an envelope, so its content doesn't matter. */
 const envelope: Envelope = { version: 1, algorithm: 1, nonce: 'AAECAwQFBgcICQoL', ciphertext: 'c2VhbGVk'.repeat(40) }
 
 export function aKeyBundle(fields: Partial<KeyBundle> = {}): KeyBundle {

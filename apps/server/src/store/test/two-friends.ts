@@ -30,7 +30,7 @@ function addPerson(store: CiphertextStore, userId: string, friend: string) {
     INSERT INTO item_shares VALUES ('${itemId}', '${friend}', '${userId}', 1, 1, 'active', '{}', '');`)
 }
 
-/** How many rows of each table name `text` anywhere. */
+/** Counts the rows of each table that contain `text` in any column. */
 export function rowsNaming({ db }: CiphertextStore, text: string): Record<string, number> {
   const counts: Record<string, number> = {}
   for (const { name } of query<{ name: string }>(db, "SELECT name FROM sqlite_schema WHERE type = 'table'").all()) {

@@ -2,10 +2,10 @@ import { writeSync } from 'node:fs'
 import { CiphertextStore } from '../ciphertext-store.ts'
 import { anItem } from './records.ts'
 
-/** Named by its number: asking `process` for it would make a full pipe an error instead of a wait. */
+/** Written to by its number: once `process.stdout` has been used, a write to a full pipe fails instead of waiting. */
 const STDOUT = 1
 
-/** Writes new items of "ada" as fast as it can, and prints each id once the store has answered. Ends when killed. */
+/** Stores new items of "ada" as fast as it can, and prints the id of each stored item. Ends when it is killed. */
 const [path = '', round = ''] = process.argv.slice(2)
 const store = new CiphertextStore(path)
 for (let count = 1; ; count++) {

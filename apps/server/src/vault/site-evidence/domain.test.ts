@@ -26,11 +26,11 @@ it.each([
   ['letters beyond ASCII', 'bücher.example'],
   ['a path', 'shop.example/../admin'],
   ['an address', '192.0.2.1'],
-  ['a name of this machine', 'shop.localhost'],
-  ['a name in the house', 'printer.local'],
-  ['a name in the company', 'wiki.internal'],
+  ['a name of the server itself', 'shop.localhost'],
+  ['a name in a home network', 'printer.local'],
+  ["a name in a company's network", 'wiki.internal'],
   ['a name that never exists', 'shop.invalid.'],
   ['nothing', ''],
-])('a text with %s is none', (_about, text) => {
+])('a text with %s is no domain', (_about, text) => {
   expect(() => canonicalRdapDomain(text)).toThrow('invalid domain')
 })

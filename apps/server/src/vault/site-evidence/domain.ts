@@ -3,10 +3,10 @@ import { ValidationError } from '../../validate/checks.ts'
 
 const LABEL = /^[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?$/
 
-/** Last labels that no registry answers for. */
+/** Top-level names that no registry gives out. */
 const PRIVATE_ENDINGS = ['localhost', 'local', 'internal', 'invalid']
 
-/** The domain in the one way of writing it that everything else compares. Other names than domains are refused. */
+/** Returns the domain in the form in which domains are compared. Throws for a name that nobody can register. */
 export function canonicalRdapDomain(text: string): string {
   const domain = plainName(text)
   const labels = domain.split('.')
@@ -21,7 +21,7 @@ export function canonicalRdapDomain(text: string): string {
   return domain
 }
 
-/** In lower case and without the dot that may end a full name. */
+/** Returns the name in lower case and without the dot that may end it. */
 export function plainName(name: string): string {
   return name.toLowerCase().replace(/\.$/, '')
 }

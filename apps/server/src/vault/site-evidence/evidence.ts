@@ -5,7 +5,7 @@ import { plainName } from './domain.ts'
 const MAX_REGISTRY_ID_LENGTH = 128
 const MAX_NAMESERVERS = 16
 
-/** Takes the evidence out of a registry's record (RFC 9083). People and their addresses stay behind. */
+/** Takes the evidence out of a registry's record (RFC 9083). People's names and addresses are left out. */
 export function minimalEvidence(record: unknown, domain: string, checkedAtMs: number): DomainEvidence {
   if (!isPlainObject(record) || record.objectClassName !== 'domain' || !isNameOf(domain, record.ldhName)) {
     throw new Error('registry did not return the requested domain')
@@ -27,7 +27,7 @@ function isNameOf(domain: string, name: unknown): boolean {
   return typeof name === 'string' && plainName(name) === domain
 }
 
-/** A longer list reads as none: a part of it would look like a change. */
+/** Returns no name servers when the list is too long: a shortened list could look like a change. */
 function nameserversOf({ nameservers }: PlainObject): string[] {
   if (!Array.isArray(nameservers) || nameservers.length > MAX_NAMESERVERS) return []
   return objectsOf(nameservers)

@@ -3,7 +3,7 @@ import { registryUrl } from './registries.ts'
 
 const urlOf = (...addresses: unknown[]) => registryUrl([[['example'], addresses]], 'shop.example')
 
-it('asks the first registry of the top-level domain that can be asked safely', () => {
+it('picks the first address of the top-level domain that the server can ask safely', () => {
   const services = [
     'damaged',
     [['example'], 'damaged'],
@@ -26,9 +26,9 @@ it.each([
   ['a fragment', 'https://registry.test/#a'],
   ['a path that is no folder', 'https://registry.test/rdap'],
   ['a name of one word', 'https://registry/'],
-  ['a name in the house', 'https://registry.local./'],
-  ['a name in the company', 'https://registry.internal/'],
-  ['a name of this machine', 'https://localhost.registry.test/'],
+  ['a name in a home network', 'https://registry.local./'],
+  ["a name in a company's network", 'https://registry.internal/'],
+  ['a name of the server itself', 'https://localhost.registry.test/'],
   ['an address', 'https://198.51.100.1/'],
   ['an address in disguise', 'https://0x7f.1/'],
   ['a name that spells out an address', 'https://10.0.0.1.registry.test/'],

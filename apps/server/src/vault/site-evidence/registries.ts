@@ -1,8 +1,8 @@
 /**
- * Which registry answers for a domain.
+ * Finds the registry that keeps the record of a domain.
  *
- * IANA publishes the list of them (RFC 9224). It is the only source of addresses that this server asks, and what it
- * names must still be a public host over HTTPS.
+ * IANA publishes the list of registries (RFC 9224). The server asks only addresses from this list, and of those only
+ * public hosts over HTTPS.
  */
 import { isPlainObject } from '../../validate/checks.ts'
 
@@ -10,7 +10,10 @@ const LIST_URL = 'https://data.iana.org/rdap/dns.json'
 const MAX_LIST_BYTES = 2 * 1024 * 1024
 const LIST_TTL_MS = 24 * 60 * 60_000
 
-/** Names inside a network, addresses, and names that spell out a private one, as some domains then lead to it. */
+/**
+ * Names inside a network, IP addresses, and names that begin with a private IP address, since some domains resolve such
+ * a name to that address.
+ */
 const UNSAFE_HOSTS = [
   /^[^.]*$/,
   /\.(local|internal)\.?$/,
@@ -25,12 +28,12 @@ export function createRegistries(fetchJson: FetchJson, now: () => number) {
   let list: { services: unknown[]; arrivedAtMs: number } | undefined
   let underWay: Promise<unknown[]> | undefined
 
-  /** Where the registry of this domain tells about it. */
+  /** Returns the address of the registry's record of a domain. */
   async function urlFor(domain: string): Promise<string> {
     return registryUrl(await currentServices(), domain)
   }
 
-  /** An old list is never used again, even when there is no newer one to be had. */
+  /** Returns the list of registries, fetched again after a day. When that fails, the old list isn't used either. */
   async function currentServices(): Promise<unknown[]> {
     if (list && now() - list.arrivedAtMs < LIST_TTL_MS) return list.services
     underWay ??= fetchServices()

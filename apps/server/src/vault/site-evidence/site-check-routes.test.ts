@@ -20,7 +20,7 @@ afterAll(() => server.stop())
 
 const check = (body: unknown) => server.send('POST', '/api/site-continuity/check', { body })
 
-it('answers the evidence for a domain, and nothing of what went wrong at the registry', async () => {
+it('answers with the evidence for a domain, and never says what went wrong at the registry', async () => {
   const evidence = { domain: 'shop.example', registration: { createdAt: null }, cached: false }
   expect(await check({ domain: 'shop.example' })).toMatchObject({ status: 200, body: { version: 1, evidence } })
   offline = true

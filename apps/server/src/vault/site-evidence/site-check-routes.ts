@@ -25,7 +25,7 @@ async function checkSite(asked: CallerRequest & SiteCheckServices) {
     return json(200, { version: 1, evidence })
   } catch (error) {
     if (error instanceof ValidationError) throw new ValidationError('invalid site continuity domain')
-    // No page learns which registry was asked, nor what it said.
+    // The client learns neither which registry was asked nor what the registry answered.
     return json(503, { error: 'site_evidence_unavailable' })
   }
 }

@@ -9,7 +9,7 @@ const HOUR = 60 * MINUTE
 
 const nameservers = (count: number) => Array.from({ length: count }, (_, at) => ({ ldhName: `ns${at}.host.example` }))
 
-/** What a registry tells about a domain, with more in it than anybody needs. */
+/** A registry's record of a domain, with more in it than the evidence needs. */
 const recordOf = (domain: string, changes: object = {}) => ({
   objectClassName: 'domain',
   ldhName: domain.toUpperCase(),
@@ -24,7 +24,7 @@ const recordOf = (domain: string, changes: object = {}) => ({
   ...changes,
 })
 
-/** The service over a network of its own, which keeps a list of what it was asked for. */
+/** The service with a made-up network. `asked` lists the addresses that the service has fetched. */
 function anEvidenceService(changes: object = {}) {
   const clock = aClock()
   const asked: string[] = []
@@ -42,7 +42,7 @@ function anEvidenceService(changes: object = {}) {
   return { check, clock, asked, network }
 }
 
-it('answers what tells whether a domain changed hands, and nothing about people', async () => {
+it('returns what shows whether a domain changed hands, and nothing about people', async () => {
   const { check, asked } = anEvidenceService()
   expect(await check('Shop.Example.')).toEqual({
     domain: 'shop.example',
@@ -100,14 +100,14 @@ it('remembers a domain for a quarter of an hour, and the list of registries for 
   expect(asked).toEqual([LIST, `${REGISTRY}shop.example`])
 })
 
-it('forgets the domain that came first when it knows a thousand others', async () => {
+it('forgets the domain that was asked for first when it remembers a thousand others', async () => {
   const { check } = anEvidenceService()
   for (let at = 0; at <= 1000; at += 1) await check(`shop${at}.example`, `account${at}`)
   expect(await check('shop1.example')).toMatchObject({ cached: true })
   expect(await check('shop0.example')).toMatchObject({ cached: false })
 })
 
-it('fetches the list once for all who wait, and again after a failure', async () => {
+it('fetches the list of registries once for all checks that wait for it, and again after a failure', async () => {
   const { check, asked, network } = anEvidenceService()
   const list = network.list
   network.list = '{}'
@@ -123,7 +123,7 @@ it('fetches the list once for all who wait, and again after a failure', async ()
   expect(asked.filter((url) => url === LIST)).toHaveLength(2)
 })
 
-it('checks thirty domains an hour for each account, whatever comes of them', async () => {
+it('checks thirty domains an hour for each account, and counts failed checks too', async () => {
   const { check, clock, network } = anEvidenceService()
   clock.advance(HOUR - 1)
   network.record = () => 'down'

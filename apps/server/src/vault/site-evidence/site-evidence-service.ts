@@ -2,8 +2,8 @@
  * What the public registration record says about a domain, for people who want to know whether a site has changed
  * hands since they saved its login.
  *
- * The caller names a domain, never an address to ask. Nobody's domains are written down: the evidence of the last
- * minutes is shared by all accounts, and of an account there is only a count.
+ * The client names a domain, never an address that the server should ask. The server doesn't keep who asked about which
+ * domain: all accounts share the evidence of the last minutes, and for each account there is only a count.
  */
 import type { DomainEvidence, SiteContinuityEvidence } from '@orvane-tavra/web-core/records'
 import { fetchBounded } from '../../lib/bounded-fetch.ts'

@@ -2,8 +2,8 @@
 import { constants, createHash, createPublicKey, type KeyObject, privateDecrypt } from 'node:crypto'
 
 /**
- * What stands before an RSA key of this size and exponent when it is written as a token key: that it makes RSASSA-PSS
- * signatures with SHA-384 and a salt of 48 bytes (RFC 9578, section 8.2.2).
+ * The first bytes of every token key, before the RSA key itself. They say that the key makes RSASSA-PSS signatures with
+ * SHA-384 and a salt of 48 bytes (RFC 9578, section 8.2.2). They fit only keys that `isIssuerKey` accepts.
  */
 const TOKEN_KEY_HEADER = Buffer.from(
   '30820152303d06092a864886f70d01010a3030' +
@@ -24,7 +24,7 @@ export function prepareIssuerKey(privateKey: KeyObject) {
   const tokenKey = Buffer.concat([TOKEN_KEY_HEADER, publicKey])
   const keyId = createHash('sha256').update(tokenKey).digest()
 
-  /** Signs without seeing what (RFC 9474). Node calls the bare private operation a decryption. */
+  /** Signs a message that the client has blinded (RFC 9474). Node calls the bare private operation a decryption. */
   function signBlinded(message: Buffer): Buffer {
     return privateDecrypt({ key: privateKey, padding: constants.RSA_NO_PADDING }, message)
   }

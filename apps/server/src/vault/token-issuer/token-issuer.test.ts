@@ -47,7 +47,7 @@ async function send(body: Uint8Array<ArrayBuffer>, headers: Record<string, strin
 type Sent = Awaited<ReturnType<typeof send>>
 const refusalOf = ({ status, bytes }: Sent) => [status, JSON.parse(new TextDecoder().decode(bytes))]
 
-/** The client's half for one token: its blinded request, and what it makes of the answer. */
+/** The client's part in getting one token: its blinded request, and `finalize`, which makes the token of the answer. */
 async function aTokenClient() {
   const { body } = await server.send('GET', DIRECTORY, { as: null })
   const tokenKey = Buffer.from(body['token-keys'][0]['token-key'], 'base64url')
@@ -88,7 +88,7 @@ it('publishes its key for everybody', async () => {
   expect(body).toEqual({ 'issuer-request-uri': REQUEST, 'token-keys': tokenKeys })
 })
 
-it('gives each account its cap a day, and counts no request that it refuses', async () => {
+it('gives each account as many tokens a day as the cap allows, and counts no request that it refuses', async () => {
   const { request } = await aTokenClient()
   expect(refusalOf(await send(request.slice(1)))).toEqual([400, { error: 'invalid_request' }])
   expect(refusalOf(await send(request, { 'content-type': 'text/plain' }))).toEqual([415, { error: 'invalid_request' }])
@@ -163,10 +163,10 @@ it('needs accounts', async () => {
   await server.stop()
 })
 
-it('with a key of no use fails each request, and nothing else', async () => {
+it('with an unusable key fails only the requests for tokens and for the key', async () => {
   const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
   const server = await startTestServer({ privacyPassIssuer: { issuerName: 'vault.example', privateKey, cap: CAP } })
-  // Time for the failure to be noticed as one that nobody looks at.
+  // Gives Node time to end the process, as it does when nothing handles a rejected promise.
   await new Promise((resolve) => setTimeout(resolve, 10))
   expect(await server.send('GET', DIRECTORY)).toMatchObject({ status: 500, body: { error: 'internal_error' } })
   expect(await server.send('GET', '/healthz')).toMatchObject({ status: 204 })

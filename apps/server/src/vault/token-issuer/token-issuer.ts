@@ -1,6 +1,6 @@
 /**
- * Anonymous tokens (RFC 9578): whoever is signed in gets a few each day, and anybody can check one against the
- * published key, but not even this server can tell whom it was given to.
+ * Anonymous tokens (RFC 9578). People who are signed in get a few each day. Anybody can check a token against the
+ * published key, but nobody can tell whom the token was given to, not even this server.
  */
 import type { KeyObject } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
@@ -16,7 +16,7 @@ const TOKEN_TYPE = 2
 const REQUEST_BYTES = 2 + 1 + 256
 
 export interface PrivacyPassIssuerConfig {
-  /** The public host by which those who take tokens know the issuer. */
+  /** The issuer's public host, by which sites that accept tokens know it. */
   issuerName: string
   privateKey: KeyObject
   /** How many tokens an account gets on one day in UTC. */
@@ -31,7 +31,7 @@ export function isPrivacyPassIssuerPath(path: string): boolean {
   return path === DIRECTORY_PATH || path === REQUEST_PATH
 }
 
-/** Null while the issuer is off. */
+/** Returns null for a server that issues no tokens. */
 export function createPrivacyPassIssuer(
   config: PrivacyPassIssuerConfig | null,
   store: Pick<CiphertextStore, 'consumePrivacyPassDailyCount'>,
@@ -40,7 +40,7 @@ export function createPrivacyPassIssuer(
   if (!config) return null
   const { privateKey, cap } = config
   const preparedKey = Promise.resolve(privateKey).then(prepareIssuerKey)
-  // A key of no use fails each request that needs it. Unseen until then, the failure would end the process.
+  // When the key is unusable, each request that needs it fails. Without this line, Node would end the process at once.
   preparedKey.catch(() => {})
 
   async function directory() {
@@ -54,7 +54,10 @@ export function createPrivacyPassIssuer(
     return { 'issuer-request-uri': REQUEST_PATH, 'token-keys': [key] }
   }
 
-  /** `assertStillAllowed` runs once the request has arrived, which can take minutes. */
+  /**
+   * Issues one token. `assertStillAllowed` runs when the whole request has arrived. That can take minutes, in which the
+   * person may have signed out.
+   */
   async function issue(
     request: IncomingMessage,
     accountId: string,
@@ -68,11 +71,11 @@ export function createPrivacyPassIssuer(
     try {
       if (body.readUInt16BE(0) !== TOKEN_TYPE || body[2] !== keyId.at(-1)) return { status: 400 }
       const response = signBlinded(body.subarray(3))
-      // Counted last, so that a request that can't be signed costs nothing.
+      // Counted last, so that a request that can't be signed doesn't use up one of the day's tokens.
       const day = new Date(now()).toISOString().slice(0, 10)
       return store.consumePrivacyPassDailyCount(accountId, day, cap) ? { status: 200, response } : { status: 429 }
     } catch {
-      // Among others, a message that is larger than the key.
+      // For example, the blinded message is a larger number than the key can sign.
       return { status: 400 }
     }
   }
@@ -80,7 +83,7 @@ export function createPrivacyPassIssuer(
   return { directory, issue }
 }
 
-/** Null for a body that is too long. */
+/** Returns null for a body that is too long. */
 async function readRequest(request: IncomingMessage): Promise<Buffer | null> {
   try {
     return await readBytes(request, REQUEST_BYTES)

@@ -7,7 +7,7 @@ import { DIRECTORY_PATH, type PrivacyPassIssuer, REQUEST_PATH } from './token-is
 
 interface TokenServices {
   tokenIssuer: PrivacyPassIssuer
-  /** Null where nobody has an account. */
+  /** Null on a server without accounts. */
   accounts: object | null
 }
 
@@ -16,13 +16,13 @@ export const tokenRoutes: readonly ApiRoute<TokenServices>[] = [
   route('POST', REQUEST_PATH, ANYBODY, issueToken),
 ]
 
-/** Public, and not for pages of the web vault alone. */
+/** Anybody may read the directory. The answer leaves out the CORS headers, which are for pages of the web vault. */
 async function readIssuerDirectory({ tokenIssuer }: TokenServices): Promise<Answer> {
   const headers = { 'content-type': 'application/private-token-issuer-directory' }
   return { ...json(200, await tokenIssuer.directory(), headers), cors: false }
 }
 
-/** Tokens are for people alone, and only while they are there. */
+/** Only people get tokens, never agents, and only while the person is present at the device. */
 async function issueToken({ request, authenticate, accounts, tokenIssuer }: ApiRequest & TokenServices) {
   if (!accounts || bearerOf(request).startsWith(HOSTED_MCP_TOKEN_PREFIX)) {
     throw new AuthError('a user session is required', 403, 'forbidden_principal')

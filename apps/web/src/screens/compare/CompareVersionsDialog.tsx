@@ -5,11 +5,11 @@ import { ModalDialog } from '../../ui/ModalDialog.tsx'
 import { useFeedback } from '../../ui/use-feedback.ts'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import './compare.css'
-import { FieldRow, type Side } from './ComparedField.tsx'
+import { ComparedField, type Side } from './ComparedField.tsx'
 import { COMPARE_SECRET_KEYS, fieldsToCompare, formatSavedAt } from './compare-fields.ts'
 
 interface CompareVersionsDialogProps {
-  /** Saved first. */
+  /** The version that was saved first. */
   current: { payload: ItemPayload }
   /** The edit that came later, from another device. */
   copy: { payload: ItemPayload }
@@ -18,7 +18,7 @@ interface CompareVersionsDialogProps {
   onClose: () => void
 }
 
-/** Two versions of an item side by side. Where nothing is picked the later one counts, as it does in the merge. */
+/** Two versions of an item side by side. For a field without a pick, the merge takes the version saved later. */
 export function CompareVersionsDialog({ current, copy, onMerge, onKeepBoth, onClose }: CompareVersionsDialogProps) {
   const [picks, setPicks] = useState<ReadonlyMap<string, Side>>(new Map())
   const [showsSecrets, setShowsSecrets] = useState(false)
@@ -58,7 +58,7 @@ export function CompareVersionsDialog({ current, copy, onMerge, onKeepBoth, onCl
         </thead>
         <tbody>
           {fields.map((field) => (
-            <FieldRow
+            <ComparedField
               key={field.key}
               field={field}
               pick={picks.get(field.key) ?? 'copy'}

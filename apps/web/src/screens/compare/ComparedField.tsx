@@ -9,15 +9,15 @@ const SIDES = [
 
 export type Side = (typeof SIDES)[number]['side']
 
-interface FieldRowProps {
+interface ComparedFieldProps {
   field: ConflictField
   pick: Side
   showsSecrets: boolean
   onPick: (side: Side) => void
 }
 
-/** A field in both versions, to pick one of them where they differ. */
-export function FieldRow({ field, pick, showsSecrets, onPick }: FieldRowProps) {
+/** One field in both versions. Where they differ, the person picks a version. */
+export function ComparedField({ field, pick, showsSecrets, onPick }: ComparedFieldProps) {
   const id = useId()
   const label = compareFieldLabel(field.key)
   const isSecret = COMPARE_SECRET_KEYS.has(field.key)

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { compareFieldLabel, describeValue, fieldsToCompare, formatSavedAt, maskedValue } from './compare-fields.ts'
 
-it('shows what differs, and of the rest only what an item is known by', () => {
+it('shows the fields that differ, and of the others only those by which a person recognises the item', () => {
   const current = { type: 'login', title: 'Rail', collection: 'Work', username: 'maya', password: 'a', notes: 'n' }
   const copy = { ...current, title: 'Rail (conflict copy 2026-02-03 11:00 UTC)', password: 'b', totpSecret: 'c' }
   const fields = fieldsToCompare(current, copy).map(({ key, same }) => [key, same])
@@ -35,7 +35,7 @@ it.each([
   expect(maskedValue(value)).toBe('•'.repeat(bullets))
 })
 
-it('says nothing of a time that it can not read', () => {
+it("writes nothing for a time that can't be read", () => {
   expect(formatSavedAt('2026-02-03T11:00:00.000Z')).toContain('2026')
   expect([undefined, 'soon', {}].map(formatSavedAt)).toEqual(['', '', ''])
 })

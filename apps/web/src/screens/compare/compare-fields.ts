@@ -8,7 +8,7 @@ import {
   textOf,
 } from '@orvane-tavra/web-core'
 
-/** By these a person knows the item again, also where they agree. */
+/** Shown even where both versions agree, because people recognise an item by these fields. */
 export const COMPARE_ALWAYS_SHOWN: ReadonlySet<string> = new Set([
   'username',
   'password',
@@ -36,14 +36,14 @@ export function compareFieldLabel(key: string): string {
   return LABELS.get(key) ?? key.charAt(0).toUpperCase() + key.slice(1)
 }
 
-/** Lists are the website passkeys of a login. Empty for what holds nothing. */
+/** Returns the value as text, empty when there is none. A list holds the website passkeys of a login. */
 export function describeValue(value: unknown): string {
   if (!Array.isArray(value)) return textOf(value)
   if (value.length === 0) return ''
   return value.length === 1 ? '1 passkey' : `${value.length} passkeys`
 }
 
-/** As many bullets as there are characters, though few and many look alike. */
+/** A bullet for each character, but at least 8 and at most 16, so that they tell little about the length. */
 export function maskedValue(value: unknown): string {
   return '•'.repeat(Math.min(Math.max(textOf(value).length, 8), 16))
 }

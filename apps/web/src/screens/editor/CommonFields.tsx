@@ -1,4 +1,4 @@
-/** What every item has, whatever its type. */
+/** The fields that every item has, whatever its type. */
 import { type ItemPayload, textOf } from '@orvane-tavra/web-core'
 import { useId } from 'react'
 import { focusOnArrival } from '../../lib/focus-on-arrival.ts'
@@ -6,14 +6,14 @@ import { Labelled } from '../../ui/Labelled.tsx'
 import { Problem } from './fields/Problem.tsx'
 import { TextBox, TextInput } from './fields/TextInput.tsx'
 
-/** Types that have little else to be found by say so when their title is missing. */
+/** Items of these types have little else to be found by, so the editor asks for a missing title. */
 const TITLE_MATTERS = ['api_secret', 'identity', 'secure_note']
 
 interface TitleFieldProps {
   payload: ItemPayload
-  /** Where a new item begins. */
+  /** The person starts here, so the field takes the focus. */
   isStart: boolean
-  /** Nobody is told off for a field that they have yet to reach. */
+  /** The person has been in the field and left it. Before that, an empty title is no mistake. */
   wasLeft: boolean
   onLeave: () => void
   onType: (title: string) => void
@@ -45,7 +45,7 @@ interface NotesAndCollectionProps {
   onType: (key: 'notes' | 'collection', text: string) => void
 }
 
-/** The notes are what a secure note is about, so there they come first. */
+/** A secure note consists mostly of its notes, so there they come first. */
 export function NotesAndCollection({ payload, collections, onType }: NotesAndCollectionProps) {
   const id = useId()
   const isNote = payload.type === 'secure_note'

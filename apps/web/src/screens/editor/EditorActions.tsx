@@ -3,7 +3,7 @@ import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { DeleteItemDialog } from './DeleteItemDialog.tsx'
 
 interface EditorActionsProps {
-  /** What the item is called in the vault, whatever was typed since. */
+  /** The item's saved title, whatever was typed since. */
   itemTitle: string
   canSave: boolean
   /** Saving or deleting is under way. */
@@ -13,7 +13,7 @@ interface EditorActionsProps {
   onDelete?: () => void
 }
 
-/** The end of the form, which stays in sight. */
+/** The buttons at the end of the form. They stay in sight while the form scrolls. */
 export function EditorActions({ itemTitle, canSave, busy, onCancel, onShare, onDelete }: EditorActionsProps) {
   const [asksToDelete, setAsksToDelete] = useState(false)
   const keptFocus = useKeptFocus<HTMLDivElement>()

@@ -21,7 +21,7 @@ const button = (name: string) => page.getByRole('button', { name })
 const field = (name: string) => page.getByLabelText(name)
 const save = button('Save encrypted')
 
-it('makes a login: typed from the title on, with a generated password', async () => {
+it('starts a new login in its title, and saves it with a generated password', async () => {
   const { onSave } = await open()
   await expect.element(save).toBeDisabled()
   await userEvent.keyboard('Northline')
@@ -41,7 +41,7 @@ it('keeps everything while a save is under way and after it failed', async () =>
   await save.click()
   await expect.element(save).toBeDisabled()
   await field('Title').click()
-  // Typed now, it would be neither in what is saved nor on screen afterwards.
+  // A letter typed during the save would be missing from what is saved, and gone once the editor closes.
   await userEvent.keyboard('!{Enter}')
   await expect.element(field('Title')).toHaveValue('Northline')
   saving.reject(new Error('The server is away.'))
@@ -78,7 +78,7 @@ it.each([
 })
 
 describe('the type of a new item', () => {
-  it('is picked with the keyboard, and masks again what was shown', async () => {
+  it('is picked with the keyboard, and secrets that were shown are masked again', async () => {
     const { onSave } = await open()
     await userEvent.keyboard('Northline')
     await field('Username').fill('maya')
@@ -109,7 +109,7 @@ describe('the type of a new item', () => {
 })
 
 describe('the one-time code', () => {
-  it('comes first where it is what the item is for', async () => {
+  it('comes first in an item that is made for it', async () => {
     const { onSave } = await open({ initialType: 'one_time_code' })
     await userEvent.keyboard('Northline')
     await field('otpauth:// link').fill(`${LINK}&period=60`)
@@ -130,7 +130,7 @@ describe('the one-time code', () => {
     expect(onSave).toHaveBeenCalledWith({ type: 'login', title: 'Northline', totpSecret: SECRET })
   })
 
-  it('is saved as it was typed, without a press on its own button', async () => {
+  it('is saved from the typed text, without a press on "Validate and show code"', async () => {
     const { onSave } = await open()
     await userEvent.keyboard('Northline')
     await button('Add one-time code').click()

@@ -23,7 +23,7 @@ import { PasskeyList } from './PasskeyList.tsx'
 import { useItemEditor } from './use-item-editor.ts'
 
 export interface ItemEditorProps extends EditorStart {
-  /** Whoever opened the item wants to set up its one-time code, and starts there. */
+  /** The editor was opened to set up the one-time code, so the person starts there. */
   isForCode?: boolean
   /** Offered while the name of a collection is typed. */
   collections: readonly { name: string }[]
@@ -32,11 +32,11 @@ export interface ItemEditorProps extends EditorStart {
   onShare?: () => void
   onCancel: () => void
   onUnsavedChange?: (isUnsaved: boolean) => void
-  /** Asked before a passkey is removed. */
+  /** Asks the person before a passkey is removed. */
   confirm?: (question: string) => boolean
 }
 
-/** The form in which an item is made or edited. Nothing leaves it before it is saved. */
+/** The form in which an item is made or edited. Nothing is stored or sent before the person saves. */
 export function ItemEditor(props: ItemEditorProps) {
   const { item, initialGenerate = false, collections, onDelete, onShare, onCancel } = props
   const { state, change, save, remove, busy, feedback } = useItemEditor(props)
@@ -56,7 +56,7 @@ export function ItemEditor(props: ItemEditorProps) {
         save()
       }}
       onKeyDown={(event) => {
-        // On a choice, the browser would take Enter for the end of the form and save a half-written item.
+        // Enter on a radio button would submit the form and save a half-written item.
         if (event.key === 'Enter' && (event.target as Element).matches('[type=radio]')) event.preventDefault()
       }}
     >

@@ -15,7 +15,7 @@ const MORE: readonly { value: NewItemType; label: string }[] = [
   { value: 'one_time_code' as const, label: 'One-time code' },
 ].filter(({ value }) => !CHIPS.some((chip) => chip.value === value))
 
-const readOut = (type: { value: NewItemType; label: string }) => ({ ...type, name: `${type.label} item` })
+const withSpokenName = (type: { value: NewItemType; label: string }) => ({ ...type, name: `${type.label} item` })
 
 interface ItemTypeChipsProps {
   type: NewItemType
@@ -25,8 +25,8 @@ interface ItemTypeChipsProps {
 export function ItemTypeChips({ type, onPick }: ItemTypeChipsProps) {
   return (
     <div className="chips editor-types">
-      <ChoiceGroup label="Item type" look="chips" options={CHIPS.map(readOut)} value={type} onPick={onPick} />
-      <MoreItemTypes options={MORE.map(readOut)} type={type} onPick={onPick} />
+      <ChoiceGroup label="Item type" look="chips" options={CHIPS.map(withSpokenName)} value={type} onPick={onPick} />
+      <MoreItemTypes options={MORE.map(withSpokenName)} type={type} onPick={onPick} />
     </div>
   )
 }

@@ -38,7 +38,7 @@ export function MoreItemTypes({ options, type, onPick }: MoreItemTypesProps) {
       rows.at((rows.indexOf(event.target as HTMLButtonElement) + step) % rows.length)?.focus()
     }
     if (event.key === 'Escape') event.preventDefault()
-    // Tab goes on from the button.
+    // Closing focuses the button, so Tab moves on from there.
     if (event.key === 'Escape' || event.key === 'Tab') close()
   }
 

@@ -4,13 +4,13 @@ import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 interface PasskeyListProps {
   passkeys: readonly unknown[]
   onRemove: (passkey: unknown) => void
-  /** Removing it is final for the site, so the person is asked. */
+  /** Asks the person before a passkey is removed: without it, they can't sign in to its website. */
   confirm?: (question: string) => boolean
 }
 
 const askBrowser = (question: string) => window.confirm(question)
 
-/** The website passkeys of a login. One that is removed here is gone once the item is saved. */
+/** The website passkeys of a login. Removing a passkey takes effect when the item is saved. */
 export function PasskeyList({ passkeys, onRemove, confirm = askBrowser }: PasskeyListProps) {
   return (
     <div className="field" {...useKeptFocus<HTMLDivElement>()}>
@@ -36,7 +36,7 @@ export function PasskeyList({ passkeys, onRemove, confirm = askBrowser }: Passke
   )
 }
 
-/** Whatever the client that made it wrote there. */
+/** Other clients write passkeys too, so each part may be anything and is read as text. */
 function readPasskey(passkey: unknown) {
   const { userName, rpId, credentialId } = Object(passkey) as Record<string, unknown>
   return { userName: textOf(userName), rpId: textOf(rpId), credentialId: textOf(credentialId) }

@@ -55,7 +55,7 @@ describe('picking a type', () => {
     expect(pickType(written, 'login')).toBe(written)
   })
 
-  it('begins a login with its one-time code, and drops the code with it', () => {
+  it('starts a login with its one-time code, and drops the code when another type is picked', () => {
     const withCode = applyTotpInput(pickType(written, 'one_time_code'), LINK)
     expect(withCode).toMatchObject({ codeFirst: true, payload: { type: 'login', title: 'Visa', totpSecret: SECRET } })
     const login = pickType(withCode, 'login')
@@ -71,7 +71,12 @@ describe('the one-time code', () => {
   it.each([
     ['a link, which leaves the setup open', startEditing({ initialTotpOpen: true }), LINK, true],
     ['a key in groups', startEditing({ initialTotpOpen: true }), 'jbsw y3dp-ehpk3pxp jbswy3dpehpk3pxp', true],
-    ['a link of an item that begins with it', startEditing({ initialType: 'one_time_code' }), LINK, false],
+    [
+      'a link, which closes the setup of an item that starts with its code',
+      startEditing({ initialType: 'one_time_code' }),
+      LINK,
+      false,
+    ],
   ])('takes %s', (_what, state, input, open) => {
     const next = applyTotpInput(changeSetup(state, { text: input, error: 'Wrong.' }), input)
     expect(next.payload.totpSecret).toBe(SECRET)
@@ -97,7 +102,7 @@ describe('the one-time code', () => {
     expect(endScan(state, { text: LINK })).toBe(state)
   })
 
-  it('is taken from what was typed when the setup is done with, which a wrong text holds open once', () => {
+  it('is taken from the typed text when the setup is closed, and a wrong text keeps the setup open once', () => {
     const type = (text: string) => changeSetup(startEditing({ initialTotpOpen: true }), { text })
     expect(closeSetup(type(LINK))).toMatchObject({ setup: { open: false, text: '' }, payload: { totpSecret: SECRET } })
     const refused = closeSetup(type('not a key'))

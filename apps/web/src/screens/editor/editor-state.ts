@@ -1,8 +1,8 @@
 /**
- * What the editor holds while somebody writes, and the moves that change it.
+ * The state of the editor, and the moves from one state to the next.
  *
- * The item itself stays as it is until it is saved: everything happens to a working copy, which keeps the keys of other
- * clients as well.
+ * The item itself stays as it is until it is saved: every move changes a working copy, which also keeps the fields that
+ * only other clients know.
  */
 import {
   blankPayload,
@@ -21,15 +21,15 @@ export type SetupMethod = 'scan' | 'paste' | 'type'
 
 export interface EditorState {
   payload: ItemPayload
-  /** A new login that begins with its one-time code. */
+  /** A new login whose form starts with the one-time code. */
   codeFirst: boolean
-  /** Where the secret of the one-time codes comes from. */
+  /** The panel in which the person brings in the secret of the one-time codes. */
   setup: { open: boolean; method: SetupMethod; text: string; error: string }
-  /** Once there was a secret its field stays, so that it can be emptied and typed anew. */
+  /** The login has had a secret key. Its field then stays, so that the person can empty it and type another key. */
   hasSecretKey: boolean
   cardNumberShown: boolean
   titleLeft: boolean
-  /** Counts the types picked. Fields are drawn anew with each, which masks what was revealed. */
+  /** Counts how often a type was picked. Each time the fields are built anew, which masks shown secrets again. */
   round: number
 }
 
@@ -60,11 +60,11 @@ export function startEditing(start: EditorStart): EditorState {
 
 const savedType = (type: NewItemType): ItemType => (type === 'one_time_code' ? 'login' : type)
 
-/** The type that a new item shows as its own. */
+/** The type that the chips show as picked. */
 export const pickedType = ({ payload, codeFirst }: EditorState) =>
   codeFirst ? 'one_time_code' : (payload.type as ItemType)
 
-/** Keeps the title, the notes and the collection. To pick the same type again loses nothing. */
+/** Keeps only the title, the notes and the collection. Picking the same type again changes nothing. */
 export function pickType(state: EditorState, type: NewItemType): EditorState {
   if (type === pickedType(state)) return state
   const codeFirst = type === 'one_time_code'
@@ -105,7 +105,7 @@ export function changeSetup(state: EditorState, change: Partial<EditorState['set
   return { ...state, setup: { ...state.setup, ...change } }
 }
 
-/** Takes a link or a secret key. One that is wrong changes nothing but the message. */
+/** Takes a link or a secret key. A wrong one changes only the error message. */
 export function applyTotpInput(state: EditorState, input: string): EditorState {
   try {
     const next = setValue(state, 'totpSecret', parseTotpInput(input))
@@ -116,8 +116,8 @@ export function applyTotpInput(state: EditorState, input: string): EditorState {
 }
 
 /**
- * Whoever is done with the setup expects what they typed there to count. When it is wrong they are told once; to close the
- * setup all the same gives it up.
+ * Takes the text that was typed into the setup, and closes it. If the text is wrong, the setup first stays open with an
+ * error message; closing it a second time drops the text.
  */
 export function closeSetup(state: EditorState): EditorState {
   const { text, error } = state.setup
@@ -125,16 +125,16 @@ export function closeSetup(state: EditorState): EditorState {
   return next.setup.error ? next : changeSetup(next, { open: false })
 }
 
-/** The end of a scan. Whoever has gone on to something else meanwhile isn't disturbed. */
+/** Takes the result of a scan, unless the person has left the scan in the meantime. */
 export function endScan(state: EditorState, result: { text: string } | { error: string }): EditorState {
   if (!state.setup.open || state.setup.method !== 'scan') return state
   return 'text' in result ? applyTotpInput(state, result.text) : changeSetup(state, result)
 }
 
-/** What to save, with the secret key in its canonical form, or the state that says why there is nothing to save yet. */
+/** Returns what to save, with the secret key in its canonical form, or the state that shows why it can't be saved. */
 export function finishEditing(state: EditorState): { payload: ItemPayload } | { refused: EditorState } {
   const { payload, setup } = state
-  // What was typed into the setup counts, whether or not anybody has pressed its button.
+  // Text in the setup counts even if the person hasn't pressed the setup's button.
   const secret = payload.type === 'login' ? setup.text.trim() || textOf(payload.totpSecret) : ''
   if (!secret) return { payload: cleanPayload(payload) }
   try {
@@ -144,7 +144,7 @@ export function finishEditing(state: EditorState): { payload: ItemPayload } | { 
   }
 }
 
-/** Whether something would be lost without a save. To pick a type alone writes nothing. */
+/** Whether something would be lost without a save. Picking a type doesn't count as a change. */
 export function hasUnsavedChanges({ payload, setup }: EditorState, item?: { payload: ItemPayload }): boolean {
   return setup.text.trim() !== '' || written(payload) !== written(item?.payload ?? {})
 }

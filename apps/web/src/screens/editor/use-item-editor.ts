@@ -12,11 +12,11 @@ export type Change = <Rest extends unknown[]>(
 interface EditorOptions extends EditorStart {
   onSave: (payload: ItemPayload) => unknown
   onDelete?: () => unknown
-  /** Told whenever there begins to be something that only the editor has, and when that ends. */
+  /** Called with true once there are unsaved changes, and with false when there are none any more. */
   onUnsavedChange?: (isUnsaved: boolean) => void
 }
 
-/** The working copy and what becomes of it. While it is saved or deleted neither can be started again. */
+/** The working copy of the item, and how it is saved or deleted. */
 export function useItemEditor({ onSave, onDelete, onUnsavedChange, ...start }: EditorOptions) {
   const [state, setState] = useState(() => startEditing(start))
   const { busy, feedback, run } = useFeedback()
@@ -29,7 +29,7 @@ export function useItemEditor({ onSave, onDelete, onUnsavedChange, ...start }: E
     return () => tell(false)
   }, [isUnsaved])
 
-  /** What is typed during a save would go with the editor, unsaved. So it isn't taken. */
+  /** Ignores what is typed during a save: it would be lost when the editor closes. */
   const change: Change = (move, ...rest) => {
     if (!busy) setState((last) => move(last, ...rest))
   }

@@ -5,11 +5,11 @@ import { AuthCard } from './pieces/AuthCard.tsx'
 interface StatusScreenProps {
   title: string
   subtitle: string
-  /** What can be done about it; the first is the likeliest way on. */
+  /** What the person can do about it. The first action is the likeliest to help. */
   actions?: readonly { label: string; run: () => void }[]
 }
 
-/** What the whole page is waiting for, or what keeps it from starting. */
+/** Says what the whole page is waiting for, or what keeps it from starting. */
 export function StatusScreen({ title, subtitle, actions = [] }: StatusScreenProps) {
   return (
     <AuthCard narrow>

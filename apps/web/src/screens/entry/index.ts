@@ -1,4 +1,4 @@
-/** What a person meets before the vault is open. */
+/** The screens that people see before the vault is open. */
 export { CreateVaultScreen } from './create/CreateVaultScreen.tsx'
 export { RecoverScreen } from './recover/RecoverScreen.tsx'
 export { RecoveryKitScreen } from './recovery-kit/RecoveryKitScreen.tsx'

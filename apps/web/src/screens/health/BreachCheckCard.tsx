@@ -15,7 +15,7 @@ export function BreachCheckCard({ running, asked, breaches, error, run, onOpenIt
         <p className="note">
           Sends the first 5 characters of each password's hash to Have I Been Pwned. Your passwords never leave this
           device, but that service sees your IP address.{' '}
-          {/* biome-ignore lint/a11y/noAmbiguousAnchorText: the sentence that it ends says about what */}
+          {/* biome-ignore lint/a11y/noAmbiguousAnchorText: the sentence before the link says what it is about */}
           <a href="/privacy.html#breach-check" target="_blank" rel="noreferrer">
             Learn more
           </a>

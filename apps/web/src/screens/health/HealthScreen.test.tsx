@@ -90,7 +90,7 @@ it('shows thousands of logins a part at a time', async () => {
   expect(page.getByText(/^Show more/).query()).toBeNull()
 })
 
-it('opens the set-up of a one-time code where there is none', async () => {
+it('opens the setup of a one-time code where there is none', async () => {
   const onOpenTotpSetup = vi.fn()
   await render(
     <Health items={[login('Bank'), login('Shop', { totpSecret: 'ABC' })]} onOpenTotpSetup={onOpenTotpSetup} />,
@@ -101,7 +101,7 @@ it('opens the set-up of a one-time code where there is none', async () => {
   expect(onOpenItem).toHaveBeenLastCalledWith('Shop')
 })
 
-it('keeps the last breach result when another check fails, and ends a check that nobody waits for', async () => {
+it('keeps the last breach result when another check fails, and stops a check when the screen closes', async () => {
   const onFindBreaches = vi.fn<OnFindBreaches>(async () => [{ itemId: 'Shop', title: 'Shop', breachCount: 17_000 }])
   const screen = await render(<Health onFindBreaches={onFindBreaches} />)
   await button('Check for breached passwords').click()
@@ -140,7 +140,7 @@ it('adds a passkey under a name of its own, and no eleventh', async () => {
   await expect.element(button('Add a passkey')).toBeDisabled()
 })
 
-it('removes a passkey after a question, also where none can be added', async () => {
+it('removes a passkey after a question, even where none can be added', async () => {
   const asked = vi.spyOn(window, 'confirm').mockReturnValueOnce(false).mockReturnValue(true)
   const onRemovePasskey = vi.fn(async () => screen.rerender(<Health onRemovePasskey={onRemovePasskey} />))
   const screen = await render(<Health passkeys={[passkey('Mine')]} onRemovePasskey={onRemovePasskey} />)

@@ -3,13 +3,13 @@ import { usePasswordHealth } from '../../lib/use-password-health.ts'
 import { BreachCheckCard } from './BreachCheckCard.tsx'
 import { IssueCounts } from './IssueCounts.tsx'
 import { NeedsAttention } from './NeedsAttention.tsx'
+import { OneTimeCodeList } from './OneTimeCodeList.tsx'
 import { PasskeysCard, type PasskeysCardProps } from './PasskeysCard.tsx'
-import { TwoFactorList } from './TwoFactorList.tsx'
 import { type OnFindBreaches, useBreachCheck } from './use-breach-check.ts'
 import './health.css'
 
 interface HealthScreenProps extends PasskeysCardProps {
-  /** The person's own. */
+  /** The person's own items. */
   items: DecryptedItem[]
   onFindBreaches: OnFindBreaches
   onOpenItem: (itemId: string) => void
@@ -40,7 +40,7 @@ export function HealthScreen(props: HealthScreenProps) {
           <IssueCounts logins={logins} strength={strength} />
           <BreachCheckCard {...breachCheck} onOpenItem={onOpenItem} />
           <PasskeysCard {...passkeys} />
-          <TwoFactorList items={items} onOpenItem={onOpenItem} onOpenTotpSetup={onOpenTotpSetup} />
+          <OneTimeCodeList items={items} onOpenItem={onOpenItem} onOpenTotpSetup={onOpenTotpSetup} />
         </div>
       </details>
     </div>

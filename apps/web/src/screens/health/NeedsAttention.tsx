@@ -57,7 +57,7 @@ export function NeedsAttention({ logins, items, strength, onOpenItem }: NeedsAtt
   )
 }
 
-/** Leads to where the password is changed. */
+/** Opens the website where the password is changed, or the item when it has no website. */
 function FixButton({ title, address, onOpen }: { title: string; address?: string; onOpen: () => void }) {
   const label = `Fix ${title}`
   return address ? (
@@ -71,7 +71,7 @@ function FixButton({ title, address, onOpen }: { title: string; address?: string
   )
 }
 
-/** Anything but a website's address, a script above all, is no link. Many are saved without their https://. */
+/** Returns no link for anything but a website, above all not for a script. Many addresses lack their https://. */
 function webAddress(url: unknown): string | undefined {
   const address = textOf(url)
   const site = URL.parse(address) ?? URL.parse(`https://${address}`)

@@ -7,9 +7,9 @@ import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { defaultPasskeyLabel } from './passkey-label.ts'
 
 export interface PasskeysCardProps {
-  /** Those that unlock the vault. */
+  /** The passkeys that unlock the vault. */
   passkeys: readonly PasskeyEntry[]
-  /** Left out where no vault can be unlocked with one: where every lock is a sign-out. */
+  /** Missing where a lock also signs the person out: no vault is left there to unlock with a passkey. */
   onAddPasskey?: (label: string) => Promise<unknown>
   onRemovePasskey: (credentialId: string) => Promise<unknown>
 }
@@ -17,7 +17,7 @@ export interface PasskeysCardProps {
 export function PasskeysCard({ passkeys, onAddPasskey, onRemovePasskey }: PasskeysCardProps) {
   const { feedback, busy, run } = useFeedback()
   const keptFocus = useKeptFocus<HTMLElement>()
-  // How the removal of the last one ended is still to be read.
+  // After the last passkey was removed, the card stays to show the message about it.
   if (!onAddPasskey && passkeys.length === 0 && !feedback) return null
 
   function remove({ label, credentialId }: PasskeyEntry) {

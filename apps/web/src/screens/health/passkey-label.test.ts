@@ -3,7 +3,7 @@ import { defaultPasskeyLabel, platformName } from './passkey-label.ts'
 
 it.each([
   ['the platform', [], 'Windows', 'Passkey on Windows'],
-  ['no platform that isn’t known', [], '', 'Passkey'],
+  ['no platform when it isn’t known', [], '', 'Passkey'],
   [
     'the first number that is free',
     ['Passkey on Mac', 'Passkey on Mac 2', 'Passkey on Mac 4'],

@@ -6,7 +6,7 @@ export function defaultPasskeyLabel(taken: readonly string[], platform = platfor
   return label
 }
 
-/** Not every browser has the newer way to ask. */
+/** Not every browser has `userAgentData`. */
 interface Platform {
   userAgentData?: { platform?: string }
   platform: string

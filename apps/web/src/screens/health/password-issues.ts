@@ -8,7 +8,7 @@ export const ISSUE_TEXTS: Record<HealthIssue, string> = {
   insecure_url: 'http:// site',
 }
 
-/** In the order of the counts. */
+/** The issues that are counted on the page, in their order there. */
 export const COUNT_LABELS: readonly (readonly [issue: HealthIssue, label: string])[] = [
   ['weak', 'Weak'],
   ['short', 'Under 12 characters'],
@@ -16,7 +16,7 @@ export const COUNT_LABELS: readonly (readonly [issue: HealthIssue, label: string
   ['insecure_url', 'http:// sites'],
 ]
 
-/** The one word for the worst of them. */
+/** One word for the worst of a login's issues. */
 export function worstIssueTag({ issues }: Pick<LoginWithIssues, 'issues'>): string {
   if (issues.includes('reused')) return 'Reused'
   return issues.includes('weak') || issues.includes('short') ? 'Weak' : 'Check'

@@ -2,7 +2,7 @@ import type { BreachedLogin } from '@orvane-tavra/web-core'
 import { useEffect, useRef, useState } from 'react'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 
-/** Looks the passwords up in a public list. It tells of each that it asks about, and ends with the signal. */
+/** Looks the passwords up in a public list. Calls `onAsk` for each password, and stops when `signal` is aborted. */
 export type OnFindBreaches = (options: { signal: AbortSignal; onAsk: () => void }) => Promise<BreachedLogin[]>
 
 interface BreachCheck {
@@ -21,12 +21,12 @@ export function useBreachCheck(onFindBreaches: OnFindBreaches) {
   useEffect(() => () => current.current?.abort(), [])
 
   async function run() {
-    const leaving = new AbortController()
-    current.current = leaving
+    const check = new AbortController()
+    current.current = check
     setState((last) => ({ ...last, running: true, asked: 0, error: '' }))
     const onAsk = () => setState((last) => ({ ...last, asked: last.asked + 1 }))
     try {
-      const breaches = await onFindBreaches({ signal: leaving.signal, onAsk })
+      const breaches = await onFindBreaches({ signal: check.signal, onAsk })
       setState({ running: false, asked: 0, breaches, error: '' })
     } catch (error) {
       // The last result stays on screen: a failed check says nothing against it.

@@ -12,15 +12,15 @@ export function DropZone({ state, onFile }: DropZoneProps) {
   const chooser = useRef<HTMLInputElement>(null)
   const [isOver, setIsOver] = useState(false)
   const isBusy = state.step === 'busy'
-  // Only one button leads on: once there is something to see or to agree to, it is that.
-  const leadsOn = state.step !== 'done' && !(state.step === 'refused' && state.found?.items.length)
+  // Only one button on the page is the main one: "View items" or "Import the rest" once it is there, else this one.
+  const isMainButton = state.step !== 'done' && !(state.step === 'refused' && state.found?.items.length)
 
   const take = (files: FileList | null) => {
     const file = files?.[0]
     if (file) onFile(file)
   }
 
-  /** A browser that isn't stopped leaves the vault to show the file. */
+  /** Without `preventDefault` the browser would leave the vault and show the dropped file. */
   function dragOver(event: DragEvent) {
     event.preventDefault()
     setIsOver(true)
@@ -67,7 +67,7 @@ export function DropZone({ state, onFile }: DropZoneProps) {
       <p className="note">{(isBusy && state.progress) || 'CSV or JSON · 1Password, Bitwarden, Chrome exports'}</p>
       <button
         type="button"
-        className={leadsOn ? 'button button-main' : 'button'}
+        className={isMainButton ? 'button button-main' : 'button'}
         disabled={isBusy}
         onClick={() => chooser.current?.click()}
       >

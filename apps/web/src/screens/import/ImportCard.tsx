@@ -4,7 +4,7 @@ import { hasImportFlag, setImportFlag } from './import-flags.ts'
 import { ProviderRow } from './ProviderRow.tsx'
 import './import.css'
 
-/** Suggests an import above the list, until there has been one or the person wants to hear no more of it. */
+/** Suggests an import above the list, until the person has imported something or closes the card. */
 export function ImportCard({ onImport }: { onImport: () => void }) {
   const [isClosed, setIsClosed] = useState(false)
   if (isClosed || hasImportFlag('cardDismissed') || hasImportFlag('done')) return null

@@ -3,12 +3,12 @@ import type { ReactNode } from 'react'
 interface LeftOutProps {
   title: string
   lines: readonly string[]
-  /** What it means for the person. */
+  /** Says what this means for the person. */
   children: ReactNode
   action?: ReactNode
 }
 
-/** Lists what of an export doesn't come along, if there is such a thing. */
+/** Lists the parts of an export that can't be imported, if there are any. */
 export function LeftOut({ title, lines, children, action }: LeftOutProps) {
   if (lines.length === 0) return null
   return (

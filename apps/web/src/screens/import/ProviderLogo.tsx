@@ -1,6 +1,6 @@
 import type { ImportProvider } from './import-providers.ts'
 
-/** These would be lost on a dark ground, so they take the colour of the words. */
+/** A logo in one of these colours couldn't be seen on a dark background, so it takes the colour of the text. */
 const NEARLY_BLACK = ['000000', '191919', '1a1a1a']
 
 export function ProviderLogo({ provider: { icon } }: { provider: ImportProvider }) {

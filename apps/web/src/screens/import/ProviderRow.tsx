@@ -4,7 +4,7 @@ import './import.css'
 
 const LABEL = 'Import from Google, Apple, Proton Pass, 1Password or Bitwarden'
 
-/** The managers that can be imported from. With `onImport` the whole row leads there. */
+/** The logos of the password managers to import from. With `onImport`, the whole row is a button. */
 export function ProviderRow({ onImport }: { onImport?: () => void }) {
   const logos = importProviders
     .filter(({ icon }) => icon)

@@ -1,4 +1,4 @@
-/** What this browser remembers about importing, so that it offers it no longer than useful. */
+/** What this browser remembers about imports, so that the vault stops suggesting one. */
 import { readStored, writeStored } from '../../lib/browser-storage.ts'
 
 type ImportFlag = 'cardDismissed' | 'done'

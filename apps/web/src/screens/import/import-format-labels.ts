@@ -1,6 +1,6 @@
 import type { ImportResult } from '@orvane-tavra/web-core'
 
-/** What the result calls the file. */
+/** What the page calls the format of a file once it is imported. */
 export const importFormatLabels: Record<ImportResult['format'], string> = {
   'chrome-csv': 'Chrome / Google',
   'apple-csv': 'Apple',

@@ -1,11 +1,11 @@
-/** The password managers that an export can be brought from, and how to get it there. */
+/** The password managers to import from, and how to get an export out of each. */
 import { type SimpleIcon, si1password, siApple, siBitwarden, siGoogle, siProton } from 'simple-icons'
 
 export interface ImportProvider {
   id: string
   name: string
   icon?: Pick<SimpleIcon, 'hex' | 'path'>
-  /** No two of one provider are alike. */
+  /** Each step has a text of its own, which is also its key in the list. */
   steps: readonly string[]
 }
 

@@ -4,7 +4,7 @@ import { readExportFile } from './read-export-file.ts'
 const HEADER = 'title,url,username,password,folder\n'
 const utf16 = (text: string) => Buffer.from(`\ufeff${text}`, 'utf16le')
 
-it('puts what lay in no folder into a collection of its own', async () => {
+it('puts items without a folder into the collection "Imported"', async () => {
   const export_ = new File([`${HEADER}Bank,,ada,x,\nShop,,ada,y,Home\n`], 'export.csv')
   const { format, items } = await readExportFile(export_)
   expect(format).toBe('generic-csv')
@@ -56,7 +56,7 @@ it.each([
     false,
   ],
   ['nothing', `${HEADER}Bank,,ada,x,Home\n`, [], false],
-])('asks only about rows and custom fields: %s', async (_case, text, leftOut, isPartial) => {
+])('is partial only when rows or custom fields are left out: %s', async (_case, text, leftOut, isPartial) => {
   expect(await readExportFile(new File([text], 'export.csv'))).toMatchObject({ leftOut, isPartial })
 })
 

@@ -1,21 +1,21 @@
 import { type ImportResult, importExport, MAX_IMPORT_BYTES } from '@orvane-tavra/web-core'
 
 export interface ReadExport extends Pick<ImportResult, 'format' | 'items'> {
-  /** What doesn't come along, a line for each kind of it. */
+  /** What can't be imported, a line for each reason. */
   leftOut: string[]
-  /** Whether rows are missing, or custom fields. Then somebody has to agree before the rest is saved. */
+  /** Whether rows or custom fields are missing. Then the person has to agree before the rest is saved. */
   isPartial: boolean
 }
 
-/** Long enough for most exports, short enough to be read. */
+/** How many rows or fields a line names: enough for most exports, and still readable. */
 const MAX_NAMED = 50
 
 /**
- * The items of another password manager's export, and what can't be made into items: whoever deletes the export
- * afterwards has to know what was left out.
+ * Reads the items of another password manager's export, and lists what can't be imported: people delete the export
+ * afterwards, so they have to know what was left out.
  */
 export async function readExportFile(file: File): Promise<ReadExport> {
-  // A film that was chosen by mistake never gets into the memory.
+  // A film that was chosen by mistake is never loaded into memory.
   if (file.size > MAX_IMPORT_BYTES) throw new Error('the file is too large')
   const text = decode(await file.arrayBuffer())
   const fields = new Set<string>()
@@ -39,7 +39,7 @@ function listOf(names: (string | number)[]): string {
   return names.slice(0, MAX_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
-/** Spreadsheets save UTF-16 with its mark. Any other encoding would turn into wrong passwords, so it is refused. */
+/** Reads UTF-8, and UTF-16 as spreadsheets save it. Another encoding is refused: it would give wrong passwords. */
 function decode(bytes: ArrayBuffer): string {
   const [first, second] = new Uint8Array(bytes)
   const isUtf16 = first === 0xff && second === 0xfe

@@ -4,14 +4,14 @@ import { sentenceOf } from '../../lib/sentence-of.ts'
 import { setImportFlag } from './import-flags.ts'
 import { type ReadExport, readExportFile } from './read-export-file.ts'
 
-/** Saves the items, and tells after each of them how many are. A failure says how far it came. */
+/** Saves the items, and calls `onProgress` after each. The error of a failed import says how many were saved. */
 export type OnImport = (payloads: ItemPayload[], onProgress: (saved: number, total: number) => void) => Promise<unknown>
 
 export type ImportState =
   | { step: 'idle' }
   | { step: 'busy'; progress: string }
   | { step: 'failed'; error: string }
-  /** Nothing was saved. What could be read of the file is kept, for somebody who wants that much. */
+  /** Nothing was saved. `found` is what could be read of the file: the person may still import that part. */
   | { step: 'refused'; found: ReadExport | null }
   | ({ step: 'done'; count: number } & Pick<ReadExport, 'format' | 'leftOut'>)
 
@@ -33,9 +33,9 @@ export function useImport(onImport: OnImport) {
       return
     }
     setState({ step: 'busy', progress: '' })
-    // What is wrong with the file isn't told: the messages of the importer are for developers.
+    // The importer's error messages are for developers, so the person doesn't see them.
     const found = await readExportFile(file).catch(() => null)
-    // A network drive can take minutes, and the vault that is open by then may be somebody else's.
+    // Reading from a network drive can take minutes. By then somebody else's vault may be open.
     if (!isOpen.current) return
     if (!found || found.isPartial) setState({ step: 'refused', found })
     else await save(found)

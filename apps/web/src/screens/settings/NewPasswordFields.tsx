@@ -5,13 +5,13 @@ interface NewPasswordFieldsProps {
   placeholder: string
   value: string
   onChange: (value: string) => void
-  /** Without one, the password is asked for once. */
+  /** Without a confirmation, the password is typed only once. */
   confirmation?: string
   confirmationLabel?: string
   onConfirmationChange?: (value: string) => void
 }
 
-/** A password that somebody makes up, and the same again. */
+/** A new password, and the same again to confirm it. */
 export function NewPasswordFields(props: NewPasswordFieldsProps) {
   const { label = 'New password', confirmationLabel = 'Confirm new password', confirmation } = props
   return (

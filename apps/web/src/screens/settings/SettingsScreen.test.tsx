@@ -93,7 +93,7 @@ it('keeps the typed passwords after a failure, and lets them go after a success'
   await expect.element(current).toHaveValue('')
 })
 
-it('takes what was wrong with a password away with its form', async () => {
+it('clears the error message when the form for a new password closes', async () => {
   const problem = 'Your current vault password is incorrect.'
   await render(<Settings onChangePassword={() => Promise.reject(new Error(problem))} />)
   await button('Change master password ›').click()
@@ -106,7 +106,7 @@ it('takes what was wrong with a password away with its form', async () => {
   await expect.element(page.getByText(problem)).not.toBeInTheDocument()
 })
 
-it('replaces the recovery key only after a yes', async () => {
+it('replaces the recovery key only after the person has confirmed it', async () => {
   const onReplaceRecoveryKey = vi.fn()
   const confirm = vi.spyOn(window, 'confirm').mockReturnValueOnce(false).mockReturnValueOnce(true)
   await render(<Settings onReplaceRecoveryKey={onReplaceRecoveryKey} />)
@@ -138,7 +138,7 @@ it('passes the chosen server on as it was typed, and says why the desktop refuse
   expect(onChangeServer).toHaveBeenCalledWith({ mode: 'remote', url: ' http://vault ' })
 })
 
-it('deletes the vault only when it was asked for in so many letters', async () => {
+it('deletes the vault only after exactly DELETE was typed', async () => {
   const onDeleteAccount = vi.fn().mockRejectedValueOnce(new Error('The vault password is incorrect.'))
   await render(<Settings section="Advanced" onDeleteAccount={onDeleteAccount} />)
   await button('Delete vault').click()

@@ -30,7 +30,7 @@ const SECTIONS = new Map<string, ComponentType<AllSettingsProps>>([
   ['Accessibility', AccessibilitySection],
   ['About', AboutSection],
 ])
-/** In the order of the column. */
+/** In the order in which they are listed. */
 export const SETTINGS_SECTIONS = [...SECTIONS.keys()]
 
 const OPEN_SECTION_KEY = 'ot.settings.section'

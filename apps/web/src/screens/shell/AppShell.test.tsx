@@ -32,7 +32,7 @@ interface VaultProps {
   approvals?: number
 }
 
-/** The shell around a vault that remembers where it is. */
+/** The shell around a vault that remembers which place is open. */
 function Vault({ panels = Object.values(PANELS), attentionCount = 0, approvals = 0 }: VaultProps) {
   const [openId, setOpenId] = useState<string | null>(null)
   const [filter, setFilter] = useState<ListFilter>(ALL_ITEMS)

@@ -11,7 +11,7 @@ import { TopBar } from './TopBar.tsx'
 import { VaultSearch } from './VaultSearch.tsx'
 
 interface AppShellProps {
-  /** What the vault can show today. Whatever leads to another panel isn't drawn. */
+  /** The panels that the vault can show. Buttons and rows that would open another one aren't drawn. */
   panels: ReadonlySet<PanelId>
   sidebar: Omit<DockProps, 'panels'> & { prefs: Pick<DisplayPreferences, 'dockPosition'> }
   topbar: {
@@ -36,7 +36,7 @@ export function AppShell({ panels, sidebar, topbar, palette, toast, children }: 
   const { open: paletteOpen, show, close, ...paletteProps } = palette
   const { prefs, ...dock } = sidebar
 
-  // A palette that was opened with the keyboard may find nothing to give the focus back to.
+  // When a palette that was opened with the keyboard closes, there may be no element that gets the focus back.
   useEffect(() => {
     if (!paletteOpen) return
     return () => {
@@ -44,7 +44,7 @@ export function AppShell({ panels, sidebar, topbar, palette, toast, children }: 
     }
   }, [paletteOpen])
 
-  /** The focus goes back before anything else opens, so that whatever comes next can take it, and returns it there. */
+  /** Gives the focus back to the brand before a dialog opens, so that the dialog returns it there when it closes. */
   function closeMenu() {
     brand.current?.focus()
     setLayer(null)
@@ -93,7 +93,7 @@ export function AppShell({ panels, sidebar, topbar, palette, toast, children }: 
   )
 }
 
-/** Stands there also while it is empty, so that screen readers hear what comes into it. */
+/** Drawn even while it is empty: screen readers announce only what appears in a region that was there before. */
 function ToastRegion({ message }: { message: string }) {
   return (
     <div aria-live="polite">

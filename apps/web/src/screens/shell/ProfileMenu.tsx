@@ -16,10 +16,10 @@ export interface ProfileMenuProps {
   onDownloadApp: () => void
 }
 
-/** Each opens a panel, does something, or is a link. */
+/** An entry opens a panel, runs an action or is a link. */
 interface ProfileEntry {
   label: string
-  /** What is read out, where it differs. */
+  /** What a screen reader says, where it differs from the label. */
   name?: string
   aside?: ReactNode
   panel?: PanelId
@@ -54,7 +54,7 @@ export function ProfileMenu(props: ProfileMenuProps) {
       className="menu-backdrop"
       onMouseDown={(event) => {
         if (event.target !== event.currentTarget) return
-        // Otherwise the press would take the focus from the button that gets it back.
+        // Without this, the press would take the focus away from the brand, which gets it back in `onClose`.
         event.preventDefault()
         onClose()
       }}
@@ -113,7 +113,7 @@ function MenuEntry({ entry, onChoose }: { entry: ProfileEntry; onChoose: () => v
   )
 }
 
-/** The tick only stands there when it is true. */
+/** The tick is shown only when no login needs attention. */
 function securityState(attentionCount: number): Pick<ProfileEntry, 'name' | 'aside'> {
   if (!attentionCount) return { name: 'Security, no issues', aside: <Icon name="tick" /> }
   const logins = attentionCount === 1 ? '1 login needs' : `${attentionCount} logins need`
@@ -122,7 +122,7 @@ function securityState(attentionCount: number): Pick<ProfileEntry, 'name' | 'asi
 
 const entriesOf = (menu: Element) => [...menu.querySelectorAll<HTMLElement>('[role^="menuitem"]')]
 
-/** The arrow keys go round. Escape closes the menu, and so does Tab where it would leave it. */
+/** At either end, the arrow keys go on at the other. Escape closes the menu, and so does a Tab that would leave it. */
 function moveInMenu(event: KeyboardEvent, onClose: () => void) {
   const entries = entriesOf(event.currentTarget)
   const index = entries.indexOf(document.activeElement as HTMLElement)

@@ -9,7 +9,7 @@ interface TopBarProps {
   profileMenu: ReactNode
   onToggleProfile: () => void
   attentionCount: number
-  /** Without one of these there is no such place, and no button. */
+  /** `onHealth` and `onNew` are missing when the vault can't show their panel. Then their button isn't drawn. */
   onHealth?: () => void
   onNew?: () => void
 }

@@ -9,7 +9,7 @@ interface VaultAccessProps {
   onListAccess: OnListAccess
 }
 
-/** Who can open a vault. The line stays empty while that isn't known. Every refresh brings a new record, which asks again. */
+/** Says who can open a vault, and nothing while that isn't known. A refresh brings a new record, so it asks again. */
 export function VaultAccess({ id, vault, onListAccess }: VaultAccessProps) {
   const target = useMemo(() => ({ type: 'vault', vault }) as const, [vault])
   const { people, problem } = useAccessList(target, onListAccess)

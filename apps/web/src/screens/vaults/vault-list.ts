@@ -6,14 +6,14 @@ interface ListedVault {
   name: string
 }
 
-/** The vaults that hold the person's own items, by the names that a person knows them by. */
+/** The vaults that hold the person's own items, each with the name that the screens show. */
 export function vaultList(vaults: readonly VaultRecord[]): ListedVault[] {
   return vaults
     .filter(({ id, deleted }) => !deleted && !id.startsWith('__'))
     .map((vault, position) => ({ vault, name: vaultDisplayName(vault, position) }))
 }
 
-/** A vault's real name is nowhere: the server must not learn it. */
+/** Vaults are named here because no name is stored: the server could read it. */
 function vaultDisplayName({ id }: VaultRecord, position: number): string {
   const isPersonal = id === VaultKind.personal || id.startsWith(`${VaultKind.personal}-`)
   return isPersonal ? 'Personal' : `Vault ${position + 1}`

@@ -34,7 +34,7 @@ it.each([
   ['its code where it has no message', 429, '{"error":"rate_limited"}', 'rate_limited'],
   ['the status where there is no JSON', 502, '<h1>Bad gateway</h1>', 'HTTP 502'],
   [
-    'that a success of somebody else is none',
+    'that an answer of something in between is no success',
     200,
     '<h1>Sign in to the wifi</h1>',
     "The server's answer could not be read.",

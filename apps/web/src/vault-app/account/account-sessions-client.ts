@@ -8,7 +8,7 @@ interface ErrorDetails {
 
 export class AccountSessionsError extends Error {
   override name = 'AccountSessionsError'
-  /** The HTTP status, or 0 when no answer stands behind the error. */
+  /** The HTTP status, or 0 when there was no answer. */
   readonly status: number
   readonly code: string
 
@@ -19,14 +19,14 @@ export class AccountSessionsError extends Error {
   }
 }
 
-/** Lists and ends the sessions of an account. It keeps no token: each call brings its own. */
+/** Lists and ends the sessions of an account. The client keeps no token: the caller passes it with each call. */
 export class AccountSessionsClient {
   readonly baseUrl: string
   readonly fetch: HttpTransport
 
   constructor({
     baseUrl,
-    // Looked up at each call, since a page may replace it.
+    // `fetch` is looked up at each call, since a page may replace it.
     fetchImpl = (url, init) => globalThis.fetch(url, init),
   }: { baseUrl: string; fetchImpl?: HttpTransport }) {
     this.baseUrl = baseUrl.replace(/\/$/, '')
@@ -56,7 +56,7 @@ export class AccountSessionsClient {
       const code = answer?.error ?? ''
       throw new AccountSessionsError(answer?.message || code || `HTTP ${status}`, { status, code })
     }
-    // The page of something in between: the server may never have heard of the request.
+    // Something in between has answered, such as the sign-in page of a wifi. The server may never have got the request.
     if (!answer) throw new AccountSessionsError("The server's answer could not be read.", { status })
     return answer as Answer
   }

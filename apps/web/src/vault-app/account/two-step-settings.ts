@@ -9,12 +9,12 @@ export async function isTwoStepOn(app: App): Promise<boolean> {
   return enabled
 }
 
-/** Makes a secret for the authenticator. The server uses it once it is confirmed, and the next set-up replaces it. */
+/** Makes a secret for the authenticator. The server uses the secret once the person has confirmed it with a code. */
 export function setUpTwoStep(app: App): Promise<TwoStepSecret> {
   return withAccountClient(app, (accounts, token) => accounts.twoStepSetup(token))
 }
 
-/** Turns it on and answers the recovery codes: null when only the answer with them was lost. */
+/** Turns two-step sign-in on. Returns the recovery codes, or null when only the answer with the codes was lost. */
 export async function confirmTwoStep(app: App, code: string): Promise<string[] | null> {
   try {
     const { recoveryCodes } = await withAccountClient(app, (accounts, token) => accounts.twoStepConfirm(token, code))

@@ -12,7 +12,7 @@ export async function withAccountClient<T>(
   return step(request(accounts, sessionToken(app)))
 }
 
-/** Where there are accounts, a lock is a sign-out and takes the token away. */
+/** With accounts, a lock signs out and removes the token. So without a token the vault was locked meanwhile. */
 export function sessionToken({ api }: App): string {
   if (!api.token) throw new LockedMeanwhile()
   return api.token

@@ -1,8 +1,9 @@
 /**
  * Many items at once, from another password manager's export or from a backup.
  *
- * It takes a while, so the person may go elsewhere meanwhile, and hears there how it ended. What was saved before a
- * failure or a lock stays. Another run has to wait: most often it would bring the same items once more.
+ * This takes a while. The person may go elsewhere meanwhile, and a notice then tells them how it ended. The items that
+ * were saved before a failure or a lock stay. A second import has to wait for the first: most often it would add the
+ * same items once more.
  */
 import { itemCount } from '@orvane-tavra/tavra-ui'
 import {
@@ -19,7 +20,7 @@ import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
 import { LockedMeanwhile, stepsOf } from '../steps.ts'
 import { whatHappened } from '../what-happened.ts'
 
-/** Told after every item how many of all are saved. */
+/** Called after every saved item. */
 type OnProgress = (saved: number, total: number) => void
 
 interface Run {
@@ -29,7 +30,7 @@ interface Run {
 
 const runs = new WeakMap<VaultSession, Run>()
 
-/** What a lock has stopped, by the user's id. */
+/** The runs that a lock has stopped, by the user's id. */
 const stoppedRuns = new Map<string, Run>()
 
 /** Saves what was read from another password manager's export. */
@@ -37,7 +38,7 @@ export async function importItems(app: App, payloads: ItemPayload[], onProgress?
   await addItems(app, importAll, payloads, onProgress)
 }
 
-/** Adds the items of a backup beside those that are there, and answers how many. */
+/** Adds the items of a backup to those that are there already. Returns how many it has added. */
 export async function restoreEncryptedBackup(
   app: App,
   fileText: string,
@@ -49,7 +50,7 @@ export async function restoreEncryptedBackup(
   return addItems(app, restoreBackupItems, items, onProgress)
 }
 
-/** Says after the next unlock how far a run came that the lock has stopped. */
+/** If a lock has stopped a run, says after the next unlock how many items were saved. */
 export function tellStoppedRun(app: App): void {
   const { userId } = app.api
   const run = stoppedRuns.get(userId)
@@ -105,8 +106,8 @@ async function addItems(
 }
 
 /**
- * Whether the import screen has been open all the time. Then it says itself how its run ended. The settings may have shown
- * another section since.
+ * Watches whether the import screen stays open. If it does, it says itself how its run ended. The settings, where a
+ * backup is restored, may show another section by then. So a restore always ends with a notice.
  */
 function watchImportScreen({ state }: App) {
   const isThere = () => state.get().open.panel === PANELS.import

@@ -3,7 +3,7 @@ import { copyWithAutoClear } from '../../lib/copy-with-auto-clear.ts'
 import { type App, update } from '../app.ts'
 import { showToast } from '../toast.ts'
 
-/** Answers whether the browser let the text be copied. */
+/** Returns whether the browser allowed the copy. */
 export async function copyToClipboard(app: App, text: string): Promise<boolean> {
   try {
     await copyWithAutoClear(text)
@@ -14,7 +14,7 @@ export async function copyToClipboard(app: App, text: string): Promise<boolean> 
   }
 }
 
-/** Copies what an item is most likely wanted for, from where nothing else would say that it was copied. */
+/** Copies what a person most likely wants from an item. A toast says so, since the list shows no sign of it. */
 export async function copyItem(app: App, { payload }: DecryptedItem): Promise<void> {
   const value = [payload.password, payload.secret, payload.notes].map(textOf).find(Boolean) ?? ''
   if (await copyToClipboard(app, value)) showToast(app, value ? 'Copied' : 'There is nothing to copy in this item.')

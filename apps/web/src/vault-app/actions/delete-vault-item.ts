@@ -23,7 +23,7 @@ export async function deleteVaultItem(app: App, item: DecryptedItem): Promise<vo
       showToast(app, 'Item deleted.')
       await refreshAfterWrite(app, step, 'Item deleted.')
     } else if (await refreshAfterWrite(app, step, CHANGED_MEANWHILE)) {
-      // The change may have been a deletion as well: this device's own, when the answer to it was lost.
+      // The item may be gone, even by this device's own deletion: the answer to an earlier try may have been lost.
       const isThere = app.state.get().open.items.some(({ record }) => record.id === existing.id)
       if (isThere) return updateOpen(app, { notice: CHANGED_MEANWHILE })
       goTo(null)

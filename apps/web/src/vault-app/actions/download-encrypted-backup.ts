@@ -5,7 +5,7 @@ import { type App, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 import { stepsOf } from '../steps.ts'
 
-/** Offers the whole vault as one file, sealed under a password of its own, and answers how many items are in it. */
+/** Offers the whole vault as one file, sealed under a password of its own. Returns how many items are in it. */
 export async function downloadEncryptedBackup(app: App, password: string): Promise<number> {
   const records = [...app.state.get().remote.items.values()]
   const backup = await stepsOf(app)(createEncryptedBackup(heldSession(app), records, password))

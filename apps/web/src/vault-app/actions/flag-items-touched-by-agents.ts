@@ -5,7 +5,7 @@ import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
 import { stepsOf } from '../steps.ts'
 import { recordToEdit } from './store-item.ts'
 
-/** Marks the items whose secret an agent had, so that it gets replaced. */
+/** Marks the items whose secret an agent had, so that the person replaces the secret. */
 export async function flagItemsTouchedByAgents(app: App, touched: readonly TouchedItem[]): Promise<FlagResult> {
   const session = heldSession(app)
   const step = stepsOf(app)

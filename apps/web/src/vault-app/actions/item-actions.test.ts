@@ -29,7 +29,7 @@ afterEach(() => {
 const openVault = () => person.app.state.get().open
 const itemCalled = (title: string) => openVault().items.find(({ payload }) => payload.title === title)!
 
-/** Requests with the given words in method and path stay without an answer, after the first few. */
+/** Cuts off the requests whose method and path contain `words`, after the first `after` of them. */
 function loseConnection(words: string, { after = 0 } = {}) {
   const { fetch } = globalThis
   let count = 0
@@ -39,7 +39,7 @@ function loseConnection(words: string, { after = 0 } = {}) {
   })
 }
 
-/** The server takes every write, and its answer breaks off. */
+/** The server stores every write, but its answer breaks off. */
 function loseAnswers() {
   const { fetch } = globalThis
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
@@ -100,7 +100,7 @@ it('keeps the editor open when an edit could not be saved', async () => {
 it.each([
   ['a new item', null],
   ['an edit', 'Bank'],
-])('saves %s once when the answers to the first tries were lost, and another never arrived', async (_what, edited) => {
+])('saves %s once when two answers were lost and a third request never arrived', async (_what, edited) => {
   const { app, addElsewhere } = person
   if (edited) await addElsewhere(edited)
   await refreshVault(app)
@@ -141,7 +141,7 @@ it.each(['before', 'after'])('saves a new item once when its first request arriv
   expect(person.titles()).toEqual(['My bank'])
 })
 
-it('leaves alone what another device has made of a new item whose answer was lost', async () => {
+it('keeps another device’s edit of a new item when the answer to its first save was lost', async () => {
   const { app, vault } = person
   const draft = { id: crypto.randomUUID() }
   const save = () => saveVaultItem(app, { type: 'login', title: 'Bank' }, null, { draft })
@@ -155,7 +155,7 @@ it('leaves alone what another device has made of a new item whose answer was los
   expect(person.titles()).toEqual(['Phone', 'Bank'])
 })
 
-it('leaves the person where they have gone while it saves', async () => {
+it('leaves the person where they have gone during a save', async () => {
   const { app, addElsewhere } = person
   await addElsewhere('Bank')
   await refreshVault(app)
@@ -165,7 +165,7 @@ it('leaves the person where they have gone while it saves', async () => {
   expect(openVault().editing?.item).toBe(itemCalled('Bank'))
 })
 
-it('says so when an item is saved again before its last change is', async () => {
+it('says so when an item is saved again while its last change is still being saved', async () => {
   const { app, addElsewhere } = person
   await addElsewhere('Bank')
   await refreshVault(app)
@@ -185,7 +185,7 @@ it.each([
   ['edited', editItem],
   ['pinned', togglePin],
 ])(
-  'lets no item be %s whose last change is on its way: the two would meet as if from two devices',
+  'lets no item be %s while its last change is being saved, since the two would end as a conflict',
   async (_, change) => {
     const { app, addElsewhere } = person
     await addElsewhere('Bank')
@@ -203,7 +203,7 @@ it.each([
   },
 )
 
-it('pins an item once, however often that is pressed', async () => {
+it('pins an item once, however often the button is pressed', async () => {
   const { app, addElsewhere } = person
   await addElsewhere('Bank')
   await refreshVault(app)
@@ -215,16 +215,16 @@ it('pins an item once, however often that is pressed', async () => {
   expect(itemCalled('Bank').payload).not.toHaveProperty('pinned')
 })
 
-it('keeps an edit that another device was faster with beside the item', async () => {
+it('keeps an edit beside the item when another device has saved the item first', async () => {
   const item = await anItemEditedTwice()
-  // The editor goes on from what it began with, whatever comes in meanwhile.
+  // A refresh doesn't change what the editor began with.
   await refreshVault(person.app)
   await saveVaultItem(person.app, { ...item.payload, username: 'laptop' }, item)
   expect(openVault().items.map(({ payload }) => payload.username)).toEqual(['phone', 'laptop'])
   expect(openVault()).toMatchObject({ panel: item.record.id, editing: null, toast: '' })
 })
 
-it('deletes an item only as the person knows it', async () => {
+it('deletes an item only if no other device has changed what the person saw', async () => {
   const { app } = person
   await deleteVaultItem(app, await anItemEditedTwice())
   expect(openVault().notice).toBe(
@@ -258,7 +258,7 @@ it('merges two versions into one', async () => {
   expect(openVault().toast).toBe('Merged. Both devices now have the same version.')
 })
 
-it('leaves alone what somebody has begun to write during a merge', async () => {
+it('leaves a new item open that the person has begun to write during a merge', async () => {
   const { app } = person
   const pair = await aConflictPair()
   const merging = mergeConflictCopies(app, pair, {})
@@ -267,7 +267,7 @@ it('leaves alone what somebody has begun to write during a merge', async () => {
   expect(openVault().panel).toBe(PANELS.newItem)
 })
 
-it('goes where its writer wanted to go while it was being saved', async () => {
+it('opens after a save what the person wanted to open while it ran', async () => {
   const { app, addElsewhere } = person
   await addElsewhere('Bank')
   await refreshVault(app)
@@ -298,7 +298,7 @@ it.each([
     'Merged. The other version could not be deleted: the server could not be reached.',
     2,
   ],
-])('says what came of a merge when %s', async (_case, happen, notice, itemCount) => {
+])('says how a merge ended when %s', async (_case, happen, notice, itemCount) => {
   const { app } = person
   const pair = await aConflictPair()
   await happen()
@@ -307,7 +307,7 @@ it.each([
   expect(openVault().items).toHaveLength(itemCount)
 })
 
-it('makes an ordinary item of the other version', async () => {
+it('turns the other version into an ordinary item', async () => {
   await keepBothVersions(person.app, await aConflictPair())
   expect(person.titles()).toEqual(['Bank', 'Bank (other device)'])
   expect(openVault().toast).toBe('Kept both. The other version is saved as “Bank (other device)”.')

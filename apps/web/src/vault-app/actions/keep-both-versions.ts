@@ -4,7 +4,7 @@ import type { ConflictPair } from '../state.ts'
 import { showToast } from '../toast.ts'
 import { saveVaultItem } from './save-vault-item.ts'
 
-/** Makes an ordinary item of a conflict copy. */
+/** Turns a conflict copy into an ordinary item. */
 export async function keepBothVersions(app: App, { copy }: Pick<ConflictPair, 'copy'>): Promise<void> {
   const payload = detachConflictCopy(copy.payload, 'other device')
   const result = await saveVaultItem(app, payload, copy, { toast: false })

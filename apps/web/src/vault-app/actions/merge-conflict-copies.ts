@@ -12,7 +12,7 @@ import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
 import { showWritten } from '../refresh/refresh-vault.ts'
 import { fromHere } from '../selection.ts'
 import type { ConflictPair } from '../state.ts'
-import { LockedMeanwhile, type Step, stepsOf, worded } from '../steps.ts'
+import { explainFailure, LockedMeanwhile, type Step, stepsOf } from '../steps.ts'
 import { showToast } from '../toast.ts'
 import { storedRecord } from '../what-a-save-replaces.ts'
 import { whatHappened } from '../what-happened.ts'
@@ -27,8 +27,8 @@ export async function mergeConflictCopies(app: App, { current, copy }: ConflictP
   const goTo = fromHere(app)
   const merged = mergeConflictPayload(current.payload, copy.payload, picks)
   const saving = storeItem(app, step, current, stampPayload(merged, current.payload))
-  // Told in the dialog, which covers the error line.
-  const { conflict } = await worded(saving, sentenceOf)
+  // The dialog shows this failure itself, because it covers the error line.
+  const { conflict } = await explainFailure(saving, sentenceOf)
   goTo(current.record.id)
   const problem = conflict ? CHANGED_AGAIN : await deleteCopy(app, step, copy)
   updateOpen(app, { comparing: null })
@@ -37,7 +37,7 @@ export async function mergeConflictCopies(app: App, { current, copy }: ConflictP
   await refreshAfterWrite(app, step, problem || 'Merged.')
 }
 
-/** Answers why the copy is still there, if it is. The merge is saved by then, and a failure says nothing against it. */
+/** Returns why the copy is still there, or an empty text once it is deleted. The merge itself is saved by then. */
 async function deleteCopy(app: App, step: Step, copy: DecryptedItem): Promise<string> {
   const session = heldSession(app)
   const existing = storedRecord(app, copy)

@@ -4,7 +4,7 @@ import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
 import { stepsOf } from '../steps.ts'
 import { storeItem } from './store-item.ts'
 
-/** Keeps a provider's key as a new item, and answers its id. */
+/** Saves a provider's key as a new item. Returns the item's id. */
 export async function saveApiSecretItem(app: App, payload: ItemPayload): Promise<string> {
   if (!app.unlocked) throw new Error('Unlock Tavra first.')
   const step = stepsOf(app)

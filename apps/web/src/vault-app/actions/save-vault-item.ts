@@ -19,7 +19,7 @@ interface SaveOptions {
   draft?: Draft
 }
 
-/** Saves what the editor hands over: an edit of `existing`, or a new item. Nothing after a failure. */
+/** Saves what the editor hands over: an edit of `existing`, or a new item. Returns undefined after a failure. */
 export function saveVaultItem(
   app: App,
   payload: ItemPayload,

@@ -16,7 +16,7 @@ import type { Step } from '../steps.ts'
 import {
   type Draft,
   editId,
-  findTaken,
+  findSaved,
   forgetSent,
   rememberSent,
   storedRecord,
@@ -25,7 +25,7 @@ import {
 
 const SHARE_AGAIN = "Saved. The people you share this item with can't open it any more: share it with them again."
 
-/** Stores a new item, or an edit of one, and shows it. What another device has changed since stays beside it. */
+/** Stores a new item or an edit, and shows it. If another device has changed the item since, both versions are kept. */
 export async function storeItem(
   app: App,
   step: Step,
@@ -35,11 +35,11 @@ export async function storeItem(
 ): Promise<SaveResult> {
   const session = heldSession(app)
   const existing = item && (await recordToEdit(app, step, item))
-  const cutsOff = existing && session.isUnderOldKey(existing) && (await step(isShared(app, existing)))
+  const locksOthersOut = existing && session.isUnderOldKey(existing) && (await step(isShared(app, existing)))
 
   const edit = editId(item ?? draft)
   const earlier = await storedByEarlierTry(app, step, edit)
-  // Under another id than the item's lies the conflict copy that an earlier try became. This one replaces it.
+  // A record with another id is the conflict copy that an earlier try has become. This try replaces that copy.
   const copyOf = item && earlier && earlier.id !== item.record.id ? item.record.id : null
   const save = {
     api: apiFor(app, edit),
@@ -50,13 +50,13 @@ export async function storeItem(
   const saving = saveItemKeepingBoth({ ...save, existing: earlier ?? existing, newId: () => draft.id })
   const stored = await step(saving).catch(async (error) => {
     if (item || !isRevisionConflict(error)) throw error
-    // An earlier try has arrived only now, or another device has changed what it stored.
+    // An earlier request has reached the server only now, or another device has changed the item that it stored.
     const arrived = await storedByEarlierTry(app, step, edit)
     return step(saveItemKeepingBoth({ ...save, existing: arrived ?? null }))
   })
   forgetSent(app, edit)
   const result: SaveResult = copyOf ? { record: stored.record, conflict: true, originalId: copyOf } : stored
-  updateOpen(app, { notice: cutsOff && !result.conflict ? SHARE_AGAIN : '' })
+  updateOpen(app, { notice: locksOthersOut && !result.conflict ? SHARE_AGAIN : '' })
   if (!result.conflict) await step(showWritten(app, [result.record]))
   return result
 }
@@ -71,16 +71,17 @@ function apiFor(app: App, edit: string): ItemSave['api'] {
   }
 }
 
-/** What an earlier try has stored, when only its answer was lost. The next one must replace it. */
+/** Returns what an earlier try has stored, if only its answer was lost. The next try must replace that record. */
 async function storedByEarlierTry(app: App, step: Step, edit: string): Promise<LiveItemRecord | undefined> {
   if (!wasSent(app, edit)) return undefined
   await step(refreshVault(app))
-  return step(findTaken(app, edit))
+  return step(findSaved(app, edit))
 }
 
 /**
- * The record that an edit replaces. One under an old key is sealed again first, if that can be done: the edit gives it
- * another key, which the people that it is shared with would not get.
+ * Returns the record that an edit replaces. If the item is still under an old key, a refresh first tries to seal it
+ * again and to hand the new key to the people that the item is shared with. Otherwise the edit would give it a key that
+ * these people don't get.
  */
 export async function recordToEdit(app: App, step: Step, item: DecryptedItem): Promise<LiveItemRecord> {
   if (heldSession(app).isUnderOldKey(storedRecord(app, item))) await step(refreshVault(app))

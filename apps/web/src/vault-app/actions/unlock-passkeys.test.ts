@@ -16,7 +16,7 @@ const idOf = (label: string) => label.replaceAll(' ', '_')
 it('shows the passkeys as they are when another device has changed them first, and goes on from there', async () => {
   const { app, vault } = await anOpenVault(server)
   const shown = () => app.state.get().remote.keyBundle?.passkeys?.map(({ label }) => label)
-  // Nobody types its password here.
+  // The server refuses the weak key derivation of test vaults. This test needs no password, so any other will do.
   let keyBundle = { ...vault.keyBundle, kdf: DEFAULT_KDF }
   for (const label of ['Passkey on phone', 'Passkey on laptop', 'Passkey on tablet']) {
     const passkey = { credentialId: idOf(label), prfOutput: new Uint8Array(32), prfSalt: new Uint8Array(32), label }

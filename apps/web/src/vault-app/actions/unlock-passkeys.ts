@@ -31,7 +31,7 @@ async function replaceKeyBundle(app: App, done: string, change: (keyBundle: KeyB
     await step(app.api.putKeyBundle(next, keyBundle.revision))
   } catch (error) {
     if (!isRevisionConflict(error)) throw error
-    // Another device was faster, or the answer to this one's last change was lost.
+    // Another device has changed the key bundle, or the answer to this device's last change was lost.
     await step(refreshVault(app))
     throw new Error(CHANGED_MEANWHILE, { cause: error })
   }

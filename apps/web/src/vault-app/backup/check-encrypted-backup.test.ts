@@ -64,7 +64,7 @@ it.each([
   expect(await checkEncryptedBackup(holding({ createdAt, items: [] }), '', '')).toMatchObject({ createdAt: time })
 })
 
-it('says so when it knows little', async () => {
+it('describes a backup without a date or items', async () => {
   const summary = await checkEncryptedBackup(holding({ items: 'none' }), '', '')
   expect(backupSummaryText(summary)).toBe('Backup from an unknown date: 0 items. Nothing was imported.')
 })

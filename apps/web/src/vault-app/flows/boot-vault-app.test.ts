@@ -43,7 +43,7 @@ it('asks for the server first where none was chosen yet', async () => {
   expect(app.state.get()).toMatchObject({ place: { view: 'server-choice' }, serverChoice: CHOICE, error: '' })
 })
 
-it('leaves a way on when the server is dead, also after a lock', async () => {
+it('lets the person choose another server when this one is dead, also after a lock', async () => {
   const { app, calls } = aDesktop({ configured: true })
   await bootVaultApp(app)
   const unreachable = "The server can't be reached. Check your connection and try again."

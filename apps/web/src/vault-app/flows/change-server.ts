@@ -3,7 +3,7 @@ import { sentenceOf } from '../../lib/sentence-of.ts'
 import { type App, update } from '../app.ts'
 import { lockVault } from './lock-vault.ts'
 
-/** Goes over to another server, where the page starts anew. The locks that this brings about don't stop it. */
+/** Changes to another server and loads the page again. This locks the vault, but the lock doesn't stop the change. */
 export async function changeServer(app: App, choice: ServerChoice): Promise<void> {
   if (app.unlocked || app.api.token) lockVault(app)
   update(app, { error: '' })

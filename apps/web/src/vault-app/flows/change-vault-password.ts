@@ -4,7 +4,7 @@ import { codeOf } from '../connection.ts'
 import { heldSession } from '../held-session.ts'
 import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
 import { checkVaultPassword, opensKeyBundle } from '../reunlock.ts'
-import { type Step, stepsOf, worded } from '../steps.ts'
+import { explainFailure, type Step, stepsOf } from '../steps.ts'
 import { enterVault } from './after-unlock/load-unlocked-vault.ts'
 import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
 import { discardSignIn, storeSignedInSession } from './signed-in-session.ts'
@@ -12,7 +12,7 @@ import { discardSignIn, storeSignedInSession } from './signed-in-session.ts'
 const CHANGED_ELSEWHERE =
   'Your vault password was changed on another device. Lock the vault, unlock it with the new one, then change it.'
 
-/** `onCommitted` runs as soon as the server has the new password, whatever becomes of the rest. */
+/** `onCommitted` runs as soon as the server has the new password, even if the refresh after it fails. */
 export async function changeVaultPassword(
   app: App,
   current: string,
@@ -20,7 +20,7 @@ export async function changeVaultPassword(
   { onCommitted }: { onCommitted?: () => void } = {},
 ): Promise<void> {
   const step = stepsOf(app)
-  await worded(registerPassword(app, step, current, next), sentenceOf)
+  await explainFailure(registerPassword(app, step, current, next), sentenceOf)
   update(app, { newSecrets: null })
   onCommitted?.()
   await refreshAfterWrite(app, step, 'Vault password changed.')
@@ -38,7 +38,7 @@ async function registerPassword(app: App, step: Step, current: string, next: str
   const keyBundle = currentKeyBundle(app)
   if (!(await step(opensKeyBundle(current, keyBundle)))) throw new Error('Your current vault password is incorrect.')
 
-  // A session without raw keys takes them with the password that it was unlocked with.
+  // A session without raw keys can only get them with the password that it was unlocked with.
   const isItsOwn = session.adapterKind === 'js' || (await step(checkVaultPassword(app, current)))
   if (!isItsOwn) throw new Error(CHANGED_ELSEWHERE)
   const reunlock = app.unlocked?.reunlock
@@ -46,12 +46,12 @@ async function registerPassword(app: App, step: Step, current: string, next: str
   const changed = await step(session.changePassword(keyBundle, next)).finally(() => reunlock?.disarm())
 
   await signInAfresh(app, step, current)
-  await worded(registerNewSecrets(app, step, { password: next, keyBundle: changed }), refusal)
+  await explainFailure(registerNewSecrets(app, step, { password: next, keyBundle: changed }), refusal)
 }
 
 /**
- * Credentials are changed by a session of the last minutes only. Where a second step would be asked for, the present one
- * has to do.
+ * The server lets only a session of the last minutes change credentials, so the client signs in again. If the server
+ * then asks for a two-step code, the client goes on with the session that it has.
  */
 async function signInAfresh(app: App, step: Step, password: string): Promise<void> {
   const { account } = app.state.get()

@@ -3,7 +3,7 @@ import { writeStored } from '../../lib/browser-storage.ts'
 import { forgetLastEmail } from '../../lib/last-email.ts'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import type { App } from '../app.ts'
-import { stepsOf, worded } from '../steps.ts'
+import { explainFailure, stepsOf } from '../steps.ts'
 import { showToast } from '../toast.ts'
 import { lockVault } from './lock-vault.ts'
 import { forgetAllUnconfirmed } from './unconfirmed-recovery-key.ts'
@@ -15,14 +15,14 @@ export async function deleteVaultAccount(app: App, password: string): Promise<vo
     throw new Error('Sign in again before deleting this account.')
   }
   const accounts = await stepsOf(app)(app.loadAccounts())
-  await worded(accounts.deleteAccount(token, password), sentenceOf)
+  await explainFailure(accounts.deleteAccount(token, password), sentenceOf)
 
-  // Also when a lock came meanwhile: this browser has nothing more to remember.
+  // This happens even after a lock: the account is gone, so this browser must forget it.
   writeStored('local', watermarkStorageKey(userId), null)
   forgetAllUnconfirmed(userId)
   forgetLastEmail()
   if (app.api.token !== token) return
-  // Its session went with the account.
+  // The server has ended the session with the account, so nobody needs to sign out.
   app.api.token = null
   lockVault(app, { signOut: true })
   app.api.userId = ''

@@ -1,11 +1,11 @@
-/** The one way in which the page locks. It waits for nothing: the desktop takes its return for the vault being locked. */
+/** The one way in which the page locks. It never waits: when it returns, the desktop counts the vault as locked. */
 import type { App } from '../app.ts'
 import { initialState, type View } from '../state.ts'
 import { endServerSession } from './signed-in-session.ts'
 
 interface LockOptions {
   signOut?: boolean
-  /** The person asked for it. Where there are accounts, that is a sign-out. */
+  /** The person asked for the lock. With accounts, that signs them out. */
   user?: boolean
 }
 
@@ -23,18 +23,18 @@ async function tellDesktop({ desktop }: App, isSignOut: boolean) {
   await (isSignOut && keys?.signOut ? keys.signOut() : keys?.lock?.())
 }
 
-/** Ends everything under way, and forgets what it had. */
+/** Ends everything under way, and forgets what was open or typed. */
 export function closeVault(app: App) {
   const { unlocked, passwordPrompt, api, state } = app
   app.unlocked = null
   passwordPrompt.settle(passwordPrompt.requestId, '')
   unlocked?.reunlock?.disarm()
   unlocked?.session.lock()
-  // It hangs together with the items that were on screen, and would keep them in memory.
+  // This callback would keep the items that were on screen in memory.
   api.onTaken = undefined
 
   const { mode, generation, remote, serverChoice, autoLockSeconds } = state.get()
-  // Everything that isn't named here goes, whatever it is.
+  // Only what is named here is kept.
   const next = { ...initialState(), mode, generation: generation + 1, serverChoice, autoLockSeconds }
   if (mode === 'dev-token') return state.set({ ...next, remote, place: { view: 'locked' } })
 

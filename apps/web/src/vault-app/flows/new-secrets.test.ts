@@ -17,7 +17,7 @@ const network = aNetwork()
 let server: Awaited<ReturnType<typeof startAccountServer>>
 let ada: Awaited<ReturnType<typeof aWebVault>>
 
-// What the tests have made of Ada's account so far
+// Ada's current password and Recovery Key: the tests change them one after another.
 let password = PASSWORD
 let recoveryKey: string
 
@@ -26,7 +26,7 @@ beforeAll(async () => {
   ada = await aWebVault(server)
 })
 afterAll(() => server.stop())
-// Rate limits of earlier tests have passed.
+// So much time passes that no rate limit of an earlier test still holds.
 beforeEach(() => server.clock.advance(15 * 60_000))
 afterEach(() => network.mend())
 
@@ -34,7 +34,7 @@ const isFinish = (path: string) => path === '/api/auth/credentials/finish'
 const loseAnswer = () => network.loseAnswers(isFinish)
 const loseRequest = () => network.cut(isFinish)
 
-/** A browser that stores what it is given, and answers all of it. */
+/** Gives the browser a working storage, and returns what is in it. */
 function giveStorage() {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
@@ -125,7 +125,7 @@ it.each([
   await expectInForce(recoveryKey)
 })
 
-it('shows the new Recovery Key although nothing after it succeeds, and loads the vault when it is kept', async () => {
+it('shows the new Recovery Key although all else fails, and loads the vault once the key is saved', async () => {
   lockVault(ada.app, { user: true })
   let reads = 0
   network.cut((path) => path === '/api/sync' && ++reads > 1)
@@ -140,7 +140,7 @@ it('shows the new Recovery Key although nothing after it succeeds, and loads the
   await ada.complete()
 })
 
-it('shows a new Recovery Key only once an item is saved that somebody has begun meanwhile', async () => {
+it('shows a new Recovery Key only after the person has saved the item that they began meanwhile', async () => {
   giveStorage()
   await signInAgain()
   const replacing = replaceRecoveryKey(ada.app)

@@ -1,9 +1,10 @@
 /**
  * Giving the vault a new password, a new Recovery Key or both.
  *
- * The server stores them together with the key bundle that is sealed under them, all or nothing. When its answer gets
- * lost, the old Recovery Key may be dead and the new one not yet seen by anybody. So a new one is held from before it is
- * sent until it is shown, and whoever comes next first learns what became of it. Only then is anything new made.
+ * The server stores the new secrets together with the key bundle that is sealed under them, all or nothing. If its
+ * answer gets lost, the old Recovery Key may no longer work, and nobody has seen the new one. So the page keeps a new
+ * Recovery Key from before it is sent until it is shown. Each later change first finds out whether the server has
+ * stored these secrets, and only then makes new ones.
  */
 import type { CredentialsRetry } from '@orvane-tavra/web-core/accounts'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
@@ -20,7 +21,7 @@ const OUTCOME_UNKNOWN =
 interface SecretsToRegister {
   password?: string
   recoveryKey?: string
-  /** Sealed under them, one revision above the one that it replaces. */
+  /** Sealed under the new secrets. Its revision is one above that of the key bundle that it replaces. */
   keyBundle: KeyBundle
 }
 
@@ -42,7 +43,7 @@ export async function registerNewSecrets(app: App, step: Step, secrets: SecretsT
   keepKeyBundle(app, keyBundle)
 }
 
-/** Learns what became of the last new secrets, and answers them when they are in force. Fails while nobody can say. */
+/** Returns the last new secrets if the server has stored them, otherwise null. Throws while that is unknown. */
 export async function settleNewSecrets(app: App, step: Step): Promise<NewSecrets | null> {
   const { newSecrets } = app.state.get()
   if (!newSecrets) return null
@@ -60,7 +61,7 @@ export function isInForce({ recoveryKey, keyBundle: own }: NewSecrets, stored: K
   return stored?.[wrap].ciphertext === own[wrap].ciphertext
 }
 
-/** The newest that this device knows. */
+/** The newest key bundle that this device knows. */
 export function currentKeyBundle({ state, unlocked }: App): KeyBundle {
   const keyBundle = state.get().remote.keyBundle ?? unlocked?.keyBundle
   if (!keyBundle) throw new LockedMeanwhile()
@@ -81,14 +82,14 @@ async function storedKeyBundle(app: App, { keyBundle, retry }: NewSecrets): Prom
       await accounts.retryCredentialsFinish(sessionToken(app), retry)
       return keyBundle
     } catch (error) {
-      // A refusal speaks for this attempt alone: what is stored tells about the one before.
+      // The server has refused this repetition. Only the stored key bundle tells whether the first request succeeded.
       if (!(error instanceof Error && error.cause)) throw new ServerUnreachable(error, OUTCOME_UNKNOWN)
     }
   }
   return app.api.getKeyBundle()
 }
 
-/** Accounts repeat their last request by themselves, and say so when nobody answered. */
+/** The account client repeats its last request by itself. If no answer comes, its error has a code of its own. */
 function isOutcomeOpen({ state }: App, error: unknown): boolean {
   const { code, status = 0 } = error as { code?: string; status?: number }
   return state.get().mode === 'accounts' ? code === 'credentials_outcome_unknown' : status < 400 || status >= 500

@@ -3,7 +3,7 @@ import type { App } from '../app.ts'
 import { codeOf } from '../connection.ts'
 import { heldSession } from '../held-session.ts'
 import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
-import { type Step, stepsOf, worded } from '../steps.ts'
+import { explainFailure, type Step, stepsOf } from '../steps.ts'
 import { enterVault } from './after-unlock/load-unlocked-vault.ts'
 import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
 import { isUnconfirmed } from './unconfirmed-recovery-key.ts'
@@ -11,11 +11,12 @@ import { isUnconfirmed } from './unconfirmed-recovery-key.ts'
 /**
  * Makes a new Recovery Key and shows it. From then on the old one opens nothing.
  *
- * Whoever has begun to write an item meanwhile isn't pulled away from it: a banner leads to the new key once they are done.
+ * A person who has begun to write an item meanwhile isn't pulled away from it. A banner leads to the new key once they
+ * are done.
  */
 export async function replaceRecoveryKey(app: App): Promise<void> {
   const step = stepsOf(app)
-  await worded(registerRecoveryKey(app, step), refusal)
+  await explainFailure(registerRecoveryKey(app, step), refusal)
   const hasBanner = isUnconfirmed(currentKeyBundle(app))
   if (!hasBanner || !app.state.get().open.isUnsaved) enterVault(app)
   await refreshAfterWrite(app, step, 'Recovery Key replaced.')

@@ -1,8 +1,8 @@
-import type { AccountSession, TwoFactorChallenge } from '@orvane-tavra/web-core/accounts'
+import type { AccountSession, TwoStepChallenge } from '@orvane-tavra/web-core/accounts'
 import { rememberLastEmail } from '../../lib/last-email.ts'
 import { type App, update } from '../app.ts'
 
-/** Goes on as the signed-in person. `email` is what they typed. */
+/** Replaces the session with the server by a new one. `email` is what the person typed. */
 export function storeSignedInSession(app: App, session: AccountSession, email: string): void {
   const { sessionToken: token, accountId: userId } = session
   endServerSession(app, app.api.token)
@@ -11,7 +11,7 @@ export function storeSignedInSession(app: App, session: AccountSession, email: s
   rememberLastEmail(email.trim())
 }
 
-/** Signs out of a session that nobody uses any more. One that can't be ended now runs out by itself. */
+/** Signs out of a session that nobody uses any more. If that fails, the session expires by itself. */
 export function endServerSession(app: App, token: string | null): void {
   if (!token) return
   app
@@ -20,9 +20,9 @@ export function endServerSession(app: App, token: string | null): void {
     .catch(() => {})
 }
 
-/** For the answer to a sign-in that a lock has overtaken. */
+/** Returns what to do with the answer to a sign-in that a lock has overtaken: end its session. */
 export function discardSignIn(app: App) {
-  return (answer: AccountSession | TwoFactorChallenge) => {
+  return (answer: AccountSession | TwoStepChallenge) => {
     if ('sessionToken' in answer) endServerSession(app, answer.sessionToken)
   }
 }

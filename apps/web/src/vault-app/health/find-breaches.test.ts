@@ -19,7 +19,7 @@ function check({ signal = new AbortController().signal, onAsk = () => {} } = {})
   return findBreaches(app, [shop], { signal, onAsk })
 }
 
-it('finds a breached password, and tells that it asks', async () => {
+it('finds a breached password, and reports its request', async () => {
   fetched.mockResolvedValue(new Response(range))
   const onAsk = vi.fn()
   expect(await check({ onAsk })).toEqual([{ itemId: 'shop', title: 'Shop', breachCount: 17_000 }])
@@ -27,7 +27,7 @@ it('finds a breached password, and tells that it asks', async () => {
 })
 
 it.each([
-  ['the list is out of order', async () => new Response('', { status: 503 }), 'breach check failed (HTTP 503)'],
+  ['the list answers with an error', async () => new Response('', { status: 503 }), 'breach check failed (HTTP 503)'],
   [
     'nobody answers',
     () => Promise.reject(new TypeError('Failed to fetch')),

@@ -7,7 +7,7 @@ const UNREACHABLE = "Have I Been Pwned can't be reached. Check your connection a
 interface CheckOptions {
   /** Ends the check when the person leaves. */
   signal: AbortSignal
-  /** Told with every password that is asked about. */
+  /** Called before every request. */
   onAsk: () => void
 }
 
@@ -19,7 +19,7 @@ export async function findBreaches(
 ): Promise<BreachedLogin[]> {
   const step = stepsOf(app)
   async function fetchImpl(url: string, init: RequestInit) {
-    // Hashing all passwords takes a while, and so does reading an answer.
+    // Hashing the passwords and reading an answer take a while. After a lock meanwhile, nothing more is asked.
     await step(Promise.resolve())
     onAsk()
     return step(

@@ -47,7 +47,7 @@ export function AllSettings({ app, state, preferences }: PanelProps) {
       ),
       devices: (
         <SignedInDevices
-          // A new password signs this device in afresh, and the list is then another one.
+          // A password change gives this device a new session, so the list must be read again.
           key={app.api.token}
           onList={() => listDevices(app)}
           onSignOut={(id) => signOutDevice(app, id)}

@@ -37,7 +37,7 @@ function Alert({ text }: { text: string }) {
   )
 }
 
-/** For somebody whose vault was closed in front of a new Recovery Key. */
+/** For somebody whose vault was locked before they had confirmed a new Recovery Key. */
 function RecoveryKeyMissing({ app, isUnsaved }: { app: App; isUnsaved: boolean }) {
   const { busy, run } = useFeedback()
   const keptFocus = useKeptFocus<HTMLDivElement>()
@@ -50,7 +50,7 @@ function RecoveryKeyMissing({ app, isUnsaved }: { app: App; isUnsaved: boolean }
       <button
         type="button"
         className="button"
-        // The new key takes the whole page, and what was typed into an editor would go with it.
+        // The new key takes the whole page: what was typed into an open editor would be lost.
         disabled={busy || isUnsaved}
         onClick={() => run(() => runFlow(app, () => replaceRecoveryKey(app)))}
       >

@@ -4,7 +4,7 @@ import { EmptyVault } from '../../screens/items/list/EmptyStates.tsx'
 import { openPanel } from '../selection.ts'
 import type { PanelProps } from './panel-props.ts'
 
-/** What stands where no item does. */
+/** Stands in place of the items when there are none to show. */
 export function NothingToShow({ app, state, view }: Omit<PanelProps, 'preferences'>) {
   const { filter, query, unreadableCount } = state.open
   if (filter.trash && query) return <p className="empty quiet">Nothing in Trash matches your search.</p>
@@ -16,7 +16,7 @@ export function NothingToShow({ app, state, view }: Omit<PanelProps, 'preference
       </div>
     )
   }
-  // Items that can't be opened are no empty vault.
+  // A vault whose items can't be opened isn't empty.
   if (query || view.userItems.length > 0 || unreadableCount > 0) return <p className="empty quiet">Nothing here yet.</p>
   const openImport = () => openPanel(app, PANELS.import)
   return (

@@ -24,14 +24,14 @@ export function OpenPlace(props: PanelProps) {
     return <div className="page">{Screen ? <Screen {...props} /> : <NothingToShow {...props} />}</div>
   }
 
-  /** The focus goes back to the row, which then needn't be looked for. */
+  /** Gives the focus back to the item's row, so that a person with a keyboard goes on from there. */
   function closeItem() {
     const row = browse.current?.querySelector<HTMLElement>('[role=option][aria-selected=true]')
     flushSync(() => closePanel(app))
     row?.focus()
   }
 
-  /** On a phone, where this comes below the list, it would say the same once more. */
+  /** The list then says itself that it is empty. On a phone, `NothingToShow` would say so once more below it. */
   const isSaidInList = !query && Boolean(filter.type || filter.codes)
   return (
     <div ref={browse} className="browse" data-open={view.isOpened || undefined}>

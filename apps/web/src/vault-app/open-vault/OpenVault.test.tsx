@@ -27,7 +27,7 @@ async function showVault() {
   return app
 }
 
-/** What a person sees where an element is. */
+/** Returns what a person sees in the place of an element, which something else may cover. */
 function elementAt(locator: Locator) {
   const { x, y, width, height } = locator.element().getBoundingClientRect()
   return document.elementFromPoint(x + width / 2, y + height / 2)
@@ -64,7 +64,7 @@ describe('a half-written item', () => {
   const question = page.getByRole('alertdialog', { name: 'Leave without saving?' })
   const title = page.getByLabelText('Title')
 
-  /** What the browser asks before it closes the page. */
+  /** Whether the browser would ask before it closes the page. */
   const isHeldBack = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
   async function editBank() {
@@ -103,7 +103,7 @@ describe('a half-written item', () => {
     await expect.element(page.getByRole('heading', { name: 'Mail' })).toBeVisible()
   })
 
-  it('stays when one that was left before is saved at last', async () => {
+  it('stays open when the save of an earlier item, which the person has left, succeeds', async () => {
     await page.viewport(1280, 800)
     const app = await showVault()
     const session = {

@@ -23,7 +23,7 @@ import { useCollectionsOpen } from './use-collections-open.ts'
 import { useFocusInPlace } from './use-focus-in-place.ts'
 import { dockCounts, vaultView } from './vault-view.ts'
 
-/** Once for the life of the page. */
+/** Made once for the life of the page, so that a link is followed only once. */
 const followDeepLink = deepLinkQuery()
 
 interface OpenVaultProps {
@@ -79,7 +79,7 @@ export function OpenVault({ app, preferences }: OpenVaultProps) {
       palette={{
         open: open.isPaletteOpen,
         show: () => updateOpen(app, { isPaletteOpen: true }),
-        // The focus is back in its place before what was chosen can take it.
+        // The focus goes back at once, so that the chosen action can move it afterwards.
         close: () => flushSync(() => updateOpen(app, { isPaletteOpen: false })),
         items: view.userItems,
         search: searchDecryptedItems,

@@ -8,7 +8,7 @@ import type { OpenVault } from '../state.ts'
 export function UnsavedChanges({ app, open }: { app: App; open: OpenVault }) {
   const { isUnsaved, leavingFor } = open
 
-  // The desktop's window would ask nothing then, and just stay.
+  // The desktop window would ask nothing and simply refuse to close.
   const asksBeforeUnload = isUnsaved && !app.desktop
   useEffect(() => {
     if (!asksBeforeUnload) return

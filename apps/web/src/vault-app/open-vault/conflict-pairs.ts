@@ -1,7 +1,7 @@
 import { type DecryptedItem, textOf } from '@orvane-tavra/web-core'
 import type { ConflictPair } from '../state.ts'
 
-/** The versions of one item that were written on two devices, found under the ids of both. */
+/** Pairs each conflict copy with the item that it is a copy of. A pair is found under the ids of both. */
 export function conflictPairs(items: readonly DecryptedItem[]): ReadonlyMap<string, ConflictPair> {
   const copies = items.filter(({ payload }) => payload.conflictOf)
   // The usual vault has none.

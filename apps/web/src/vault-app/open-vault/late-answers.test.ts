@@ -48,7 +48,7 @@ beforeAll(async () => {
 afterAll(() => Promise.all([server.stop(), accountServer.stop()]))
 afterEach(() => vi.unstubAllGlobals())
 
-// None of these loses its token with a lock, so whatever is still asked for would be given.
+// None of these apps loses its token with a lock, so the server would answer a request that comes too late.
 const anasApp = async () => anAppThatShares(await ana.unlock())
 const bensApp = async () => anAppThatShares(await ben.unlock())
 
@@ -71,7 +71,7 @@ const logins = ['hunter2', 'letmein'].map((password) => {
 })
 const breachCheck = { signal: new AbortController().signal, onAsk() {} }
 
-/** Locks the vault while the answer from such a path is on its way, and watches what comes after that. */
+/** Locks the vault while the answer from a matching path is on its way, and notes every request after that. */
 function lockBeforeAnswer(app: App, path: RegExp) {
   const reach = globalThis.fetch
   const seen = { locked: null as AppState | null, askedLate: [] as string[] }

@@ -3,7 +3,7 @@ import type { App } from '../app.ts'
 import type { AppState } from '../state.ts'
 import type { VaultView } from './vault-view.ts'
 
-/** What everything that can be open in the vault is drawn from. */
+/** What a panel, or the open item, is drawn from. */
 export interface PanelProps {
   app: App
   state: AppState

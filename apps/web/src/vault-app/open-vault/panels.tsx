@@ -49,13 +49,13 @@ function NewItem({ app, state, view }: PanelProps) {
 function Health({ app, state, view }: PanelProps) {
   return (
     <HealthScreen
-      // Two versions of one item don't share a password by mistake.
+      // Without conflict copies: two versions of one item don't count as a reused password.
       items={view.listedItems}
       passkeys={state.remote.keyBundle?.passkeys ?? []}
       onFindBreaches={(check) => findBreaches(app, view.listedItems, check)}
       onOpenItem={(id) => openPanel(app, id)}
       onOpenTotpSetup={(id) => openTotpSetup(app, id)}
-      // With an account, a lock signs out, and no passkey signs in again.
+      // With an account, a lock signs out, and an unlock passkey can't sign in again.
       onAddPasskey={state.mode === 'dev-token' ? (label) => addUnlockPasskey(app, label) : undefined}
       onRemovePasskey={(credentialId) => removeUnlockPasskey(app, credentialId)}
     />

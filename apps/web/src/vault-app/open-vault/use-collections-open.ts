@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-/** Whether the dock lists the collections: as calm mode has it, until the person decides otherwise. */
+/** Whether the dock lists the collections. Calm mode hides them, until the person decides otherwise. */
 export function useCollectionsOpen(isCalm: boolean) {
   const [choice, setChoice] = useState({ isCalm, isOpen: !isCalm })
   const isOpen = choice.isCalm === isCalm ? choice.isOpen : !isCalm

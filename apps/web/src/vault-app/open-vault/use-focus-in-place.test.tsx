@@ -20,7 +20,7 @@ function Content({ save }: { save: 'ready' | 'busy' | 'gone' }) {
   )
 }
 
-it('gives the focus back to a control that was disabled for a while, and to the open item when it has gone', async () => {
+it('gives the focus back to a control that was disabled, and to the open item when the control is gone', async () => {
   const screen = await render(<Content save="ready" />)
   const button = page.getByRole('button')
   const row = page.getByRole('option')

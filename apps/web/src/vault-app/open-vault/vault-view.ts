@@ -1,4 +1,4 @@
-/** What follows from the state of the open vault for what is on screen. Cheap enough to be asked after every key. */
+/** Works out what is on screen from the state of the open vault. Fast enough to run after every key press. */
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { isPanel } from '../../lib/places.ts'
 import { deriveItemList, type ItemListView } from '../../screens/items/list/derive-item-list.ts'
@@ -10,7 +10,7 @@ export interface VaultView extends ItemListView {
   activeItem: DecryptedItem | null
   /** The person has opened it. Otherwise it is only the first of the list, which a narrow screen doesn't show. */
   isOpened: boolean
-  /** Its editor is open, though it may be gone from the list by now. */
+  /** The editor of an item is open. The item may be gone from the list by now. */
   isEdited: boolean
   conflict: ConflictPair | null
 }
@@ -25,7 +25,7 @@ export function vaultView({ items, filter, query, panel, editing }: OpenVault): 
   return { ...list, activeItem, isOpened: isEdited || opened !== undefined, isEdited, conflict: conflict ?? null }
 }
 
-/** By the labels of the dock's rows. */
+/** Returns how many items each row of the dock stands for, by the row's label. */
 export function dockCounts({ listedItems, typeCounts, totpItems }: ItemListView) {
   return {
     'All items': listedItems.length,

@@ -1,6 +1,6 @@
 import { type DecryptedItem, type FoundRecipientPins, findRecipientPins } from '@orvane-tavra/web-core'
 
-/** The sharing keys that the person has confirmed. None count when another client has left malformed ones. */
+/** Returns the sharing keys that the person has confirmed, or none if another client has stored malformed ones. */
 export function recipientPinsIn(
   items: readonly DecryptedItem[],
 ): FoundRecipientPins | { record: null; extraRecords: []; payload: null } {

@@ -23,10 +23,12 @@ const storage: TextStorage = {
 }
 
 /**
- * How many records are older on screen than this device has seen them before, or gone. It remembers what it sees now.
+ * Counts the records that are missing on screen, or older there than this device has seen them before. Then remembers
+ * the revisions that it sees now.
  *
- * The feed may name a newer revision of a record and still end with an old one. That one is then what people see, so its
- * own revision counts. `taken` is what the server had taken from this device before it was asked.
+ * The feed may name a newer revision of a record and still end with an old record. People then see the old record, so
+ * its own revision counts. `taken` holds the revisions that the server had accepted from this device before the feed
+ * was read.
  */
 export function countStaleRecords(
   userId: string,

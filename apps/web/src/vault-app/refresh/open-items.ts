@@ -8,9 +8,9 @@ export interface OpenedItems {
 }
 
 /**
- * Opens the items of the person's own vaults, in the order of the feed. What has not changed since `earlier` stays as
- * it is, with what `sealedAgain` has noted on it. Records are compared whole: a server that was set back to a backup may
- * have another one under the same revision.
+ * Opens the items of the person's own vaults, in the order of the feed. An item that has not changed since `earlier` is
+ * taken from there, with the note that `sealedAgain` may have left on it. Whole records are compared: a server that was
+ * restored from a backup may have another record under the same revision.
  */
 export async function openItems(
   session: VaultSession,
@@ -33,7 +33,7 @@ export async function openItems(
   const readable = own.flatMap(({ id }) => opened.get(id) ?? [])
   const isAllUnchanged = readable.length === earlier.length && readable.every((item, index) => item === earlier[index])
   return {
-    // The same list lets everything that is derived from it stand.
+    // Whatever is worked out from the list stays valid when the very same array is returned.
     items: isAllUnchanged ? earlier : readable,
     deletedItemIds: records.filter(({ deleted, vaultId }) => deleted && ownVaultIds.has(vaultId)).map(({ id }) => id),
     unreadableCount: live.length - readable.length,

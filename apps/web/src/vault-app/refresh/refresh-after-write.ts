@@ -4,8 +4,8 @@ import { whatHappened } from '../what-happened.ts'
 import { refreshVault } from './refresh-vault.ts'
 
 /**
- * Reads the vault anew after something was stored. That stays stored, whatever becomes of the refresh: a failed one is told
- * of without a word against the write, and the next one catches up. Answers whether it succeeded.
+ * Refreshes the vault after a write. A failed refresh doesn't undo the write, so the notice begins with `done`, which
+ * says what was stored. The next refresh catches up. Returns whether this one succeeded.
  */
 export async function refreshAfterWrite(app: App, step: Step, done = 'Saved.'): Promise<boolean> {
   try {

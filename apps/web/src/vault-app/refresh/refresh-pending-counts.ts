@@ -1,7 +1,7 @@
 import { type App, updateOpen } from '../app.ts'
 import { stepsOf } from '../steps.ts'
 
-/** Asks what other people have shared with this one. After a failure the badges keep what they show. */
+/** Asks the server what other people have shared with this person. After a failure the badges keep what they show. */
 export async function refreshPendingCounts(app: App): Promise<void> {
   const { api } = app
   const step = stepsOf(app)
@@ -9,6 +9,6 @@ export async function refreshPendingCounts(app: App): Promise<void> {
     const shares = await step(Promise.all([api.listIncomingVaultShares(), api.listIncomingItemShares()]))
     updateOpen(app, { incomingShares: shares.flat() })
   } catch {
-    // They are asked for again with the next refresh.
+    // The next refresh asks again.
   }
 }

@@ -16,7 +16,7 @@ beforeEach(async () => {
   person = await anOpenVault(server)
 })
 
-/** The server answers the next reading of the feed with `change` made of the true answer. */
+/** Lets `change` falsify the server's answer the next time that the feed is read. */
 function tamperOnce(change: (answer: SyncAnswer) => SyncAnswer | Promise<SyncAnswer>) {
   const { api } = person.app
   const sync = api.sync.bind(api)
@@ -43,7 +43,7 @@ it('opens only what has changed, and keeps everything else as it is', async () =
   expect(decryptItem).toHaveBeenCalledTimes(1)
 })
 
-it('leaves what this device has written as it is on screen', async () => {
+it('keeps on screen what this device has written, without opening it again', async () => {
   const { app, vault, addElsewhere } = person
   const { record, payload } = await addElsewhere('Bank')
   await addElsewhere('Mail')
@@ -56,7 +56,7 @@ it('leaves what this device has written as it is on screen', async () => {
   expect(openVault().items).toBe(items)
 })
 
-it('shows what another device has made of a write, also when that was shown once more during the refresh', async () => {
+it('shows another device’s newer edit, also when this device’s older one is shown meanwhile', async () => {
   const { app, vault, addElsewhere } = person
   const { record, payload } = await addElsewhere('Bank')
   const edited = await vault.session.updateItem(record, { ...payload, title: 'Old bank' })
@@ -75,7 +75,7 @@ it('shows everything else when items are damaged, and says how many', async () =
   const { app, vault, addElsewhere } = person
   await addElsewhere('Bank')
   const { record } = await addElsewhere('Mail')
-  // Sealed for another place.
+  // Under another id the sealed record can't be opened.
   await app.api.putItem({ ...record, id: crypto.randomUUID() })
   await refreshVault(app)
   expect(person.titles()).toEqual(['Bank', 'Mail'])
@@ -127,7 +127,7 @@ it.each([
   expect(openVault().staleWarning).toBe('')
 })
 
-it('warns when the server forgets what it has taken, and keeps that on screen', async () => {
+it('warns when the server loses an edit that it had accepted, and keeps the edit on screen', async () => {
   const { app, vault, addElsewhere } = person
   const { record, payload } = await addElsewhere('Bank')
   await refreshVault(app)
@@ -151,7 +151,7 @@ it('remembers what it has seen also when the server gives the person another id'
   expect(openVault().staleWarning).toContain('(1 record)')
 })
 
-it('reads the feed anew for whoever asks during a refresh, once for all of them', async () => {
+it('reads the feed once more, and only once, for everybody who asks during a refresh', async () => {
   const { app, addElsewhere } = person
   const sync = vi.spyOn(app.api, 'sync')
   let added: unknown

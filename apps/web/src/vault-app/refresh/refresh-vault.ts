@@ -1,9 +1,9 @@
 /**
- * Reading the vault anew: the whole change feed, compared with what this device has seen, and its items opened.
+ * A refresh reads the whole change feed, compares it with what this device has seen before, and opens the items.
  *
- * The refreshes of a session run one after another, and what the server takes from this device meanwhile stays on
- * screen: a newer picture never gives way to an older answer. What stays the same is not opened again. All of that hangs
- * on the session, and a lock drops it.
+ * The refreshes of a session run one after another. What this device writes meanwhile stays on screen, although the
+ * feed was read before. Items that have not changed aren't opened again. Everything that a refresh remembers belongs to
+ * the session, and a lock drops it.
  */
 import {
   type DecryptedItem,
@@ -22,22 +22,22 @@ import { oneAtATime } from './one-at-a-time.ts'
 import { openItems } from './open-items.ts'
 import { refreshPendingCounts } from './refresh-pending-counts.ts'
 import { resealItems } from './reseal-items.ts'
-import { show, type Writes } from './show.ts'
+import { showItems, type Writes } from './show-items.ts'
 
 interface Refreshed {
   nextRemote: SyncState
   decrypted: readonly DecryptedItem[]
 }
 
-const pictures = new WeakMap<VaultSession, ReturnType<typeof createPicture>>()
+const refreshers = new WeakMap<VaultSession, ReturnType<typeof createRefresher>>()
 
 export async function refreshVault(app: App): Promise<Refreshed> {
-  return pictureOf(app).refresh()
+  return refresherOf(app).refresh()
 }
 
-/** Shows items that the server has just taken from this device, until a refresh brings them. */
+/** Shows items that this device has just stored on the server, until a refresh brings them. */
 export async function showWritten(app: App, records: readonly ItemRecord[]): Promise<void> {
-  return pictureOf(app).showWritten(records)
+  return refresherOf(app).showWritten(records)
 }
 
 /** Reads the records without opening them, for a vault that is still locked. */
@@ -48,24 +48,24 @@ export async function readRemoteState(app: App): Promise<SyncState> {
   return remote
 }
 
-function pictureOf(app: App) {
+function refresherOf(app: App) {
   const session = heldSession(app)
-  const picture = pictures.get(session) ?? createPicture(app, session)
-  pictures.set(session, picture)
-  return picture
+  const refresher = refreshers.get(session) ?? createRefresher(app, session)
+  refreshers.set(session, refresher)
+  return refresher
 }
 
-function createPicture(app: App, session: VaultSession) {
-  /** The items on screen. What a refresh brings just as it is there isn't opened again. */
+function createRefresher(app: App, session: VaultSession) {
+  /** The items on screen. A refresh opens only those whose records have changed. */
   let shown: DecryptedItem[] = []
-  /** What the server has taken since the feed was last asked for; null for a deleted item. */
+  /** The items that this device has stored since the feed was last read; null for a deleted item. */
   const written: Writes = new Map()
-  /** The revisions of everything that the server has taken from this session. It must not serve older ones again. */
+  /** The revisions of everything that the server has accepted from this session. It must not serve older revisions. */
   const taken: Record<string, number> = {}
   app.api.onTaken = (write) => Object.assign(taken, writtenRevisions(write))
 
   const refresh = oneAtATime(async (): Promise<Refreshed> => {
-    // A lock may have come before its turn.
+    // The vault may have been locked while this refresh waited for its turn.
     if (app.unlocked?.session !== session) throw new LockedMeanwhile()
     const step = stepsOf(app)
     const writtenBefore = [...written]
@@ -73,26 +73,27 @@ function createPicture(app: App, session: VaultSession) {
     const { changes } = await step(app.api.sync())
     const remote = reduceSyncChanges({}, changes)
     for (const [id, item] of writtenBefore) {
-      // Should the server have forgotten an edit, then it stays on screen.
+      // If the server has lost an edit, the edit stays on screen.
       const isThere = !item || (remote.items.get(id)?.revision ?? 0) >= item.record.revision
       // This device may have written the item once more since.
       if (isThere && written.get(id)?.record.revision === item?.record.revision) written.delete(id)
     }
-    // By the id that the key bundle is sealed with: with another one, the server would find a device that has seen nothing.
+    // `session.userId` is sealed into the key bundle. If the server chose the id, it could choose one for which this
+    // device remembers nothing, and serve old records without a warning.
     const warning = staleWarning(countStaleRecords(session.userId, changes, remote, takenBefore))
     if (warning !== app.state.get().open.staleWarning) updateOpen(app, { staleWarning: warning })
-    // Ten thousand records take a while to go through, and the page must answer meanwhile.
+    // Ten thousand records take a while to go through, and the page must react to the person meanwhile.
     await step(nextTurn())
 
-    // Every version: an item may still be sealed under a key that its vault no longer uses.
+    // All versions of the vault records: an item may still be sealed under a key that its vault no longer uses.
     const vaultRecords = changes.flatMap((change) => (change.entityType === 'vault' ? change.record : []))
     await step(session.takeVaultRecords(vaultRecords))
     const opened = await step(openItems(session, remote, shown))
     await step(nextTurn())
-    shown = show(app, remote, opened, written)
+    shown = showItems(app, remote, opened, written)
 
     const items = await step(resealItems(app, session, opened.items))
-    if (items !== opened.items) shown = show(app, remote, { ...opened, items }, written)
+    if (items !== opened.items) shown = showItems(app, remote, { ...opened, items }, written)
     void refreshPendingCounts(app)
     const { remote: nextRemote, open } = app.state.get()
     return { nextRemote, decrypted: open.items }
@@ -104,7 +105,7 @@ function createPicture(app: App, session: VaultSession) {
       written.set(record.id, record.deleted ? null : { record, payload: await step(session.decryptItem(record)) })
     }
     const { remote, open } = app.state.get()
-    shown = show(app, remote, open, written)
+    shown = showItems(app, remote, open, written)
   }
 
   return { refresh, showWritten }

@@ -1,4 +1,4 @@
-/** What a device saved under a key that its vault no longer uses, seen by another device and by the people it is for. */
+/** One device has saved an item under a key that its vault no longer uses. Another device then works with the item. */
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { shareItemWithRecipient } from '@orvane-tavra/web-core/sharing-workflow'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
@@ -55,7 +55,7 @@ async function sealAgain() {
   expect(late().record.revision).toBe(2)
 }
 
-it('gives it a new key once the sharing identity is there', async () => {
+it('gives the item a new key once the sharing identity is there', async () => {
   await expect(cy.phone.read(laptop.vaultId)).resolves.not.toContain('Late')
   updateOpen(app, { sharingIdentity: laptop.ownerPrivateIdentity })
   await refreshVault(app)
@@ -63,14 +63,14 @@ it('gives it a new key once the sharing identity is there', async () => {
   expect(await dee.phone.readItem(lateId)).toBe('Late')
 })
 
-it('edits it without taking it from the people it is shared with', async () => {
+it('edits the item without taking it from the people it is shared with', async () => {
   updateOpen(app, { sharingIdentity: laptop.ownerPrivateIdentity })
   await edit(late())
   expect(app.state.get().open).toMatchObject({ notice: '', toast: 'Saved' })
   expect(await dee.phone.readItem(lateId)).toBe('Later')
 })
 
-it('says so when an edit takes it from them', async () => {
+it('says so when an edit takes the item from the people it is shared with', async () => {
   await edit(late())
   expect(app.state.get().open.notice).toContain('share it with them again')
   await expect(dee.phone.readItem(lateId)).rejects.toThrow()
@@ -79,7 +79,7 @@ it('says so when an edit takes it from them', async () => {
 it.each<[string, (item: DecryptedItem) => Promise<unknown>, string[]]>([
   ['edits', edit, ['Later']],
   ['deletes', (item) => deleteVaultItem(app, item), []],
-])('%s it as the person knew it before, also by an equal copy', async (_does, change, titles) => {
+])('%s the item from before it was sealed again, also given as an equal copy', async (_does, change, titles) => {
   const known = structuredClone(late())
   await sealAgain()
   await refreshVault(app)
@@ -88,7 +88,7 @@ it.each<[string, (item: DecryptedItem) => Promise<unknown>, string[]]>([
   expect(items.map(({ payload }) => payload.title).filter((title) => title?.startsWith('Late'))).toEqual(titles)
 })
 
-it('keeps what another device has made of it since beside an edit that was begun before', async () => {
+it('keeps both an edit and the version that another device has saved meanwhile', async () => {
   const known = late()
   await sealAgain()
   const { record, payload } = late()

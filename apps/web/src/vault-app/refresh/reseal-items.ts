@@ -4,8 +4,8 @@ import { sealedAgain } from '../what-a-save-replaces.ts'
 import { recipientPinsIn } from './find-recipient-pins.ts'
 
 /**
- * Seals again what a device of this person saved under a key that somebody else may still have. The sharing identity comes
- * some time after the unlock; until then, and without a connection, such items stay as they are.
+ * Seals items again that a device of this person saved under a key that somebody else may still have. The sharing
+ * identity comes some time after the unlock; until then, and without a connection, such items stay as they are.
  */
 export async function resealItems(
   { api, state }: App,

@@ -16,7 +16,7 @@ let ana: Person
 let ben: Person
 let cy: Person
 let dee: Person
-/** Ana's. */
+/** The web vault of Ana. */
 let app: App
 let vault: ShareTarget
 
@@ -52,7 +52,7 @@ const revoke = async (target: ShareTarget, ...people: People) =>
 
 const whoHasAccess = async (target: ShareTarget) => (await listAccess(app, target)).map(({ userId }) => userId)
 
-it('shares a vault by a code that was typed with little care, and takes it back with all that came since', async () => {
+it('shares a vault by a carelessly typed code, and takes it back with all items that were added since', async () => {
   const code = sharingCode(ben.phone.ownerPrivateIdentity)
   await share(vault, ben, `  ${code.slice(0, -ben.userId.length).toLowerCase()}${ben.userId} `)
   await share(vault, cy)
@@ -114,7 +114,7 @@ it.each<[string, () => Promise<unknown>, string]>([
     () => share(itemOf('Bank'), cy),
     'Share their item with',
   ],
-])('asks to verify the new key of a %s before anybody can be shut out', async (_who, giveToCy, advice) => {
+])('asks to verify the new key of a %s before access can be revoked', async (_who, giveToCy, advice) => {
   await share(vault, ben)
   await giveToCy()
   const { publicRecord } = await generateSharingIdentity(cy.userId)
@@ -132,7 +132,7 @@ it("gives no advice to share with oneself when the person's own key has changed"
 it.each<[string, () => ShareTarget]>([
   ['a vault', () => vault],
   ['an item', () => itemOf('Bank')],
-])('offers to shut out of %s together whoever publishes keys that nobody can use', async (_what, targetOf) => {
+])('offers to revoke access to %s together for all whose published keys can’t be used', async (_what, targetOf) => {
   const target = targetOf()
   await share(target, ben)
   for (const member of [cy, dee]) {
@@ -147,7 +147,7 @@ it.each<[string, () => ShareTarget]>([
   expect(await whoHasAccess(target)).toEqual([ben.userId])
 })
 
-it('says what has become of a change, and above the vault why it failed once the dialog is left', async () => {
+it('says how a change ended, and shows a failure above the vault when the dialog is closed', async () => {
   const told = () => [app.state.get().open.toast, app.state.get().error]
   const bank = itemOf('Bank')
   for (const person of [ben, cy, dee]) await share(vault, person)

@@ -1,7 +1,7 @@
 /**
  * Sharing a vault or an item of the person's with somebody, and taking it back.
  *
- * A change goes on to its end when its dialog is left. The person then hears above the open vault what went wrong.
+ * A change goes on when the person closes its dialog. If it then fails, the error line above the open vault says why.
  */
 import { recipientPinStatus, saveRecipientPins, withRecipientPin } from '@orvane-tavra/web-core'
 import {
@@ -24,7 +24,7 @@ import { listAccess } from './list-access.ts'
 import { ownSharingIdentity } from './own-sharing-identity.ts'
 import { sharingWorkflow } from './sharing-workflow.ts'
 
-/** Remembers the recipient's key first. It stays remembered when the share then fails. */
+/** Remembers the recipient's key first. The key stays remembered if the share then fails. */
 export function giveAccess(app: App, target: ShareTarget, { identity }: Recipient): Promise<AccessChange> {
   const name = nameOfTarget(target)
   const { userId } = identity
@@ -53,8 +53,8 @@ export function giveAccess(app: App, target: ShareTarget, { identity }: Recipien
 }
 
 /**
- * Gives the target a new key without these people. `seen` is everybody who has access as far as the person can see:
- * nobody else gets the new key.
+ * Gives the vault or the item a new key, which the people in `leaving` don't get. `seen` holds everybody that the
+ * person saw in the list of access: nobody else gets the new key.
  */
 export function takeAccess(
   app: App,
@@ -67,7 +67,7 @@ export function takeAccess(
   const seenUserIds = seen.map(({ userId }) => userId)
 
   async function take(step: Step): Promise<string> {
-    // What another device has added must get the new key as well.
+    // Items that another device has added must get the new key as well.
     const { nextRemote, decrypted } = await step(refreshVault(app))
     const { revokeItemRecipient, revokeVaultRecipient } = await step(sharingWorkflow())
     const [recipientUserId, ...alsoRevokeUserIds] = leaving
@@ -97,8 +97,8 @@ export function takeAccess(
 }
 
 /**
- * `change` answers what to say about its success. `attempt` claims nothing: the server may have done it all, and only its
- * answer was lost.
+ * `change` returns what to say about its success. `attempt` begins what is said about a failure. It only names what was
+ * tried, since the server may have done it all, and only its answer was lost.
  */
 async function changeAccess(
   app: App,
@@ -116,7 +116,7 @@ async function changeAccess(
     const isDialogOpen = app.state.get().open.shareTarget === target
     if (!isDialogOpen) update(app, { error: `${attempt}: ${problem.text}` })
   }
-  // After a failure too: the recipient's key may be remembered by now, and the next attempt must know.
+  // Refreshed after a failure too: the recipient's key may be stored by now, and the next attempt needs that record.
   return { problem, refreshed: refreshVault(app).catch(() => {}) }
 }
 

@@ -10,7 +10,7 @@ export function whyNotChanged(error: unknown): ChangeProblem {
   return { text: isOvertaken ? 'Another device changed this at the same time. Try again.' : sentenceOf(error) }
 }
 
-/** The same for a revocation, which the key of somebody who keeps access can stop. */
+/** Why access was not revoked. The changed key of somebody who keeps access can be a reason too. */
 export function whyNotRevoked(
   error: unknown,
   ownUserId: string,
@@ -18,7 +18,7 @@ export function whyNotRevoked(
   seenUserIds: readonly string[],
 ): ChangeProblem {
   const { message, userId, isKeyUnusable } = Object(error)
-  // The person's own key can stop it too, and nobody can share with themselves.
+  // The person's own key can be the reason as well. The advice below would then ask them to share with themselves.
   if (!userId || userId === ownUserId) return whyNotChanged(error)
 
   if (isKeyUnusable) {
@@ -28,7 +28,7 @@ export function whyNotRevoked(
       together,
     }
   }
-  // Somebody who has a single item of a vault must not get all of it on this advice.
+  // Somebody who has only a single item must not get the whole vault because of this advice.
   const share = seenUserIds.includes(userId) ? 'Share' : 'Share their item'
   return {
     text: `${message}. ${share} with ${userId} again using their sharing code to verify their key, then revoke again.`,

@@ -8,7 +8,7 @@ import { anAppThatShares } from './test/an-app-that-shares.ts'
 let server: TestServer
 let ana: Person
 let ben: Person
-/** Ben's. */
+/** The web vault of Ben. */
 let app: App
 
 beforeAll(async () => {
@@ -21,7 +21,7 @@ beforeEach(async () => {
   app = await anAppThatShares(ben.phone)
 })
 
-/** An item that nobody can open any more. */
+/** Replaces an item by a record that nobody can open. */
 async function damage(title: string) {
   const record = ana.phone.record(title)
   const { encryptedPayload, revision } = record
@@ -44,7 +44,7 @@ it('opens what can be opened of a shared vault, and none of what its owner keeps
   })
 })
 
-it('tells shared items by their titles, and says why one of them no longer opens', async () => {
+it('names shared items by their titles, and says why one of them no longer opens', async () => {
   const bank = await ana.phone.shareItem('Bank', ben)
   const mail = await ana.phone.shareItem('Mail', ben)
   await ana.phone.refresh()

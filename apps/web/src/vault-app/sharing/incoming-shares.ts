@@ -1,4 +1,4 @@
-/** What other people share with this person: to read, on this device only. */
+/** What other people share with this person. It can be read on this device, and not changed. */
 import { decryptItemRecords, type OrvaneTavraApi, textOf } from '@orvane-tavra/web-core'
 import { isInternalVaultPayload } from '@orvane-tavra/web-core/sharing'
 import { sentenceOf } from '../../lib/sentence-of.ts'
@@ -9,7 +9,7 @@ import { LockedMeanwhile, type Step, stepsOf } from '../steps.ts'
 import { ownSharingIdentity } from './own-sharing-identity.ts'
 import { sharingWorkflow } from './sharing-workflow.ts'
 
-/** Vaults, then items. When one of the two lists doesn't come, the other one is still there. */
+/** Returns the shared vaults, then the shared items. If one of the two requests fails, the other list still comes. */
 export async function listIncomingShares(app: App): Promise<{ shares: IncomingShare[]; problem: string }> {
   const { api } = app
   let problem = ''
@@ -36,7 +36,7 @@ async function listItems(api: OrvaneTavraApi): Promise<IncomingShare[]> {
   })
 }
 
-/** The title of a shared item. Empty for one that has none, or that can't be opened. */
+/** Returns the title of a shared item, or an empty text when it has none or can't be opened. */
 export async function readTitle(app: App, itemId: string): Promise<string> {
   try {
     const { payload } = await acceptItem(app, stepsOf(app), itemId)
@@ -57,7 +57,7 @@ export async function openShare(app: App, share: IncomingShare): Promise<OpenedS
   }
 }
 
-/** The vault's key stays in the session until that locks. */
+/** The vault's key stays in the session until the session is locked. */
 async function openVault(app: App, step: Step, share: IncomingShare): Promise<OpenedShare> {
   const { api } = app
   const session = heldSession(app)

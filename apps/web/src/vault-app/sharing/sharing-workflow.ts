@@ -1,4 +1,4 @@
-/** All of sharing's cryptography: a piece of its own, fetched when a view first needs it. */
+/** Loads the code for the cryptography of sharing, when a view first needs it. */
 export async function sharingWorkflow() {
   try {
     return await import('@orvane-tavra/web-core/sharing-workflow')

@@ -3,7 +3,7 @@ import { createApp } from '../app.ts'
 import { bootVaultApp } from '../flows/boot-vault-app.ts'
 import { completeSignup, sendSignupCode } from '../flows/entry/sign-up-flow.ts'
 
-// Every sign-in costs what protects its password, and a busy machine takes a multiple of that.
+// Every sign-in runs the slow function that protects its password, and a busy computer takes even longer.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })
 
 export const PASSWORD = 'correct Horse 7 battery'
@@ -32,7 +32,7 @@ export async function aWebVault({ url, token = null }: { url: string; token?: st
     await completeSignup(app, { email, code, password })
   }
 
-  /** Sharing is ready, the last thing that follows an unlock. */
+  /** Waits until sharing is ready, the last thing that follows an unlock. */
   const complete = () => vi.waitUntil(() => state().open.sharingIdentity, { timeout: 20_000 })
 
   return { app, state, shown, recoveryKey, signUp, complete }
@@ -64,7 +64,7 @@ export function aNetwork() {
     loseAnswers(concerns: (path: string) => boolean) {
       isLost = concerns
     },
-    /** Everybody has asked too often. */
+    /** The server answers that there were too many requests. */
     limit() {
       isLimited = true
     },

@@ -12,7 +12,7 @@ export async function anOpenVault(server: TestServer) {
   app.unlocked = vault
   await refreshVault(app)
 
-  /** What another device of the same person adds. */
+  /** Adds an item on another device of the same person. */
   async function addElsewhere(title: string) {
     const item = await anItem(vault, { title })
     await app.api.putItem(item.record)

@@ -11,7 +11,7 @@ const verifiers = [
   { verifier_id: 'gate', audience: AUDIENCE },
 ]
 
-/** What every place that keeps challenges promises. Two adapters that `open` answers share their challenges. */
+/** What every challenge adapter promises. `open` returns two adapters that share their challenges. */
 export function keepsChallenges(open: () => [ChallengeAdapter, ChallengeAdapter]): void {
   let now = NOW
   let adapters: [ChallengeAdapter, ChallengeAdapter]
@@ -89,7 +89,7 @@ export function keepsChallenges(open: () => [ChallengeAdapter, ChallengeAdapter]
       await expect(store.get(request)).resolves.toMatchObject({ state: 'EXPIRED', expired_at: now })
     })
 
-    it('is not used up when its time runs out on the way', async () => {
+    it('is not used up when its time runs out during the use', async () => {
       const request = { ...(await store.issue(door)), verifier_id: 'door' }
       const readings = [request.expires_at - 1, request.expires_at]
       const slow = storeOver(adapters[0], { now: () => readings.shift()! })

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { CredentialRequestError } from '../reasons.ts'
 
-/** How `work` was refused, as "CODE: message"; nothing when it wasn't. */
+/** Returns how `work` was refused, as "CODE: message", or an empty text if it wasn't. */
 export function refusalOf(work: () => unknown): string {
   try {
     work()

@@ -1,6 +1,6 @@
 import type { DecryptedItem } from '../../vault/index.ts'
 
-/** A login as it comes out of the vault. Nothing here looks into its envelopes. */
+/** A decrypted login. Its record has no envelopes, since password health doesn't read them. */
 export function aLogin(id: string, payload: object, vaultId = 'personal'): DecryptedItem {
   const record = { kind: 'item', id, vaultId, userId: 'ada', revision: 1, deleted: false } as DecryptedItem['record']
   return { record, payload: { type: 'login', title: `Login ${id}`, ...payload } }

@@ -84,7 +84,7 @@ it.each(['mirel-data-delete', 'tavra-data-delete', 'account-delete'] as const)(
   },
 )
 
-it("is not held up by a vault that another server's process lets in too late", async () => {
+it('comes to an end for somebody without memberships, who can no longer store a vault', async () => {
   const { accountId: userId, sessionToken } = await service.signUp('bob@example.org')
   const bob = { accountId: userId, sessionTokenHash: sha256Hex(sessionToken) }
   const { operationId } = service.commit(bob, { generations: { mirel: null, tavra: null } }).operation
@@ -96,7 +96,7 @@ it("is not held up by a vault that another server's process lets in too late", a
 })
 
 describe('an application', () => {
-  /** When it was asked, in seconds since the commit. */
+  /** When the application was asked, in seconds since the commit. */
   let asked: number[]
   let operationId: string
   function answering(status: number, body?: unknown): Application {
@@ -138,7 +138,7 @@ describe('an application', () => {
   it.each([
     ['refuses', 409, undefined, 'binding_conflict'],
     ['breaks', 500, undefined, 'binding_conflict'],
-    ['answers no receipt', 200, { ok: true }, 'receipt_rejected'],
+    ['answers with something else than a receipt', 200, { ok: true }, 'receipt_rejected'],
   ])('that %s is not asked again, and an operator is told', async (_about, status, body, reason) => {
     worker = service.worker({ mirel: answering(status, body) })
     await worker.wake()
@@ -161,7 +161,7 @@ describe('an application', () => {
   })
 })
 
-it('looks again when it is asked to while it waits for an application', async () => {
+it('looks for new deletions when it is woken while it waits for an application', async () => {
   const bob = await service.member('bob')
   let answer = () => {}
   const patience = new Promise<void>((resolve) => {
@@ -195,7 +195,7 @@ it('starts nothing once it is closed', async () => {
 describe('a database', () => {
   const refuseWrites = (refuse: boolean) => service.db.exec(`PRAGMA query_only = ${refuse}`)
 
-  it('that refuses writes for a while only delays the deletion, and nobody is flooded with it', async () => {
+  it('that refuses writes for a while only delays the deletion, without a flood of requests', async () => {
     const { operationId } = service.commit(ada).operation
     let asked = 0
     worker = service.worker({
@@ -217,7 +217,7 @@ describe('a database', () => {
     expect(isGone()).toBe(true)
   })
 
-  it('is found in order by the next process, wherever the last one died', async () => {
+  it('lets the next process finish a deletion, whichever transaction the last process died at', async () => {
     let survived = false
     for (let transactions = 0; !survived; transactions++) {
       const person = await service.member(`person-${transactions}`)
@@ -234,7 +234,7 @@ describe('a database', () => {
         service.coordinator.commit(person, { version: 1, intent })
         await worker.wake()
       } catch {
-        // What a process that dies says is heard by nobody.
+        // The process has died, so nobody sees its errors.
       }
       await worker.close()
       survived = life.end()
@@ -252,7 +252,7 @@ describe('a database', () => {
     }
   })
 
-  /** Lets so many transactions through and then no write any more, until its end, which says if that was enough. */
+  /** Lets this many transactions through, then refuses writes until `end`, which returns whether none was refused. */
   function dieAfter(transactions: number) {
     const exec = service.db.exec.bind(service.db)
     let left = transactions

@@ -1,9 +1,9 @@
 /**
  * Carries deletions to the applications.
  *
- * Everything it needs to know stands in the database, so after a restart it simply goes on. An application that can't
- * be reached is tried again, later each time and without end. One that refuses is not asked again: somebody has to look
- * at it, and an alert says so. When all have confirmed, the account itself goes.
+ * All of its state is in the database, so after a restart it simply goes on. An application that can't be reached is
+ * tried again without end, after longer and longer waits. An application that refuses is not asked again: an alert
+ * tells an operator to look at it. When all have confirmed, the account itself is deleted.
  */
 import type { SignIntent } from '../../../accounts/deletion/deletion-order.ts'
 import { query } from '../../../database/query.ts'
@@ -28,7 +28,7 @@ interface DeliveryOptions {
   /** Null where Kol isn't served. */
   kol: SendIntent | null
   tavra: Pick<TavraDeletionAdapter, 'receive'>
-  /** By which the adapter here knows who instructs it. */
+  /** The identity from which this server's own adapter takes instructions. */
   coordinatorIdentity: string
   /** Tells an operator, once for each deletion. */
   alert?: (event: DeletionAlert) => void
@@ -101,24 +101,24 @@ export function createDeletionDelivery({
   let isWanted = false
   let isClosed = false
 
-  /** Does what is due. Asked again meanwhile, it looks once more; a failure reaches everybody who waits. */
+  /** Does what is due. A call during this work makes it look once more. A failure reaches all callers that wait. */
   function wake(): Promise<void> {
     isWanted = true
     if (!isWorking && !isClosed) working = work()
     return working
   }
 
-  /** Starts nothing any more. Completes when the attempt under way is over. */
+  /** Starts nothing new. Resolves when the attempt under way is over. */
   function close(): Promise<void> {
     isClosed = true
     clearTimeout(timer)
-    // What fails now is for the next process to find, as whoever asked for the work has been told.
+    // The callers of `wake` get the failure, and the next process finds the work undone.
     return working.catch(() => {})
   }
 
   async function work() {
     isWorking = true
-    // After a failure of the database it would be due at once, over and over, and the applications with it.
+    // If the database fails, the same work would be due again at once, and the applications be asked over and over.
     let nextAt: number | null = now() + FIRST_RETRY_MS
     try {
       while (isWanted && !isClosed) {
@@ -135,7 +135,7 @@ export function createDeletionDelivery({
   function sleepUntil(at: number | null) {
     clearTimeout(timer)
     if (isClosed || at === null) return
-    // Never longer than a day, whatever has become of the clock: a timer can't wait for more than a few weeks.
+    // At most a day, even if the clock was changed: a timer can't wait for more than a few weeks.
     const delay = Math.min(Math.max(at - now(), 0), NO_PROGRESS_MS)
     timer = setTimeout(() => wakeUnattended(wake), delay).unref()
   }
@@ -143,7 +143,7 @@ export function createDeletionDelivery({
   async function run() {
     for (const { operation_id, app } of findDue.all(now())) {
       if (isClosed) return
-      // Its receipt may have come while another application was asked.
+      // The receipt may have come while another application was asked.
       const delivery = findOpen.get(operation_id, app)
       if (delivery) await attempt(delivery)
     }
@@ -186,7 +186,7 @@ export function createDeletionDelivery({
     }
   }
 
-  /** A failure of the database says nothing about the receipt, and passes on. */
+  /** Returns false for a refused receipt. A failure of the database says nothing about the receipt, so it is thrown. */
   function isAccepted(operationId: string, app: AppId, receipt: unknown): boolean {
     try {
       coordinator.submitReceipt(app, operationId, { version: 1, receipt })
@@ -201,7 +201,7 @@ export function createDeletionDelivery({
     if (record(delivery, attempts, NEVER, 'binding_conflict')) raise(delivery.operation_id, reason)
   }
 
-  /** Answers false when the receipt has come in another way meanwhile: it stays in force. */
+  /** Returns false when the application has sent its receipt in a request of its own meanwhile. That receipt counts. */
   function record({ operation_id, app }: OpenDelivery, attempts: number, nextAt: number, error: DeliveryRow['error']) {
     return immediate(db, () => {
       keepRetrying.run(now(), operation_id)
@@ -215,7 +215,7 @@ export function createDeletionDelivery({
     tell().catch((error) => console.error('An alert about a deletion failed:', errorName(error)))
   }
 
-  /** Ends what every application has confirmed. Of a whole account only a digest of its id stays. */
+  /** Finishes what every application has confirmed. Of a deleted account only a digest of its id stays. */
   function finish() {
     for (const { operation_id: operationId, account_id: accountId, action } of findUnfinished.all()) {
       immediate(db, () => {
@@ -230,7 +230,7 @@ export function createDeletionDelivery({
   return Object.freeze({ wake, close })
 }
 
-/** For whoever doesn't wait for the work: what failed is found and tried again. */
+/** For callers that don't wait for the work. A failure is only logged, since the work will be tried again. */
 export function wakeUnattended(wake: DeletionDelivery['wake']) {
   wake().catch((error) => console.error('Deletions could not be delivered:', errorName(error)))
 }

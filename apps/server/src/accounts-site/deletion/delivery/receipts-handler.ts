@@ -13,14 +13,14 @@ import { type DeletionDelivery, wakeUnattended } from './delivery.ts'
 
 interface ReceiptsOptions {
   coordinator: DeletionCoordinator
-  /** Finishes what the receipt completes. */
+  /** Woken after each receipt, to finish a deletion that is complete with it. */
   delivery?: DeletionDelivery | null
   /** The application that each peer speaks for, by the name in its certificate. */
   peers: Readonly<Record<string, AppId>>
   identify?: (request: IncomingMessage) => string | null
 }
 
-/** Takes the receipts of applications that need longer than an answer may take. */
+/** Takes the receipts of applications that couldn't finish before they had to answer the instruction. */
 export function createReceiptsHandler({
   coordinator,
   delivery,

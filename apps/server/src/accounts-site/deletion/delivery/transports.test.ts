@@ -10,7 +10,7 @@ const answering =
   (_request, response) => {
     response.writeHead(status).end(body)
   }
-/** Never silent for long, and never finished. */
+/** Keeps sending, and never ends the answer. */
 const goingOn: RequestListener = (request, response) => {
   const speaking = setInterval(() => response.write(' '), 50)
   request.socket.on('close', () => clearInterval(speaking))
@@ -18,7 +18,7 @@ const goingOn: RequestListener = (request, response) => {
 const ANOTHER_PROTOCOL = 'HTTP/1.1 101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: other\r\n\r\n'
 const mirelAt = (url: string) => createMirelTransport({ url, ...coordinator, timeoutMs: 200 })
 
-it('hands the intent over and answers what the application says', async () => {
+it('hands the intent over and returns what the application answers', async () => {
   let received: unknown
   const url = await startPeerServer(async (request, response) => {
     received = [request.method, request.url, request.headers['content-type'], await text(request)]
@@ -29,14 +29,18 @@ it('hands the intent over and answers what the application says', async () => {
 })
 
 it.each([
-  ['no JSON', answering(500, '<html>'), { status: 500, body: undefined }],
-  ['as much as it may', answering(200, `"${'x'.repeat(16_382)}"`), { status: 200, body: 'x'.repeat(16_382) }],
+  ['an answer that is no JSON', answering(500, '<html>'), { status: 500, body: undefined }],
+  [
+    'an answer of the greatest length',
+    answering(200, `"${'x'.repeat(16_382)}"`),
+    { status: 200, body: 'x'.repeat(16_382) },
+  ],
 ])('takes %s', async (_about, handler, answer) => {
   expect(await mirelAt(await startPeerServer(handler, mirel))('signed')).toEqual(answer)
 })
 
 it.each<[string, RequestListener]>([
-  ['says more', answering(200, `"${'x'.repeat(16_383)}"`)],
+  ['sends too long an answer', answering(200, `"${'x'.repeat(16_383)}"`)],
   ['says nothing', () => {}],
   ['falls silent', (_request, response) => void response.writeHead(200).write('{')],
   ['falls silent in an answer without a length', ({ socket }) => void socket.write('HTTP/1.1 200 OK\r\n\r\n{')],

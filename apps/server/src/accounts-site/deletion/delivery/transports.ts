@@ -1,4 +1,4 @@
-/** How the applications on other servers are reached: over mutual TLS, each with its own rule for who it must be. */
+/** Sends intents to applications on other servers, over mutual TLS. Each has its own rule for the other certificate. */
 import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { type RequestOptions, request } from 'node:https'
@@ -7,7 +7,7 @@ import { isSanEntry } from '../../clients/entries.ts'
 
 export interface AdapterAnswer {
   status: number
-  /** Absent when it is no JSON. */
+  /** Undefined when the answer is no JSON. */
   body?: unknown
 }
 
@@ -17,7 +17,7 @@ export type SendIntent = (intent: string) => Promise<AdapterAnswer>
 export interface TransportOptions {
   /** Where the application takes its instructions. */
   url: string
-  /** The certificate and key by which it knows this server, as PEM texts. */
+  /** The certificate and key by which the application knows this server, as PEM texts. */
   cert: string | Buffer
   key: string | Buffer
   /** Vouches for the application's own certificate. */
@@ -59,9 +59,9 @@ export function createKolTransport({ identity, ...options }: KolTransportOptions
 async function send(intent: string, transport: TransportOptions, more: RequestOptions = {}): Promise<AdapterAnswer> {
   const { url, cert, key, ca, timeoutMs = TIMEOUT_MS } = transport
   const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' }
-  // Nobody else's deletion goes on meanwhile, so an answer that never ends must not hold them up.
+  // Other people's deletions wait for this request, so an answer that never ends must not hold them up.
   const signal = AbortSignal.timeout(4 * timeoutMs)
-  // A connection of its own each time: who the other end is would not be looked at again on a kept one.
+  // A new connection each time: on a reused one, the other end's certificate would not be checked again.
   const options = { method: 'POST', headers, cert, key, ca, timeout: timeoutMs, signal, agent: false, ...more }
   const asked = request(url, options)
   asked.on('timeout', () => asked.destroy(new Error('timeout')))
@@ -70,10 +70,10 @@ async function send(intent: string, transport: TransportOptions, more: RequestOp
     failure = error
   })
   asked.end(JSON.stringify({ version: 1, intent }))
-  // An answer that changes the protocol is neither a response nor an error: only the time ends it.
+  // If the other end changes the protocol, neither a response nor an error comes. Only the signal ends the wait then.
   const [response] = (await once(asked, 'response', { signal })) as [IncomingMessage]
   const body = await readAnswer(response)
-  // Where the end of the connection ends an answer, one that was given up looks whole.
+  // An answer without a length ends with its connection, so one that was broken off looks complete.
   if (failure) throw failure
   return { status: response.statusCode!, body: parsed(body) }
 }
@@ -83,7 +83,7 @@ async function readAnswer(response: IncomingMessage): Promise<string> {
   let size = 0
   for await (const chunk of response) {
     size += chunk.length
-    // Leaving the loop ends the connection.
+    // Leaving the loop closes the connection.
     if (size > MAX_ANSWER_BYTES) throw new Error('response too large')
     chunks.push(chunk)
   }

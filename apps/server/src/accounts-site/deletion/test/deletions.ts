@@ -17,11 +17,11 @@ export const COORDINATOR = 'deletions.accounts.example'
 export const { privateKey, publicKey } = generateKeyPairSync('ed25519')
 export const intentKeys = new Map([[KID, publicKey]])
 
-/** The answer of an application to an intent: its receipt, unless a test has it say something else. */
+/** Returns an application's answer to an intent. It gets the receipt with which a working application would answer. */
 export type Application = (receipt: DeletionReceipt) => AdapterAnswer | Promise<AdapterAnswer>
 export const deletes: Application = (receipt) => ({ status: 200, body: receipt })
 
-/** What an application that works makes of an intent. */
+/** Returns the receipt with which a working application answers an intent. */
 export function receiptFor(intent: string, audience: 'mirel' | 'kol', now: number): DeletionReceipt {
   const nowSeconds = Math.floor(now / 1000)
   const claims = verifyDeletionIntent(intent, { keys: intentKeys, issuer: ISSUER, audience, nowSeconds })
@@ -47,7 +47,7 @@ export function deletions() {
   const sign = createIntentSigner({ privateKey, kid: KID, issuer: ISSUER, now })
   const alerts: DeletionAlert[] = []
 
-  /** Somebody who keeps a vault and is a member of it and of Mirel. */
+  /** Signs up somebody with a vault, who is enrolled in this product and in Mirel. */
   async function member(name: string) {
     const issued = await accounts.signUp(`${name}@example.org`)
     const { accountId: userId } = issued
@@ -59,7 +59,7 @@ export function deletions() {
     return { accountId: userId, sessionTokenHash: sha256Hex(issued.sessionToken), sessionToken: issued.sessionToken }
   }
 
-  /** An intent as the account's own proof ends in one. */
+  /** Returns an intent like the one that people get for proving their password. */
   function intentOf(accountId: string, changes: Partial<DeletionOrder> = {}) {
     const generations = { mirel: 1, tavra: 1 }
     const operationId = randomUUID()
@@ -70,7 +70,7 @@ export function deletions() {
     return coordinator.commit(by, { version: 1, intent: intentOf(by.accountId, changes) })
   }
 
-  /** A worker as a process has one. More than one at a time would be more than there ever is. */
+  /** The delivery worker of one process. A test closes it before it makes another, since only one ever runs. */
   function worker({ mirel = deletes, kol }: { mirel?: Application; kol?: Application } = {}) {
     const tavra = createTavraDeletionAdapter({
       store,

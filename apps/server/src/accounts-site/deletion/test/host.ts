@@ -20,13 +20,13 @@ const CSRF_KEY = Buffer.alloc(32, 3)
 type Headers = Record<string, string>
 
 /**
- * A host, as whoever runs the accounts of all applications writes one, with Ada, who uses the vault and Mirel. Mirel
- * takes every instruction and needs time; its clock may be behind. Without `reaching`, deletions stay within this server.
+ * A host program that switches on deletion across applications, with Ada, who uses the vault and Mirel. Mirel accepts
+ * every instruction and confirms none by itself. Its clock may be behind.
  */
-export async function startHost({ reaching = true, mirelBehindMs = 0 } = {}) {
+export async function startHost({ hasDeletionRoutes = true, mirelBehindMs = 0 } = {}) {
   const accounts = anAccountService()
   const { store, clock, service } = accounts
-  /** What Mirel has taken on and not confirmed yet. */
+  /** The receipts for the instructions that Mirel has accepted, for tests to send. */
   const accepted: DeletionReceipt[] = []
   async function answerLate(request: IncomingMessage, response: ServerResponse) {
     const { intent } = (await readJson(request)) as { intent: string }
@@ -48,7 +48,7 @@ export async function startHost({ reaching = true, mirelBehindMs = 0 } = {}) {
   })
   const receiptsAt = `${await startPeerServer(receipts, coordinator)}/internal/v1/deletions`
   const v1 = { origin: ORIGIN, csrfKey: CSRF_KEY }
-  const auth = { mode: 'accounts', accounts: service, v1, deletion: reaching ? deletion : null } as const
+  const auth = { mode: 'accounts', accounts: service, v1, deletion: hasDeletionRoutes ? deletion : null } as const
   const server = await startTestServer({ store, auth, webOrigin: WEB_ORIGIN })
 
   const { accountId, sessionToken } = await accounts.signUp(EMAIL)
@@ -65,7 +65,7 @@ export async function startHost({ reaching = true, mirelBehindMs = 0 } = {}) {
   const send = (method: string, path: string, headers: Headers = {}, body?: unknown) =>
     server.send(method, path, { as: null, body, headers: { 'content-type': 'application/json', ...headers } })
 
-  /** Proves the password for a deletion of the whole account, and answers the intent. */
+  /** Proves the password for a deletion of the whole account, and returns the intent. */
   async function prove(family = '/api/auth', headers = bearer): Promise<string> {
     const { memberships } = (await send('GET', '/v1/session', cookie)).body
     const expectedGenerations = { mirel: memberships.mirel.generation, tavra: memberships.tavra.generation }

@@ -14,7 +14,7 @@ export const authority = await aCertificateAuthority()
 export const coordinator = await authority.issueTo(COORDINATOR, LOCAL)
 export const mirel = await authority.issueTo('mirel.example', LOCAL)
 
-/** A server of theirs, as a host has to set it up; `more` lets a test set it up worse. */
+/** Starts a server of theirs with the TLS options that a host has to set. `more` lets a test replace some. */
 export async function startPeerServer(handler: RequestListener, identity: Identity, more = {}) {
   const server = createServer({ ...identity, requestCert: true, rejectUnauthorized: true, ...more }, handler)
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -30,7 +30,7 @@ interface PeerRequest {
   headers?: Record<string, string>
 }
 
-/** Sends what the holder of a certificate sends; whoever has none trusts the server all the same. */
+/** Sends a request with the certificate of `peer`. An empty `peer` sends one without. */
 export async function send(
   peer: Partial<Identity>,
   url: string,

@@ -1,8 +1,8 @@
 /**
  * The page on which a person allows or denies what a client asks for.
  *
- * What it shows was written by strangers, so every value stands there as text, whatever it holds. The page runs no
- * script, loads nothing but its own stylesheet and can't be put into a frame.
+ * Strangers wrote the values that it shows, so every value is escaped. The page runs no script, loads nothing but its
+ * own stylesheet and can't be put into a frame.
  */
 import { readFileSync } from 'node:fs'
 import type { Answer } from '../../../http/answers.ts'
@@ -14,7 +14,7 @@ interface Question {
   redirectUri: string
   resource: string
   scopes: readonly string[]
-  /** Where the answer is sent to. */
+  /** Where the form sends the person's answer. */
   action: string
   csrfToken: string
 }
@@ -22,8 +22,8 @@ interface Question {
 export const CONSENT_STYLES_PATH = '/oidc/consent.css'
 
 /**
- * There is no `form-action`: Chromium holds it against every redirect that follows the form, those of the client's own
- * site included, and nobody knows where they lead.
+ * There is no `form-action`: Chromium would apply it to every redirect after the form, also those of the client's own
+ * site, and this server doesn't know where they lead.
  */
 const POLICY = "default-src 'none'; style-src 'self'; base-uri 'none'; frame-ancestors 'none'"
 
@@ -43,13 +43,13 @@ export function consentPage({ name, redirectUri, resource, scopes, action, csrfT
     <h1>Allow access?</h1>
     <p>A program wants to use your Orvane account. Anybody can give a program any name, so allow this only if you have just asked for it yourself.</p>
     <dl>
-      <div><dt>Calls itself</dt><dd><bdi>${text(name?.trim() || 'No name given')}</bdi></dd></div>
-      <div><dt>Sends you back to</dt><dd>${text(redirect.host + place)}</dd></div>
-      <div><dt>Wants access to</dt><dd>${text(resource)}</dd></div>
-      <div><dt>What it may do there</dt>${scopes.map((scope) => `<dd>${text(scope)}</dd>`).join('')}</div>
+      <div><dt>Calls itself</dt><dd><bdi>${escaped(name?.trim() || 'No name given')}</bdi></dd></div>
+      <div><dt>Sends you back to</dt><dd>${escaped(redirect.host + place)}</dd></div>
+      <div><dt>Wants access to</dt><dd>${escaped(resource)}</dd></div>
+      <div><dt>What it may do there</dt>${scopes.map((scope) => `<dd>${escaped(scope)}</dd>`).join('')}</div>
     </dl>
-    <form method="post" action="${text(action)}">
-      <input type="hidden" name="csrf" value="${text(csrfToken)}">
+    <form method="post" action="${escaped(action)}">
+      <input type="hidden" name="csrf" value="${escaped(csrfToken)}">
       <button name="answer" value="deny">Deny</button>
       <button name="answer" value="allow">Allow</button>
     </form>
@@ -74,7 +74,7 @@ export function consentStyles(): Answer {
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
-/** The value as text of the page, or as the value of an attribute in quotes. */
-function text(value: string): string {
+/** Escapes a value for the text of the page and for attributes in quotes. */
+function escaped(value: string): string {
   return value.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
 }

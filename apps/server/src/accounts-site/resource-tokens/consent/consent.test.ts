@@ -13,7 +13,7 @@ beforeAll(async () => {
 afterAll(() => site.stop())
 beforeEach(() => site.clock.advance(60_000))
 
-/** Where an answer sends the browser, in parts. */
+/** Returns the address that an answer sends the browser to, and its parameters. */
 function target({ status, headers }: { status: number; headers: Headers }) {
   expect([status, headers.get('referrer-policy'), headers.get('cache-control')]).toEqual([
     302,
@@ -35,7 +35,7 @@ describe('somebody who is signed in', () => {
     }
   })
 
-  it('sees who asks for what, as text, on a page that no other can show', async () => {
+  it('sees who asks for what, as plain text, on a page that can not be put into a frame', async () => {
     const named = await site.client({ client_name: `<b>"Ada's" & co</b>`, redirect_uris: ['https://app.example/cb'] })
     const path = authorizePath(named, { redirect_uri: 'https://app.example/cb', resource: PLANS })
     const { headers, body } = await ada.read(path)
@@ -49,8 +49,8 @@ describe('somebody who is signed in', () => {
   })
 
   it.each([
-    ['without the token of the page', { csrf: '' }],
-    ['with the token of somebody else', { csrf: 'a'.repeat(43) }],
+    ['without the CSRF token of the page', { csrf: '' }],
+    ["with somebody else's CSRF token", { csrf: 'a'.repeat(43) }],
   ])('is asked again when an answer comes %s', async (_about, changed) => {
     const { status, body } = await ada.answer(authorizePath(client), 'allow', changed)
     expect([status, body]).toEqual([200, expect.stringContaining('Allow access?')])
@@ -85,7 +85,7 @@ it('sends whoever is not signed in to the sign-in page, and from there back to t
   expect(target(answered)).toEqual(['http://own/sign-in', { returnTo: path }])
 })
 
-it('never answers for a person whom the client does not want to be asked', async () => {
+it('refuses a request that wants an answer without the person being asked', async () => {
   expect(target(await ada.read(authorizePath(client, { prompt: 'none' })))).toEqual(back({ error: 'login_required' }))
 })
 
@@ -94,21 +94,26 @@ it('lets a program listen on any port', async () => {
   expect(target(await ada.answer(authorizePath(client, { redirect_uri }), 'allow'))[0]).toBe(redirect_uri)
 })
 
-describe('sends nobody anywhere for', () => {
+describe('answers with an error, and does not send the browser on, for', () => {
   it.each([
     [
-      'an address of nobody',
+      'an address that is not registered',
       { redirect_uri: 'https://elsewhere.example/cb' },
       'invalid_request',
       'redirect_uri is not',
     ],
     ['a request object', { request: 'a' }, 'request_not_supported', 'request objects are not supported'],
-    ['a request elsewhere', { request_uri: 'a' }, 'request_uri_not_supported', 'request_uri is not supported'],
+    ["a request object's address", { request_uri: 'a' }, 'request_uri_not_supported', 'request_uri is not supported'],
     ['a token asked for directly', { response_type: 'token' }, 'unsupported_response_type', 'only response_type=code'],
     ['plain PKCE', { code_challenge_method: 'plain' }, 'invalid_request', 'PKCE with S256 is required'],
     ['no state', { state: '' }, 'invalid_request', 'state is required'],
-    ['a fragment', { response_mode: 'fragment' }, 'invalid_request', 'only response_mode=query is supported'],
-    ['an age', { max_age: '0' }, 'invalid_request', 'max_age is not supported for resource tokens'],
+    [
+      'an answer as a fragment',
+      { response_mode: 'fragment' },
+      'invalid_request',
+      'only response_mode=query is supported',
+    ],
+    ['a maximum age', { max_age: '0' }, 'invalid_request', 'max_age is not supported for resource tokens'],
     ['a resource with a slash after it', { resource: `${PLANS}/` }, 'invalid_target', 'resource is required and must'],
     [
       'a scope of another resource',

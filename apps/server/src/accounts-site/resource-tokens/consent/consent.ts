@@ -1,9 +1,9 @@
 /**
  * Asking people before a client gets a token.
  *
- * Anybody can register a client, so that somebody is signed in never suffices: they see who asks for what, and where the
- * answer goes, each time anew. The form carries the request itself, so nothing is kept between question and answer, and
- * the token that only pages of this site know, so no other page can answer in a person's place.
+ * Anybody can register a client, so it is never enough that the person is signed in: each time, they see who asks for
+ * what and where the answer goes. The form carries the request itself, so the server keeps nothing between question and
+ * answer. It also carries a token that only pages of this site know, so no other page can answer in a person's place.
  */
 
 import type { IncomingMessage } from 'node:http'
@@ -16,7 +16,7 @@ import type { OAuthRequest } from '../../oauth/oauth-context.ts'
 import { invalidRequest } from '../../oauth/oauth-error.ts'
 import { backToClient, toSignIn } from '../../oauth/oauth-redirects.ts'
 import type { DynamicClient } from '../dynamic-clients.ts'
-import { readForm } from '../limited-bodies.ts'
+import { readLimitedForm } from '../limited-bodies.ts'
 import type { ResourceContext } from '../resource-context.ts'
 import { type ResourceRequest, readResourceRequest } from '../resource-request.ts'
 import { consentPage } from './consent-page.ts'
@@ -31,12 +31,12 @@ export function createConsent({ accounts, accountUsable, clients, codes, csrfKey
   }
 
   async function decide(asked: OAuthRequest): Promise<Answer> {
-    const form = await readForm(asked.request, 4096)
+    const form = await readLimitedForm(asked.request, 4096)
     const client = clients.find(asked.query.get('client_id') ?? '')
     if (!client) throw invalidRequest('unknown client_id')
 
     return forPerson(asked, client, (wanted, session) => {
-      // Another page made this form, or the person has signed in anew since they were asked.
+      // Another page made this form, or the person has signed in again since they were asked.
       if (!sameText(form.get('csrf') ?? '', tokenOf(session))) return question(asked, client, wanted, session)
       const { redirectUri, state, challenge, resource, scopes } = wanted
       if (form.get('answer') !== 'allow') return backToClient(redirectUri, { error: 'access_denied' }, state)
@@ -54,7 +54,7 @@ export function createConsent({ accounts, accountUsable, clients, codes, csrfKey
     })
   }
 
-  /** Goes on with somebody who is signed in and may decide. Everybody else is sent where they belong. */
+  /** Calls `goOn` for a person who may decide. Otherwise sends the browser to the sign-in page or to the client. */
   function forPerson(
     { request, query }: OAuthRequest,
     client: DynamicClient,
@@ -82,7 +82,7 @@ export function createConsent({ accounts, accountUsable, clients, codes, csrfKey
   return { ask, decide }
 }
 
-/** As it was received, from the "?" on. */
+/** Returns the query as it was received, from the "?" on. */
 function queryOf({ url = '' }: IncomingMessage): string {
   return url.slice(url.indexOf('?'))
 }

@@ -72,7 +72,7 @@ export async function startResourceSite() {
     const headers = { cookie: `${SESSION_COOKIE}=${sessionToken}` }
     const session = accounts.service.authenticate(sessionToken)
 
-    /** Fills in the form of the page on which they are asked, and answers where that leads. */
+    /** Sends the form of the consent page with this choice, and returns what the server answers. */
     async function answer(path: string, choice: 'allow' | 'deny', changed: Fields = {}) {
       const page = (await send(path, { headers })).body
       const csrf = /name="csrf" value="([^"]*)"/.exec(page)![1]!

@@ -1,4 +1,4 @@
-/** Tables as releases left them whose databases said nothing of their schema, each with a row or two. */
+/** Tables of releases that didn't number the steps of their schema yet, each with a row or two. */
 
 export const VAULTS = `
   CREATE TABLE key_bundles (user_id TEXT PRIMARY KEY, revision INTEGER NOT NULL, record_json TEXT NOT NULL,
@@ -22,7 +22,8 @@ export const ACCOUNTS = `
   CREATE TABLE account_sessions (token_hash TEXT PRIMARY KEY, account_id TEXT NOT NULL, method TEXT NOT NULL,
     created_at INTEGER NOT NULL, expires_at INTEGER NOT NULL, last_used_at INTEGER NOT NULL, revoked_at INTEGER,
     label TEXT) STRICT;
-  CREATE TABLE account_rate_limits (bucket TEXT PRIMARY KEY, window_start INTEGER NOT NULL, count INTEGER NOT NULL) STRICT;
+  CREATE TABLE account_rate_limits (bucket TEXT PRIMARY KEY, window_start INTEGER NOT NULL,
+    count INTEGER NOT NULL) STRICT;
 
   INSERT INTO accounts VALUES ('ada', 'ada@example.org', 'record', NULL, 1, 1);
   INSERT INTO account_login_states VALUES ('proof', 'ada', 'password', 'state', 2);
@@ -54,10 +55,13 @@ export const OTHER_APPLICATIONS = `
     next_at INTEGER NOT NULL, error TEXT, receipt_json TEXT, PRIMARY KEY (operation_id, app)) STRICT;
   CREATE INDEX idx_deletion_deliveries_due ON deletion_deliveries (state, next_at);
 
-  INSERT INTO account_app_memberships VALUES ('ada', 'mirel', 3, 'active', NULL, 1), ('ada', 'tavra', 1, 'deleted', 'op', 2);
+  INSERT INTO account_app_memberships VALUES ('ada', 'mirel', 3, 'active', NULL, 1),
+    ('ada', 'tavra', 1, 'deleted', 'op', 2);
   INSERT INTO v1_delegations VALUES ('handle', 'mirel', 'ada', 'one', 3, 1, 2, NULL);
-  INSERT INTO v1_codes VALUES ('code', 'mirel', 'ada', 'https://mirel.example', 'one', 3, 'nonce', 'challenge', 2, NULL);
+  INSERT INTO v1_codes VALUES ('code', 'mirel', 'ada', 'https://mirel.example', 'one', 3, 'nonce', 'challenge', 2,
+    NULL);
   INSERT INTO oidc_rate_limits VALUES ('token:ip:192.0.2.1', 1, 1);
-  INSERT INTO deletion_operations VALUES ('op', 'ada', 'tavra-data-delete', '{}', 'complete', '', 1, '', '', NULL, 1, 1, 2);
+  INSERT INTO deletion_operations VALUES ('op', 'ada', 'tavra-data-delete', '{}', 'complete', '', 1, '', '', NULL, 1,
+    1, 2);
   INSERT INTO deletion_deliveries VALUES ('op', 'tavra', 'complete', 1, 1, NULL, '{}');
 `

@@ -6,7 +6,7 @@ interface CardPreviewProps {
   isNumberShown: boolean
 }
 
-/** The card as it takes shape. */
+/** A drawing of the card that follows what is typed. */
 export function CardPreview({ payload, isNumberShown }: CardPreviewProps) {
   const number = groupCardDigits(textOf(payload.number))
   const brand = cardBrand(number)

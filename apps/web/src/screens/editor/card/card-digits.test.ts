@@ -10,7 +10,7 @@ it.each([
   ['groups of 4, 6 and 5', '378282246310005', '3782 822463 10005'],
   ['the same, half typed', '3782822463', '3782 822463'],
   ['the same, one digit further', '37828224631', '3782 822463 1'],
-  ['one digit too many for them', '3782822463100051', '3782 8224 6310 0051'],
+  ['one digit too many for these groups', '3782822463100051', '3782 8224 6310 0051'],
   ['groups that somebody typed', '4242 42', '4242 42'],
   ['words', 'on the back', 'on the back'],
   ['nothing', '', ''],
@@ -23,6 +23,6 @@ it.each([
   ['before a blank', 9, 8],
   ['behind it', 10, 8],
   ['the end', 19, 16],
-])('keeps a position with its digits: %s', (_where, grouped, plain) => {
+])('finds where a position lies without the blanks: %s', (_where, grouped, plain) => {
   expect(plainPosition('4242 4242 4242 4242', grouped)).toBe(plain)
 })

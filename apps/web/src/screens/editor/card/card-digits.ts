@@ -1,6 +1,6 @@
 /** The number of a card as it stands on the card: in groups of four, on some brands of 4, 6 and 5. */
 
-/** The digits in their groups, as far as they go. What is no card number stays as it is. */
+/** Groups the digits of a card number, even a half-typed one. Any other text is returned as it is. */
 export function groupCardDigits(value: string): string {
   if (!/^\d{1,19}$/.test(value)) return value
   const isShort = value.length <= 15 && /^3[47]/.test(value)
@@ -10,5 +10,5 @@ export function groupCardDigits(value: string): string {
 
 export const withoutBlanks = (text: string) => text.replace(/\s/g, '')
 
-/** Where a position between grouped digits lies once the groups are gone. */
+/** Returns where a position in the grouped number lies once the blanks are removed. */
 export const plainPosition = (grouped: string, position: number) => withoutBlanks(grouped.slice(0, position)).length

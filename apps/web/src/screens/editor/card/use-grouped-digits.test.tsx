@@ -24,10 +24,10 @@ const input = page.getByLabelText('Card number')
 const element = () => input.element() as HTMLInputElement
 const selection = () => [element().selectionStart, element().selectionEnd]
 
-/** Fingers and held mouse buttons, as the browser gets them from the system. */
+/** Sends touches and held mouse buttons to the browser, as the operating system does. */
 const { send } = cdp() as unknown as { send: (event: `Input.${string}`, data: object) => Promise<void> }
 
-/** Where in the window the text is that many characters long. */
+/** The point in the window behind the first `position` characters of the field. */
 function pointAt(position: number) {
   const { font, paddingLeft } = getComputedStyle(element())
   const drawing = document.createElement('canvas').getContext('2d')!
@@ -59,7 +59,7 @@ it('keeps the caret with its digits when the number is clicked, and groups it ag
   await expect.element(page.getByRole('status')).toHaveTextContent('4242424142424242')
 })
 
-it('keeps it when the number is tapped', async () => {
+it('keeps the caret with its digits when the number is tapped', async () => {
   await send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [pointAt(9)] })
   await send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
   await expect.element(input).toHaveValue(PLAIN)
@@ -72,7 +72,7 @@ it('selects all digits when the number is reached with the keyboard', async () =
   expect(selection()).toEqual([0, 16])
 })
 
-it('selects the digits that were dragged over, wherever the button is let go', async () => {
+it('selects the digits that were dragged over, wherever the mouse button is released', async () => {
   await mouse('mousePressed', pointAt(5))
   await mouse('mouseMoved', pointAt(14))
   expect(element().value).toBe(GROUPED)
@@ -81,7 +81,7 @@ it('selects the digits that were dragged over, wherever the button is let go', a
   expect(selection()).toEqual([4, 12])
 })
 
-it('takes what is typed while the button is still down', async () => {
+it('takes what is typed while the mouse button is still down', async () => {
   await mouse('mousePressed', pointAt(9))
   await send('Input.insertText', { text: '7' })
   await mouse('mouseReleased', pointAt(9))

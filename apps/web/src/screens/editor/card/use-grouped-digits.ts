@@ -1,9 +1,9 @@
 /**
- * A card's number stands in groups until somebody works on it. Then its digits stand alone, with the selection around
- * the same ones, so that nobody has to edit around the blanks.
+ * A card's number is shown in groups until the person edits it. Then the blanks between the groups go, so that nobody
+ * has to edit around them, and the same digits stay selected.
  *
- * The browser places the caret while the mouse button goes down; the text may only change once it is up again. Taps
- * arrive as the same two events. Whatever happens before that, a key or a pasted text, ends the groups as well.
+ * The browser places the caret when the mouse button goes down, so the text changes only after the button is released.
+ * A tap causes the same two events. A key press or a pasted text before the release also removes the blanks.
  */
 import { type ChangeEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
@@ -15,7 +15,7 @@ export function useGroupedDigits(value: string, isGrouped: boolean, onChange: (v
   const [isEdited, setEdited] = useState(false)
   const shown = isGrouped && !isEdited ? groupCardDigits(value) : value
 
-  /** Runs the change that ends the groups, and selects the same digits as before. */
+  /** Runs the change that removes the blanks, and selects the same digits as before. */
   function endGroups(change: () => void) {
     if (!input.current) return
     const { value: text, selectionStart, selectionEnd, selectionDirection } = input.current

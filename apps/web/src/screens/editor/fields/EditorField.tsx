@@ -8,14 +8,14 @@ import { Problem } from './Problem.tsx'
 import { SecretInput } from './SecretInput.tsx'
 import { TextBox, TextInput } from './TextInput.tsx'
 
-/** Except for a login, which is mostly made of them. */
+/** The fields that are marked as optional. A login consists mostly of them, so there they aren't marked. */
 const OPTIONAL = ['pin', 'rotateUrl', 'username', 'password', 'url']
 
 interface EditorFieldProps {
   formId: string
   field: EditorFieldDefinition
   payload: ItemPayload
-  /** The login begins with its one-time code: how to sign in is an extra. */
+  /** The login starts with its one-time code, and its other fields are optional. */
   codeFirst: boolean
   /** The editor was opened to replace the password. */
   isRotation: boolean

@@ -12,7 +12,7 @@ interface FieldGroupsProps {
   onCardNumberReveal: (isShown: boolean) => void
 }
 
-/** The fields of an item's type in their groups, those of a row side by side. */
+/** The fields of an item's type in their groups. The fields of a row stand side by side. */
 export function FieldGroups({ type, onChange, onCardNumberReveal, ...shared }: FieldGroupsProps) {
   const formId = useId()
   return layoutEditorFields(type).map(({ title, rows }) => (

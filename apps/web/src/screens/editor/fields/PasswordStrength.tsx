@@ -3,11 +3,11 @@ import { useStrengthChecker } from '../../../lib/use-strength-checker.ts'
 
 interface PasswordStrengthProps {
   password: string
-  /** What a guess would begin with, such as the username. */
+  /** Words that somebody who guesses would try first, such as the username. */
   ownWords: string[]
 }
 
-/** Keeps its room while there is no password yet, or the estimator is on its way. */
+/** Keeps its room while there is no password yet or the estimator is still loading. */
 export function PasswordStrength({ password, ownWords }: PasswordStrengthProps) {
   useStrengthChecker()
   const strength = password && passwordStrength(password, ownWords.filter(Boolean))

@@ -1,11 +1,11 @@
 interface ProblemProps {
   id?: string
-  /** "status" waits until the person has finished typing; "alert" doesn't. */
+  /** With "status" a screen reader waits until the person stops typing; with "alert" it interrupts them. */
   role: 'status' | 'alert'
   children: string | null
 }
 
-/** A sentence about what was typed. It stands there also when it is empty, so that it moves nothing when it comes. */
+/** A sentence about what was typed. It keeps its room while it is empty, so that nothing moves when it appears. */
 export function Problem({ id, role, children }: ProblemProps) {
   return (
     <p id={id} className="error editor-problem" role={role}>

@@ -9,7 +9,7 @@ interface SecretInputProps {
   onChange: (value: string) => void
   onGenerate?: () => void
   onRevealChange?: (isShown: boolean) => void
-  /** The id of what is odd about the value, while something is. */
+  /** The id of the element with the warning about the value, while there is one. */
   warningId?: string
 }
 

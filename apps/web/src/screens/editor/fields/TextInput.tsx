@@ -5,7 +5,7 @@ interface TextInputProps extends Omit<ComponentProps<'input'>, 'className' | 'on
   isMono?: boolean
 }
 
-/** What is typed into the vault is no business of the browser's own memory. */
+/** Keeps the browser from remembering what is typed into the vault and suggesting it elsewhere. */
 export function TextInput({ onType, isMono, ...input }: TextInputProps) {
   return (
     <input

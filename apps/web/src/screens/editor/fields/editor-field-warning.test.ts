@@ -13,6 +13,6 @@ it.each([
   ['the month that ends today', 'card', 'expiry', '05/26', null],
   ['the month before', 'card', 'expiry', '04/26', 'This card has expired.'],
   ['a document that has expired', 'identity', 'documentExpiry', '04/26', null],
-])('looks at a value: %s', (_what, type, key, value, warning) => {
+])('warns of a value or leaves it alone: %s', (_what, type, key, value, warning) => {
   expect(editorFieldWarning(type, key, value, new Date('2026-05-31T23:59:59Z'))).toBe(warning)
 })

@@ -1,6 +1,6 @@
 import { checkExpiry, luhnValid } from '@orvane-tavra/web-core'
 
-/** What is odd about a value, or null. It never keeps anybody from saving. */
+/** Returns a sentence about an odd value, or null. The item can be saved all the same. */
 export function editorFieldWarning(type: string, key: string, value: string, now?: Date): string | null {
   if (type !== 'card' || !value) return null
   if (key === 'number' && !luhnValid(value)) {

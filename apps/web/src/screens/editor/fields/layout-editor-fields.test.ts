@@ -26,7 +26,7 @@ it.each([
   expect(outline(layoutEditorFields(type))).toEqual(groups)
 })
 
-it('takes a field by its key, lets its hint win, and leaves out what is missing', () => {
+it("prefers the editor's hints to a field's own definition, and leaves no gap for a missing field", () => {
   const pin: FieldDefinition = { key: 'pin', label: 'PIN' }
   const cvv: FieldDefinition = { key: 'cvv', label: 'Code', placeholder: '…' }
   expect(layoutEditorFields('card', [pin, cvv])).toEqual([

@@ -2,12 +2,12 @@
 import { type FieldDefinition, type FieldKey, ITEM_TYPES, type ItemType } from '@orvane-tavra/web-core'
 
 export interface EditorFieldDefinition extends Omit<FieldDefinition, 'key' | 'inputMode'> {
-  /** A secure note's summary is known to the editor alone. */
+  /** Only the editor has a field for a secure note's summary. */
   key: FieldKey | 'summary'
   inputMode?: 'numeric' | 'email' | 'tel'
   /** Shown in groups of digits while nobody works on it. */
   grouped?: true
-  /** Something may be odd about its value, and room is kept for saying so. */
+  /** The value may get a warning, so the form keeps room for one. */
   mayWarn?: true
 }
 
@@ -59,7 +59,7 @@ export const EDITOR_FIELD_HINTS: Readonly<Record<ItemType, Hints>> = {
 
 const NOTE_FIELDS: readonly EditorFieldDefinition[] = [{ key: 'summary', label: 'Summary' }]
 
-/** The fields of a type in their groups. One that has no place in the layout follows below, on a row of its own. */
+/** The fields of a type in their groups. A field without a place in the layout follows at the end, on its own row. */
 export function layoutEditorFields(
   type: ItemType,
   fields: readonly EditorFieldDefinition[] = type === 'secure_note' ? NOTE_FIELDS : ITEM_TYPES[type].fields,

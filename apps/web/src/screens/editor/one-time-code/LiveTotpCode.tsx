@@ -1,6 +1,6 @@
 import { useOneTimeCode } from '../../../lib/use-one-time-code.ts'
 
-/** The code that a site would ask for now: whoever sets it up can see at once that it is right. */
+/** The code that the website would accept now, so that the person can check the secret key at once. */
 export function LiveTotpCode({ secret, title }: { secret: string; title: string }) {
   const code = useOneTimeCode(secret, title)
   if (!code) return null

@@ -13,7 +13,7 @@ const SECRET_KEY = { key: 'totpSecret', label: 'Secret key', mono: true } as con
 
 interface OneTimeCodeSectionProps {
   state: EditorState
-  /** Where the person begins in the form. */
+  /** The editor was opened to set up the one-time code, so the person starts here. */
   isStart?: boolean
   change: Change
 }
@@ -25,11 +25,11 @@ export function OneTimeCodeSection({ state, isStart, change }: OneTimeCodeSectio
   const secret = textOf(payload.totpSecret)
   const keptFocus = useKeptFocus<HTMLElement>()
 
-  /** It may have been open all along, out of sight below. */
+  /** Opens the setup and scrolls to it. It may already be open below what is on screen. */
   function openSetup() {
     flushSync(() => change(changeSetup, secret ? { open: true } : { open: true, method: 'paste' }))
     const panel = keptFocus.ref.current?.querySelector('.editor-setup')
-    // It stays closed during a save.
+    // During a save the setup stays closed.
     if (panel) enterSetup(panel)
   }
 

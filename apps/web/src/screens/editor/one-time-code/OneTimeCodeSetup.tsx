@@ -27,7 +27,7 @@ interface OneTimeCodeSetupProps {
   change: Change
 }
 
-/** All of the setup comes on screen, and its field takes the focus. */
+/** Scrolls the whole setup into view and gives its field the focus. */
 export function enterSetup(panel: Element) {
   panel.scrollIntoView({ block: 'nearest' })
   panel.querySelector<HTMLElement>('textarea, fieldset')?.focus()
@@ -45,7 +45,7 @@ export function OneTimeCodeSetup({ setup, isStart, codeFirst, change }: OneTimeC
     if (isStart) enterSetup(panel.current!)
   }, [isStart])
 
-  // Saving is refused at the other end of the form.
+  // The person may have pressed Save at the end of the form, where the error message is out of sight.
   useEffect(() => {
     if (setup.error) panel.current?.scrollIntoView({ block: 'nearest' })
   }, [setup])

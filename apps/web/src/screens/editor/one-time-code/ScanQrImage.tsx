@@ -31,7 +31,7 @@ export function ScanQrImage({ onEnd }: ScanQrImageProps) {
         hidden
         onChange={({ target }) => {
           void scan(target.files?.[0])
-          // The same file may be chosen again.
+          // So that the same file can be chosen again.
           target.value = ''
         }}
       />

@@ -4,7 +4,7 @@ import { scanQrImage } from './scan-qr-image.ts'
 
 const LINK = 'otpauth://totp/Northline:maya%40example.org?secret=JBSWY3DPEHPK3PXPJBSWY3DPEHPK3PXP&issuer=Northline'
 
-/** A picture with a code in it, each of whose squares is so many pixels wide. */
+/** A picture with a QR code whose squares are `squareSize` pixels wide. */
 async function pictureOf(text: string, width: number, height: number, squareSize: number) {
   const drawing = new OffscreenCanvas(width, height).getContext('2d')!
   drawing.fillStyle = '#ddd'

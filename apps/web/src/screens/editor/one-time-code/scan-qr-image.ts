@@ -1,13 +1,13 @@
 /**
- * The longest side of what is looked at. In a smaller drawing a code is found sooner, and in a photo more surely; one
- * that is too small for it may show at the largest size that the decoder takes.
+ * The image is first scaled down until its longest side has 2000 pixels: the decoder then finds a code faster and, in a
+ * photo, more reliably. A code that is too small there is looked for at 4096 pixels, the most that the decoder takes.
  */
 const MAX_SIDES = [2000, 4096]
 
-/** How much the decoder may try beyond its first guess, which is meant for a running camera. */
+/** How hard and how long the decoder may try. Its defaults are meant for a running camera. */
 const PATIENCE = { effort: 64, timeLimit: 1000 }
 
-/** The text of the QR code in an image. Fails with a sentence when there is none. */
+/** Returns the text of the QR code in an image, and throws when there is none. */
 export async function scanQrImage(file: Blob): Promise<string> {
   const bitmap = await createImageBitmap(file)
   try {
@@ -17,7 +17,7 @@ export async function scanQrImage(file: Blob): Promise<string> {
       try {
         return decodeQR(pixelsOf(bitmap, scale), PATIENCE)
       } catch {
-        // The decoder's way of saying that it found none.
+        // The decoder throws when it finds no code.
       }
     }
   } finally {

@@ -1,4 +1,4 @@
-/** What a form has to say, above its button. Its room is always there, so that a message moves nothing. */
+/** The messages of a form, above its button. Their room is always kept, so that nothing moves when one appears. */
 export function FormMessages({ texts }: { texts: readonly (string | false | undefined)[] }) {
   return (
     <div className="form-messages">

@@ -3,7 +3,7 @@ import { Icon } from '../../../ui/Icon.tsx'
 import { passwordRules, rulesMet } from './password-rules.ts'
 
 export function PasswordRuleMeter({ password }: { password: string }) {
-  // The meter does without the estimator; the vault that opens next doesn't, and finds it loaded.
+  // This meter doesn't use the estimator. It is loaded here so that it is ready when the vault opens.
   useStrengthChecker()
   const { score, word } = rulesMet(password)
   return (

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** Leads to another screen. Screens have no addresses of their own, so the press alone counts. */
+/** Opens another screen. Screens have no addresses of their own, so a press only calls `onOpen`. */
 export function ScreenLink({ onOpen, children }: { onOpen: () => void; children: ReactNode }) {
   return (
     <a

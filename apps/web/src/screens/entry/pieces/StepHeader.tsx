@@ -1,6 +1,6 @@
 import { Icon } from '../../../ui/Icon.tsx'
 
-/** The way back is always drawn, so that what stands below keeps its place from step to step. */
+/** The Back button is drawn even when it does nothing, so that everything below keeps its place from step to step. */
 export function StepHeader({ onBack, step }: { onBack?: () => void; step?: number }) {
   return (
     <header className="door-head">

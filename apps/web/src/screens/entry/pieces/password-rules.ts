@@ -1,4 +1,4 @@
-/** What a vault password should be made of. The words beside the bars of the meter count how many of the rules hold. */
+/** The rules for a vault password. The meter shows how many of them are met, as bars and as a word. */
 interface PasswordRule {
   label: string
   test: (password: string) => boolean

@@ -2,12 +2,12 @@ import { type SyntheticEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 
 /**
- * What a form's submission or a button's press starts, never twice at a time. `action` answers nothing when there is
- * nothing to wait for.
+ * Runs `action` when a form is submitted or a button is pressed, never twice at a time. `action` returns undefined when
+ * there is nothing to wait for.
  */
 export function useAction(action: () => Promise<unknown> | undefined) {
   const [busy, setBusy] = useState(false)
-  // Known at once; the state is known only when the screen has been drawn again.
+  // A second press can come before the screen is drawn again, when `busy` is still false. The ref changes at once.
   const running = useRef(false)
 
   async function run(event: SyntheticEvent<HTMLElement>) {
@@ -32,7 +32,7 @@ export function useAction(action: () => Promise<unknown> | undefined) {
   return { busy, run }
 }
 
-/** A button loses the focus while it is disabled. One that still is leaves it to the form's first field. */
+/** A button loses the focus while it is disabled. If it is still disabled, the form's first field takes the focus. */
 function giveFocusBack(focused: Element | null, form: HTMLElement) {
   if (focused instanceof HTMLElement) focused.focus()
   if (document.activeElement === document.body) form.querySelector<HTMLElement>('input:not([hidden])')?.focus()

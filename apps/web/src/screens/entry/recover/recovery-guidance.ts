@@ -9,7 +9,7 @@ interface RecoveryForm {
   confirmation: string
 }
 
-/** What is still missing, the first thing first. Whether the key is right shows only when it is used. */
+/** Returns a sentence about the first thing that is missing, or null. The key itself is checked when it is used. */
 export function recoveryGuidance({ email, recoveryKey, password, confirmation }: RecoveryForm): string | null {
   if (email === '') return 'Enter your account email.'
   if (recoveryKey.replace(/[\s-]/g, '').length !== RECOVERY_KEY_SYMBOLS) return 'Enter your full recovery key.'

@@ -47,7 +47,7 @@ it('hands out the key, lets nobody on with a wrong group, and ends at the ready 
   expect(onConfirmed).not.toHaveBeenCalled()
   await verify.click()
   await expect.element(page.getByText('Step 4 of 4')).toBeVisible()
-  // Whoever closes the tab now has kept their key all the same.
+  // The key counts as kept from here on, even if the person closes the tab now.
   expect(onConfirmed).toHaveBeenCalledTimes(1)
   await page.getByRole('button', { name: 'Open your vault' }).click()
   expect(onDone).toHaveBeenCalledTimes(1)

@@ -12,13 +12,13 @@ interface RecoveryKitScreenProps {
   onDone: () => Promise<unknown>
   onBack?: () => void
   error?: string
-  /** The kit goes on with the numbered steps of a new vault. */
+  /** The vault is new: the kit continues its numbered steps. */
   firstRun?: boolean
-  /** Something else is waiting for the open vault. */
+  /** Leaves out the last step, because something else is waiting for the vault to open. */
   skipReady?: boolean
 }
 
-/** Shows a new Recovery Key, and lets nobody on who hasn't kept it. */
+/** Shows a new Recovery Key, and goes on only after the person has typed back some of its groups. */
 export function RecoveryKitScreen({
   code,
   onConfirmed,

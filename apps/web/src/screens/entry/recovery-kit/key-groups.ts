@@ -16,7 +16,7 @@ export function linesOf(recoveryKey: string): string[] {
   return lines
 }
 
-/** Which of the typed groups are right. Case doesn't count; a letter that only looks like a symbol does. */
+/** Returns which of the typed groups are right. Case doesn't matter, but the letter O in place of a zero is wrong. */
 export function matchGroups(recoveryKey: string, typed: readonly string[]): boolean[] {
   const groups = groupsOf(recoveryKey)
   return GROUPS_TO_CONFIRM.map((group, field) => typed[field]?.trim().toUpperCase() === groups[group]?.toUpperCase())

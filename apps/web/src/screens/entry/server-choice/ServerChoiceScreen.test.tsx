@@ -22,7 +22,7 @@ it('offers a new install the hosted server, and keeps the vault here whatever th
   expect(onSubmit).toHaveBeenLastCalledWith({ mode: 'local' })
 })
 
-it('calls any other server the own one', async () => {
+it('calls any other server "My Orvane Tavra server"', async () => {
   const choice = { mode: 'remote', url: `https://${HOSTED_SERVER_HOST}.example.org` } as const
   const page = await render(<ServerChoiceScreen initialChoice={choice} onSubmit={async () => {}} />)
   await expect.element(page.getByRole('radio', { name: 'My Orvane Tavra server' })).toBeChecked()

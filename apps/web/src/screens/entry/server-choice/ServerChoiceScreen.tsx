@@ -16,7 +16,7 @@ interface ServerChoiceScreenProps {
   error?: string
 }
 
-/** Where the desktop app keeps the encrypted records. Whoever is handed the choice checks it. */
+/** Asks where the desktop app should keep the encrypted records. The desktop app checks the address. */
 export function ServerChoiceScreen({ initialChoice, onSubmit, error }: ServerChoiceScreenProps) {
   const [mode, setMode] = useState(initialChoice?.mode ?? 'local')
   const [url, setUrl] = useState(initialChoice?.url ?? '')
@@ -39,7 +39,7 @@ export function ServerChoiceScreen({ initialChoice, onSubmit, error }: ServerCho
           Your encrypted vault stays on this device before sync. Choose where encrypted records are stored.
         </p>
       </header>
-      {/* An address that isn't one is no obstacle to keeping the vault on this computer. */}
+      {/* With the browser's own checks, a wrong address would keep the person from choosing this computer. */}
       <form className="form" onSubmit={run} noValidate>
         {offersHosted && (
           <div className="banner">

@@ -13,7 +13,7 @@ interface SignInScreenProps {
   onSubmit: (credentials: { email: string; password: string }) => Promise<unknown>
   onCreate: () => void
   onRecover: () => void
-  /** Inside the desktop window: the server may be the wrong one. */
+  /** Given only inside the desktop window, where the person may have chosen the wrong server. */
   onChooseServer?: () => void
   error?: string
 }

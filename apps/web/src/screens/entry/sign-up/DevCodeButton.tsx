@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-/** Shows the sign-up code of a server that mails nothing. It is typed like any other. */
+/** Shows the sign-up code of a development server, which sends no mail. The person still types the code. */
 export function DevCodeButton({ readCode }: { readCode: () => Promise<string | null | undefined> }) {
   const [answer, setAnswer] = useState('Development server: show the code')
 

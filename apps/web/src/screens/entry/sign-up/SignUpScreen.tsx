@@ -4,7 +4,7 @@ import { EmailStep } from './EmailStep.tsx'
 import { type NewAccount, SignUpDetailsStep } from './SignUpDetailsStep.tsx'
 
 interface SignUpScreenProps {
-  /** Answers true when the code was sent. */
+  /** Returns true when the code was sent. */
   onSendCode: (email: string) => Promise<boolean>
   onSubmit: (account: NewAccount) => Promise<unknown>
   onCancel: () => void

@@ -40,7 +40,7 @@ it('counts failed tries across a reload, closes for half a minute, and leaves th
   await page.getByRole('button', { name: 'Unlock with passkey' }).click()
   expect(onPasskey).toHaveBeenCalledTimes(1)
 
-  // Not by 29 seconds: what the page was asked to do meanwhile has moved the clock too.
+  // The steps above took time on this clock too, so moving it by 29 seconds would be too much.
   const { until } = JSON.parse(sessionStorage.getItem('orvane-tavra.unlockLockout')!)
   vi.advanceTimersByTime(until - 1_000 - Date.now())
   await expect.element(alert()).toHaveTextContent(lockedOutWait(1))
@@ -49,7 +49,7 @@ it('counts failed tries across a reload, closes for half a minute, and leaves th
   await expect.element(page.getByRole('button', { name: 'Unlock vault' })).toBeEnabled()
 })
 
-it('asks for a password without counting a try, and then shows what became of the passkey', async () => {
+it('asks for a missing password without counting a try, and then shows why the passkey failed', async () => {
   const onSubmit = refuse()
   const actions = { onSubmit, onPasskey: async () => {}, onRecover: () => {} }
   const page = await render(<UnlockScreen {...actions} />)

@@ -13,7 +13,7 @@ interface UnlockScreenProps extends UnlockActions {
   onRecover: () => void
   onCreate?: () => void
   accountLabel?: string
-  /** Said where there is no passkey yet. */
+  /** Shown when the person asks for a passkey and the vault has none. */
   passkeyHelp?: string
 }
 
@@ -45,7 +45,7 @@ export function UnlockScreen({ onRecover, onCreate, accountLabel, passkeyHelp, .
         />
         <div className="form-messages" id={messageId}>
           {message && (
-            // Read out once; the seconds that count down are for the eye.
+            // Screen readers say this label once, not the seconds that count down.
             <p className="error" role="alert" aria-label={wait > 0 ? UNLOCK_ERRORS.lockedOut : undefined}>
               <span aria-hidden={wait > 0}>{message}</span>
             </p>

@@ -19,7 +19,7 @@ const LOCKOUT_MS = 30_000
 
 export const NO_LOCKOUT: UnlockLockout = { attempts: 0, until: 0 }
 
-/** A record that no lockout can have left behind counts as none. */
+/** Returns the stored lockout. A record that no lockout can have left behind is ignored. */
 export function readUnlockLockout(now = Date.now()): UnlockLockout {
   try {
     const { attempts, until } = JSON.parse(readStored('session', KEY) ?? 'null')

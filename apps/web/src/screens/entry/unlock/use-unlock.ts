@@ -14,7 +14,7 @@ import {
 const CLOCK_MS = 250
 
 export interface UnlockActions {
-  /** Answers whether the vault is open, or 'not-tried' when nobody could say whether the password is right. */
+  /** Returns whether the vault is open, or 'not-tried' when the password couldn't be checked. */
   onSubmit: (password: string) => Promise<boolean | 'not-tried'>
   onPasskey?: () => Promise<unknown>
   /** Something was typed, so the last error no longer holds. */
@@ -32,7 +32,7 @@ export function useUnlock({ onSubmit, onPasskey, onEdit, error }: UnlockActions)
   const isLockedOut = wait > 0
 
   useEffect(() => {
-    // A record that was ignored for lying too far ahead would otherwise hold when its time comes near.
+    // Replaces a stored lockout that was ignored for ending too late: closer to its end it would be accepted.
     saveUnlockLockout(readUnlockLockout())
   }, [])
 
@@ -47,7 +47,7 @@ export function useUnlock({ onSubmit, onPasskey, onEdit, error }: UnlockActions)
     saveUnlockLockout(next)
   }
 
-  /** Until then the error of the try that closed the form stays hidden. */
+  /** Clears a lockout that has ended. Until then, the error of the try that caused it stays hidden. */
   function forgetEndedLockout() {
     if (lockout.until !== 0 && !isLockedOut) change({ ...lockout, until: 0 })
   }
@@ -79,7 +79,7 @@ export function useUnlock({ onSubmit, onPasskey, onEdit, error }: UnlockActions)
     return password ? tryPassword() : undefined
   })
 
-  // Neither counted nor held up by a lockout.
+  // Tries with a passkey aren't counted, and they work during a lockout.
   const passkey = useAction(() => {
     if (!onPasskey || unlocking.busy) return
     forgetEndedLockout()

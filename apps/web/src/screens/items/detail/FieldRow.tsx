@@ -9,12 +9,12 @@ interface FieldRowProps {
   secret?: boolean
   mono?: boolean
   link?: boolean
-  /** A card's number, shown in the groups that stand on the card. */
+  /** A card's number, shown in groups as it is printed on the card. */
   grouped?: boolean
   warning?: string
   meta?: string
   onCopy: (value: string, label: string) => void
-  /** What else can be done about the value. */
+  /** More buttons for the value. */
   children?: ReactNode
 }
 
@@ -65,7 +65,7 @@ function FieldValue({ value, mono, link }: { value: string; mono?: boolean; link
   return mono ? <code>{value}</code> : <span>{value}</span>
 }
 
-/** Tells little about the length. */
+/** Tells little about the length of the secret. */
 function maskOf(value: string): string {
   return value && '•'.repeat(Math.min(Math.max(value.length, 8), 16))
 }

@@ -19,12 +19,12 @@ interface ItemDetailProps {
   onShare?: () => void
   onShareWithAgent?: () => void
   onCompare: () => void
-  /** Answers whether the value was copied. */
+  /** Returns whether the value was copied. */
   onCopy: (value: string, label: string) => Promise<boolean>
   onClose?: () => void
 }
 
-/** One item to read and to copy from. Its `key` is the item's id, so that another item opens with its secrets hidden. */
+/** One item to read and to copy from. The caller sets the item's id as `key`, so that the next one opens masked. */
 export function ItemDetail(props: ItemDetailProps) {
   const { payload } = props.item
   const { secondsLeft, copy } = useCopyCountdown(props.onCopy)
@@ -49,7 +49,7 @@ export function ItemDetail(props: ItemDetailProps) {
       <footer className="item-foot">
         <p className="note" role="status">
           {secondsLeft > 0 && (
-            // Read out once: a timer is silent while it runs.
+            // Screen readers say this once: they ignore the changes of a timer.
             <>
               Copied. <span role="timer">Clipboard clears in {secondsLeft}s.</span>
             </>

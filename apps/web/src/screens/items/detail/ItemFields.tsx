@@ -68,7 +68,7 @@ interface PreviousSecretProps extends Pick<ItemFieldsProps, 'payload' | 'onCopy'
   onConfirm: (payload: ItemPayload) => void
 }
 
-/** The secret before the current one, for as long as nobody has said that the current one works. */
+/** The previous secret, which is kept until the person confirms that the current one works. */
 function PreviousSecret({ payload, onCopy, onConfirm }: PreviousSecretProps) {
   const [previous] = listOf(payload.secretHistory)
   const value = textOf(previous?.value)
@@ -96,11 +96,11 @@ function Passkeys({ passkeys }: { passkeys: readonly unknown[] }) {
       <dd>
         <div className="fact-value">
           {passkeys.map((passkey, index) => {
-            // They come from websites and other clients, so each part may be anything.
+            // Passkeys come from websites and other clients, so each part may be anything.
             const { rpId, userName, userDisplayName, createdAt } = Object(passkey)
             const addedOn = formatItemDate(createdAt)
             return (
-              // biome-ignore lint/suspicious/noArrayIndexKey: they keep no state, and may lack an id
+              // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep no state, and a passkey may lack an id
               <p key={index}>
                 <b>{textOf(userName) || textOf(userDisplayName) || 'Account'}</b> · {textOf(rpId)}
                 {addedOn && ` · added ${addedOn}`}

@@ -14,7 +14,7 @@ const good = aLogin('good', { password: STRONG, totpSecret: 'GEZDGNBVGY3TQOJQ', 
 const reused = aLogin('reused', { password: `${STRONG}-1` })
 const items = [good, reused, aLogin('twin', { password: `${STRONG}-1` })]
 
-it('judges the open login among all others, and leads to where it can be mended', async () => {
+it('judges the open login among all others, and opens the place where it can be improved', async () => {
   const [onOpen, onOpenTotp] = [vi.fn(), vi.fn()]
   const panel = (item: DecryptedItem) => (
     <ItemSecurityPanel items={items} item={item} onOpen={onOpen} onOpenTotp={onOpenTotp} />
@@ -32,7 +32,7 @@ it('judges the open login among all others, and leads to where it can be mended'
   expect(onOpenTotp).toHaveBeenCalledOnce()
 })
 
-it('judges a conflict copy, which the list leaves out, and not as a second login beside its source', async () => {
+it("judges a conflict copy, and doesn't call its password reused because its source has it too", async () => {
   const copy = aLogin('copy', { password: '1234', conflictOf: 'source' })
   const listed = [aLogin('source', { password: '1234' })]
   await render(<ItemSecurityPanel items={listed} item={copy} onOpen={() => {}} onOpenTotp={() => {}} />)

@@ -18,7 +18,7 @@ interface ItemSecurityPanelProps {
   onOpenTotp: () => void
 }
 
-/** How safe the open login is, beside it. Nothing that was found out about one login is said of the next. */
+/** How safe the open login is. Each login gets a card of its own, so that none shows the last one's results. */
 export function ItemSecurityPanel(props: ItemSecurityPanelProps) {
   return <SecurityCard key={props.item.record.id} {...props} />
 }

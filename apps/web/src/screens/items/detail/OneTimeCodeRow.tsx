@@ -11,7 +11,7 @@ interface OneTimeCodeRowProps {
   onCopy: (value: string, label: string) => void
 }
 
-/** The code of the moment, and how long it still holds. */
+/** The current code, and how long it is still valid. */
 export function OneTimeCodeRow({ secret, title, onCopy }: OneTimeCodeRowProps) {
   const code = useOneTimeCode(secret, title)
   if (!code) return null

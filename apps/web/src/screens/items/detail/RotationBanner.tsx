@@ -6,7 +6,7 @@ interface RotationBannerProps {
   onEdit: () => void
 }
 
-/** Says that an agent had the item's secret, and leads to where it is replaced. */
+/** Says that an agent had the item's secret, and links to where the person can replace it. */
 export function RotationBanner({ payload, onRotate, onEdit }: RotationBannerProps) {
   const { rotation } = payload
   if (rotation?.status !== 'needed') return null

@@ -8,9 +8,9 @@ const hourAgo = new Date(Date.now() - 3_600_000).toISOString()
 
 it.each<[string, ItemPayload, Parameters<typeof securityRows>[1], string[]]>([
   ['a good password', { password: 'x', updatedAt: hourAgo }, known, ['good', 'Strong password', 'Last changed 1h ago']],
-  ['an undated one', { password: 'x' }, known, ['good', 'Strong password', 'Checked on this device']],
+  ['a good password without a date', { password: 'x' }, known, ['good', 'Strong password', 'Checked on this device']],
   [
-    'a bad one',
+    'a bad password',
     { password: 'x' },
     { issues: ['short', 'insecure_url', 'from_a_newer_client'], isPending: true },
     ['warn', 'Short password · Website uses http · from_a_newer_client', 'Checked on this device'],
@@ -21,12 +21,12 @@ it.each<[string, ItemPayload, Parameters<typeof securityRows>[1], string[]]>([
     pending,
     ['good', 'Passkey saved', '2 for bank.example'],
   ],
-  ['neither', {}, pending, ['warn', 'No password saved', 'Add one, or use a passkey']],
+  ['neither a password nor a passkey', {}, pending, ['warn', 'No password saved', 'Add one, or use a passkey']],
 ])('begins with %s', (_case, payload, password, [state, title, detail]) => {
   expect(securityRows(payload, password)[0]).toEqual({ subject: 'password', state, title, detail })
 })
 
-it('calls no password strong before that can be said', () => {
+it('calls no password strong before the check has finished', () => {
   const rows = securityRows({ password: 'x', totpSecret: 'GEZDGNBV' }, pending)
   expect(rows.map(({ subject, state }) => [subject, state])).toEqual([
     ['recovery', 'good'],

@@ -4,7 +4,7 @@ import { shortTimeAgo } from '../../../lib/item-texts.ts'
 
 export interface PasswordState {
   issues: readonly string[]
-  /** Nobody can say yet whether the password is weak. */
+  /** The check for weak passwords hasn't finished. */
   isPending: boolean
 }
 
@@ -42,7 +42,7 @@ export function securityRows(payload: ItemPayload, password: PasswordState): Sec
   ]
 }
 
-/** No row for a password that can't be called strong yet. */
+/** Returns no row while a password may still turn out to be weak. */
 function passwordRow(payload: ItemPayload, { issues, isPending }: PasswordState): SecurityRow[] {
   const subject = 'password'
   if (textOf(payload.password)) {

@@ -3,14 +3,16 @@ import { useMemo } from 'react'
 import { usePasswordHealth } from '../../../lib/use-password-health.ts'
 import type { PasswordState } from './security-rows.ts'
 
-/** What is wrong with a login's password. Of all the others, only logins with the same one matter to it. */
+/** What is wrong with a login's password. The other logins matter only where they have the same password. */
 export function usePasswordState(items: DecryptedItem[], item: DecryptedItem): PasswordState {
-  const { report } = usePasswordHealth(useMemo(() => [item, ...othersAlike(items, item)], [items, item]))
+  const { report } = usePasswordHealth(useMemo(() => [item, ...othersWithSamePassword(items, item)], [items, item]))
   const issues = report?.find(({ itemId }) => itemId === item.record.id)?.issues ?? []
   return { issues, isPending: report?.strengthPending ?? true }
 }
 
-/** A conflict copy and its source are one login, of which the list has only the source. */
-function othersAlike(items: DecryptedItem[], { record: { id }, payload: { password, conflictOf } }: DecryptedItem) {
+/** The other logins with the same password. A conflict copy and its source count as one login. */
+function othersWithSamePassword(items: DecryptedItem[], item: DecryptedItem) {
+  const { id } = item.record
+  const { password, conflictOf } = item.payload
   return items.filter(({ record, payload }) => payload.password === password && ![id, conflictOf].includes(record.id))
 }

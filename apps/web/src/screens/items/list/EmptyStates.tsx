@@ -1,4 +1,4 @@
-/** What stands where there are no items, and leads to the first one. */
+/** What an empty list shows, with a way to add the first item. */
 import { Orb } from '@orvane-tavra/tavra-ui'
 import { ITEM_TYPES, type ItemType } from '@orvane-tavra/web-core'
 import type { ReactNode } from 'react'
@@ -42,10 +42,10 @@ const PROMISES = [
 const FIRST_TYPES: readonly ItemType[] = ['login', 'secure_note', 'card', 'identity']
 
 interface EmptyVaultProps {
-  /** Without a type it is up to the caller. */
+  /** Called without a type when the person hasn't picked one. */
   onCreate: (type?: ItemType) => void
   onImport?: () => void
-  /** The managers that can be imported from; shown together with the way there. */
+  /** The password managers to import from. Shown only with `onImport`. */
   providers?: ReactNode
 }
 

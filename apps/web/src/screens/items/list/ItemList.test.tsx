@@ -13,7 +13,7 @@ const many = Array.from({ length: 10_000 }, (_, index) =>
   anItem(`item-${index + 1}`, { type: 'login', title: `Login ${index + 1}` }),
 )
 
-/** The column as the open vault has it, with an item that opens when its row says so. */
+/** The column as in the open vault. It remembers which item is open. */
 function Column(props: Partial<ComponentProps<typeof ItemList>>) {
   const [openId, setOpenId] = useState<string | null>(null)
   return (
@@ -42,7 +42,7 @@ afterEach(() => {
   document.documentElement.style.fontSize = ''
 })
 
-it('leads the keyboard through all rows of a long list, of which it draws a few', async () => {
+it('leads the keyboard through all rows of a long list, though it draws only a few of them', async () => {
   await render(<Column banner={<p>Above the rows</p>} />)
   expect(document.querySelectorAll('[role=option]').length).toBeLessThan(100)
   await userEvent.tab()

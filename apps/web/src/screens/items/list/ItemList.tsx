@@ -15,7 +15,7 @@ interface ItemListProps {
   query: string
   calm?: boolean
   title?: string
-  /** Stands between the heading and the rows, or below what a search found: a phone's keyboard hides what is low. */
+  /** Stands above the rows, but below them during a search: a phone's keyboard leaves little room for the results. */
   banner?: ReactNode
   onOpen: (itemId: string) => void
   onCreate: (panel: typeof PANELS.newItem, type: NewItemType) => void
@@ -26,7 +26,7 @@ export function ItemList(props: ItemListProps) {
   const { items, selectedId, filter, query, calm = true, title = 'All items', banner, onOpen, onCreate } = props
   const list = useRef<HTMLDivElement>(null)
   const { rowHeight, ...inView } = useRowsInView(list)
-  // The row that got the focus last stays drawn: torn down, it would take the focus with it.
+  // The row that got the focus last stays drawn: if it were removed, the focus would be lost.
   const [visitedId, setVisitedId] = useState<string | null>(null)
 
   const indexOf = (itemId: string | null) => items.findIndex(({ record }) => record.id === itemId)
@@ -34,7 +34,7 @@ export function ItemList(props: ItemListProps) {
   const rows = drawnRows(items.length, inView, [tabStop, indexOf(visitedId)])
   const gap = (length: number) => length > 0 && <svg aria-hidden="true" width="1" height={length * rowHeight} />
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another filter or search is another list; it begins at its top
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another filter or search starts the list at its top
   useLayoutEffect(() => {
     list.current!.parentElement!.scrollTop = 0
   }, [title, query])

@@ -11,7 +11,7 @@ interface ItemRowProps {
   isSelected: boolean
   isTabStop: boolean
   showsCode?: boolean
-  /** As the page is, unless it is said. */
+  /** Without it, the setting of the page counts. */
   calm?: boolean
   onFocus?: () => void
   onOpen: () => void

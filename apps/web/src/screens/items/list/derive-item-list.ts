@@ -1,9 +1,9 @@
 /**
- * From the decrypted items to what the list and the dock show of them.
+ * Turns the decrypted items into what the list and the dock show.
  *
- * It is asked on every redraw, and after every key of a search among ten thousand items. So each step keeps its last
- * answer: what follows from the items alone is worked out once for each array of them and goes when the array does,
- * what follows from the filter once for each filter. Neither may be changed in place.
+ * This runs on every redraw, and after every key of a search among ten thousand items. So each step keeps its last
+ * result: what depends only on the items is worked out once for each array, and the rest again when the filter or the
+ * search changes. Callers therefore never change an array or a filter in place, but pass a new one.
  */
 import {
   type DecryptedItem,
@@ -20,13 +20,13 @@ import {
 import type { ListFilter } from '../../../lib/places.ts'
 
 export interface ItemListView {
-  /** Everything but what the product keeps for itself. */
+  /** All items but those that the app keeps for itself. */
   userItems: DecryptedItem[]
-  /** Without the conflict copies whose source item is there to compare them with. */
+  /** `userItems` without the conflict copies whose source item still exists. */
   listedItems: DecryptedItem[]
-  /** Those that pass the filter. */
+  /** The listed items that pass the filter. */
   filtered: DecryptedItem[]
-  /** The rows: those that also match the search, newest first. */
+  /** The rows of the list: the filtered items that also match the search, newest first. */
   visible: DecryptedItem[]
   listTitle: string
   typeCounts: Record<ItemType, number>
@@ -99,11 +99,11 @@ function updatedAtOf({ payload }: DecryptedItem): string {
   return textOf(payload.updatedAt)
 }
 
-/** The same function, which repeats its last answer for as long as it is asked the same. */
-function keepLast<Question, Answer>(answerTo: (question: Question) => Answer): (question: Question) => Answer {
-  let last: { question: Question; answer: Answer } | undefined
-  return (question) => {
-    if (last?.question !== question) last = { question, answer: answerTo(question) }
-    return last.answer
+/** Returns the same function with a memory: it computes again only when its input is another one than last time. */
+function keepLast<Input, Result>(compute: (input: Input) => Result): (input: Input) => Result {
+  let last: { input: Input; result: Result } | undefined
+  return (input) => {
+    if (last?.input !== input) last = { input, result: compute(input) }
+    return last.result
   }
 }

@@ -2,11 +2,11 @@ import { expect, it } from 'vitest'
 import { drawnRows, rowAfterKey } from './row-window.ts'
 
 it.each([
-  ['the view and what is asked for', 100, { first: 40, end: 43 }, [0, 99], [0, 40, 41, 42, 99]],
-  ['nothing twice', 100, { first: 0, end: 3 }, [1, 1], [0, 1, 2]],
+  ['the rows in view and those that are always drawn', 100, { first: 40, end: 43 }, [0, 99], [0, 40, 41, 42, 99]],
+  ['no row twice', 100, { first: 0, end: 3 }, [1, 1], [0, 1, 2]],
   ['no rows beyond either end', 3, { first: -10, end: 20 }, [-1, 3], [0, 1, 2]],
   ['nothing of an empty list', 0, { first: 0, end: 30 }, [0, -1], []],
-  ['what is asked for when the list has become shorter than the view', 5, { first: 20, end: 50 }, [2], [2]],
+  ['the rows that are always drawn when the list now ends above the view', 5, { first: 20, end: 50 }, [2], [2]],
 ])('draws %s', (_case, count, inView, always, rows) => {
   expect(drawnRows(count, inView, always)).toEqual(rows)
 })

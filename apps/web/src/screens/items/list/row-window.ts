@@ -11,7 +11,7 @@ export function drawnRows(count: number, inView: { first: number; end: number },
   return [...rows].sort((a, b) => a - b)
 }
 
-/** The row that a key leads to; null for a key that isn't the list's. No row has the focus at -1. */
+/** Returns the row that a key leads to, or null for a key that the list ignores. `focused` is -1 when no row is. */
 export function rowAfterKey(key: string, focused: number, count: number): number | null {
   if (count === 0) return null
   switch (key) {

@@ -3,33 +3,33 @@ import { flushSync } from 'react-dom'
 
 interface RowsInView {
   first: number
-  /** The first row behind those in view. */
+  /** The first row below those in view. */
   end: number
-  /** In the pixels that attributes count in, which a larger text size enlarges. */
+  /** In pixels as attributes count them: before the zoom with which the page makes its text larger. */
   rowHeight: number
 }
 
 /** Rows that are drawn on each side of the view, so that quick scrolling meets no gap. */
 const ROWS_AROUND = 16
 /**
- * Others are drawn once fewer than these are left. The distance between the two numbers also keeps a rounded height
- * from moving the view back and forth over the point where that happens.
+ * When fewer rows than this are left on one side of the view, the list is drawn again with `ROWS_AROUND` on each side.
+ * The two numbers lie far enough apart that a rounded height can't cause one drawing after another.
  */
 const LEAST_ROWS_AROUND = 6
 
 /**
- * Which rows of a list can be seen in the column that scrolls around it. All rows are equally high; one that is drawn
- * is measured, since their height follows the text size.
+ * Which rows of a list can be seen in the column that scrolls around it. All rows have the same height, which follows
+ * the text size, so it is measured on a drawn row.
  */
 export function useRowsInView(list: RefObject<HTMLElement | null>): RowsInView {
   const [rows, setRows] = useState<RowsInView>({ first: 0, end: 30, rowHeight: 60 })
 
-  // After every drawing: the list, or what stands above it, may be another one now.
+  // Measures after every drawing, because the list or what stands above it may have changed.
   useLayoutEffect(() => setRows((last) => measure(list.current!, last)))
 
   useEffect(() => {
     const column = list.current!.parentElement!
-    // Drawn at once, since the browser shows what was scrolled to in this very frame.
+    // Draws at once, because the browser shows the new scroll position in this very frame.
     const follow = () => flushSync(() => setRows((last) => measure(list.current!, last)))
     const sizes = new ResizeObserver(follow)
     sizes.observe(column)

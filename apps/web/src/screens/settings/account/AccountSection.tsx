@@ -10,14 +10,14 @@ import { SharingCode } from './SharingCode.tsx'
 export interface AccountSectionProps {
   userId: string
   email?: string
-  /** Missing until the own sharing identity is known. */
+  /** Missing until the person's own sharing identity is known. */
   sharingCode?: string
-  /** Only where the server knows accounts. */
+  /** Given only where the server has accounts. */
   twoStep?: ReactNode
   autoLockSeconds?: number
   onChangePassword: (current: string, next: string) => Promise<unknown>
   onReplaceRecoveryKey: () => Promise<unknown>
-  /** Only inside the desktop window: a browser locks nothing by itself. */
+  /** Given only inside the desktop window: in a browser, the vault doesn't lock by itself. */
   onSetAutoLockSeconds?: (seconds: number) => Promise<unknown>
 }
 

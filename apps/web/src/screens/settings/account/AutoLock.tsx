@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 
-/** The desktop accepts exactly these. */
+/** The desktop app accepts exactly these times. */
 const AUTO_LOCK_CHOICES = [
   { value: 60, label: '1 min' },
   { value: 300, label: '5 min' },
@@ -13,12 +13,12 @@ const AUTO_LOCK_CHOICES = [
 
 interface AutoLockProps {
   seconds: number
-  /** Never fails: it says by itself what went wrong. */
+  /** Never fails: the caller shows what went wrong. */
   onPick: (seconds: number) => Promise<void>
 }
 
 export function AutoLock({ seconds, onPick }: AutoLockProps) {
-  // Shown until the desktop has answered. A refused choice then gives way to what still holds.
+  // Shown until the desktop app has answered. If it refuses the choice, the time that still applies is shown again.
   const [picked, setPicked] = useState<number | null>(null)
 
   async function pick(next: number) {

@@ -9,7 +9,7 @@ type ChangePasswordProps = Pick<ReturnType<typeof useFeedback>, 'busy' | 'run'> 
   onChangePassword: (current: string, next: string) => Promise<unknown>
 }
 
-/** A row that opens the form. What was typed goes with the form. */
+/** A row that opens the form. What was typed is forgotten when the form closes. */
 export function ChangePassword(props: ChangePasswordProps) {
   const [isOpen, setOpen] = useState(false)
   return (
@@ -19,7 +19,7 @@ export function ChangePassword(props: ChangePasswordProps) {
         className="line"
         aria-label="Change master password ›"
         aria-expanded={isOpen}
-        // What was wrong goes with the form too.
+        // `run` also clears the last error message.
         onClick={() => props.run(() => setOpen(!isOpen))}
       >
         <span>Change master password</span>

@@ -8,7 +8,7 @@ interface RecoveryCodesProps {
   onDone: () => void
 }
 
-/** The one time that the codes are shown. */
+/** Shows the recovery codes, which can't be shown again. */
 export function RecoveryCodes({ codes, run, onDone }: RecoveryCodesProps) {
   const text = codes.join('\n')
   return (

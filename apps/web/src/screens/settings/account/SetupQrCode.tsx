@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** What an authenticator app scans, black on white in every theme. Without it, the setup key still does. */
+/** The QR code for an authenticator app, black on white in every theme. If it can't be drawn, the setup key remains. */
 export function SetupQrCode({ uri }: { uri: string }) {
   const [picture, setPicture] = useState<string | null>(null)
 
@@ -22,7 +22,7 @@ export function SetupQrCode({ uri }: { uri: string }) {
         alt="Authenticator setup QR code"
         width={220}
         height={220}
-        // The field for the code stands below it, and would be out of sight.
+        // The picture pushes the field for the code down, so the whole card is scrolled into view.
         onLoad={({ currentTarget }) => currentTarget.parentElement!.scrollIntoView({ block: 'nearest' })}
       />
     )

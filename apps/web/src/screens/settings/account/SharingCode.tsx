@@ -2,7 +2,7 @@ import { copyToKeep } from '../../../lib/copy-with-auto-clear.ts'
 import { Feedback } from '../../../ui/Feedback.tsx'
 import { useFeedback } from '../../../ui/use-feedback.ts'
 
-/** "Copied" stands in the card itself: below the recovery codes it would ask to send those to somebody. */
+/** "Copied. Send it…" stands in this card. Below the recovery codes, it would seem to ask people to send those. */
 export function SharingCode({ code }: { code: string }) {
   const { feedback, run } = useFeedback()
   const copy = () => run(() => copyToKeep(code), 'Copied. Send it to anyone who wants to share with you.')

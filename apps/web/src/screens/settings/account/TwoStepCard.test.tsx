@@ -56,13 +56,13 @@ it('turns two-step sign-in on and off again', async () => {
   await button('Done').click()
   await expect.element(page.getByText('second-code')).not.toBeInTheDocument()
 
-  // The keyboard goes on in the card, whose button has gone.
+  // The button that had the focus is gone, and Tab goes on inside the card.
   await userEvent.keyboard('{Tab}123456{Enter}')
   await expect.element(page.getByText('Two-step sign-in disabled.')).toBeVisible()
   await expect.element(button('Set up two-step sign-in')).toBeVisible()
 })
 
-it('brings the set-up into sight, and lets it go again', async () => {
+it('brings the setup into sight, and can cancel it', async () => {
   await page.viewport(414, 700)
   await render(
     <>
@@ -96,7 +96,7 @@ it('says that the recovery codes are missing when only the answer was lost', asy
   await expect.element(button('Turn off two-step sign-in')).toBeVisible()
 })
 
-it('offers the set-up when the status can’t be read', async () => {
+it('offers the setup when the status can’t be read', async () => {
   await render(<TwoStepCard {...anAccount()} onReadStatus={() => Promise.reject(new Error('away'))} />)
   await expect.element(page.getByText('Off', { exact: true })).toBeVisible()
   await expect.element(button('Set up two-step sign-in')).toBeEnabled()

@@ -67,7 +67,7 @@ interface CodeFormProps {
   action: string
   isDangerous?: boolean
   onSubmit: () => Promise<void>
-  /** What else can be done. */
+  /** Other buttons beside the first one. */
   children?: ReactNode
 }
 

@@ -1,17 +1,17 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useFeedback } from '../../../ui/use-feedback.ts'
 
-/** What an authenticator app takes: as text, and as the address in the QR code. */
+/** The secret for an authenticator app: as text, and in the address that the QR code holds. */
 interface TwoStepSetup {
   secret: string
   uri: string
 }
 
 export interface TwoStepActions {
-  /** Answers whether two-step sign-in is on. */
+  /** Returns whether two-step sign-in is on. */
   onReadStatus: () => Promise<boolean>
   onSetUp: () => Promise<TwoStepSetup>
-  /** Turns it on and answers the recovery codes: null when it is on, but they didn't arrive. */
+  /** Turns two-step sign-in on. Returns its recovery codes, or null when it is on but the codes didn't arrive. */
   onConfirm: (code: string) => Promise<string[] | null>
   onTurnOff: (code: string) => Promise<unknown>
 }
@@ -32,7 +32,7 @@ export function useTwoStep({ onReadStatus, onSetUp, onConfirm, onTurnOff }: TwoS
   useEffect(() => {
     let isOvertaken = false
     const show = (isEnabled: boolean) => !isOvertaken && setEnabled(isEnabled)
-    // When the status can't be read, the set-up is offered: the server refuses a second one.
+    // When the status can't be read, the setup is offered: if two-step sign-in is on, the server refuses it.
     readStatus().then(show, () => show(false))
     return () => {
       isOvertaken = true
@@ -45,7 +45,7 @@ export function useTwoStep({ onReadStatus, onSetUp, onConfirm, onTurnOff }: TwoS
       setCode('')
     })
 
-  /** The server uses no secret that wasn't confirmed, and the next set-up replaces it. */
+  /** The server needn't know: it ignores a secret that wasn't confirmed, and the next setup replaces it. */
   const cancelSetup = () => run(() => setSetup(null))
 
   const confirm = () =>

@@ -5,10 +5,10 @@ import { DeleteVaultDialog } from './DeleteVaultDialog.tsx'
 import { ServerCard } from './ServerCard.tsx'
 
 export interface AdvancedSectionProps {
-  /** The two are given inside the desktop window only. */
+  /** `serverChoice` and `onChangeServer` are given only inside the desktop window. */
   serverChoice?: ServerChoice | null
   onChangeServer?: (choice: ServerChoice) => Promise<unknown>
-  /** Only where the server knows accounts. */
+  /** Given only where the server has accounts. */
   onDeleteAccount?: (password: string) => Promise<unknown>
   onImport: () => void
 }

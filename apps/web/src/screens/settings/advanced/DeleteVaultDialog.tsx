@@ -10,14 +10,14 @@ interface DeleteVaultDialogProps {
   onClose: () => void
 }
 
-/** What was typed goes with the dialog. */
+/** What was typed is forgotten when the dialog closes. */
 export function DeleteVaultDialog({ onDeleteAccount, onClose }: DeleteVaultDialogProps) {
   const { feedback, busy, run } = useFeedback()
   const [confirmation, setConfirmation] = useState('')
   const [password, setPassword] = useState('')
   const isConfirmed = confirmation === 'DELETE' && password !== ''
 
-  // Once the server has been asked, closing could no longer keep the vault.
+  // Once the server has been asked to delete the vault, closing the dialog couldn't stop that.
   function close() {
     if (!busy) onClose()
   }

@@ -8,7 +8,7 @@ interface ServerCardProps {
   onChangeServer: (choice: ServerChoice) => Promise<unknown>
 }
 
-/** Which server the desktop window works with. The desktop checks the address. */
+/** Which server the desktop window works with. The desktop app checks the address. */
 export function ServerCard({ choice, onChangeServer }: ServerCardProps) {
   const { feedback, busy, run } = useFeedback()
   const [isRemote, setRemote] = useState(choice.mode === 'remote')

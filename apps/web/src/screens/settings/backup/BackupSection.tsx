@@ -64,7 +64,7 @@ export function BackupSection({ onExport, ...actions }: BackupSectionProps) {
             type="password"
             aria-label="Backup password for restore"
             autoComplete="off"
-            // On a phone it comes below what is on screen.
+            // The focus also scrolls to the field, which may be below what a phone shows.
             ref={focusOnArrival}
             disabled={busy}
             value={password}

@@ -1,7 +1,7 @@
-/** Far more than the largest vault needs. A device that reads a disk image or a film into its memory may not survive it. */
+/** Far more than the largest vault needs. Reading a film or a disk image into memory could crash the page. */
 const MAX_BACKUP_BYTES = 256 * 1024 * 1024
 
-/** The text of a file that somebody chose. Whether it is a backup shows when it is opened. */
+/** Returns the text of a file that somebody chose. Whether it is a backup shows only when it is opened. */
 export async function readBackupFile(file: Pick<Blob, 'size' | 'arrayBuffer'>): Promise<string> {
   const noBackup = new Error('not an Orvane Tavra backup')
   if (file.size > MAX_BACKUP_BYTES) throw noBackup

@@ -5,7 +5,7 @@ import { backupSummaryText } from './backup-summary-text.ts'
 import { readBackupFile } from './read-backup-file.ts'
 
 export interface BackupFileActions {
-  /** Adds the backup's items to the vault. `onProgress` is told after each of them. */
+  /** Adds the backup's items to the vault, and calls `onProgress` after each of them. */
   onRestore: (text: string, password: string, onProgress: (restored: number, total: number) => void) => Promise<unknown>
   onCheckBackup?: (text: string, password: string) => Promise<BackupSummary>
 }
@@ -15,7 +15,7 @@ export function useBackupFile(run: ReturnType<typeof useFeedback>['run'], action
   const { onRestore, onCheckBackup } = actions
   const [file, setFile] = useState<File | null>(null)
   const [password, setPassword] = useState('')
-  /** What the last check or the running restore has to say. */
+  /** The result of the last check, or how far the running restore has come. */
   const [news, setNews] = useState('')
 
   function choose(chosen: File | null) {

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 
 export interface DevicesSectionProps {
-  /** Only where the server knows accounts. */
+  /** Given only where the server has accounts. */
   devices?: ReactNode
 }
 

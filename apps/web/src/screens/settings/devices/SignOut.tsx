@@ -2,7 +2,7 @@ import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 
 interface SignOutProps {
   action: string
-  /** Read out instead of the action. */
+  /** What a screen reader says instead of the action. */
   name?: string
   question: string
   confirm: string
@@ -14,7 +14,7 @@ interface SignOutProps {
   onConfirm: () => void
 }
 
-/** A button that gives way to its own question. */
+/** A button that, once pressed, is replaced by a question. */
 export function SignOut(props: SignOutProps) {
   const { action, name = action, question, confirm, confirmName, keepName, busy, isAsking, onAsk, onConfirm } = props
   const keptFocus = useKeptFocus<HTMLFieldSetElement>()

@@ -42,12 +42,16 @@ export function useDevices({ onList, onSignOut, onSignOutOthers }: DeviceActions
     setLoading(true)
   }
 
-  async function end(request: () => Promise<unknown>, isLeft: (device: SignedInDevice) => boolean, problem: string) {
+  async function runSignOut(
+    request: () => Promise<unknown>,
+    staysListed: (device: SignedInDevice) => boolean,
+    problem: string,
+  ) {
     setBusy(true)
     setError('')
     try {
       await request()
-      setDevices((listed) => listed.filter(isLeft))
+      setDevices((listed) => listed.filter(staysListed))
       setConfirming(null)
     } catch (failure) {
       setError(sentenceOf(failure, problem))
@@ -57,13 +61,14 @@ export function useDevices({ onList, onSignOut, onSignOutOthers }: DeviceActions
   }
 
   const signOut = ({ id }: SignedInDevice) =>
-    end(
+    runSignOut(
       () => onSignOut(id),
       (device) => device.id !== id,
       'That device could not be signed out.',
     )
 
-  const signOutOthers = () => end(onSignOutOthers, ({ current }) => current, 'Other devices could not be signed out.')
+  const signOutOthers = () =>
+    runSignOut(onSignOutOthers, ({ current }) => current, 'Other devices could not be signed out.')
 
   return { devices, loading, busy, error, confirming, setConfirming, reload, signOut, signOutOthers }
 }

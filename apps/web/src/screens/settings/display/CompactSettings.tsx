@@ -8,7 +8,7 @@ export interface CompactSettingsProps {
   onImport: () => void
 }
 
-/** For those who only want to change how the vault looks. */
+/** Short settings for people who only want to change how the vault looks. */
 export function CompactSettings({ preferences, onImport }: CompactSettingsProps) {
   const { themeChoice, setTheme, dockPosition, setDockPosition } = preferences
   return (

@@ -11,7 +11,7 @@ interface QuickSettingsProps {
 const QUICK_THEMES = THEMES.map((theme) => ({ ...theme, name: `Quick ${theme.value} theme` }))
 const QUICK_POSITIONS = DOCK_POSITIONS.map((position) => ({ ...position, name: `Move dock ${position.value}` }))
 
-/** What people come for most often, above every section. */
+/** The settings that people change most often, shown above every section. */
 export function QuickSettings({ preferences, onImport }: QuickSettingsProps) {
   const { themeChoice, setTheme, dockPosition, setDockPosition } = preferences
   return (

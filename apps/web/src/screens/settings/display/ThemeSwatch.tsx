@@ -1,12 +1,12 @@
 import type { ThemeChoice } from '../../../lib/display-preferences.ts'
 
-/** Canvas, sheet and ink of each theme, whichever is on screen. */
+/** Canvas, sheet and ink of each theme. A swatch keeps its colours whichever theme the page has. */
 const PALETTES = {
   light: ['#f2f2f5', '#ffffff', '#1d1b22'],
   dark: ['#1a191e', '#232228', '#f3f2f6'],
 } as const
 
-/** The vault in small. Following the system, half of it is light and half dark. */
+/** A small drawing of the vault in a theme. For "system", half of it is light and half dark. */
 export function ThemeSwatch({ theme }: { theme: ThemeChoice }) {
   return (
     <svg viewBox="0 0 96 56" aria-hidden="true">

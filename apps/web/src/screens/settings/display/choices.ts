@@ -3,7 +3,7 @@ import type { DockPosition, ThemeChoice } from '../../../lib/display-preferences
 interface Choice<T> {
   value: T
   label: string
-  /** What is read out. */
+  /** What a screen reader says instead of the label. */
   name?: string
 }
 

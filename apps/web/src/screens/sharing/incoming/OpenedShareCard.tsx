@@ -4,7 +4,7 @@ import { itemSubtitle } from '../../../lib/item-texts.ts'
 import type { OpenedShare } from '../../../lib/sharing-views.ts'
 import { whatIsInside } from './what-is-inside.ts'
 
-/** The items of a share, whose secrets stay unseen. */
+/** The items of an opened share. Their passwords and other secrets aren't shown. */
 export function OpenedShareCard({ title, items, unreadableCount }: OpenedShare) {
   return (
     <section className="group">

@@ -8,7 +8,7 @@ import { SharedWithMePanel } from './SharedWithMePanel.tsx'
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const row = (name: string) => page.getByRole('listitem').filter({ hasText: name })
 
-/** Other people's items, and what somebody may have written there to break the page. */
+/** Another person's items. Two of them are written to break the page. */
 const payloads = new Map<string, object>([
   ['rail', { type: 'login', title: 'Northline Rail', username: 'ben', password: 's3cret' }],
   ['odd', { type: 'identity', title: { toString: 1 }, fullName: ['x'], documentType: 7 }],

@@ -6,7 +6,7 @@ import { type Decision, type IncomingSharesActions, useIncomingShares } from './
 import '../sharing.css'
 
 interface SharedWithMePanelProps extends IncomingSharesActions {
-  /** The id of the person's own sharing key. There soon after the unlock. */
+  /** The id of the person's own sharing key. It is known soon after the unlock. */
   ownKeyId?: string
 }
 

@@ -4,12 +4,12 @@ import type { IncomingShare, OpenedShare } from '../../../lib/sharing-views.ts'
 
 export interface IncomingSharesActions {
   onList: () => Promise<{ shares: IncomingShare[]; problem: string }>
-  /** Answers an empty text for an item whose title nobody can read. */
+  /** Returns an empty text when the title can't be read. */
   onReadTitle: (itemId: string) => Promise<string>
   onOpen: (share: IncomingShare) => Promise<OpenedShare>
 }
 
-/** What has become of a share since the panel was opened. Nothing of it is stored. */
+/** What the person has decided about a share since the panel was opened. It isn't stored. */
 export type Decision = { status: 'opening' | 'Declined' } | { status: 'Accepted'; opened: OpenedShare }
 
 export function useIncomingShares({ onList, onReadTitle, onOpen }: IncomingSharesActions) {
@@ -21,22 +21,22 @@ export function useIncomingShares({ onList, onReadTitle, onOpen }: IncomingShare
   const list = useEffectEvent(onList)
   const readTitle = useEffectEvent(onReadTitle)
   useEffect(() => {
-    let isLeft = false
+    let isOvertaken = false
     async function load() {
       const listed = await list()
-      if (isLeft) return
+      if (isOvertaken) return
       setShares(listed.shares)
       setProblem(listed.problem)
       for (const share of listed.shares) {
         if (share.type === 'vault') continue
         const title = await readTitle(share.id)
-        if (isLeft) return
+        if (isOvertaken) return
         if (title) setTitles((known) => new Map(known).set(share, title))
       }
     }
     load().catch((error) => setProblem(sentenceOf(error)))
     return () => {
-      isLeft = true
+      isOvertaken = true
     }
   }, [])
 

@@ -1,6 +1,6 @@
 import { type ItemPayload, itemTypeOf, textOf } from '@orvane-tavra/web-core'
 
-/** What the card of an opened share says about an item's secrets, without showing any. A note is all text. */
+/** What the card of an opened share says about an item's secrets, without showing any. Only a note is shown in full. */
 export function whatIsInside(payload: ItemPayload): string {
   switch (itemTypeOf(payload)) {
     case 'login':

@@ -85,7 +85,7 @@ it('shares after the fingerprint was confirmed, at the second attempt when the f
   expect(actions.onShare.mock.calls).toEqual([[found('ben')], [found('ben')]])
 })
 
-it('lets nobody change anything more until the vault was read anew', async () => {
+it('allows no further change of access until the vault was read again', async () => {
   const refreshed = Promise.withResolvers<void>()
   actions.onShare.mockResolvedValueOnce({ problem: null, refreshed: refreshed.promise })
   await render(<App />)
@@ -99,7 +99,7 @@ it('lets nobody change anything more until the vault was read anew', async () =>
   await expect.element(button('Revoke').first()).toBeEnabled()
 })
 
-it('shows nobody but the person whom the field names', async () => {
+it('shows the key of no other person than the field names', async () => {
   const answer = Promise.withResolvers<Recipient>()
   actions.onLookUp.mockReturnValueOnce(answer.promise)
   await render(<App />)
@@ -120,7 +120,7 @@ it.each([
   ['succeeds', (answer: PromiseWithResolvers<AccessChange>) => answer.resolve(ended())],
   ['fails', (answer: PromiseWithResolvers<AccessChange>) => answer.resolve(ended({ text: 'no connection' }))],
   ['is overtaken by a lock', (answer: PromiseWithResolvers<AccessChange>) => answer.reject(new Error('locked'))],
-])('asks for nothing and closes nothing when a revocation %s after it was left', async (_end, finish) => {
+])('asks for nothing and closes nothing when a revocation %s after the dialog was closed', async (_end, finish) => {
   const answer = Promise.withResolvers<AccessChange>()
   actions.onRevoke.mockReturnValueOnce(answer.promise)
   const { unmount } = await render(<App />)
@@ -138,7 +138,7 @@ it.each([
   expect(actions.onListAccess).not.toHaveBeenCalled()
 })
 
-it('offers to shut two members out together, and closes when they are', async () => {
+it('offers to revoke the access of two people together, and closes once that is done', async () => {
   const text = 'recipient key changed for cy: nothing was revoked'
   actions.onRevoke.mockResolvedValueOnce(ended({ text, together: ['eve', 'cy'] }))
   await render(<App />)
@@ -148,7 +148,7 @@ it('offers to shut two members out together, and closes when they are', async ()
   expect(actions.onRevoke).toHaveBeenLastCalledWith(['eve', 'cy'], people, expect.any(Function))
 })
 
-it('offers to take an item only from those who were given it, and not from those who have its vault', async () => {
+it('offers to revoke an item only for people who were given it, and not for those who have its vault', async () => {
   people = [
     { userId: 'eve', generation: 1, hasVault: true },
     { userId: 'cy', generation: null, hasVault: true },

@@ -14,7 +14,7 @@ interface ShareDialogProps extends SharingOptions {
   recipientPins: RecipientPins | null
 }
 
-/** Shares a vault or an item with somebody whose key was checked, and takes it back. */
+/** Shares a vault or an item with somebody whose key was checked, and revokes that access. */
 export function ShareDialog(props: ShareDialogProps) {
   const { target, recipientPins, onClose } = props
   const { entry, access, change, problem, sharedWith, share, revoke } = useSharing(props)

@@ -1,8 +1,9 @@
 /**
  * What a person must see before they share with somebody.
  *
- * Nothing is shared without a ticked box, and only the card with the fingerprint has one. So there is no card for a key
- * that a sharing code contradicts, nor for one that replaced a confirmed key until a code or the person vouches for it.
+ * Nothing is shared without a ticked box, and only the card with the fingerprint has one. So a key that a sharing code
+ * contradicts gets no card. A key that replaced a confirmed one gets none until a sharing code matches it or the person
+ * says that they will check it.
  */
 import {
   type RecipientPin,
@@ -16,7 +17,7 @@ import type { Recipient } from '../../../lib/sharing-views.ts'
 
 export interface RecipientCheck {
   isCodeWrong: boolean
-  /** The key that was confirmed before, when there is another one now and no code explains it. */
+  /** The key that the person confirmed earlier, if the recipient has another one now and no sharing code was given. */
   replacedPin: RecipientPin | null
   card: FingerprintCard | null
 }

@@ -2,14 +2,14 @@ import { useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
 import type { Recipient } from '../../../lib/sharing-views.ts'
 
-/** What the field says, and everything that hangs on it: another text starts from nothing. */
+/** The text of the field, and everything that depends on it. When the text changes, all of it starts afresh. */
 interface Entry {
   text: string
   isLookingUp: boolean
   recipient: Recipient | null
   problem: string
   isConfirmed: boolean
-  /** The person will check a key that has changed. */
+  /** The person has promised to check a key that has changed. */
   isAcknowledged: boolean
 }
 

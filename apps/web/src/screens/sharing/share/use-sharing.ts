@@ -40,12 +40,12 @@ export function useSharing({ target, onLookUp, onListAccess, onShare, onRevoke, 
     }
   }, [])
 
-  /** Answers whether it succeeded, once everything that it changes is up to date. */
+  /** Makes a change of access. Returns whether it succeeded, once the vault and the list of people are up to date. */
   async function run(leaving: readonly string[], request: () => Promise<AccessChange>, onSuccess = () => {}) {
     setProblem(null)
     setChange({ leaving, progress: '' })
     const outcome = await request().catch(() => null)
-    // Only a lock leaves none, and this dialog has gone with it.
+    // The request fails only when the vault is locked, which has closed this dialog too.
     if (!outcome) return false
     const isDone = outcome.problem === null
     if (isDone) onSuccess()

@@ -6,7 +6,7 @@ import { useFlyout } from './use-flyout.ts'
 
 export interface DockProps {
   panels: ReadonlySet<PanelId>
-  /** By the labels of the rows. */
+  /** How many items there are behind each row of the items' flyout, by its label. */
   counts: Readonly<Partial<Record<string, number>>>
   filter: ListFilter
   /** The open panel or item. */
@@ -17,7 +17,7 @@ export interface DockProps {
   onFilter: (filter: ListFilter) => void
   onOpen: (id: PanelId) => void
   onShare: () => void
-  /** How many agents wait for an answer, and how many shares for being accepted. */
+  /** How many requests of agents wait for approval, and how many shares wait to be accepted. */
   approvals: number
   shares: number
 }
@@ -25,14 +25,14 @@ export interface DockProps {
 interface DockEntry {
   name: 'agents' | 'items' | 'vaults' | 'health' | 'sharing' | 'settings'
   label: string
-  /** What belongs to the section; its button opens the first of them. The items own every place without a row. */
+  /** The panels of the section; its button opens the first of them. Every other place belongs to the items. */
   panels: readonly PanelId[]
-  /** More ways to go, or only the section's name. */
+  /** A menu with more places to go, or only the section's name. */
   Flyout: ((props: FlyoutProps) => ReactNode) | string
   hasPopup?: true
 }
 
-/** `choose` acts and closes the flyout. */
+/** `choose` runs `act` and closes the flyout. */
 export type FlyoutProps = DockProps & { choose: (act: () => void) => void }
 
 // biome-ignore format: a table reads by its columns

@@ -98,7 +98,7 @@ function Flyout({ label, children }: { label: string; children: ReactNode }) {
 }
 
 interface RowProps {
-  /** What is read out, where the label alone would say too little. */
+  /** What a screen reader says, where the label alone would say too little. */
   name?: string
   count?: number
   isCurrent?: boolean

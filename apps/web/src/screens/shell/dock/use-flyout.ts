@@ -1,8 +1,8 @@
 /**
  * Which flyout of the dock is open, one at most.
  *
- * A mouse opens it by pointing and the keyboard by reaching its entry. A finger can do neither: it opens the flyout by
- * pressing the button of the section that is already on screen, so the first press of another one never covers it.
+ * A flyout opens when the mouse points at its entry or the keyboard moves the focus there. A finger needs two presses:
+ * the first one shows the section, which a flyout would cover, and the second one opens the flyout.
  */
 import { type FocusEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 
@@ -10,7 +10,7 @@ export function useFlyout<Name extends string>() {
   const [open, setOpen] = useState<Name | null>(null)
   const dock = useRef<HTMLElement>(null)
 
-  /** Focus that was in the flyout goes to the button beside it, which stays. */
+  /** Moves the focus out of the flyout first, to the button of its entry. */
   function close() {
     const entry = document.activeElement?.closest('.dock-entry')
     entry?.querySelector('button')?.focus()

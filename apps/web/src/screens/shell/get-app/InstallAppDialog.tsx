@@ -4,7 +4,7 @@ import { ModalDialog } from '../../../ui/ModalDialog.tsx'
 import { type BrowserKind, detectBrowser } from './detect-browser.ts'
 import { askToInstall, installPromptState } from './install-prompt.ts'
 
-/** Installs the web vault as an app: through the browser's own offer, or in words where there is none. */
+/** Installs the web vault as an app through the browser's own offer. Where there is none, it tells the person how. */
 export function InstallAppDialog({ onClose }: { onClose: () => void }) {
   const { prompt, ...state } = useStore(installPromptState)
   const installed = state.installed || matchMedia('(display-mode: standalone)').matches
@@ -17,7 +17,7 @@ export function InstallAppDialog({ onClose }: { onClose: () => void }) {
     setIsAsking(true)
     setMessage(await askToInstall(prompt))
     setIsAsking(false)
-    // The button that had the focus goes.
+    // The install button had the focus and is gone now.
     closeButton.current?.focus()
   }
 

@@ -12,7 +12,7 @@ export const BROWSER_NAMES = {
 
 export type BrowserKind = keyof typeof BROWSER_NAMES
 
-/** What browsers say of themselves. Only some of them have the last two. */
+/** What browsers say of themselves. Only some browsers have the last two fields. */
 export interface BrowserHints {
   userAgent?: string
   brave?: unknown

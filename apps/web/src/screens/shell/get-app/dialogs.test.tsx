@@ -34,7 +34,7 @@ it('leads to the store once the extension is listed', async () => {
   expect(page.getByText(LISTING_SOON).query()).toBeNull()
 })
 
-/** The browser offers to install the app. `ask` shows its question, and fails when it may not. */
+/** The browser offers to install the app. `ask` stands for showing its question, which may fail. */
 function offerToInstall(ask: () => Promise<unknown>, outcome = 'accepted') {
   const prompt = vi.fn(ask)
   const event = new Event('beforeinstallprompt', { cancelable: true })

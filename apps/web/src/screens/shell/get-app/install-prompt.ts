@@ -19,14 +19,14 @@ export const installPromptState = createStore<{ prompt: InstallPrompt | null; in
 /** Called once, when the page starts. */
 export function captureInstallPrompt(): void {
   window.addEventListener('beforeinstallprompt', (event) => {
-    // The browser would show a banner of its own.
+    // Keeps the browser from showing a banner of its own.
     event.preventDefault()
     installPromptState.set({ ...installPromptState.get(), prompt: event as InstallPrompt })
   })
   window.addEventListener('appinstalled', () => installPromptState.set({ prompt: null, installed: true }))
 }
 
-/** Takes the offer, so that nobody can use it a second time, and asks the person. Answers what to tell them. */
+/** Uses the offer up and lets the browser ask the person. Returns a sentence about how that ended. */
 export async function askToInstall(offer: InstallPrompt): Promise<string> {
   installPromptState.set({ ...installPromptState.get(), prompt: null })
   try {

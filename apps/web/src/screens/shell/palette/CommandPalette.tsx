@@ -20,7 +20,7 @@ export function CommandPalette({ onOpenItem, onClose, ...sources }: CommandPalet
   const id = useId()
 
   const results = paletteResults(text, sources)
-  // The vault may have changed under the open palette.
+  // The vault may change while the palette is open, and leave fewer results.
   const active = Math.max(0, Math.min(row, results.length - 1))
 
   function choose(result: PaletteResult) {
@@ -36,7 +36,7 @@ export function CommandPalette({ onOpenItem, onClose, ...sources }: CommandPalet
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    // Enter and the arrows first belong to whoever composes a character.
+    // While the person composes a character, Enter and the arrow keys belong to the input method.
     if (event.nativeEvent.isComposing) return
     if (event.key === 'ArrowDown') moveTo(active + 1)
     else if (event.key === 'ArrowUp') moveTo(active - 1)

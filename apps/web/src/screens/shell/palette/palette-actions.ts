@@ -5,9 +5,9 @@ import { type ListFilter, type NewItemType, PANELS, type PanelId } from '../../.
 export interface PaletteAction {
   label: string
   run: () => void
-  /** It opens a place, while the others do something. */
+  /** The action leads to a place in the vault, so the palette shows "Go to" beside it. */
   go?: true
-  /** The panel that it needs. */
+  /** The panel that the action opens. */
   panel?: PanelId
 }
 

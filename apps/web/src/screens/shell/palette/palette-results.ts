@@ -7,7 +7,7 @@ const MOST_ITEMS = 8
 
 export const isAction = (result: PaletteResult): result is PaletteAction => 'run' in result
 
-/** Before anything is typed the actions come first, afterwards what was looked for. */
+/** Before anything is typed, the actions come first. During a search, the items do. */
 export function paletteResults(text: string, { items, search, actions }: PaletteSources): PaletteResult[] {
   const query = text.trim().toLowerCase()
   const foundActions = actions.filter(({ label }) => label.toLowerCase().includes(query))

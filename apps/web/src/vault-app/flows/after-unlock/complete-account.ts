@@ -8,14 +8,15 @@ import type { Step } from '../../steps.ts'
 
 /**
  * Makes what an account still lacks: a vault of the person's own, which an interrupted sign-up may have left out, and
- * their sharing identity. While the server leaves out records, neither: they may only be withheld.
+ * their sharing identity. While the server leaves out records that this device has seen, neither is made: the server
+ * may only be withholding them.
  */
 export async function completeAccount(app: App, step: Step, session: VaultSession): Promise<void> {
   try {
     await makeWhatIsMissing(app, step, session)
   } catch (error) {
     if (!isRevisionConflict(error)) throw error
-    // Another device did the same at the same moment, and was faster: what it made is the account's.
+    // Another device did the same at the same moment and was faster. This device goes on with what that one has made.
     await step(refreshVault(app))
     await makeWhatIsMissing(app, step, session)
   }

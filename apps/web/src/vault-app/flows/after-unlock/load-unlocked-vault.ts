@@ -1,9 +1,9 @@
 /**
  * The load after every unlock.
  *
- * The vault is shown as soon as its items are there. What is still missing for the account to be complete follows behind
- * the open vault: a vault of the person's own, should there be none, and their sharing identity. It may take the vault
- * password once more, so that stays at hand until then.
+ * The vault is shown as soon as its items are there. If the account still lacks a vault of the person's own or their
+ * sharing identity, these are made in the background. The session may need the vault password once more for that, so
+ * the password is kept until then.
  */
 import { ownVaultId, VaultKind } from '@orvane-tavra/web-core'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
@@ -17,13 +17,13 @@ import { LockedMeanwhile, type Step, stepsOf } from '../../steps.ts'
 import { isInForce } from '../new-secrets.ts'
 
 interface LoadOptions {
-  /** For a session without raw keys. */
+  /** Kept for a session without raw keys, which may need it once more. */
   password?: string
-  /** Just made, and not stored yet. */
+  /** A vault that was just made and isn't stored yet. */
   newVault?: VaultRecord
 }
 
-/** Once for each unlock, and again after a failure. */
+/** Loads the vault once for each unlock, and again after a failure. */
 export async function loadUnlockedVault(app: App, step: Step, options: LoadOptions = {}): Promise<void> {
   const { unlocked } = app
   if (!unlocked) throw new LockedMeanwhile()
@@ -41,12 +41,12 @@ async function load(app: App, step: Step, unlocked: Unlocked, { password, newVau
     reunlock?.disarm()
     throw error
   }
-  const completion = completeBehind(app, unlocked).finally(() => reunlock?.disarm())
-  // Without a vault of their own the person could save nothing.
+  const completion = completeInBackground(app, unlocked).finally(() => reunlock?.disarm())
+  // Without a vault of their own the person could save nothing, so the unlock waits for it.
   if (!personalVault(app.state.get().remote)) await step(completion)
 }
 
-/** Loads the vault that was just opened and shows it, or leaves it locked. */
+/** Loads and shows the vault that was just unlocked. Locks it again if that fails. */
 export async function showUnlockedVault(app: App, step: Step, password?: string): Promise<void> {
   const { unlocked } = app
   try {
@@ -71,17 +71,17 @@ export function enterVault(app: App, newVaultPassword?: string): void {
   }
 }
 
-/** Never fails. What doesn't succeed is on the error line, and tried again with the next refresh or unlock. */
-function completeBehind(app: App, unlocked: Unlocked): Promise<void> {
+/** Never fails. Shows an error on the error line, and tries again with the next refresh or unlock. */
+function completeInBackground(app: App, unlocked: Unlocked): Promise<void> {
   const isComplete = app.state.get().open.sharingIdentity !== null
   if (isComplete || wouldAskForPassword(app, unlocked)) return Promise.resolve()
-  // Twice at a time would make two identities.
+  // Two runs at a time would make two sharing identities.
   unlocked.completion ??= complete(app, stepsOf(app), unlocked)
     .catch((error) => {
       if (error instanceof LockedMeanwhile) return
       unlocked.load = undefined
       update(app, { error: explain(error, sentenceOf) })
-      atNextRefresh(app, () => completeBehind(app, unlocked))
+      atNextRefresh(app, () => completeInBackground(app, unlocked))
     })
     .finally(() => {
       unlocked.completion = undefined
@@ -89,13 +89,13 @@ function completeBehind(app: App, unlocked: Unlocked): Promise<void> {
   return unlocked.completion
 }
 
-/** A piece of its own: it brings all of sharing along. */
+/** Loads the code for this only when it is needed, since all the code of sharing comes with it. */
 async function complete(app: App, step: Step, { session }: Unlocked): Promise<void> {
   const { completeAccount } = await step(import('./complete-account.ts'))
   await completeAccount(app, step, session)
 }
 
-/** To make a vault takes raw keys. Nobody is asked for their password without having asked for anything themselves. */
+/** Making a vault takes raw keys, and those take the password. Nobody is asked for that without a reason they know. */
 function wouldAskForPassword(app: App, { session, reunlock }: Unlocked): boolean {
   if (session.adapterKind === 'js' || reunlock?.armed) return false
   return !personalVault(app.state.get().remote) || ownVaultId(session.vaultIds(), VaultKind.system) === null

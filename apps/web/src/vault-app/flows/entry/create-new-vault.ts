@@ -1,6 +1,6 @@
 import { createInitialVault } from '@orvane-tavra/web-core'
 import { type App, update } from '../../app.ts'
-import { hold } from '../../held-session.ts'
+import { holdSession } from '../../held-session.ts'
 import { readRemoteState } from '../../refresh/refresh-vault.ts'
 import { runFlow, type Step } from '../../steps.ts'
 import { enterVault, loadUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
@@ -26,7 +26,8 @@ export async function makeVault(app: App, step: Step, password: string): Promise
     return openWithPassword(app, step, password)
   }
 
-  // With raw keys, which its first changes take: the person has no need to type the password for them once more.
+  // The first changes to a vault need raw keys. With the "js" adapter the session has them from the start, and the
+  // person needn't type the password once more.
   const making = createInitialVault(password, app.api.userId, undefined, undefined, { adapter: 'js' })
   const made = await step(making, ({ session }) => session.lock())
   const { session, recoveryCode: recoveryKey, keyBundle, vault } = made
@@ -36,12 +37,12 @@ export async function makeVault(app: App, step: Step, password: string): Promise
     session.lock()
     throw error
   }
-  hold(app, session, keyBundle)
+  holdSession(app, session, keyBundle)
   enterVault(app, password)
   await loadUnlockedVault(app, step, { newVault: vault })
 }
 
-/** Back from the first Recovery Key to the password of the new vault. */
+/** Changes the password of a new vault, for a person who went back from its Recovery Key to do that. */
 export function editOnboardingPassword(app: App, password: string): Promise<void> {
   return runFlow(app, async (step) => {
     const { place } = app.state.get()
@@ -55,7 +56,7 @@ export function editOnboardingPassword(app: App, password: string): Promise<void
   })
 }
 
-/** The person has kept the Recovery Key. A load that failed behind its screen comes first: no full vault may look empty. */
+/** Opens the vault once the person has saved the Recovery Key. Repeats a failed load: the vault would look empty. */
 export function finishRecoveryKit(app: App): Promise<void> {
   return runFlow(app, async (step) => {
     await loadUnlockedVault(app, step)

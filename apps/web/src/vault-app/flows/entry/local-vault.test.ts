@@ -88,7 +88,7 @@ it('gets a new password and a new Recovery Key by the old one', async () => {
   await resetLocalVaultWithRecoveryKey(web.app, recoveryKey, next)
   expect(web.recoveryKey()).not.toBe(recoveryKey)
 
-  // A session goes on with the keys, and so with the password, that it was opened with.
+  // A session that is already open keeps its keys, and so it goes on with the old password.
   await refreshVault(elsewhere.app)
   await expect(checkVaultPassword(elsewhere.app, password)).resolves.toBe(true)
   await expect(checkVaultPassword(elsewhere.app, next)).resolves.toBe(false)

@@ -1,11 +1,11 @@
-/** Opening the vault with its Recovery Key. It gets a new password and a new Recovery Key at once. */
+/** Opening the vault with its Recovery Key. The vault gets a new password and a new Recovery Key at once. */
 import { recoverVault } from '@orvane-tavra/web-core'
 import type { AccountSession } from '@orvane-tavra/web-core/accounts'
 import { type App, update } from '../../app.ts'
 import { codeOf } from '../../connection.ts'
-import { hold } from '../../held-session.ts'
+import { holdSession } from '../../held-session.ts'
 import { readRemoteState } from '../../refresh/refresh-vault.ts'
-import { runFlow, type Step, worded } from '../../steps.ts'
+import { explainFailure, runFlow, type Step } from '../../steps.ts'
 import { enterVault, loadUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
 import { registerNewSecrets, settleNewSecrets } from '../new-secrets.ts'
 import { discardSignIn, storeSignedInSession } from '../signed-in-session.ts'
@@ -21,14 +21,14 @@ export function signInWithRecoveryKey(
   newPassword: string,
 ): Promise<void> {
   return runFlow(app, async (step) => {
-    // When an earlier attempt had succeeded after all, the used Recovery Key no longer signs in, but the new password does.
+    // If an earlier attempt had succeeded after all, only the new password signs in: the Recovery Key is used up.
     const isSamePerson = app.state.get().account?.email === email.trim().toLowerCase()
     if (isSamePerson && (await settleNewSecrets(app, step))) {
       return signIn(app, step, { email, password: newPassword }, RESET_BEFORE)
     }
 
     const accounts = await step(app.loadAccounts())
-    const answer = await worded(
+    const answer = await explainFailure(
       step(accounts.loginWithRecoveryKey({ email, recoveryKey }), discardSignIn(app)),
       refusedWith("That email and Recovery Key don't match an account."),
     )
@@ -59,8 +59,11 @@ export function resetLocalVaultWithRecoveryKey(app: App, recoveryKey: string, ne
 }
 
 async function resetVault(app: App, step: Step, recoveryKey: string, newPassword: string): Promise<void> {
-  const { session, keyBundle } = await worded(registerRecovered(app, step, recoveryKey, newPassword), resetFailure)
-  hold(app, session, keyBundle)
+  const { session, keyBundle } = await explainFailure(
+    registerRecovered(app, step, recoveryKey, newPassword),
+    resetFailure,
+  )
+  holdSession(app, session, keyBundle)
   enterVault(app)
   await loadUnlockedVault(app, step)
 }

@@ -28,7 +28,7 @@ beforeAll(async () => {
   ada = await aWebVault(server)
 })
 afterAll(() => server.stop())
-// Rate limits of earlier tests have passed.
+// So much time passes that no rate limit of an earlier test still holds.
 beforeEach(() => server.clock.advance(15 * 60_000))
 afterEach(() => network.mend())
 
@@ -42,7 +42,7 @@ async function isSignedIn(token: string | null) {
   return accounts.session(token ?? '').then(Boolean, () => false)
 }
 
-it('leads from a sign-up to an open vault, which a failure on the way does not leave without a place for items', async () => {
+it('leads from a sign-up to a vault that can hold items, although storing the vault failed at first', async () => {
   network.cut((path) => path.startsWith('/api/vaults'))
   const firstChoice = 'First-choice-77'
   await ada.signUp(email, firstChoice)
@@ -61,7 +61,7 @@ it('leads from a sign-up to an open vault, which a failure on the way does not l
   expect(ada.shown()).toBe('unlocked')
 })
 
-it('leaves nothing of the open vault after a lock, on the server neither', async () => {
+it('keeps nothing of the open vault after a lock, and ends the session on the server', async () => {
   await signIn()
   const { token } = ada.app.api
   const session = ada.app.unlocked?.session
@@ -136,7 +136,7 @@ it('stays signed in when a refusal of an earlier session comes late', async () =
   expect(ada.shown()).toBe('unlocked')
 })
 
-it('makes nothing in place of what the server withholds', async () => {
+it('makes no new vaults while the server withholds the existing ones', async () => {
   const { api } = ada.app
   const sync = api.sync.bind(api)
   const withheld = vi.spyOn(api, 'sync').mockImplementation(async () => {
@@ -193,7 +193,7 @@ describe('with two-step sign-in', () => {
     )
   })
 
-  it('shows a new Recovery Key once the code has followed the old one', async () => {
+  it('shows a new Recovery Key after a sign-in with the old one and a code', async () => {
     lockVault(ada.app, { user: true })
     await signInWithRecoveryKey(ada.app, email, recoveryKey, PASSWORD)
     await submitTwoStepCode(ada.app, code())

@@ -3,7 +3,7 @@ import { sentenceOf } from '../../../lib/sentence-of.ts'
 import { type App, update } from '../../app.ts'
 import { codeOf } from '../../connection.ts'
 import { readRemoteState } from '../../refresh/refresh-vault.ts'
-import { runFlow, type Step, worded } from '../../steps.ts'
+import { explainFailure, runFlow, type Step } from '../../steps.ts'
 import { discardSignIn, storeSignedInSession } from '../signed-in-session.ts'
 import { makeVault } from './create-new-vault.ts'
 import { openWithPassword } from './unlock-vault.ts'
@@ -11,7 +11,7 @@ import { openWithPassword } from './unlock-vault.ts'
 const NO_SUCH_ACCOUNT = "That email and password don't match an account."
 const KEY_BUNDLE_MISSING = "This account's key bundle is missing. Restore the server data before opening the vault."
 
-/** What a refused sign-in says. */
+/** Words a refused sign-in: with `sentence`, unless there were too many attempts. */
 export const refusedWith = (sentence: string) => (error: unknown) =>
   codeOf(error) === 'rate_limited' ? 'Too many attempts. Wait a few minutes and try again.' : sentence
 
@@ -27,7 +27,10 @@ export async function signIn(
   refusal = NO_SUCH_ACCOUNT,
 ): Promise<void> {
   const accounts = await step(app.loadAccounts())
-  const answer = await worded(step(accounts.login({ email, password }), discardSignIn(app)), refusedWith(refusal))
+  const answer = await explainFailure(
+    step(accounts.login({ email, password }), discardSignIn(app)),
+    refusedWith(refusal),
+  )
   if ('sessionToken' in answer) return openSignedInVault(app, step, answer, email, password)
   const { challengeToken } = answer
   update(app, { place: { view: 'two-step-signin', email, challengeToken, secret: { password } } })
@@ -49,5 +52,5 @@ export async function openSignedInVault(
     if (vaultInitialized) throw new Error(KEY_BUNDLE_MISSING)
     await makeVault(app, step, password)
   }
-  await worded(opening(), (error) => sentenceOf(error, 'Signed in, but the vault could not be opened.'))
+  await explainFailure(opening(), (error) => sentenceOf(error, 'Signed in, but the vault could not be opened.'))
 }

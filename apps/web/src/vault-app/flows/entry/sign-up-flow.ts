@@ -5,7 +5,7 @@ import { LockedMeanwhile, runFlow } from '../../steps.ts'
 import { discardSignIn, storeSignedInSession } from '../signed-in-session.ts'
 import { makeVault } from './create-new-vault.ts'
 
-/** Answers whether the code was sent. */
+/** Returns whether the code was sent. */
 export async function sendSignupCode(app: App, email: string): Promise<boolean> {
   const sent = await runFlow(
     app,
@@ -30,7 +30,7 @@ export function completeSignup(
     try {
       await makeVault(app, step, password)
     } catch (error) {
-      // The account is there, and its code is used up: what is missing follows with the next sign-in.
+      // The account exists by now, and its code can't be used again. The next sign-in makes the vault.
       const isWaiting = !(error instanceof LockedMeanwhile) && app.state.get().place.view === 'signup'
       if (isWaiting) update(app, { place: { view: 'signin' } })
       throw error

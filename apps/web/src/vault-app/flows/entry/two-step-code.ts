@@ -1,12 +1,12 @@
 import { type App, update } from '../../app.ts'
-import { runFlow, worded } from '../../steps.ts'
+import { explainFailure, runFlow } from '../../steps.ts'
 import { discardSignIn } from '../signed-in-session.ts'
 import { resetWithRecoveryKey } from './recover-vault.ts'
 import { openSignedInVault, refusedWith } from './sign-in-flow.ts'
 
 const REFUSED = 'That code is incorrect or the sign-in has expired.'
 
-/** Completes the interrupted sign-in. What it was started with is used once, and forgotten when the code is accepted. */
+/** Completes a sign-in with its code. The password or Recovery Key that was typed before is then forgotten. */
 export function submitTwoStepCode(app: App, code: string): Promise<void> {
   return runFlow(app, async (step) => {
     const { place } = app.state.get()
@@ -15,7 +15,7 @@ export function submitTwoStepCode(app: App, code: string): Promise<void> {
     if (!secret) throw new Error(REFUSED)
 
     const accounts = await step(app.loadAccounts())
-    const session = await worded(
+    const session = await explainFailure(
       // Authenticators show their codes with a space in the middle.
       step(accounts.finishTwoFactor(challengeToken, code.replace(/\s/g, '')), discardSignIn(app)),
       refusedWith(REFUSED),

@@ -2,28 +2,28 @@ import { requestPasskeyUnlock, unlockVault, unlockVaultWithPasskey, WRONG_PASSWO
 import type { KeyBundle, VaultRecord } from '@orvane-tavra/web-core/records'
 import type { App } from '../../app.ts'
 import { codeOf } from '../../connection.ts'
-import { hold } from '../../held-session.ts'
+import { holdSession } from '../../held-session.ts'
 import { readRemoteState } from '../../refresh/refresh-vault.ts'
-import { runFlow, type Step, worded } from '../../steps.ts'
+import { explainFailure, runFlow, type Step } from '../../steps.ts'
 import { showUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
 
 const PASSWORD_REFUSED = 'That vault password could not unlock this vault.'
 const NOT_THE_PASSWORD = 'Your vault could not be opened, but not because of your password. Load this page again.'
 const WRONG_PASSKEY = 'That passkey could not unlock this vault.'
 
-/** Opens the vault with its password, as it was last read from the server. */
+/** Opens the vault, as it was last read from the server, with its password. */
 export async function openWithPassword(app: App, step: Step, password: string): Promise<void> {
   const { keyBundle, vaultRecords } = sealedVault(app)
   const unlocking = unlockVault(password, keyBundle, vaultRecords)
-  const session = await worded(
+  const session = await explainFailure(
     step(unlocking, (overtaken) => overtaken.lock()),
     (error) => (codeOf(error) === WRONG_PASSWORD ? PASSWORD_REFUSED : NOT_THE_PASSWORD),
   )
-  hold(app, session, keyBundle)
+  holdSession(app, session, keyBundle)
   await showUnlockedVault(app, step, password)
 }
 
-/** Only false is a failed try: 'not-tried' says nothing about the password. */
+/** Returns false only for a wrong password, and 'not-tried' when something else went wrong. */
 export async function unlockWithPassword(app: App, password: string): Promise<boolean | 'not-tried'> {
   const isOpen = await runFlow(app, async (step) => {
     // Another device may have changed the password since.
@@ -45,7 +45,7 @@ export function unlockWithPasskey(app: App): Promise<void> {
       try {
         const unlocking = unlockVaultWithPasskey(credentialId, prfOutput, keyBundle, vaultRecords)
         const session = await step(unlocking, (overtaken) => overtaken.lock())
-        hold(app, session, keyBundle)
+        holdSession(app, session, keyBundle)
         await showUnlockedVault(app, step)
       } finally {
         wipe(prfOutput)

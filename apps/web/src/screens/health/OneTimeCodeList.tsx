@@ -1,20 +1,20 @@
 import { type DecryptedItem, textOf, titleOf } from '@orvane-tavra/web-core'
 import { useLongList } from './use-long-list.tsx'
 
-interface TwoFactorListProps {
+interface OneTimeCodeListProps {
   items: readonly DecryptedItem[]
   onOpenItem: (itemId: string) => void
   onOpenTotpSetup: (itemId: string) => void
 }
 
 /** Every login, and whether the vault has its one-time code. */
-export function TwoFactorList({ items, onOpenItem, onOpenTotpSetup }: TwoFactorListProps) {
+export function OneTimeCodeList({ items, onOpenItem, onOpenTotpSetup }: OneTimeCodeListProps) {
   const logins = items.filter(({ payload }) => payload.type === 'login')
   const { shown, showMore } = useLongList(logins)
   if (logins.length === 0) return null
   return (
-    <section className="group" aria-labelledby="two-factor">
-      <h2 id="two-factor">Two-factor authentication</h2>
+    <section className="group" aria-labelledby="one-time-codes">
+      <h2 id="one-time-codes">Two-factor authentication</h2>
       <div className="card card-lines">
         {shown.map(({ record, payload }) => {
           const isSetUp = textOf(payload.totpSecret) !== ''

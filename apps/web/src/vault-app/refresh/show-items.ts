@@ -3,11 +3,11 @@ import { isPanel } from '../../lib/places.ts'
 import { type App, update } from '../app.ts'
 import type { OpenedItems } from './open-items.ts'
 
-/** By their ids; null for a deleted item. */
+/** What this device has written, by the items' ids; null for a deleted item. */
 export type Writes = Map<string, DecryptedItem | null>
 
-/** Puts what a refresh has read on screen, with what this device has written since. Answers the items that are there now. */
-export function show(app: App, remote: SyncState, opened: OpenedItems, written: Writes): DecryptedItem[] {
+/** Shows what a refresh has read, with what this device has written since. Returns the items that are now on screen. */
+export function showItems(app: App, remote: SyncState, opened: OpenedItems, written: Writes): DecryptedItem[] {
   const { items, deletedItemIds, unreadableCount } = opened
   const shown = written.size > 0 ? withWrites(items, written) : items
   const records = new Map(remote.items)

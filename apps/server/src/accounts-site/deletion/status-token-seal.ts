@@ -1,13 +1,13 @@
 /**
- * The capability to read how a deletion goes: a token for whoever asked for it, since their sessions may be gone.
+ * Seals the status token of a deletion, by which the person can follow the deletion after their sessions have ended.
  *
- * It is handed out with the answer. In case that gets lost, the token is kept for a minute, sealed.
+ * The answer to the commit carries the token. The server keeps it sealed for a minute, in case that answer gets lost.
  */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 
 const TAG_BYTES = 16
 
-export function createCapabilitySeal(sealKey: Uint8Array) {
+export function createStatusTokenSeal(sealKey: Uint8Array) {
   if (sealKey?.length !== 32) throw new TypeError('sealKey must be 32 bytes')
 
   function close(token: string): string {
