@@ -1,3 +1,6 @@
+import { randomBytes } from 'node:crypto'
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { webVaultCsp } from '@orvane-tavra/web-core'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
@@ -16,8 +19,46 @@ const contentSecurityPolicy: Plugin = {
   ],
 }
 
-export default defineConfig({
-  plugins: [react(), contentSecurityPolicy],
+/**
+ * Gives every script and style a name that no earlier build had.
+ *
+ * Browsers keep such files for a year. While somebody else has the server, they can put a changed script into that
+ * cache under each name of the time. No page of a later build asks for one of those names. A new query in place of a
+ * new name wouldn't do: an answer may tell the browser to ignore queries.
+ */
+function newNames(): Plugin {
+  const build = randomBytes(8).toString('hex')
+  const names = `assets/[name]-${build}`
+  return {
+    name: 'new-names',
+    apply: 'build',
+    config: () => ({
+      build: {
+        rolldownOptions: {
+          output: {
+            entryFileNames: `${names}.js`,
+            chunkFileNames: `${names}.js`,
+            assetFileNames: `${names}[extname]`,
+          },
+        },
+      },
+    }),
+    // The bundler copies the files of public/ as they are, and these two are loaded by pages.
+    writeBundle({ dir = '' }) {
+      const pages = readdirSync(dir).filter((name) => name.endsWith('.html'))
+      for (const name of ['boot-prefs.js', 'pages.css']) {
+        const newName = name.replace('.', `-${build}.`)
+        renameSync(join(dir, name), join(dir, newName))
+        for (const page of pages.map((file) => join(dir, file))) {
+          writeFileSync(page, readFileSync(page, 'utf8').replaceAll(name, newName))
+        }
+      }
+    },
+  }
+}
+
+export default defineConfig(() => ({
+  plugins: [react(), contentSecurityPolicy, newNames()],
   define: { 'import.meta.env.VITE_APP_VERSION': JSON.stringify(webVault.version) },
   build: {
     target: 'baseline-widely-available',
@@ -25,4 +66,4 @@ export default defineConfig({
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
   },
-})
+}))

@@ -24,9 +24,17 @@ export async function startProgram(file: string, env: Record<string, string>) {
       output += text
     })
   }
-  const ended = once(program, 'close')
-  while (!output.includes('Ctrl+C stops it') && program.exitCode === null) {
+  let isRunning = true
+  const ended = once(program, 'close').then(() => {
+    isRunning = false
+  })
+  while (!output.includes('Ctrl+C stops it') && isRunning) {
     await Promise.race([ended, once(program.stdout, 'data')])
   }
-  return { program, output: () => output }
+
+  async function stop() {
+    program.kill('SIGTERM')
+    await ended
+  }
+  return { program, output: () => output, stop }
 }

@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,7 +11,7 @@ export type RunningVault = Awaited<ReturnType<typeof startVault>>
 export async function startVault(env: Record<string, string> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'journey-'))
   const port = await freePort()
-  const { program, output } = await startProgram(join(import.meta.dirname, 'serve.ts'), {
+  const { output, ...program } = await startProgram(join(import.meta.dirname, 'serve.ts'), {
     SITE: inject('site'),
     PORT: String(port),
     ORVANE_TAVRA_DB: join(folder, 'vault.sqlite'),
@@ -37,8 +36,7 @@ export async function startVault(env: Record<string, string> = {}) {
   }
 
   async function stop() {
-    program.kill('SIGTERM')
-    if (program.exitCode === null) await once(program, 'exit')
+    await program.stop()
     rmSync(folder, { recursive: true })
   }
   return { origin, output, mailedCode, written, stop }

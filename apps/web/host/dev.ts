@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { createServer as createViteServer } from 'vite'
 import { devTokenDefine } from './dev-token.ts'
 import { endWithSentence } from './listen.ts'
+import { onlyAtOwnNames } from './own-addresses.ts'
 import { startWithOwnVault } from './own-vault.ts'
 import { isVaultPath, pathOf } from './web-host.ts'
 
@@ -12,11 +13,13 @@ import { isVaultPath, pathOf } from './web-host.ts'
 const token = process.env.ORVANE_TAVRA_AUTH === 'dev-token' ? randomBytes(32).toString('base64url') : undefined
 const env = { NODE_ENV: 'development', ORVANE_TAVRA_API_TOKEN: token, ...process.env }
 
-await startWithOwnVault(env, async (vault) => {
-  const host = createServer((request, response) => {
-    if (isVaultPath(pathOf(request))) vault(request, response)
-    else vite.middlewares(request, response)
-  })
+await startWithOwnVault(env, async (vault, addresses) => {
+  const host = createServer(
+    onlyAtOwnNames(addresses, (request, response) => {
+      if (isVaultPath(pathOf(request))) vault(request, response)
+      else vite.middlewares(request, response)
+    }),
+  )
   const vite = await createViteServer({
     root: join(import.meta.dirname, '..'),
     // The other loaders write a file beside the configuration, and this process restarts when a file changes there.

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { installGracefulShutdown, serverSettingsFromEnv, tendConnections } from '@orvane-tavra/server'
 import { build } from 'vite'
 import { endWithSentence, listen } from './listen.ts'
+import { ownAddressesFromEnv } from './own-addresses.ts'
 import { createVaultProxy } from './vault-proxy.ts'
 import { createWebHost } from './web-host.ts'
 
@@ -20,7 +21,7 @@ async function start({ ORVANE_TAVRA_VAULT_SERVER: vaultServer = '', ...env }: No
   }
   await build({ root, logLevel: 'warn' })
   const vault = createVaultProxy(vaultServer, { trustProxy: env.ORVANE_TAVRA_TRUST_PROXY === '1' })
-  const host = createWebHost({ files: join(root, 'dist'), vault, origin: env.ORVANE_TAVRA_WEB_ORIGIN })
+  const host = createWebHost({ files: join(root, 'dist'), vault, ...ownAddressesFromEnv(env) })
   tendConnections(host)
   installGracefulShutdown({ servers: [host], workers: [] })
   await listen(host, port, bindAddress)

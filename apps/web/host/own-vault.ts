@@ -12,6 +12,7 @@ import {
   tendConnections,
 } from '@orvane-tavra/server'
 import { listen } from './listen.ts'
+import { type OwnAddresses, ownAddressesFromEnv } from './own-addresses.ts'
 
 /**
  * Starts a vault server in this process, behind the one address that people open. `serve` builds the web server for
@@ -20,10 +21,11 @@ import { listen } from './listen.ts'
  */
 export async function startWithOwnVault(
   env: Environment,
-  serve: (vault: RequestListener, origin: string) => Promise<Server>,
+  serve: (vault: RequestListener, addresses: OwnAddresses) => Promise<Server>,
 ) {
   const settings = { ...env, PORT: env.PORT || '4173' }
-  const origin = env.ORVANE_TAVRA_WEB_ORIGIN || `http://localhost:${settings.PORT}`
+  const addresses = ownAddressesFromEnv(settings)
+  const { origin } = addresses
   const { port, bindAddress } = serverSettingsFromEnv(settings)
   // Fails if the port is taken, before anything is built or opened.
   await listen(createServer(), port, bindAddress).then((probe) => probe[Symbol.asyncDispose]())
@@ -34,16 +36,22 @@ export async function startWithOwnVault(
   })
   const { server, auth } = vault
 
-  const host = await serve((request, response) => server.emit('request', request, response), origin)
+  const host = await serve((request, response) => server.emit('request', request, response), addresses)
   tendConnections(host)
   stopWithProcess(vault, host)
   await listen(host, port, bindAddress)
 
   console.log(`\nOrvane Tavra is at ${origin}\n\n  Its data lies in ${databasePathFromEnv(env)}`)
   if (auth.mode === 'accounts' && auth.devOutbox) {
-    console.log(`  No mail is sent. Read a sign-up code at ${origin}/api/dev/outbox?email=<address>`)
+    console.log('  No mail is sent. It appears here instead, with the code that a sign-up asks for.')
+    auth.devOutbox.onMessage = showMail
   }
   console.log('  Ctrl+C stops it.\n')
+}
+
+function showMail({ to, text }: { to: string; text: string }) {
+  // Whoever signs up chooses the address. Control characters in it could rewrite what the terminal shows.
+  console.log(`Mail to ${to}: ${text}`.replace(/\p{C}/gu, ''))
 }
 
 /** Without a key nobody could turn two-step sign-in on. In production the operator decides where the key is kept. */

@@ -8,7 +8,7 @@ import { createWebHost } from './web-host.ts'
 
 const root = join(import.meta.dirname, '..')
 
-await startWithOwnVault(process.env, async (vault, origin) => {
+await startWithOwnVault(process.env, async (vault, addresses) => {
   await build({ root, logLevel: 'warn', define: devTokenDefine(process.env) })
-  return createWebHost({ files: join(root, 'dist'), vault, origin })
+  return createWebHost({ files: join(root, 'dist'), vault, ...addresses })
 }).catch(endWithSentence)

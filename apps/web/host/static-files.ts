@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname, join, sep } from 'node:path'
@@ -36,13 +36,15 @@ export function readStaticFiles(folder: string): Map<string, StaticFile> {
 function staticFile(folder: string, name: string): StaticFile {
   const body = readFileSync(join(folder, name))
   const type = extname(name)
-  // The name of a file under assets/ holds a digest of its content, so new content gets a new address.
-  const isHashed = name.startsWith(`assets${sep}`)
+  // The build gives the files under assets/ names that no earlier build had, so new content gets a new address.
+  const isNamedAnew = name.startsWith(`assets${sep}`)
   return {
     headers: {
       'content-type': TYPES[type] ?? 'application/octet-stream',
-      'cache-control': isHashed ? 'public, max-age=31536000, immutable' : 'no-cache',
-      etag: `"${createHash('sha256').update(body).digest('base64url')}"`,
+      'cache-control': isNamedAnew ? 'public, max-age=31536000, immutable' : 'no-cache',
+      // New at each start. A tag that follows from the content could be given to a changed file too, by somebody who has
+      // the server for a while. This host would then confirm that file to every browser that kept it.
+      etag: `"${randomUUID()}"`,
     },
     body,
     brotli: ALREADY_COMPRESSED.includes(type) ? null : compress(body),

@@ -77,6 +77,7 @@ describe('the web host', () => {
     expect(page.headers.get('content-security-policy')).toBe("frame-ancestors 'none'")
     expect(page.headers.get('x-content-type-options')).toBe('nosniff')
     expect(page.headers.get('referrer-policy')).toBe('no-referrer')
+    expect(page.headers.get('cross-origin-opener-policy')).toBe('same-origin')
 
     expect((await fetch(`${origin}/assets/app-gone.js`)).status).toBe(404)
     expect((await fetch(origin, { method: 'POST' })).status).toBe(405)
@@ -87,6 +88,35 @@ describe('the web host', () => {
     const page = await fetch(`${origin}//evil.example/?new=login`, { redirect: 'manual' })
     expect(page.headers.get('location')).toBe('http://localhost:4173//evil.example/?new=login')
     expect((await fetch(`${origin}/api/sync`, { redirect: 'manual' })).status).toBe(200)
+  })
+
+  const OWN = { origin: 'https://vault.example', otherOrigins: ['https://accounts.example:8443'] }
+  it.each([
+    ['the host of its origin', 'vault.example', '/', 200],
+    ['the same with a port, in capitals', 'VAULT.example:443', '/api/sync', 200],
+    ['the accounts site', 'accounts.example', '/v1/session', 200],
+    ['localhost, for the machine itself', 'localhost:8080', '/api/sync', 200],
+    ['127.0.0.1', '127.0.0.1:4173', '/api/sync', 200],
+    ['a website that points its name to this machine', 'evil.example:4173', '/api/sync', 421],
+    ['that website, asking for a page', 'evil.example:4173', '/', 421],
+    ['a name that only begins like an own one', 'localhost.evil.example', '/', 421],
+    ['an IPv6 address', '[::1]:4173', '/', 421],
+    ['a network address, as health checks do', '10.0.0.7:4173', '/healthz', 200],
+  ])('asked for %s (%s%s), answers %i', async (_about, host, path, status) => {
+    const origin = await listen(createWebHost({ files, vault: echo, ...OWN }))
+    const answer = await send(origin, `GET ${path} HTTP/1.1\r\nhost: ${host}\r\nconnection: close\r\n\r\n`)
+    expect(answer).toContain(`HTTP/1.1 ${status} `)
+  })
+
+  it.each([
+    ['https://vault.example', 'max-age=31536000'],
+    ['http://localhost:4173', null],
+  ])('at %s, tells browsers about strict transport with every answer: %s', async (own, header) => {
+    const origin = await listen(createWebHost({ files, vault: echo, origin: own }))
+    for (const path of ['/', '/api/sync', '/assets/app-gone.js']) {
+      const { headers } = await fetch(origin + path, { redirect: 'manual' })
+      expect(headers.get('strict-transport-security')).toBe(header)
+    }
   })
 
   it('ends a connection that sends a flood of requests without reading the answers', async () => {

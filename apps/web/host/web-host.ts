@@ -6,14 +6,18 @@
  */
 import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http'
 import { turnOf } from '@orvane-tavra/server'
+import { type OwnAddresses, onlyAtOwnNames } from './own-addresses.ts'
 import { readStaticFiles, sendStaticFile } from './static-files.ts'
 
-export interface WebHostOptions {
+export interface WebHostOptions extends Partial<OwnAddresses> {
   /** The folder of the built web app. */
   files: string
   /** Answers the requests for the vault server. */
   vault: RequestListener
-  /** The origin that people use. Browsers at 127.0.0.1 are redirected there, since passkeys need a host name. */
+  /**
+   * The origin that people use. Browsers at 127.0.0.1 are redirected there, since passkeys need a host name. Without it,
+   * this host answers under every name.
+   */
   origin?: string
 }
 
@@ -21,7 +25,7 @@ const VAULT_PATHS = ['/api', '/healthz', '/mcp', '/v1', '/oidc', '/oauth', '/.we
 /** The one address under /oauth that is a page of the app. */
 const CONSENT_PAGE = '/oauth/consent'
 
-export function createWebHost({ files, vault, origin }: WebHostOptions): Server {
+export function createWebHost({ files, vault, origin, otherOrigins }: WebHostOptions): Server {
   const site = readStaticFiles(files)
   const page = site.get('/index.html')
   if (!page) throw new Error(`no built web app in ${files}`)
@@ -43,18 +47,21 @@ export function createWebHost({ files, vault, origin }: WebHostOptions): Server 
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     await turnOf(request, response)
-    const path = pathOf(request)
+    if (origin?.startsWith('https:')) response.setHeader('strict-transport-security', 'max-age=31536000')
+    const path = isForServiceWorker(request) ? '/sw.js' : pathOf(request)
     if (isVaultPath(path)) vault(request, response)
     else answerPage(request, response, path)
   }
 
-  return createServer((request, response) => {
+  const listener: RequestListener = (request, response) => {
     answer(request, response).catch(() => response.destroy())
-  })
+  }
+  return createServer(origin ? onlyAtOwnNames({ origin, otherOrigins }, listener) : listener)
 }
 
 const PAGE_HEADERS = {
   'content-security-policy': "frame-ancestors 'none'",
+  'cross-origin-opener-policy': 'same-origin',
   'referrer-policy': 'no-referrer',
   'x-content-type-options': 'nosniff',
 }
@@ -66,6 +73,16 @@ export function pathOf({ url = '/' }: IncomingMessage): string {
 
 export function isVaultPath(path: string): boolean {
   return path !== CONSENT_PAGE && VAULT_PATHS.some((own) => path === own || path.startsWith(`${own}/`))
+}
+
+/**
+ * True when the browser asks for the script of a service worker, be it to update it.
+ *
+ * A changed page can leave a worker of its own in the browser, under any name, which answers in place of this host. The
+ * browser still updates it from here, so it gets the site's own worker, which replaces it.
+ */
+function isForServiceWorker({ headers }: IncomingMessage): boolean {
+  return headers['service-worker'] === 'script'
 }
 
 function isLoopbackAddress({ headers, url }: IncomingMessage): boolean {

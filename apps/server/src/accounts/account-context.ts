@@ -38,5 +38,14 @@ export function keepingRefusals<T>(db: Database, work: () => T): T {
 /** Counts one attempt to prove who somebody is, by a sign-in or by any other proof, or refuses it. */
 export function countSignInAttempt({ rateLimits, limits }: AccountContext, clientAddress: string, email: string) {
   rateLimits.hit(`login:ip:${clientAddress}`, limits.loginPerIp)
-  rateLimits.hit(`login:email:${email}`, limits.loginPerEmail)
+  rateLimits.hitFrom(clientAddress, `login:email:${email}`, limits.loginPerEmail)
+}
+
+/**
+ * Ends the count of what the person who has just signed in had tried before, so that nobody is shut out by signing in
+ * often. Guesses from other addresses still count for the account, else each sign-in of its owner would allow new ones.
+ * The count of the address goes on too, else a guesser could end it by signing in to an account of their own.
+ */
+export function endSignInCount({ rateLimits }: AccountContext, clientAddress: string, email: string) {
+  rateLimits.takeBack(clientAddress, `login:email:${email}`)
 }

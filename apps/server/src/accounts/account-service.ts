@@ -129,8 +129,8 @@ export class AccountService {
     return this.#signUp.start(body, clientAddress)
   }
 
-  signupRegister(body: PlainObject) {
-    return this.#signUp.register(body)
+  signupRegister(body: PlainObject, clientAddress = 'unknown') {
+    return this.#signUp.register(body, clientAddress)
   }
 
   signupFinish(body: PlainObject, deviceLabel?: string) {
@@ -141,8 +141,8 @@ export class AccountService {
     return this.#signIn.start(body, clientAddress)
   }
 
-  loginFinish(body: PlainObject, deviceLabel?: string) {
-    return this.#signIn.finish(body, deviceLabel)
+  loginFinish(body: PlainObject, deviceLabel?: string, clientAddress = 'unknown') {
+    return this.#signIn.finish(body, clientAddress, deviceLabel)
   }
 
   finishTwoFactor(body: PlainObject, clientAddress = 'unknown', deviceLabel?: string) {

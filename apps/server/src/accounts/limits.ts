@@ -11,8 +11,10 @@ export type AccountLimits = typeof ACCOUNT_LIMITS
 
 export const ACCOUNT_LIMITS = Object.freeze({
   codeTtlMs: 10 * MINUTE,
-  /** The number of wrong guesses after which a mailed code no longer works. */
+  /** The number of wrong guesses after which a mailed code no longer works for the address that made them. */
   codeAttempts: 5,
+  /** The number of wrong guesses that all addresses have together, except for the one that asked for the code. */
+  codeAttemptsOfOthers: 20,
   pendingSignupTtlMs: 15 * MINUTE,
   /** How long a password proof or a second step may take. */
   loginStateTtlMs: 2 * MINUTE,

@@ -3,6 +3,9 @@
  *
  * A window opens at the first hit and lasts its full time; hits beyond the limit are refused and don't count. The
  * windows are stored in the database, so they outlive a restart.
+ *
+ * A bucket can also count how many of its hits came from each client's address, to take those back later. These counts
+ * are rows of the same table, with the address added to the bucket's name. They begin anew with each window.
  */
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
@@ -16,6 +19,17 @@ const ADDRESS_KEPT_MS = 24 * 60 * 60_000
 const DELETE_OLD_ADDRESSES = `
   DELETE FROM account_rate_limits WHERE instr(bucket, ':ip:') > 0 AND window_start + window_ms <= ?`
 
+const COUNT_SOURCE = `
+  INSERT INTO account_rate_limits (bucket, window_start, count, window_ms)
+  SELECT bucket || ':ip:' || ?2, window_start, 1, window_ms FROM account_rate_limits WHERE bucket = ?1
+  ON CONFLICT (bucket) DO UPDATE SET
+    count = iif(window_start = excluded.window_start, count + 1, 1), window_start = excluded.window_start`
+
+const SUBTRACT_SOURCE = `
+  UPDATE account_rate_limits AS bucket SET count = bucket.count - source.count
+  FROM account_rate_limits AS source
+  WHERE bucket.bucket = ?1 AND source.bucket = ?1 || ':ip:' || ?2 AND source.window_start = bucket.window_start`
+
 export type RateLimits = ReturnType<typeof createRateLimits>
 
 export function createRateLimits(db: Database, now: () => number) {
@@ -28,6 +42,9 @@ export function createRateLimits(db: Database, now: () => number) {
     'INSERT OR REPLACE INTO account_rate_limits (bucket, window_start, count, window_ms) VALUES (?, ?, 1, ?)',
   )
   const countHit = query(db, 'UPDATE account_rate_limits SET count = count + 1, window_ms = ? WHERE bucket = ?')
+  const countSource = query(db, COUNT_SOURCE)
+  const subtractSource = query(db, SUBTRACT_SOURCE)
+  const removeSource = query(db, "DELETE FROM account_rate_limits WHERE bucket = ?1 || ':ip:' || ?2")
   const deleteOldAddresses = query(db, DELETE_OLD_ADDRESSES)
 
   /** Counts one attempt, or refuses it. */
@@ -46,9 +63,25 @@ export function createRateLimits(db: Database, now: () => number) {
     })
   }
 
+  /** Counts one attempt from an address, or refuses it. */
+  function hitFrom(clientAddress: string, bucket: string, limit: RateLimit) {
+    joinOrBegin(db, () => {
+      hit(bucket, limit)
+      countSource.run(bucket, clientAddress)
+    })
+  }
+
+  /** Takes back what `hitFrom` has counted for this address in the current window. */
+  function takeBack(clientAddress: string, bucket: string) {
+    joinOrBegin(db, () => {
+      subtractSource.run(bucket, clientAddress)
+      removeSource.run(bucket, clientAddress)
+    })
+  }
+
   function sweepAddresses(at: number) {
     deleteOldAddresses.run(at - ADDRESS_KEPT_MS)
   }
 
-  return { hit, sweepAddresses }
+  return { hit, hitFrom, takeBack, sweepAddresses }
 }

@@ -29,11 +29,18 @@ const rooms = [
 
 export const apiRoutes: readonly ApiRoute<Services>[] = rooms.flatMap(({ routes }) => routes)
 
-/** The routes with rules of their own for people, agents and machines. `USER_ONLY` holds for every other path. */
+/**
+ * The routes with rules for agents and machines. `routePolicy` looks up each request here, and `USER_ONLY` holds for
+ * every other path. As long as no room of the server has such a route, the table is empty.
+ */
 export const AGENT_ROUTE_MATRIX: readonly Route<never, Callers>[] = Object.freeze(
   apiRoutes.filter((row) => row.callers !== ANYBODY).filter(({ callers }) => callers !== USER_ONLY),
 )
 
+/**
+ * Returns who may call a path. It also knows the routes that this server doesn't serve, since their service is missing.
+ * An agent that may call such a route is told that it isn't there, and not that the agent has the wrong credential.
+ */
 export function routePolicy(method: string | undefined, path: string): Callers {
   return findRoute(AGENT_ROUTE_MATRIX, path, method ?? '')?.callers ?? USER_ONLY
 }

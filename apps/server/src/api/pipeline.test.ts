@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { connect } from 'node:net'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { proofOf, startTestServer, type TestServer } from '../../test/test-server.ts'
+import { anAccountService } from '../accounts/test/an-account-service.ts'
 
 let server: TestServer
 beforeAll(async () => {
@@ -26,6 +27,26 @@ const requestFor = (target: string, method = 'GET') =>
 
 const notFound = { error: 'not_found' }
 const unauthorised = { error: 'unauthorised', message: 'unauthorised' }
+
+it('counts attempts from all addresses of an IPv6 network together, and those from each IPv4 address alone', async () => {
+  const accounts = anAccountService()
+  const auth = { mode: 'accounts', accounts: accounts.service, trustProxy: true } as const
+  const { send, stop } = await startTestServer({ store: accounts.store, auth })
+  let people = 0
+  const signUpFrom = async (address: string) => {
+    const body = { email: `person-${++people}@example.org` }
+    return (await send('POST', '/api/auth/signup/start', { headers: { 'x-forwarded-for': address }, body })).status
+  }
+  for (let count = 1; count <= 20; count++) {
+    expect(await signUpFrom(`2001:db8::${count}`)).toBe(200)
+    expect(await signUpFrom(`::ffff:192.0.2.${count}`)).toBe(200)
+  }
+  expect(await signUpFrom('2001:db8::ffff:1')).toBe(429)
+  expect(await signUpFrom('2001:db8:0:1::1')).toBe(200)
+  expect(await signUpFrom('::ffff:192.0.2.21')).toBe(200)
+  accounts.service.close()
+  await stop()
+})
 
 describe('the gates', () => {
   const machine = { authorization: 'Bearer ot_tok_ci_aaaa' }

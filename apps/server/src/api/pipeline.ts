@@ -8,10 +8,11 @@ import { type Answer, corsHeadersFor, json } from '../http/answers.ts'
 import type { ApiRequest, ApiRoute } from '../http/api-request.ts'
 import { AuthError } from '../http/auth-error.ts'
 import { hasMachineToken } from '../http/bearer.ts'
-import { assertRouteAllowed, wrongCaller } from '../http/callers.ts'
+import { assertRouteAllowed, noteCaller, wrongCaller } from '../http/callers.ts'
 import { createListener } from '../http/listener.ts'
 import { clientIp, requestProtocol } from '../http/proxy.ts'
 import { ANYBODY, findRoute, pathValues, type Received } from '../http/routes.ts'
+import { networkOf } from '../lib/network-of.ts'
 import { NotFoundError } from '../store/store-errors.ts'
 import { isPrivacyPassIssuerPath } from '../vault/token-issuer/token-issuer.ts'
 import { answerApiFailure } from './api-failures.ts'
@@ -40,7 +41,7 @@ async function answerRequest(
   const { auth, services, oidc, strictApproval } = parts
   const { method = '' } = request
   const { path, query } = splitTarget(request.url ?? '')
-  const received: Received = { request, query, address: clientIp(request, auth) }
+  const received: Received = { request, query, address: networkOf(clientIp(request, auth)) }
   const protocol = () => requestProtocol(request, auth.trustProxy)
 
   if (path.startsWith('/internal/relay/')) throw new NotFoundError()
@@ -64,6 +65,7 @@ async function answerRequest(
   if (isCloudPath(path)) throw new NotFoundError()
 
   const principal = authenticate(request, auth)
+  noteCaller(request, principal)
   assertRouteAllowed(principal, routePolicy(method, path), auth, strictApproval)
   if (!route) throw new NotFoundError()
   return route.handle({ ...asked, principal }, ...pathValues(route, path))

@@ -12,6 +12,8 @@ export function openDatabase(path = ':memory:'): Database {
   // A commit ends when SQLite removes the journal. By default the removal isn't flushed to the disk: a power cut soon
   // after would bring the journal back, and SQLite would undo a write that the client was told is stored.
   db.exec('PRAGMA synchronous = EXTRA')
+  // By default what is deleted stays readable in the file until something else is written in its place.
+  db.exec('PRAGMA secure_delete = ON')
   return db
 }
 

@@ -5,17 +5,28 @@ import { setImmediate } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { proofOf, startTestServer, type TestServer } from '../../test/test-server.ts'
 import { exactObject, readForm, readJson } from './bodies.ts'
+import { noteCaller } from './callers.ts'
 
 const arriving = (stream: Readable) => Object.assign(stream, { headers: {} }) as IncomingMessage
 const bodyOf = (...chunks: string[]) => arriving(Readable.from(chunks.map((chunk) => Buffer.from(chunk))))
+function adas(request: IncomingMessage) {
+  noteCaller(request, { kind: 'user', userId: 'ada', session: null })
+  return request
+}
 
 describe('a JSON body', () => {
   it('is read up to its last permitted byte', async () => {
     const text = JSON.stringify('é'.repeat(499_999))
     expect(Buffer.byteLength(text)).toBe(1_000_000)
-    expect(await readJson(bodyOf(text))).toHaveLength(499_999)
-    await expect(readJson(bodyOf(text, ' '))).rejects.toThrow('request body too large')
-    await expect(readJson(bodyOf('12345'), 4)).rejects.toThrow('request body too large')
+    expect(await readJson(adas(bodyOf(text)))).toHaveLength(499_999)
+    await expect(readJson(adas(bodyOf(text, ' ')))).rejects.toThrow('request body too large')
+    await expect(readJson(adas(bodyOf('12345')), 4)).rejects.toThrow('request body too large')
+  })
+
+  it('of somebody who has not signed in takes 16 kB at most, whatever the route takes from others', async () => {
+    const text = JSON.stringify('a'.repeat(16_382))
+    expect(await readJson(bodyOf(text))).toHaveLength(16_382)
+    await expect(readJson(bodyOf(text, ' '), 2_000_000)).rejects.toThrow('request body too large')
   })
 
   it('may arrive in pieces that cut a character in two', async () => {
@@ -42,7 +53,7 @@ describe('a JSON body', () => {
     ['lists in lists without end', `${'['.repeat(5000)}${']'.repeat(5000)}`, 'JSON is nested too deeply'],
     ['nothing but tiny values, which take long to parse', `[${'{},'.repeat(20_000)}{}]`, 'JSON holds too many values'],
   ])('is refused when it holds %s', async (_about, text, message) => {
-    await expect(readJson(bodyOf(text))).rejects.toThrow(message)
+    await expect(readJson(adas(bodyOf(text)))).rejects.toThrow(message)
   })
 
   it('fails when the client has gone before it is read', async () => {
@@ -88,7 +99,7 @@ describe('a form', () => {
 
   it('is refused with a repeated name that must be unique, or beyond its size', async () => {
     await expect(readForm(bodyOf('code=a&code=a'), ['code'])).rejects.toThrow('a form parameter is repeated')
-    await expect(readForm(bodyOf('a'.repeat(64_001)))).rejects.toThrow('request body too large')
+    await expect(readForm(bodyOf('a'.repeat(16_385)))).rejects.toThrow('request body too large')
   })
 })
 

@@ -1,12 +1,14 @@
 /** Request bodies, read whole and never beyond their limit. */
 import type { IncomingMessage } from 'node:http'
 import { assertShallow, isPlainObject, ValidationError } from '../validate/checks.ts'
+import { knownCaller } from './callers.ts'
 import { hold } from './held-memory.ts'
 
+/** Holds for every caller who hasn't proven who they are, whatever the route takes from others. */
+const MAX_STRANGER_BYTES = 16_384
 const MAX_JSON_BYTES = 1_000_000
 /** Far more than any record has. */
 const MAX_JSON_VALUES = 10_000
-const MAX_FORM_BYTES = 64_000
 const EMPTY = Buffer.alloc(0)
 
 /** The body is refused while it is still arriving. */
@@ -29,12 +31,15 @@ export async function readJson(
   return value
 }
 
-/** Returns a form's names and values. The last value of a repeated name counts; `uniqueKeys` may not be repeated. */
+/**
+ * Returns a form's names and values. The last value of a repeated name counts; `uniqueKeys` may not be repeated. Only
+ * programs of strangers send forms.
+ */
 export async function readForm(
   request: IncomingMessage,
   uniqueKeys: readonly string[] = [],
 ): Promise<Record<string, string>> {
-  const parameters = new URLSearchParams((await readBytes(request, MAX_FORM_BYTES)).toString('utf8'))
+  const parameters = new URLSearchParams((await readBytes(request, MAX_STRANGER_BYTES)).toString('utf8'))
   if (uniqueKeys.some((name) => parameters.getAll(name).length > 1)) {
     throw new ValidationError('a form parameter is repeated')
   }
@@ -78,7 +83,9 @@ function parseJson(text: string): unknown {
   }
 }
 
-export function readBytes(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
+export function readBytes(request: IncomingMessage, maxBytesOfRoute: number): Promise<Buffer> {
+  const userId = knownCaller(request)
+  const maxBytes = userId === undefined ? Math.min(maxBytesOfRoute, MAX_STRANGER_BYTES) : maxBytesOfRoute
   return new Promise((resolve, reject) => {
     let body: Buffer = EMPTY
     let size = 0
@@ -97,7 +104,7 @@ export function readBytes(request: IncomingMessage, maxBytes: number): Promise<B
           chunk.copy(body, start)
         }
         // A complete body is handled at once, so it does not count.
-        if (size !== announced) hold(request, body.length)
+        if (size !== announced) hold(request, body.length, userId)
       } else {
         request.off('data', take)
         reject(new BodyTooLargeError())

@@ -1,4 +1,5 @@
 /** Who calls the vault API, and which kinds of caller a route takes. */
+import type { IncomingMessage } from 'node:http'
 import { AuthError } from './auth-error.ts'
 
 export type Principal = UserPrincipal | AgentPrincipal | MachinePrincipal
@@ -65,6 +66,18 @@ export function assertRouteAllowed(
   const allowed = callers[principal.kind]
   const legacyPermitted = !strictApproval && agentLegacyUserReserve
   if (allowed === 'no' || (allowed === 'legacy' && !legacyPermitted)) throw wrongCaller()
+}
+
+const knownCallers = new WeakMap<IncomingMessage, string>()
+
+/** Notes whose request it is, once that is proven. Until then it may send and hold only little. */
+export function noteCaller(request: IncomingMessage, { userId }: Principal): void {
+  knownCallers.set(request, userId)
+}
+
+/** Returns the account for which the request is made, or undefined while that isn't proven. */
+export function knownCaller(request: IncomingMessage): string | undefined {
+  return knownCallers.get(request)
 }
 
 export function wrongCaller(): AuthError {

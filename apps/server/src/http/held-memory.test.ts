@@ -18,6 +18,18 @@ it('beyond the limit the largest stream is cut off, of equally large ones the on
   expect([slow, moving, late].map((stream) => stream.destroyed)).toEqual([true, false, false])
 })
 
+it.each([
+  ['strangers', undefined],
+  ['another person', 'eve'],
+])('a large stream does not give way to many smaller ones of %s', (_who, userId) => {
+  const hold = createHeldMemory(100)
+  const large = aStream()
+  const small = Array.from({ length: 9 }, aStream)
+  hold(large, 30, 'ada')
+  for (const stream of small) hold(stream, 10, userId)
+  expect([large, ...small].filter((stream) => stream.destroyed)).toEqual(small.slice(0, 2))
+})
+
 it('a closed stream does not count, whether it closed before or after its bytes were recorded', async () => {
   const hold = createHeldMemory(100)
   const gone = aStream().destroy()

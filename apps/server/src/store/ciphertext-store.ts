@@ -1,4 +1,5 @@
 import type {
+  IncomingVaultShare,
   ItemRecord,
   ItemRotationPlan,
   ItemShare,
@@ -18,6 +19,7 @@ import { createDailyCounts } from './daily-counts.ts'
 import { createDeletionIntentUses } from './deletion-intents.ts'
 import { createItemStore } from './item-store.ts'
 import { createKeyBundleStore } from './key-bundle-store.ts'
+import { recordsOf } from './sharing/record-list.ts'
 import { createSharingStore } from './sharing/sharing-store.ts'
 import { deleteTavraData, holdsVault, isAccountDeleted, type TavraDeletion } from './tavra-deletion.ts'
 import { enrolVaultOwners } from './vault-enrolment.ts'
@@ -104,8 +106,14 @@ export class CiphertextStore {
     return joinOrBegin(this.db, () => this.#sharing.identities.put(userId, record, ifRevision))
   }
 
+  // Each list comes as an array, or as the JSON text of its answer in pieces: it can be too long to send in one go.
+
   listVaultMemberships(ownerUserId: string, vaultId: string) {
-    return this.#sharing.vaultShares.list(ownerUserId, vaultId)
+    return recordsOf<VaultMembership>(this.vaultMembershipsText(ownerUserId, vaultId))
+  }
+
+  vaultMembershipsText(ownerUserId: string, vaultId: string) {
+    return this.#sharing.vaultShares.listText(ownerUserId, vaultId)
   }
 
   putVaultMembership(
@@ -140,7 +148,11 @@ export class CiphertextStore {
   }
 
   listItemShares(ownerUserId: string, itemId: string) {
-    return this.#sharing.itemShares.list(ownerUserId, itemId)
+    return recordsOf<ItemShare>(this.itemSharesText(ownerUserId, itemId))
+  }
+
+  itemSharesText(ownerUserId: string, itemId: string) {
+    return this.#sharing.itemShares.listText(ownerUserId, itemId)
   }
 
   putItemShare(
@@ -159,7 +171,11 @@ export class CiphertextStore {
   }
 
   listIncomingVaultShares(recipientUserId: string) {
-    return this.#sharing.incoming.listVaults(recipientUserId)
+    return recordsOf<IncomingVaultShare>(this.incomingVaultSharesText(recipientUserId))
+  }
+
+  incomingVaultSharesText(recipientUserId: string) {
+    return this.#sharing.incoming.vaultListText(recipientUserId)
   }
 
   getVaultShare(recipientUserId: string, vaultId: string) {
@@ -176,7 +192,11 @@ export class CiphertextStore {
   }
 
   listIncomingItemShares(recipientUserId: string) {
-    return this.#sharing.incoming.listItems(recipientUserId)
+    return recordsOf<ItemShare>(this.incomingItemSharesText(recipientUserId))
+  }
+
+  incomingItemSharesText(recipientUserId: string) {
+    return this.#sharing.incoming.itemListText(recipientUserId)
   }
 
   getSharedItem(recipientUserId: string, itemId: string) {

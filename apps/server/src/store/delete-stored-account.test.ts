@@ -29,7 +29,11 @@ describe("an account's deletion", () => {
     fillColumnsForAccountIds('ada')
     deleteAda()
     // Companies keep the record of who belonged to them. A deletion across applications removes the id when it is done.
-    expect(rowsNaming(store, 'ada')).toEqual({ org_memberships: 1, org_events: 1, deletion_operations: 1 })
+    expect(rowsNaming(store, 'ada'), 'tables that no step in api/all-account-steps.ts empties').toEqual({
+      org_memberships: 1,
+      org_events: 1,
+      deletion_operations: 1,
+    })
   })
 
   it("keeps everything that belongs to other people, and ends only the deleted account's access to it", () => {

@@ -23,6 +23,11 @@ export class AccessDeniedError extends Error {
   }
 }
 
+/** Something is shared as often as it can be. The message is for the owner to read. */
+export class ShareLimitError extends Error {
+  override name = 'ShareLimitError'
+}
+
 /** The id of the deletion was already used for another account, or the intent for another deletion. */
 export class OperationConflictError extends Error {
   override name = 'OperationConflictError'

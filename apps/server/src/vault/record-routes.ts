@@ -2,9 +2,13 @@
  * The routes of key bundles, vaults, items and the change feed. The handlers check the exact shape of each record, and
  * the store decides whether to write it.
  */
+import { isDeepStrictEqual } from 'node:util'
+import type { KeyBundle } from '@orvane-tavra/web-core/records'
+import { immediate } from '../database/transaction.ts'
 import { json } from '../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
-import { USER_ONLY } from '../http/callers.ts'
+import { type Principal, USER_ONLY } from '../http/callers.ts'
+import { requireFresh } from '../http/fresh.ts'
 import { jsonInTurns } from '../http/in-turns.ts'
 import { route } from '../http/routes.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
@@ -36,10 +40,30 @@ function readKeyBundle({ principal, store }: VaultRequest) {
 }
 
 async function putKeyBundle(asked: VaultRequest) {
-  const { principal, store, allowInsecureTestKdf } = asked
+  const { authenticate, principal, store, allowInsecureTestKdf } = asked
   const { record, ifRevision } = writeRequest(await readCallerJson(asked))
   assertKeyBundleRecord(record, principal.userId, { allowInsecureTestKdf })
-  return json(200, store.putKeyBundle(principal.userId, record, ifRevision))
+  const written = immediate(store.db, () => {
+    const replaced = store.getKeyBundle(principal.userId)
+    const result = store.putKeyBundle(principal.userId, record, ifRevision, { inTransaction: true })
+    // Checked after the write, which a refusal undoes: an outdated client has to learn of the revision conflict first.
+    if (replaced && !differsOnlyInPasskeys(replaced, record)) assertMayChangeSecrets(authenticate())
+    return result
+  })
+  return json(200, written)
+}
+
+function differsOnlyInPasskeys(replaced: KeyBundle, next: KeyBundle): boolean {
+  const { revision, passkeys } = next
+  return isDeepStrictEqual({ ...replaced, revision, passkeys }, { ...next, passkeys })
+}
+
+/**
+ * Whoever finds an old session must not be able to lock the owner out, so only somebody who has just signed in changes
+ * how the password and the Recovery Key open the vault. With the development token nobody signs in.
+ */
+function assertMayChangeSecrets({ session }: Principal) {
+  if (session) requireFresh(session)
 }
 
 async function putVault(asked: VaultRequest, vaultId: string) {

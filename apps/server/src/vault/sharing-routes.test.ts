@@ -91,9 +91,23 @@ it('takes a request as large as new keys for ten thousand items, and no other re
   expect([answer.status, answer.body.generation, answer.body.items.length]).toEqual([200, 1, 10_000])
 
   const tooLarge = { status: 400, body: { message: 'request body too large' } }
-  const body = ' '.repeat(1_000_001)
+  const body = ' '.repeat(10_000_001)
   expect(await send('PUT', '/api/sharing/items/login/rotate', { body })).toMatchObject(tooLarge)
 }, 20_000)
+
+it('says in a sentence that something is shared as often as it can be', async () => {
+  const { store, send } = server
+  store.putItem('ada', 'popular', anItem({ id: 'popular' }))
+  const shares = Array.from({ length: 2000 }, (_, n) => anItemShare(`p${n}`, { itemId: 'popular' }))
+  const plan = { item: anItem({ id: 'popular', revision: 2 }), shares }
+  expect(await send('PUT', '/api/sharing/items/popular/rotate', { body: { plan } })).toMatchObject({ status: 200 })
+
+  const record = anItemShare('ben', { itemId: 'popular' })
+  const answer = await send('PUT', '/api/sharing/items/popular/recipients/ben', { body: { record } })
+  const message = "This item was shared with 2000 people, and can't be shared with more."
+  expect(answer).toMatchObject({ status: 403, body: { error: 'share_limit', message } })
+  expect((await send('GET', '/api/sharing/items/popular/recipients')).body.records).toHaveLength(2000)
+})
 
 describe('a bad request', () => {
   const share = '/api/sharing/vaults/ada-home/shares'

@@ -23,11 +23,12 @@ import { assertItemRecord, assertVaultRecord } from '../validate/vault-records.t
 import { writeRequest } from './record-routes.ts'
 
 /**
- * The largest body, in bytes and in JSON values. A vault's rotation holds all its items, and an item's rotation all its
- * shares. If it were refused for its size, the owner couldn't take access back from anybody.
+ * The largest body, in bytes and in JSON values. A vault's rotation holds all its items. An item's rotation holds the
+ * item, which may fill a usual body by itself, and a share for each person that an item can be shared with. If it were
+ * refused for its size, the owner couldn't take access back from anybody.
  */
 const VAULT_ROTATION_LIMITS = [64 * 1024 * 1024, 2_500_000] as const
-const ITEM_ROTATION_LIMITS = [1_000_000, 30_000] as const
+const ITEM_ROTATION_LIMITS = [10_000_000, 60_000] as const
 
 interface SharingServices {
   store: CiphertextStore
@@ -77,7 +78,7 @@ async function shareVault(asked: SharingRequest, vaultId: string) {
 }
 
 function listVaultMembers({ principal, store }: SharingRequest, vaultId: string) {
-  return json(200, { records: store.listVaultMemberships(principal.userId, vaultId) })
+  return jsonInTurns(store.vaultMembershipsText(principal.userId, vaultId))
 }
 
 async function rotateVault(asked: SharingRequest, vaultId: string) {
@@ -92,11 +93,11 @@ function readSharedVault({ principal, store }: SharingRequest, vaultId: string) 
 }
 
 function listIncomingVaults({ principal, store }: SharingRequest) {
-  return json(200, { records: store.listIncomingVaultShares(principal.userId) })
+  return jsonInTurns(store.incomingVaultSharesText(principal.userId))
 }
 
 function listIncomingItems({ principal, store }: SharingRequest) {
-  return json(200, { records: store.listIncomingItemShares(principal.userId) })
+  return jsonInTurns(store.incomingItemSharesText(principal.userId))
 }
 
 async function putItemShare(asked: SharingRequest, itemId: string, recipientUserId: string) {
@@ -107,7 +108,7 @@ async function putItemShare(asked: SharingRequest, itemId: string, recipientUser
 }
 
 function listItemShares({ principal, store }: SharingRequest, itemId: string) {
-  return json(200, { records: store.listItemShares(principal.userId, itemId) })
+  return jsonInTurns(store.itemSharesText(principal.userId, itemId))
 }
 
 async function rotateItem(asked: SharingRequest, itemId: string) {

@@ -3,7 +3,7 @@
 export type AuthConfig =
   { mode: 'accounts'; opaque: { suite: string; keyStretching: string } } | { mode: 'dev-token'; opaque?: undefined }
 
-export interface AccountSession {
+export interface IssuedSession {
   /** The bearer token for every request of the session. */
   sessionToken: string
   accountId: string

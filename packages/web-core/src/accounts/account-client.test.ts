@@ -3,7 +3,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { startAccountServer } from '../../../../apps/server/test/account-server.ts'
 import type { KeyBundle } from '../records/index.ts'
 import { createInitialVault, type VaultSession } from '../vault/index.ts'
-import { AccountClient, type AccountSession, apiForSession } from './index.ts'
+import { AccountClient, apiForSession, type IssuedSession } from './index.ts'
 
 const email = 'ada@example.org'
 const credentialsFinish = '/api/auth/credentials/finish'
@@ -54,8 +54,8 @@ beforeEach(() => {
   lostAnswers = 0
 })
 
-async function signIn(): Promise<AccountSession> {
-  return (await client.login({ email, password })) as AccountSession
+async function signIn(): Promise<IssuedSession> {
+  return (await client.login({ email, password })) as IssuedSession
 }
 
 describe('signing in', () => {
@@ -75,7 +75,7 @@ describe('signing in', () => {
 
   it('takes the Recovery Key however it is typed', async () => {
     const typed = ` ${recoveryKey.toLowerCase().replaceAll('-', ' ')}\n`
-    const session = (await client.loginWithRecoveryKey({ email, recoveryKey: typed })) as AccountSession
+    const session = (await client.loginWithRecoveryKey({ email, recoveryKey: typed })) as IssuedSession
     await expect(client.session(session.sessionToken)).resolves.toMatchObject({ method: 'recovery' })
   })
 
@@ -147,6 +147,44 @@ describe('changing credentials', () => {
     await expect(client.retryCredentialsFinish(token, error.retry)).resolves.toMatchObject({ replayed: true })
     keyBundle = next.keyBundle
     await expect(client.loginWithRecoveryKey({ email, recoveryKey: next.recoveryCode })).resolves.toBeDefined()
+  })
+})
+
+describe('a sign-in that is older than ten minutes', () => {
+  const refused = { status: 401, code: 'reauth_required' }
+  const passkey = { credentialId: 'a'.repeat(16), prfOutput: new Uint8Array(32), prfSalt: new Uint8Array(32) }
+
+  async function anOldSession() {
+    const session = await signIn()
+    server.clock.advance(10 * 60_000 + 1)
+    return apiForSession(session, { baseUrl: server.url })
+  }
+
+  it('changes the passkeys of the key bundle, and neither way in that the owner knows by heart or on paper', async () => {
+    const api = await anOldSession()
+    const newPassword = await vault.changePassword(keyBundle, 'of a thief')
+    const { keyBundle: newRecoveryKey } = await vault.regenerateRecoveryKey(keyBundle)
+    const weaker = { ...keyBundle, revision: keyBundle.revision + 1, kdf: { ...keyBundle.kdf, iterations: 9 } }
+    for (const next of [newPassword, newRecoveryKey, weaker]) {
+      await expect(api.putKeyBundle(next, keyBundle.revision)).rejects.toMatchObject(refused)
+    }
+    await expect(api.getKeyBundle()).resolves.toEqual(keyBundle)
+    await expect(api.putKeyBundle(newPassword, keyBundle.revision - 1)).rejects.toMatchObject({ status: 409 })
+
+    const added = await vault.addPasskeyUnlock(keyBundle, passkey)
+    await api.putKeyBundle(added, keyBundle.revision)
+    keyBundle = vault.removePasskeyUnlock(added, passkey.credentialId)
+    await api.putKeyBundle(keyBundle, added.revision)
+    await expect(api.getKeyBundle()).resolves.toEqual(keyBundle)
+  })
+
+  it('stores the first key bundle of an account', async () => {
+    await client.startSignup('ben@example.org')
+    const code = (await client.devCode('ben@example.org')) ?? ''
+    const session = await client.finishSignup({ email: 'ben@example.org', code, password })
+    server.clock.advance(60 * 60_000)
+    const first = { ...keyBundle, userId: session.accountId, revision: 1 }
+    await expect(apiForSession(session, { baseUrl: server.url }).putKeyBundle(first)).resolves.toBeDefined()
   })
 })
 

@@ -2,9 +2,9 @@ import type { HttpTransport } from '../api/index.ts'
 import { DEV_API_ORIGIN } from '../egress.ts'
 import type { KeyBundle } from '../records/index.ts'
 import type {
-  AccountSession,
   AuthConfig,
   Done,
+  IssuedSession,
   SessionDescription,
   TwoStepChallenge,
   TwoStepSecret,
@@ -87,7 +87,7 @@ export class AccountClient {
       { email, code, registrationRequest },
     )
     const registrationRecord = finish(registrationResponse)
-    return this.call<AccountSession>('/api/auth/signup/finish', { signupId, registrationRecord })
+    return this.call<IssuedSession>('/api/auth/signup/finish', { signupId, registrationRecord })
   }
 
   login({ email, password }: { email: string; password: string }) {
@@ -99,7 +99,7 @@ export class AccountClient {
   }
 
   private signIn(email: string, kind: 'password' | 'recovery', secret: string) {
-    return this.prove<AccountSession | TwoStepChallenge>(secret, {
+    return this.prove<IssuedSession | TwoStepChallenge>(secret, {
       route: '/api/auth/login',
       details: { email, kind },
       refusal: "That email and password don't match an account.",
@@ -107,7 +107,7 @@ export class AccountClient {
   }
 
   /** Completes a sign-in with the authenticator's code or one of the account's recovery codes. */
-  finishTwoFactor(challengeToken: string, code: string): Promise<AccountSession> {
+  finishTwoFactor(challengeToken: string, code: string): Promise<IssuedSession> {
     return this.call('/api/auth/login/two-step', { challengeToken, code })
   }
 

@@ -1,7 +1,7 @@
 import { OrvaneTavraApi } from '../api/index.ts'
-import type { AccountSession } from './account-answers.ts'
+import type { IssuedSession } from './account-answers.ts'
 
 /** Returns a client for the vault API that is signed in with this session. */
-export function apiForSession({ sessionToken, accountId }: AccountSession, { baseUrl }: { baseUrl?: string } = {}) {
+export function apiForSession({ sessionToken, accountId }: IssuedSession, { baseUrl }: { baseUrl?: string } = {}) {
   return new OrvaneTavraApi({ baseUrl, token: sessionToken, userId: accountId })
 }

@@ -41,6 +41,19 @@ it('shuts one recipient out of an item, while another device of the owner stays 
   await expect(tablet.revokeItem('Bank 2', dee)).rejects.toThrow('recipient is not an active item share')
 })
 
+it('takes back an item that is as large as an item can be', async () => {
+  const large = 'x'.repeat(749_600)
+  await expect(ana.phone.add(`${large}${'x'.repeat(100)}`)).rejects.toThrow('request body too large')
+  await ana.phone.add(large)
+  await ana.phone.refresh()
+
+  const { itemId } = await ana.phone.shareItem(large, ben)
+  await ana.phone.shareItem(large, cy)
+  await ana.phone.revokeItem(large, ben)
+  await expect(ben.phone.readItem(itemId)).rejects.toThrow('forbidden')
+  expect(await cy.phone.readItem(itemId)).toBe(large)
+})
+
 it('returns a deleted item without a payload', async () => {
   const { itemId } = await ana.phone.shareItem('Bank', ben)
   await ana.phone.delete('Bank')

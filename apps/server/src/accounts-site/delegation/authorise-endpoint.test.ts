@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { createClientRegistry } from '../clients/client-registry.ts'
 import {
   type AccountsSite,
   authorisePath,
@@ -36,6 +37,19 @@ it("sends the browser back with a code, and keeps the registered address's own q
     LOOPBACK_CALLBACK,
     { code: CODE, state: STATE },
   ])
+})
+
+it("puts its parameters in place of those of the registered address's own query", async () => {
+  const callback = 'https://page.example/cb?state=own&code=own'
+  const page = { kind: 'public', redirectUris: [callback], membership: 'none', scopes: [] }
+  const site = await startAccountsSite(createClientRegistry({ clients: { page } }))
+  const eve = await site.person('eve@example.org')
+  const { headers } = await eve.read(authorisePath('page', callback))
+  expect([...new URL(headers.get('location')!).searchParams]).toEqual([
+    ['state', STATE],
+    ['code', CODE],
+  ])
+  await site.stop()
 })
 
 it('sends whoever is not signed in to the sign-in page, and from there back here', async () => {

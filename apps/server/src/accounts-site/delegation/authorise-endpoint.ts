@@ -9,9 +9,9 @@ import type { Client } from '../clients/entries.ts'
 import { redirectMatches } from '../clients/redirects.ts'
 import { AuthorityError } from '../common/authority-error.ts'
 import { findSiteSession } from '../common/session-cookie.ts'
-import { redirect } from '../common/site-answers.ts'
 import type { SiteRequest } from '../common/site-request.ts'
 import { isChallenge, isToken } from '../common/wire-forms.ts'
+import { backToClient, toSignIn } from '../oauth/oauth-redirects.ts'
 import type { DelegationServices } from './delegations.ts'
 
 const REQUIRED = [
@@ -38,23 +38,16 @@ export function authorise(site: SiteRequest & DelegationServices): Answer {
   const scopes = readScope(query.get('scope'), client)
 
   const session = findSiteSession(site)
-  if (!session) return redirect(`/sign-in?${new URLSearchParams({ returnTo: site.request.url! })}`)
+  if (!session) return toSignIn(site.request.url!)
   try {
     const binding = { clientId: client.id, redirectUri, nonce, challenge }
     const code = delegations.authorise({ parentTokenHash: session.tokenHash, scopes, ...binding })
-    return backToClient(redirectUri, { code, state })
+    return backToClient(redirectUri, { code }, state)
   } catch (error) {
     const code = error instanceof AuthorityError ? error.code : ''
     if (code !== 'account_deleting' && code !== 'membership_required') throw error
-    return backToClient(redirectUri, { error: code, state })
+    return backToClient(redirectUri, { error: code }, state)
   }
-}
-
-/** Adds the parameters to the redirect URI, which may have a query of its own. */
-function backToClient(redirectUri: string, parameters: Record<string, string>): Answer {
-  const address = new URL(redirectUri)
-  for (const [name, value] of Object.entries(parameters)) address.searchParams.append(name, value)
-  return redirect(address.href)
 }
 
 function readQuery(query: URLSearchParams): Record<(typeof REQUIRED)[number], string> {

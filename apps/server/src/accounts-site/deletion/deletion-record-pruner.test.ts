@@ -75,6 +75,9 @@ describe('the pruner', () => {
     clock.advance(DAY)
     vi.advanceTimersByTime(DAY)
     expect(tombstones()).toEqual(['third'])
+    pruner.start()
+    expect(tombstones()).toEqual([])
+    pruner.stop()
   })
 
   it('goes on after a failed run, but does not start when the first run fails', () => {

@@ -49,6 +49,7 @@ export function createDeletionRecordPruner({ db, now = Date.now, intervalMs = ON
     },
     stop() {
       clearInterval(timer)
+      timer = undefined
     },
   })
   return pruner

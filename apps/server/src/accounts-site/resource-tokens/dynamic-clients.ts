@@ -1,6 +1,9 @@
 /**
  * Clients that registered themselves. Anybody can register one under any name, so nothing but its redirect URIs says
  * whose it is. A client that isn't used for 30 days expires.
+ *
+ * The first use of a client is that somebody allows it. Only then is `last_used_at` later than `created_at`. Clients
+ * that nobody has allowed yet make room for new ones, so that a stranger can't fill the table.
  */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
@@ -36,7 +39,12 @@ export function createDynamicClients(db: Database, now: () => number) {
        (client_id, redirect_uris, scope, grant_types, client_name, created_at, last_used_at)
      VALUES (?, ?, ?, ?, ?, ?, ?)`,
   )
-  const touch = query(db, 'UPDATE oauth_dynamic_clients SET last_used_at = ? WHERE client_id = ?')
+  const removeOldestUnused = query(
+    db,
+    `DELETE FROM oauth_dynamic_clients WHERE client_id =
+       (SELECT client_id FROM oauth_dynamic_clients WHERE last_used_at = created_at ORDER BY created_at LIMIT 1)`,
+  )
+  const touch = query(db, 'UPDATE oauth_dynamic_clients SET last_used_at = max(?, created_at + 1) WHERE client_id = ?')
 
   function find(id: string): DynamicClient | null {
     const row = isOpaque(id) ? findLive.get(id, now() - DYNAMIC_CLIENT_TTL_MS) : undefined
@@ -51,7 +59,8 @@ export function createDynamicClients(db: Database, now: () => number) {
   }
 
   function add({ redirectUris, scopes, grantTypes, name }: ClientMetadata): string {
-    if (count.get()!.count >= MAX_DYNAMIC_CLIENTS) {
+    const isFull = count.get()!.count >= MAX_DYNAMIC_CLIENTS
+    if (isFull && removeOldestUnused.run().changes === 0) {
       const headers = { 'retry-after': String(ONE_HOUR_SECONDS) }
       throw new OAuthError(503, 'temporarily_unavailable', 'too many registered clients; try again later', headers)
     }

@@ -89,7 +89,7 @@ describe('refuses', () => {
   })
 })
 
-it('forgets a client that nobody has used for 30 days, and takes 10,000 until then', async () => {
+it('forgets a client that nobody has used for 30 days, or that nobody has allowed when there are 10,000', async () => {
   const old = await site.client()
   const used = await site.client()
   site.clock.advance(DAY)
@@ -107,6 +107,13 @@ it('forgets a client that nobody has used for 30 days, and takes 10,000 until th
     WITH RECURSIVE ids (id) AS (SELECT 1 UNION ALL SELECT id + 1 FROM ids WHERE id < 9999)
     INSERT INTO oauth_dynamic_clients SELECT id, '[]', '', '[]', NULL, ?1, ?1 FROM ids`
   query(site.db, fill).run(site.clock.now())
+  const clients = () => query<{ count: number }>(site.db, 'SELECT count(*) AS count FROM oauth_dynamic_clients').get()
+  const newest = await site.client()
+  await eve.codeFor(newest)
+  expect(await eve.read(authorizePath(used))).toMatchObject({ status: 200 })
+  expect(clients()).toEqual({ count: 10_000 })
+
+  site.db.exec('UPDATE oauth_dynamic_clients SET last_used_at = created_at + 1 WHERE last_used_at = created_at')
   const { status, headers, body } = await site.register({ redirect_uris: [CALLBACK] })
   expect([status, headers.get('retry-after'), body.error]).toEqual([503, '3600', 'temporarily_unavailable'])
   site.clock.advance(30 * DAY)

@@ -1,8 +1,12 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { TOTP } from 'otpauth'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { proving, registering } from '../../../test/opaque-client.ts'
 import { query } from '../../database/query.ts'
 import type { AccountSession } from '../../http/callers.ts'
+import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { aKeyBundle, anItem, aVault } from '../../store/test/records.ts'
 import { assertKeyBundleRecord } from '../../validate/vault-records.ts'
 import { anAccountService, PASSWORD, refusal } from '../test/an-account-service.ts'
@@ -38,6 +42,35 @@ it('deletes every trace of the account and leaves the others whole', async () =>
   expect(refusal(() => accounts.signIn('bob@example.org'))).toBe(UNAUTHORISED)
 })
 
+it('leaves nothing of the account in the files of the database', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'deletion-'))
+  accounts.close()
+  accounts = anAccountService({ store: new CiphertextStore(join(folder, 'vault.sqlite')) })
+  const { store, service } = accounts
+  const people = []
+  for (const email of ['bob@example.org', 'eve@example.org']) {
+    people.push({ email, userId: (await somebodyWithEverything(email)).accountId })
+  }
+  // SQLite keeps long records in pages of their own, so there are some of each length, saved in turns.
+  for (const repeats of [1, 50, 250, 1, 50, 250]) {
+    for (const { email, userId } of people) {
+      const sealed = { version: 1, algorithm: 1, nonce: 'AAAA', ciphertext: userId.repeat(repeats) } as const
+      const item = anItem({ id: crypto.randomUUID(), vaultId: `vault-${email}`, userId, encryptedPayload: sealed })
+      store.putItem(userId, item.id, item)
+      store.putItem(userId, item.id, { ...item, revision: 2 }, 1)
+    }
+  }
+
+  service.deleteAccount(people[0]!.userId)
+  const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'latin1'))
+  const isNamed = people.map(({ email, userId }) => [email, userId].map((name) => files.join().includes(name)))
+  expect(isNamed).toEqual([
+    [false, false],
+    [true, true],
+  ])
+  rmSync(folder, { recursive: true })
+})
+
 it('takes a proof once, within two minutes, and only from the session that started it', () => {
   const own = proof()
   const other = accounts.sessionOf(accounts.signIn(EMAIL))
@@ -68,7 +101,9 @@ async function somebodyWithEverything(email: string): Promise<AccountSession> {
   const { accountId } = person
 
   const { secret } = service.twoStepSetup(person)
-  service.twoStepConfirm(person, { code: new TOTP({ secret }).generate({ timestamp: clock.now() }) })
+  const authenticated = { code: new TOTP({ secret }).generate({ timestamp: clock.now() }) }
+  service.twoStepConfirm(person, authenticated)
+  service.finishTwoFactor({ ...accounts.signIn(email), ...authenticated })
 
   const { registrationRequest, recordFor } = registering('recovery key')
   const { recovery = '' } = service.credentialsStart(person, { recovery: registrationRequest })

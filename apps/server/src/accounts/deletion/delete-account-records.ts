@@ -4,6 +4,7 @@ import { query } from '../../database/query.ts'
 const TABLES_BY_ACCOUNT = [
   'account_sessions',
   'account_two_step',
+  'account_used_codes',
   'account_recovery_codes',
   'account_credential_finishes',
   'account_login_states',
@@ -24,6 +25,10 @@ export function deleteAccountRecords(db: Database, accountId: string) {
     `login:email:${email}`,
     `sessions:list:account:${accountId}`,
     `sessions:revoke:account:${accountId}`,
+  )
+  // The counts of single addresses: their names go on with ":ip:" and the address, and ";" is the sign after ":".
+  query(db, "DELETE FROM account_rate_limits WHERE bucket > ?1 || ':ip:' AND bucket < ?1 || ':ip;'").run(
+    `login:email:${email}`,
   )
   query(db, 'DELETE FROM accounts WHERE id = ?').run(accountId)
 }

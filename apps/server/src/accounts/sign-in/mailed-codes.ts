@@ -11,8 +11,11 @@ type Purpose = 'signup'
 interface CodeRow {
   salt: string
   code_hash: string
-  attempts: number
   expires_at: number
+  /** The address that asked for the code. */
+  asked_by: string
+  /** The addresses of the wrong guesses, as a JSON list with one entry for each guess. */
+  guessed_by: string
 }
 
 export function assertCode(value: unknown): string {
@@ -25,37 +28,47 @@ export function wrongCode(): AuthError {
   return new AuthError('that code is wrong or has expired', 400, 'invalid_code')
 }
 
-/** Six digits that prove an address. A new code replaces the older one, and each code works once. */
+/**
+ * Six digits that prove an e-mail address. A new code replaces the older one, and each code works once.
+ *
+ * Wrong guesses end a code for the network address that made them. All addresses that didn't ask for the code have some
+ * guesses together, so it stays safe from somebody who has many addresses. They can't end it for whoever asked for it.
+ */
 export function createMailedCodes(db: Database, now: () => number, limits: AccountLimits) {
   const find = query<CodeRow>(db, 'SELECT * FROM account_email_codes WHERE email = ? AND purpose = ?')
   const save = query(
     db,
-    `INSERT OR REPLACE INTO account_email_codes (email, purpose, salt, code_hash, attempts, expires_at)
-     VALUES (?, ?, ?, ?, 0, ?)`,
+    `INSERT OR REPLACE INTO account_email_codes (email, purpose, salt, code_hash, expires_at, asked_by)
+     VALUES (?, ?, ?, ?, ?, ?)`,
   )
-  const countGuess = query(db, 'UPDATE account_email_codes SET attempts = attempts + 1 WHERE email = ? AND purpose = ?')
+  const saveGuesses = query(db, 'UPDATE account_email_codes SET guessed_by = ? WHERE email = ? AND purpose = ?')
   const remove = query(db, 'DELETE FROM account_email_codes WHERE email = ? AND purpose = ?')
 
-  function issue(email: string, purpose: Purpose): string {
+  function issue(email: string, purpose: Purpose, clientAddress: string): string {
     const code = String(randomInt(1_000_000)).padStart(6, '0')
     const salt = randomToken()
-    save.run(email, purpose, salt, digestOf(salt, code), now() + limits.codeTtlMs)
+    save.run(email, purpose, salt, digestOf(salt, code), now() + limits.codeTtlMs, clientAddress)
     return code
   }
 
   /** Uses the code up, or counts a wrong guess and refuses. The caller has to commit also when this refuses. */
-  function check(email: string, purpose: Purpose, code: string) {
+  function check(email: string, purpose: Purpose, code: string, clientAddress: string) {
     const stored = find.get(email, purpose)
     if (!stored || stored.expires_at <= now()) throw wrongCode()
-    if (stored.attempts >= limits.codeAttempts) {
-      remove.run(email, purpose)
-      throw wrongCode()
-    }
+    const guesses: string[] = JSON.parse(stored.guessed_by)
+    if (isEnded(guesses, stored.asked_by, clientAddress)) throw wrongCode()
     if (!sameDigest(digestOf(stored.salt, code), stored.code_hash)) {
-      countGuess.run(email, purpose)
+      saveGuesses.run(JSON.stringify([...guesses, clientAddress]), email, purpose)
       throw wrongCode()
     }
     remove.run(email, purpose)
+  }
+
+  /** Whether wrong guesses have ended a code for this address. */
+  function isEnded(guesses: string[], askedBy: string, clientAddress: string): boolean {
+    if (guesses.filter((address) => address === clientAddress).length >= limits.codeAttempts) return true
+    const byOthers = guesses.filter((address) => address !== askedBy)
+    return clientAddress !== askedBy && byOthers.length >= limits.codeAttemptsOfOthers
   }
 
   return { issue, check }

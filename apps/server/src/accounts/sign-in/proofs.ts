@@ -21,7 +21,7 @@ interface ProofStart {
   kind: ProofKind
   /** Absent when the proof can't succeed but has to look like any other. */
   account?: AccountRow
-  /** What the server has to remember until the finish. */
+  /** What the server has to remember until the finish: the state of OPAQUE, or for a second step, the `SignInKind`. */
   serverState: string
   /** The digest of the one session that may finish the proof. */
   sessionTokenHash?: string

@@ -14,9 +14,9 @@ afterAll(() => accounts.close())
 // A new window for the attempts of each test.
 beforeEach(() => accounts.clock.advance(15 * 60_000))
 
-function started(email = EMAIL, password = PASSWORD, kind?: string) {
+function started(email = EMAIL, password = PASSWORD, kind?: string, address?: string) {
   const { startLoginRequest, finishFor } = proving(password)
-  const answer = accounts.service.loginStart({ email, startLoginRequest, kind })
+  const answer = accounts.service.loginStart({ email, startLoginRequest, kind }, address)
   return { ...answer, finish: { loginId: answer.loginId, finishLoginRequest: finishFor(answer.loginResponse) } }
 }
 const finishing = (finish: object) => refusal(() => accounts.service.loginFinish({ ...finish }))
@@ -55,5 +55,62 @@ describe('sign-in', () => {
   ])('refuses %s as invalid', (_about, change, message) => {
     const body = { email: EMAIL, startLoginRequest: proving('').startLoginRequest, ...change }
     expect(() => accounts.service.loginStart(body)).toThrow(message)
+  })
+})
+
+describe('the count of attempts', () => {
+  const RATE_LIMITED = /^429/
+
+  /** One attempt of somebody at an address. */
+  const attempt = (address: string, password: string, email = EMAIL) =>
+    refusal(() => {
+      const { finish } = started(email, password, undefined, address)
+      accounts.service.loginFinish(finish, undefined, address)
+    })
+
+  function guesses(address: string, email = EMAIL) {
+    let count = 0
+    while (attempt(address, 'wrong', email) === UNAUTHORISED) count++
+    return count
+  }
+
+  it('ends with a sign-in, so that nobody is shut out by locking the vault often or by typing badly', () => {
+    for (let lock = 0; lock < 12; lock++) expect(attempt('home', PASSWORD)).toBe('accepted')
+    for (const address of ['home', 'phone']) {
+      for (let typo = 0; typo < 9; typo++) expect(attempt(address, 'wrong')).toBe(UNAUTHORISED)
+      expect(attempt(address, PASSWORD)).toBe('accepted')
+    }
+    expect(attempt('home', PASSWORD)).toBe('accepted')
+  })
+
+  it('goes on for guesses from elsewhere, however often the owner signs in', () => {
+    for (let guess = 0; guess < 9; guess++) {
+      expect(attempt('guesser', 'wrong')).toBe(UNAUTHORISED)
+      expect(attempt('home', PASSWORD)).toBe('accepted')
+    }
+    expect(guesses('guesser')).toBe(1)
+    expect(attempt('home', PASSWORD)).toMatch(RATE_LIMITED)
+  })
+
+  it('goes on for an address whose guesser signs in to an account of their own', async () => {
+    await accounts.signUp('eve@example.org')
+    let found = 0
+    for (let victim = 0; victim < 20; victim++) {
+      for (let guess = 0; guess < 4; guess++) {
+        if (attempt('eve', 'wrong', `victim-${victim}@example.org`) === UNAUTHORISED) found++
+      }
+      attempt('eve', PASSWORD, 'eve@example.org')
+    }
+    expect(found).toBe(40)
+  })
+
+  it('begins anew with each window, also for what a sign-in takes back', () => {
+    expect(attempt('guesser', 'wrong')).toBe(UNAUTHORISED)
+    accounts.clock.advance(14 * 60_000)
+    for (let typo = 0; typo < 8; typo++) attempt('home', 'wrong')
+    accounts.clock.advance(60_000)
+    for (let guess = 0; guess < 5; guess++) attempt('guesser', 'wrong')
+    expect(attempt('home', PASSWORD)).toBe('accepted')
+    expect(guesses('guesser')).toBe(5)
   })
 })

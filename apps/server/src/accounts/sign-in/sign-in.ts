@@ -7,7 +7,7 @@
 
 import { AuthError } from '../../http/auth-error.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
-import { type AccountContext, countSignInAttempt, keepingRefusals } from '../account-context.ts'
+import { type AccountContext, countSignInAttempt, endSignInCount, keepingRefusals } from '../account-context.ts'
 import type { IssuedSession } from '../sessions/sessions.ts'
 import { normaliseEmail } from './email-address.ts'
 import { assertOpaqueMessage, credentialIdentifier } from './opaque-server.ts'
@@ -40,7 +40,7 @@ export function createSignIn(context: AccountContext, hasTwoStep: (accountId: st
     })
   }
 
-  function finish(body: PlainObject, deviceLabel?: string): IssuedSession | SecondStep {
+  function finish(body: PlainObject, clientAddress: string, deviceLabel?: string): IssuedSession | SecondStep {
     const { loginId, finishLoginRequest } = body
     if (typeof loginId !== 'string') throw new ValidationError('loginId is required')
     assertOpaqueMessage(finishLoginRequest, 'finishLoginRequest')
@@ -55,9 +55,11 @@ export function createSignIn(context: AccountContext, hasTwoStep: (accountId: st
       if (!isProven || !account) throw new AuthError()
 
       if (hasTwoStep(account.id)) {
+        // The second step issues the session, and notes in it how the person signed in.
         const challengeToken = proofs.start({ kind: 'two-factor', account, serverState: proof.kind })
         return { twoFactorRequired: true, challengeToken }
       }
+      endSignInCount(context, clientAddress, account.email)
       return sessions.issue(account.id, proof.kind, deviceLabel)
     })
   }

@@ -12,8 +12,8 @@ beforeEach(() => {
 afterEach(() => accounts.close())
 
 const { registrationRequest } = registering('correct horse')
-const register = (email: string, code: unknown, request = registrationRequest) =>
-  accounts.service.signupRegister({ email, code, registrationRequest: request })
+const register = (email: string, code: unknown, request = registrationRequest, address?: string) =>
+  accounts.service.signupRegister({ email, code, registrationRequest: request }, address)
 
 /** Begins a sign-up up to its accepted code, and returns the body that finishes it. */
 async function pendingSignup() {
@@ -124,8 +124,31 @@ describe('a mailed code', () => {
     expect(refusal(() => register('ada@example.org', code))).toBe(WRONG_CODE)
   })
 
+  const wrong = (code = '') => (code === '000000' ? '000001' : '000000')
+
+  /** Asks for a code at home, and lets some other addresses make five wrong guesses each. */
+  async function afterGuessesOf(addresses: number) {
+    const code = await accounts.mailedCode('ada@example.org', 'home')
+    const guess = (address: string, typed = wrong(code)) =>
+      refusal(() => register('ada@example.org', typed, registrationRequest, address))
+    for (let count = 0; count < addresses * 5; count++) expect(guess(`guesser-${count % addresses}`)).toBe(WRONG_CODE)
+    return { code, guess }
+  }
+
+  it('is ended by wrong guesses for the address that made them, and for nobody else', async () => {
+    const { code, guess } = await afterGuessesOf(1)
+    expect(guess('guesser-0', code)).toBe(WRONG_CODE)
+    expect(guess('on the way', code)).toBe('accepted')
+  })
+
+  it('can not be found by somebody with many addresses, and still works where it was asked for', async () => {
+    const { code, guess } = await afterGuessesOf(10)
+    expect(guess('another', code)).toBe(WRONG_CODE)
+    expect(guess('home')).toBe(WRONG_CODE)
+    expect(guess('home', code)).toBe('accepted')
+  })
+
   it('survives four wrong guesses, and not the fifth', async () => {
-    const wrong = (code = '') => (code === '000000' ? '000001' : '000000')
     for (const [guesses, outcome] of [
       [4, 'accepted'],
       [5, WRONG_CODE],

@@ -45,14 +45,14 @@ export function createSignUp(context: AccountContext) {
       rateLimits.hit(`signup:ip:${clientAddress}`, limits.signupPerIp)
       rateLimits.hit(`signup:email:${email}`, limits.signupPerEmail)
       // A code is also stored for an address with an account, but never mailed. So wrong guesses take the same time.
-      const code = codes.issue(email, 'signup')
+      const code = codes.issue(email, 'signup', clientAddress)
       return accounts.byEmail(email) ? knownAddressMessage(email) : codeMessage(email, code)
     })
     await mailer.send(message)
     return { ok: true }
   }
 
-  function register(body: PlainObject) {
+  function register(body: PlainObject, clientAddress: string) {
     const email = normaliseEmail(body.email)
     assertOpaqueMessage(body.registrationRequest, 'registrationRequest')
     const code = assertCode(body.code)
@@ -62,7 +62,7 @@ export function createSignUp(context: AccountContext) {
 
     const signupId = randomToken()
     keepingRefusals(db, () => {
-      codes.check(email, 'signup', code)
+      codes.check(email, 'signup', code, clientAddress)
       if (accounts.byEmail(email)) throw wrongCode()
       savePending.run(sha256Hex(signupId), email, accountId, now() + limits.pendingSignupTtlMs)
     })

@@ -42,12 +42,22 @@ export function sealSecret(key: Buffer | null, accountId: string, secret: string
   return { secret_iv: iv, secret_ciphertext: ciphertext, secret_tag: cipher.getAuthTag() }
 }
 
-/** Opens the secret for one comparison. The code of the period before or after the current one is accepted too. */
-export function isCurrentCode(key: Buffer | null, accountId: string, sealed: SealedSecret, code: string, at: number) {
+/**
+ * Opens the secret for one comparison. Returns the number of the period whose code this is: the current one, the one
+ * before or the one after. Returns null for any other code.
+ */
+export function periodOfCode(
+  key: Buffer | null,
+  accountId: string,
+  sealed: SealedSecret,
+  code: string,
+  at: number,
+): number | null {
   const text = openSecret(key, accountId, sealed)
   const secret = Secret.fromBase32(text.toString())
   try {
-    return TOTP.validate({ ...TOTP_PARAMETERS, secret, token: code, timestamp: at, window: 1 }) !== null
+    const distance = TOTP.validate({ ...TOTP_PARAMETERS, secret, token: code, timestamp: at, window: 1 })
+    return distance === null ? null : TOTP.counter({ ...TOTP_PARAMETERS, timestamp: at }) + distance
   } finally {
     text.fill(0)
     secret.bytes.fill(0)

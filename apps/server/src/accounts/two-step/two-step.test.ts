@@ -1,5 +1,5 @@
 import { TOTP } from 'otpauth'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AccountSession } from '../../http/callers.ts'
 import { anAccountService, refusal } from '../test/an-account-service.ts'
 
@@ -57,6 +57,17 @@ describe('setting two-step sign-in up', () => {
     expect(refusal(() => confirm(codeOf(secret)))).toBe(ENTER_CODE)
   })
 
+  it('replaces no secret that another server has turned on at the same moment', () => {
+    const { db } = accounts
+    const exec = db.exec.bind(db)
+    vi.spyOn(db, 'exec').mockImplementationOnce((sql) => {
+      turnedOn()
+      exec(sql)
+    })
+    expect(refusal(() => accounts.service.twoStepSetup(session))).toMatch('already_enabled')
+    expect(accounts.service.twoStepStatus(session)).toEqual({ enabled: true })
+  })
+
   it('needs somebody who has just signed in', () => {
     const stale = { ...session, fresh: false }
     const message = '401 reauth_required: sign in again to change this'
@@ -97,6 +108,19 @@ describe('the second step of sign-in', () => {
     expect(accounts.sessionOf(finish(challenge(), dashed.toLowerCase()))).toMatchObject({ method: 'password' })
     expect(finish(challenge(), spaced.replaceAll('-', ' '))).toHaveProperty('sessionToken')
     expect(refusal(() => finish(challenge(), dashed))).toBe(UNAUTHORISED)
+  })
+
+  it('takes each code of the app once. Turning the second step on or off uses none up', () => {
+    const { secret } = turnedOn()
+    const code = codeOf(secret)
+    expect(refusal(() => finish(challenge(), code))).toBe('accepted')
+    expect(refusal(() => finish(challenge(), code))).toBe(UNAUTHORISED)
+    expect(refusal(() => finish(challenge(), codeOf(secret, -1)))).toBe(UNAUTHORISED)
+    expect(refusal(() => finish(challenge(), codeOf(secret, 1)))).toBe('accepted')
+
+    expect(disable(code)).toEqual({ enabled: false })
+    const { secret: next } = turnedOn()
+    expect(refusal(() => finish(challenge(), codeOf(next)))).toBe('accepted')
   })
 
   it('lets people try again until two minutes have passed', () => {

@@ -6,15 +6,21 @@
  */
 
 import { query } from '../../database/query.ts'
+import { immediate } from '../../database/transaction.ts'
 import { AuthError } from '../../http/auth-error.ts'
 import type { AccountSession } from '../../http/callers.ts'
+import { requireFresh } from '../../http/fresh.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
-import { type AccountContext, countSignInAttempt, keepingRefusals } from '../account-context.ts'
-import { requireFresh } from '../sessions/fresh.ts'
+import { type AccountContext, countSignInAttempt, endSignInCount, keepingRefusals } from '../account-context.ts'
 import type { IssuedSession } from '../sessions/sessions.ts'
 import type { SignInKind } from '../sign-in/proofs.ts'
-import { authenticatorLink, isCurrentCode, newSecret, type SealedSecret, sealSecret } from './authenticator-secrets.ts'
+import { authenticatorLink, newSecret, periodOfCode, type SealedSecret, sealSecret } from './authenticator-secrets.ts'
 import { createRecoveryCodes } from './recovery-codes.ts'
+
+/** Changes nothing when a code of this period or a later one has signed in already. */
+const USE_CODE = `
+  INSERT INTO account_used_codes (account_id, period) VALUES (?, ?)
+  ON CONFLICT (account_id) DO UPDATE SET period = excluded.period WHERE excluded.period > period`
 
 const SIX_DIGITS = /^[0-9]{6}$/
 
@@ -31,6 +37,8 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
   )
   const enable = query(db, 'UPDATE account_two_step SET enabled = 1 WHERE account_id = ?')
   const remove = query(db, 'DELETE FROM account_two_step WHERE account_id = ?')
+  const useCode = query(db, USE_CODE)
+  const forgetUsedCode = query(db, 'DELETE FROM account_used_codes WHERE account_id = ?')
 
   const isEnabled = (accountId: string) => findSecret.get(accountId, 1) !== undefined
 
@@ -39,11 +47,13 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
     const { accountId } = session
     const secret = newSecret()
     const sealed = sealSecret(key, accountId, secret)
-    if (isEnabled(accountId)) throw new AuthError('two-step sign-in is already enabled', 409, 'already_enabled')
-    const account = accounts.byId(accountId)
-    if (!account) throw new AuthError()
-    saveSecret.run(accountId, sealed.secret_iv, sealed.secret_ciphertext, sealed.secret_tag)
-    return { secret, uri: authenticatorLink(secret, account.email) }
+    return immediate(db, () => {
+      if (isEnabled(accountId)) throw new AuthError('two-step sign-in is already enabled', 409, 'already_enabled')
+      const account = accounts.byId(accountId)
+      if (!account) throw new AuthError()
+      saveSecret.run(accountId, sealed.secret_iv, sealed.secret_ciphertext, sealed.secret_tag)
+      return { secret, uri: authenticatorLink(secret, account.email) }
+    })
   }
 
   function confirm(session: AccountSession, body: PlainObject, clientAddress: string) {
@@ -60,6 +70,7 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
     return keepingRefusals(db, () => {
       assertCurrentCode(session.accountId, 1, body.code, clientAddress)
       remove.run(session.accountId)
+      forgetUsedCode.run(session.accountId)
       recoveryCodes.removeAll(session.accountId)
       return { enabled: false }
     })
@@ -73,7 +84,7 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
     if (!sealed || typeof code !== 'string' || !SIX_DIGITS.test(code)) {
       throw new AuthError('enter the current 6-digit code', 400, 'invalid_code')
     }
-    if (!isCurrentCode(key, accountId, sealed, code, now())) {
+    if (periodOfCode(key, accountId, sealed, code, now()) === null) {
       throw new AuthError('that code is incorrect', 400, 'invalid_code')
     }
   }
@@ -92,21 +103,24 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
       if (!isSecondStepCode(account.id, code)) throw new AuthError()
 
       proofs.end(challengeToken)
+      endSignInCount(context, clientAddress, account.email)
       return sessions.issue(account.id, challenge.server_state as SignInKind, deviceLabel)
     })
   }
 
+  /** Uses the code up. Somebody who has seen it typed can't sign in with it too. */
   function isSecondStepCode(accountId: string, code: string): boolean {
     const sealed = findSecret.get(accountId, 1)
     if (!sealed) return false
-    return isCurrentCode(key, accountId, sealed, code, now()) || recoveryCodes.use(accountId, code)
+    const period = periodOfCode(key, accountId, sealed, code, now())
+    return period === null ? recoveryCodes.use(accountId, code) : useCode.run(accountId, period).changes === 1
   }
 
   /** For actions that a recovery code must not allow. */
   function isAuthenticatorCode(accountId: string, code: unknown): boolean {
     const sealed = findSecret.get(accountId, 1)
     if (!sealed || typeof code !== 'string' || !SIX_DIGITS.test(code)) return false
-    return isCurrentCode(key, accountId, sealed, code, now())
+    return periodOfCode(key, accountId, sealed, code, now()) !== null
   }
 
   return { isEnabled, isAuthenticatorCode, setUp, confirm, disable, finishSignIn }

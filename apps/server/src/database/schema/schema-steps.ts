@@ -2,6 +2,8 @@ import type { Database } from '../open-database.ts'
 import { query } from '../query.ts'
 import { immediate } from '../transaction.ts'
 import { createFirstTables } from './first-tables.ts'
+import { createGuessTables } from './guess-tables.ts'
+import { createShareListIndexes } from './share-list-indexes.ts'
 
 type SchemaStep = (db: Database) => void
 
@@ -14,6 +16,8 @@ type SchemaStep = (db: Database) => void
  */
 export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createFirstTables, // 1
+  createGuessTables, // 2
+  createShareListIndexes, // 3
 ]
 
 const LATER_RELEASE =

@@ -4,6 +4,7 @@ import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { PIECE_LENGTH } from '../change-feed.ts'
 import { AccessDeniedError } from '../store-errors.ts'
+import { type ListedRow, ROWS_AT_ONCE, recordListText } from './record-list.ts'
 
 type SharedVault = IncomingVaultShare & { vault: VaultRecord; items: ItemRecord[] }
 
@@ -11,9 +12,8 @@ interface RecordRow {
   record_json: string
 }
 
-/** An active membership, with the envelope of its generation where there is one. */
+/** Active memberships, each with the envelope of its generation where there is one. */
 const ACTIVE_VAULT_SHARES = `
-  SELECT membership.record_json AS membership, envelope.record_json AS envelope
   FROM vault_memberships AS membership
   LEFT JOIN vault_key_envelopes AS envelope
     ON envelope.vault_id = membership.vault_id
@@ -22,20 +22,25 @@ const ACTIVE_VAULT_SHARES = `
   WHERE membership.status = 'active' AND membership.member_user_id = ?`
 
 export function createIncomingShares(db: Database) {
-  const findVaultShares = query<{ membership: string; envelope: string }>(
+  const findVaultShares = query<ListedRow>(
     db,
-    `${ACTIVE_VAULT_SHARES} AND envelope.record_json IS NOT NULL ORDER BY membership.vault_id`,
+    `SELECT membership.vault_id AS id,
+       '{"membership":' || membership.record_json || ',"envelope":' || envelope.record_json || '}' AS record_json
+     ${ACTIVE_VAULT_SHARES} AND membership.vault_id > ? AND envelope.record_json IS NOT NULL
+     ORDER BY membership.vault_id LIMIT ${ROWS_AT_ONCE}`,
   )
   const findVaultShare = query<{ membership: string; envelope: string | null }>(
     db,
-    `${ACTIVE_VAULT_SHARES} AND membership.vault_id = ?`,
+    `SELECT membership.record_json AS membership, envelope.record_json AS envelope
+     ${ACTIVE_VAULT_SHARES} AND membership.vault_id = ?`,
   )
   const findVault = query<RecordRow>(db, 'SELECT record_json FROM vaults WHERE id = ?')
   const findItemIds = query<{ id: string }>(db, 'SELECT id FROM vault_items WHERE vault_id = ? ORDER BY id')
   const findItemOf = query<RecordRow>(db, 'SELECT record_json FROM vault_items WHERE vault_id = ? AND id = ?')
-  const findItemShares = query<RecordRow>(
+  const findItemShares = query<ListedRow>(
     db,
-    "SELECT record_json FROM item_shares WHERE recipient_user_id = ? AND status = 'active' ORDER BY item_id",
+    `SELECT item_id AS id, record_json FROM item_shares
+     WHERE recipient_user_id = ? AND status = 'active' AND item_id > ? ORDER BY item_id LIMIT ${ROWS_AT_ONCE}`,
   )
   const findItemShare = query<RecordRow>(
     db,
@@ -43,12 +48,9 @@ export function createIncomingShares(db: Database) {
   )
   const findItem = query<RecordRow>(db, 'SELECT record_json FROM vault_items WHERE id = ?')
 
-  /** A share whose envelope is missing can't be opened, and is left out. */
-  function listVaults(recipientUserId: string): IncomingVaultShare[] {
-    return findVaultShares.all(recipientUserId).map(({ membership, envelope }) => ({
-      membership: JSON.parse(membership),
-      envelope: JSON.parse(envelope),
-    }))
+  /** Returns the vaults as JSON text in pieces. A share whose envelope is missing can't be opened, and is left out. */
+  function vaultListText(recipientUserId: string) {
+    return recordListText((id) => findVaultShares.all(recipientUserId, id))
   }
 
   function getVault(recipientUserId: string, vaultId: string): IncomingVaultShare {
@@ -90,8 +92,9 @@ export function createIncomingShares(db: Database) {
     yield `${text}]}`
   }
 
-  function listItems(recipientUserId: string) {
-    return findItemShares.all(recipientUserId).map(parseRecord<ItemShare>)
+  /** Returns the shares of single items as JSON text in pieces. */
+  function itemListText(recipientUserId: string) {
+    return recordListText((id) => findItemShares.all(recipientUserId, id))
   }
 
   function getItem(recipientUserId: string, itemId: string) {
@@ -102,7 +105,7 @@ export function createIncomingShares(db: Database) {
     return { share: parseRecord<ItemShare>(share), item: parseRecord<ItemRecord>(item) }
   }
 
-  return { listVaults, getVault, getVaultSnapshot, readVaultText, listItems, getItem }
+  return { vaultListText, getVault, getVaultSnapshot, readVaultText, itemListText, getItem }
 }
 
 function parseRecord<Entity>(row: RecordRow): Entity {

@@ -30,6 +30,7 @@ export function createItemRotation(db: Database, { items, itemShares }: Writers)
     if (active.some((share) => planned.get(share.recipient_user_id)?.generation !== generation)) {
       throw new AccessDeniedError('item rotation must advance every active share')
     }
+    if (planned.size !== shares.length) throw new AccessDeniedError('item rotation must name each recipient once')
     if (shares.some((share) => share.generation !== generation)) {
       throw new AccessDeniedError('stale item-share generation')
     }

@@ -1,7 +1,7 @@
 import type { ItemRotationPlan } from '@orvane-tavra/web-core/records'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { CiphertextStore } from '../ciphertext-store.ts'
-import { AccessDeniedError, RevisionConflictError } from '../store-errors.ts'
+import { AccessDeniedError, RevisionConflictError, ShareLimitError } from '../store-errors.ts'
 import { anItemShare } from '../test/a-share.ts'
 import { anItem, aVault } from '../test/records.ts'
 
@@ -73,6 +73,11 @@ describe('a new key for an item', () => {
       everybody,
     ],
     [
+      'with somebody twice',
+      (plan) => plan.shares.push(anItemShare('dan', { revision: 2, generation: 3 })),
+      denied('item rotation must name each recipient once'),
+    ],
+    [
       'with a new share of an old generation',
       (plan) => Object.assign(plan.shares[2]!, { generation: 2 }),
       denied('stale item-share generation'),
@@ -81,6 +86,11 @@ describe('a new key for an item', () => {
       'without an envelope for somebody who keeps access',
       (plan) => Object.assign(plan.shares[1]!, { envelope: null }),
       denied('active item share requires a new envelope'),
+    ],
+    [
+      'with more people than an item can be shared with',
+      (plan) => plan.shares.push(...Array.from({ length: 1998 }, (_, n) => anItemShare(`p${n}`, { generation: 3 }))),
+      new ShareLimitError("This item was shared with 2000 people, and can't be shared with more."),
     ],
     ['made from an older item', (plan) => Object.assign(plan.item, { revision: 1 }), new RevisionConflictError(1)],
     [

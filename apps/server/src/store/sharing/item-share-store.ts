@@ -4,6 +4,8 @@ import { query } from '../../database/query.ts'
 import { assertNextRevision } from '../revision-rule.ts'
 import { AccessDeniedError } from '../store-errors.ts'
 import { assertShareableVault } from './assert-shareable.ts'
+import { type ListedRow, ROWS_AT_ONCE, recordListText } from './record-list.ts'
+import { createShareLimits } from './share-limits.ts'
 
 const SAVE_SHARE = `
   INSERT OR REPLACE INTO item_shares
@@ -16,15 +18,17 @@ export function createItemShares(db: Database) {
     db,
     'SELECT user_id, vault_id FROM vault_items WHERE id = ?',
   )
-  const findRevision = query<{ revision: number }>(
+  const findShare = query<Pick<ItemShare, 'revision' | 'status'>>(
     db,
-    'SELECT revision FROM item_shares WHERE item_id = ? AND recipient_user_id = ?',
+    'SELECT revision, status FROM item_shares WHERE item_id = ? AND recipient_user_id = ?',
   )
-  const findRecords = query<{ record_json: string }>(
+  const findRecords = query<ListedRow>(
     db,
-    'SELECT record_json FROM item_shares WHERE item_id = ? ORDER BY recipient_user_id',
+    `SELECT recipient_user_id AS id, record_json FROM item_shares
+     WHERE item_id = ? AND recipient_user_id > ? ORDER BY recipient_user_id LIMIT ${ROWS_AT_ONCE}`,
   )
   const save = query(db, SAVE_SHARE)
+  const assertRoom = createShareLimits(db, 'item')
 
   function assertShareableItem(ownerUserId: string, itemId: string) {
     const item = findItem.get(itemId)
@@ -32,10 +36,10 @@ export function createItemShares(db: Database) {
     assertShareableVault(item.vault_id)
   }
 
-  /** The shares of an item, revoked ones included. */
-  function list(ownerUserId: string, itemId: string): ItemShare[] {
+  /** Returns the shares of an item, revoked ones included, as JSON text in pieces. */
+  function* listText(ownerUserId: string, itemId: string): Generator<string, void> {
     assertShareableItem(ownerUserId, itemId)
-    return findRecords.all(itemId).map((row) => JSON.parse(row.record_json))
+    yield* recordListText((id) => findRecords.all(itemId, id))
   }
 
   /** Stores a share: a new one, one whose key was sealed again, or one that the owner takes back. */
@@ -48,12 +52,14 @@ export function createItemShares(db: Database) {
   ) {
     assertShareableItem(ownerUserId, itemId)
     const { revision, generation, status } = record
-    assertNextRevision(findRevision.get(itemId, recipientUserId)?.revision ?? 0, ifRevision, revision)
+    const stored = findShare.get(itemId, recipientUserId)
+    assertNextRevision(stored?.revision ?? 0, ifRevision, revision)
+    assertRoom(stored, { id: itemId, ownerUserId, userId: recipientUserId, status })
 
     const writtenAt = new Date().toISOString()
     save.run(itemId, recipientUserId, ownerUserId, revision, generation, status, JSON.stringify(record), writtenAt)
     return { record }
   }
 
-  return { assertShareableItem, list, put }
+  return { assertShareableItem, listText, put }
 }

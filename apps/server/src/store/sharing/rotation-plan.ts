@@ -26,11 +26,17 @@ export function assertPlanParts({ vault, items, memberships, envelopes, itemShar
   }
 }
 
-/** Every active member moves to the new generation, and every member who stays gets an envelope of that generation. */
+/**
+ * Every active member moves to the new generation, and every member who stays gets an envelope of that generation.
+ * Nobody comes in by a rotation: a plan is as large as a whole vault, and could name people by the hundred thousand.
+ */
 export function assertEveryMember(plan: VaultRotationPlan, activeMembers: ActiveMember[], generation: number) {
   const planned = membershipsByMember(plan)
   if (activeMembers.some((member) => planned.get(member.member_user_id)?.generation !== generation)) {
     throw new AccessDeniedError('rotation must advance every active membership')
+  }
+  if (plan.memberships.length !== activeMembers.length) {
+    throw new AccessDeniedError('rotation must name active members only, each once')
   }
   const sealed = new Map(plan.envelopes.map((envelope) => [envelope.recipientUserId, envelope]))
   const staying = plan.memberships.filter(({ status }) => status === 'active')

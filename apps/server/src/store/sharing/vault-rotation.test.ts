@@ -105,6 +105,11 @@ describe('a plan is refused whole', () => {
     ['without a member', (plan) => plan.memberships.shift(), members],
     ['with a member who stays at the old generation', change('memberships', 0, { generation: 1 }), members],
     [
+      'with somebody who never was a member',
+      (plan) => plan.memberships.push(aMembership('eve', { generation: 2, status: 'revoked' })),
+      denied('rotation must name active members only, each once'),
+    ],
+    [
       'without an envelope for somebody who stays',
       (plan) => plan.envelopes.splice(0),
       denied('every active member requires a new-generation envelope'),

@@ -11,6 +11,8 @@ import { assertNextRevision } from '../revision-rule.ts'
 import { AccessDeniedError } from '../store-errors.ts'
 import { assertShareableVault, assertVaultOwner } from './assert-shareable.ts'
 import { matches } from './matches.ts'
+import { type ListedRow, ROWS_AT_ONCE, recordListText } from './record-list.ts'
+import { createShareLimits } from './share-limits.ts'
 
 const SAVE_MEMBERSHIP = `
   INSERT OR REPLACE INTO vault_memberships
@@ -26,9 +28,10 @@ export function createVaultShares(db: Database) {
     db,
     'SELECT revision, generation, status FROM vault_memberships WHERE vault_id = ? AND member_user_id = ?',
   )
-  const findRecords = query<{ record_json: string }>(
+  const findRecords = query<ListedRow>(
     db,
-    'SELECT record_json FROM vault_memberships WHERE vault_id = ? ORDER BY member_user_id',
+    `SELECT member_user_id AS id, record_json FROM vault_memberships
+     WHERE vault_id = ? AND member_user_id > ? ORDER BY member_user_id LIMIT ${ROWS_AT_ONCE}`,
   )
   const findHighest = query<{ generation: number | null }>(
     db,
@@ -40,11 +43,13 @@ export function createVaultShares(db: Database) {
   )
   const saveMembership = query(db, SAVE_MEMBERSHIP)
   const saveEnvelope = query(db, SAVE_ENVELOPE)
+  const assertRoom = createShareLimits(db, 'vault')
 
-  function list(ownerUserId: string, vaultId: string): VaultMembership[] {
+  /** Returns the memberships of a vault, revoked ones included, as JSON text in pieces. */
+  function* listText(ownerUserId: string, vaultId: string): Generator<string, void> {
     assertShareableVault(vaultId)
     assertVaultOwner(db, ownerUserId, vaultId)
-    return findRecords.all(vaultId).map((row) => JSON.parse(row.record_json))
+    yield* recordListText((id) => findRecords.all(vaultId, id))
   }
 
   function putMembership(
@@ -57,7 +62,9 @@ export function createVaultShares(db: Database) {
     assertShareableVault(vaultId)
     assertVaultOwner(db, ownerUserId, vaultId)
     const { revision, generation, status } = record
-    assertNextRevision(findMembership.get(vaultId, memberUserId)?.revision ?? 0, ifRevision, revision)
+    const stored = findMembership.get(vaultId, memberUserId)
+    assertNextRevision(stored?.revision ?? 0, ifRevision, revision)
+    assertRoom(stored, { id: vaultId, ownerUserId, userId: memberUserId, status })
 
     const writtenAt = new Date().toISOString()
     const recordJson = JSON.stringify(record)
@@ -122,5 +129,5 @@ export function createVaultShares(db: Database) {
     }
   }
 
-  return { list, putMembership, putEnvelope, commit }
+  return { listText, putMembership, putEnvelope, commit }
 }

@@ -50,7 +50,8 @@ it('deletes the account when every application has confirmed, and keeps a digest
   expect(accountThen).toEqual([false, false])
   expect(isGone()).toBe(true)
   expect(rowsNaming(service.store, ada.accountId)).toEqual({})
-  expect(rowsNaming(service.store, 'ada')).toEqual({})
+  // With the "@" of the address, since a digest may happen to contain "ada".
+  expect(rowsNaming(service.store, 'ada@')).toEqual({})
 
   const status = service.coordinator.status(begun.operationId, { statusToken })
   expect(status.state).toBe('complete')

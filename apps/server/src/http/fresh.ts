@@ -1,4 +1,4 @@
-import { AuthError } from '../../http/auth-error.ts'
+import { AuthError } from './auth-error.ts'
 
 /** Refuses unless the person has just signed in. */
 export function requireFresh(session: { fresh: boolean } | null, message = 'sign in again to change this') {
