@@ -44,3 +44,25 @@ it('brings the logins of every supported manager, with working one-time codes', 
   expect(await page.evaluate(() => navigator.clipboard.readText())).toMatch(/^\d{6}$/)
   expect(browser.complaints).toEqual([])
 })
+
+it('imports what it can of an export, with one working link for a login of several addresses', async () => {
+  const { browser, vault } = journey
+  const { page } = await aNewPerson(await browser.newDevice(), vault, 'part@example.org')
+  await page.getByRole('button', { name: 'Import from another password manager' }).click()
+  const rows = [
+    'folder,favorite,type,name,notes,fields,reprompt,login_uri,login_username,login_password,login_totp',
+    ',,login,Harbour,,,0,"androidapp://example.harbour,https://harbour.example/login,https://harbour.test",maya,a1,',
+    ',,card,Visa,,,0,,,,',
+  ]
+  const file = { name: 'export.csv', mimeType: 'text/csv', buffer: Buffer.from(`${rows.join('\n')}\n`) }
+  await page.locator('input[type=file]').setInputFiles(file)
+  await page.getByRole('button', { name: 'Import the rest: 1 item' }).click()
+  await page.getByRole('button', { name: 'View items' }).click()
+  await page.getByRole('option', { name: 'Harbour' }).click()
+  const links = page.getByRole('article').getByRole('link')
+  expect(await links.evaluateAll((all) => all.map((link) => (link as HTMLAnchorElement).href))).toEqual([
+    'https://harbour.example/login',
+  ])
+  await page.getByText('https://harbour.test').waitFor()
+  expect(browser.complaints).toEqual([])
+})

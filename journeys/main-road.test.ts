@@ -1,15 +1,18 @@
 import { expect, it } from 'vitest'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
-import { confirmRecoveryKey, PASSWORD, signIn, signUp } from './support/person.ts'
+import { addLogin, aNewPerson, confirmRecoveryKey, PASSWORD, signIn, signUp } from './support/person.ts'
 
 const LOGIN = { title: 'Harbour Credit Union', username: 'maya.lindqvist', password: 'tidal-Lantern-7741-fern' }
 const EMAIL = 'maya@example.org'
+const PHONE = { width: 390, height: 844 }
 
 const journey = aVaultAndBrowser()
 
 it('leads from the first visit to a saved login, and to the same login on another device', async () => {
   const { browser, vault } = journey
   const phone = await browser.newDevice()
+  const failedRequests: string[] = []
+  phone.on('requestfailed', (request) => failedRequests.push(request.url()))
   const recoveryKey = await signUp(phone, vault, EMAIL)
   await confirmRecoveryKey(phone, recoveryKey)
 
@@ -27,6 +30,7 @@ it('leads from the first visit to a saved login, and to the same login on anothe
   await phone.getByText('Copied. Clipboard clears in').waitFor()
   expect(await phone.evaluate(() => navigator.clipboard.readText())).toBe(LOGIN.password)
 
+  expect(failedRequests).toEqual([])
   await phone.keyboard.press('Control+l')
   await phone.getByRole('heading', { name: 'Sign in' }).waitFor()
   expect(await phone.textContent('body')).not.toContain(LOGIN.title)
@@ -46,6 +50,39 @@ it('leads from the first visit to a saved login, and to the same login on anothe
     expect(server).not.toContain(secret)
     expect(requests).not.toContain(secret)
   }
+  expect(browser.complaints).toEqual([])
+})
+
+it('goes back on a phone without leaving the vault or losing what was typed', async () => {
+  const { browser, vault } = journey
+  const { page } = await aNewPerson(await browser.newDevice({ viewport: PHONE }), vault, 'back@example.org')
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const question = page.getByRole('alertdialog', { name: 'Leave without saving?' })
+  await addLogin(page, 'Papermill')
+
+  await button('Edit this item').click()
+  await page.getByLabel('Username').fill('maya')
+  await page.goBack()
+  await question.getByRole('button', { name: 'Keep editing' }).click()
+  expect(await page.getByLabel('Username').inputValue()).toBe('maya')
+  await page.goBack()
+  await question.getByRole('button', { name: 'Discard changes' }).click()
+  await button('Edit this item').waitFor()
+  await page.goBack()
+  await button('Edit this item').waitFor({ state: 'hidden' })
+  await button('Settings view').click()
+  await page.getByRole('heading', { name: 'Settings' }).waitFor()
+  await page.goBack()
+  const login = page.getByRole('option', { name: 'Papermill' })
+  await login.click()
+
+  // A reload locks the vault. Back then leaves the page at once: nothing is open any more.
+  await page.reload()
+  await page.getByRole('heading', { name: 'Sign in' }).waitFor()
+  await expect.poll(() => page.evaluate(() => history.state?.openThings ?? 0)).toBe(0)
+  expect(page.url()).toBe(`${vault.origin}/`)
+  await page.goBack()
+  expect(page.url()).toBe('about:blank')
   expect(browser.complaints).toEqual([])
 })
 

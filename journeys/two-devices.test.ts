@@ -4,7 +4,7 @@ import { addLogin, aNewPerson, openSettings, signIn } from './support/person.ts'
 
 const journey = aVaultAndBrowser()
 
-it('keeps both versions of an item that two devices edit, merges them, and signs the other device out', async () => {
+it('keeps both versions of an item that two devices edit, merges and pins them, and signs the other device out', async () => {
   const { browser, vault } = journey
   const { page: phone, email } = await aNewPerson(await browser.newDevice(), vault, 'two@example.org')
   await addLogin(phone, 'Papermill')
@@ -30,6 +30,12 @@ it('keeps both versions of an item that two devices edit, merges them, and signs
   await item.getByText('from the phone').waitFor()
   await item.getByText('from the laptop').waitFor()
   expect(await laptop.getByRole('option').count()).toBe(1)
+
+  // The phone still shows the version that it saved itself, and pins the newest.
+  await phone.getByRole('button', { name: 'Pin this item' }).click()
+  await phone.getByRole('button', { name: 'Unpin this item' }).waitFor()
+  await phone.getByRole('article').getByText('from the laptop').waitFor()
+  expect(await phone.getByRole('option').count()).toBe(1)
 
   await openSettings(laptop, 'Devices')
   await laptop.getByRole('button', { name: /^Sign out (?!of all)/ }).click()

@@ -164,3 +164,25 @@ it('goes on with the newest Vault Key when the server gives an unlocked device t
   const purpose = EnvelopePurpose.vaultWrappedItemKey
   await expect(unwrapKey(bensVaultKey, purpose, itemKeyContext(typed), typed.encryptedItemKey)).rejects.toThrow()
 })
+
+it('seals nothing for a vault whose newest key the server withholds, and goes on with everything else', async () => {
+  const session = await unlockVault(PASSWORD, keyBundle, [vault.old], { adapter: 'js' })
+  const other = await session.createVault('other')
+  expect(session.expectVaultKey(vault.newest.id, vault.newest.revision)).toBe(false)
+  const title = { type: 'login', title: 'New' }
+  for (const seal of [
+    () => session.createItem(vault.newest.id, 'typed', title),
+    () => session.updateItem(bank.old, title),
+    () => session.rotateItemKey(bank.old),
+    () => session.rotateVaultKey(vault.old, [bank.old]),
+  ]) {
+    await expect(seal()).rejects.toThrow("The server withholds this vault's newest key")
+  }
+  expect(await session.decryptItem(bank.old)).toMatchObject({ password: 'old' })
+  expect(session.deleteItem(bank.old)).toMatchObject({ deleted: true })
+  expect(await session.createItem(other.id, 'typed', title)).toMatchObject({ revision: 1 })
+
+  await session.takeVaultRecords([vault.newest])
+  expect(session.expectVaultKey(vault.newest.id, vault.newest.revision)).toBe(true)
+  expect(await session.createItem(vault.newest.id, 'typed', title)).toMatchObject({ revision: 1 })
+})

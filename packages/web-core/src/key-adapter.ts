@@ -2,15 +2,13 @@ import type { EnvelopeContext } from './crypto.ts'
 import type { Bytes } from './encoding.ts'
 import type { Envelope, KdfParameters } from './records/index.ts'
 
+/** "js": keys are 32 raw bytes. "wasm": keys are handles of the vault core module, which never shows their bytes. */
 export type AdapterKind = 'js' | 'wasm'
 export type KeyName = 'UserKey' | 'VaultKey' | 'ItemKey'
 export type UnwrapMethod = 'unwrapUserKey' | 'unwrapVaultKey' | 'unwrapItemKey'
 export type WrapMethod = 'wrapUserKey' | 'wrapVaultKey' | 'wrapItemKey'
 
-/**
- * How a session holds and uses keys. With kind "js" a key is 32 raw bytes; with kind "wasm" it is a handle of
- * the vault core module that never shows its bytes. Both write and open the same envelopes.
- */
+/** How a session holds and uses keys. Both kinds write and open the same envelopes. */
 export interface KeyAdapter<Key = unknown> {
   readonly kind: AdapterKind
   randomKey(name: KeyName): Promise<Key>

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { copyWithAutoClear } from './copy-with-auto-clear.ts'
+import { clearCopyNow, copyToKeep, copyWithAutoClear } from './copy-with-auto-clear.ts'
 
 let clipboard = ''
 let isRefused = false
@@ -72,4 +72,33 @@ it('leaves a newer copy alone when the page has the focus back', async () => {
   window.dispatchEvent(new Event('focus'))
   await vi.advanceTimersByTimeAsync(0)
   expect(clipboard).toBe('second')
+})
+
+it('wipes at once when the vault locks, or as soon as the browser allows it', async () => {
+  await copyWithAutoClear('first')
+  clearCopyNow()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(clipboard).toBe('')
+
+  await copyWithAutoClear('second')
+  isRefused = true
+  clearCopyNow()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(clipboard).toBe('second')
+  isRefused = false
+  window.dispatchEvent(new Event('focus'))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(clipboard).toBe('')
+})
+
+it.each([
+  ['whose time was over', () => vi.advanceTimersByTimeAsync(30_000)],
+  ['that a text to keep has replaced', () => copyToKeep('a sharing code')],
+])('a lock wipes nothing for a copy %s', async (_about, happens) => {
+  await copyWithAutoClear('secret')
+  await happens()
+  clipboard = 'something else'
+  clearCopyNow()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(clipboard).toBe('something else')
 })

@@ -1,6 +1,6 @@
 /**
- * How secrets get to the clipboard: what was copied is wiped half a minute after the last copy, whatever the clipboard
- * then holds.
+ * How secrets get to the clipboard: what was copied is wiped half a minute after the last copy, or when the vault locks
+ * before that, whatever the clipboard then holds.
  *
  * Browsers let a page write only while it has the focus, and some only right after a press. A wipe that is refused is
  * therefore tried again as soon as the person comes back to the page or presses something in it.
@@ -9,18 +9,31 @@ const CLEAR_AFTER_MS = 30_000
 const NEXT_CHANCES = ['focus', 'pointerup', 'keydown']
 
 let newestCopy = 0
+/** Runs while the newest copy still has time. */
+let timer: ReturnType<typeof setTimeout> | undefined
 
 /** Fails when the browser refuses to copy. An earlier copy is then still wiped in its time. */
 export async function copyWithAutoClear(text: string): Promise<void> {
   await navigator.clipboard.writeText(text)
-  const copy = ++newestCopy
-  setTimeout(() => void clearAfter(copy), CLEAR_AFTER_MS)
+  newestCopy++
+  clearTimeout(timer)
+  timer = setTimeout(clearCopyNow, CLEAR_AFTER_MS)
+}
+
+/** Wipes what `copyWithAutoClear` copied last, if that hasn't begun yet. Returns at once and never fails. */
+export function clearCopyNow(): void {
+  if (timer === undefined) return
+  clearTimeout(timer)
+  timer = undefined
+  void clearAfter(newestCopy)
 }
 
 /** Copies a text that stays in the clipboard, such as a sharing code. The wipe of an earlier copy doesn't remove it. */
 export async function copyToKeep(text: string): Promise<void> {
   await navigator.clipboard.writeText(text)
   newestCopy++
+  clearTimeout(timer)
+  timer = undefined
 }
 
 async function clearAfter(copy: number): Promise<void> {

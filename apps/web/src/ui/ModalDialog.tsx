@@ -2,6 +2,7 @@ import { type ReactNode, useEffectEvent, useId, useLayoutEffect, useRef, useStat
 import { createPortal } from 'react-dom'
 import { holdFocus } from './hold-focus.ts'
 import { Icon } from './Icon.tsx'
+import { countDialog } from './open-dialogs.ts'
 
 interface ModalDialogProps {
   title: ReactNode
@@ -9,7 +10,7 @@ interface ModalDialogProps {
   titleHidden?: boolean
   /** Explains the title and is read out with it. */
   description?: ReactNode
-  /** Called on Escape, by the close button and, where `closeOnBackdrop` says so, by a press beside the dialog. */
+  /** Called on Escape, by the close button, by the browser's Back and, with `closeOnBackdrop`, by a press beside it. */
   onClose: () => void
   /** Puts a close button beside the title, with this as its accessible name. */
   closeLabel?: string
@@ -40,8 +41,10 @@ export function ModalDialog(props: ModalDialogProps) {
 
   // The focus goes back before the layer leaves the page, so that a screen that opens in its place can still take it.
   useLayoutEffect(() => {
+    const onClosed = countDialog(() => close())
     const letGo = holdFocus(layer.current!, dialog.current!, () => close())
     return () => {
+      onClosed()
       letGo()
       if (opener instanceof HTMLElement) opener.focus()
     }

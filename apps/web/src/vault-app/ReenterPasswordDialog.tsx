@@ -3,12 +3,21 @@ import { Field } from '../ui/Field.tsx'
 import { ModalDialog } from '../ui/ModalDialog.tsx'
 
 interface ReenterPasswordDialogProps {
+  title?: string
+  /** What the password is needed for. */
+  description?: string
   onCheck: (password: string) => Promise<boolean>
   onDone: (password: string) => void
   onCancel: () => void
 }
 
-export function ReenterPasswordDialog({ onCheck, onDone, onCancel }: ReenterPasswordDialogProps) {
+export function ReenterPasswordDialog({
+  title = 'Re-enter your vault password',
+  description = 'This security change needs your vault password once more. It stays on this device.',
+  onCheck,
+  onDone,
+  onCancel,
+}: ReenterPasswordDialogProps) {
   const [password, setPassword] = useState('')
   const [isChecking, setChecking] = useState(false)
   const [isWrong, setWrong] = useState(false)
@@ -28,11 +37,7 @@ export function ReenterPasswordDialog({ onCheck, onDone, onCancel }: ReenterPass
   }
 
   return (
-    <ModalDialog
-      title="Re-enter your vault password"
-      description="This security change needs your vault password once more. It stays on this device."
-      onClose={onCancel}
-    >
+    <ModalDialog title={title} description={description} onClose={onCancel}>
       <form className="form" onSubmit={submit}>
         <Field
           label="Vault password"

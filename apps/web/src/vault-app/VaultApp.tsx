@@ -2,6 +2,7 @@ import { lazy, Suspense, useEffect, useState } from 'react'
 import type { createDisplayPreferences } from '../lib/display-preferences.ts'
 import { useStore } from '../lib/use-store.ts'
 import type { App } from './app.ts'
+import { followBackButton } from './back-button.ts'
 import { CrashGuard } from './CrashGuard.tsx'
 import { EntryPlace } from './EntryPlace.tsx'
 import { loadOpenVault } from './load-open-vault.ts'
@@ -21,6 +22,7 @@ export function VaultApp({ app, preferences }: VaultAppProps) {
   const state = useStore(app.state)
   const display = useStore(preferences)
   useEffect(() => listenToPage(app), [app])
+  useEffect(() => followBackButton(app), [app])
 
   const { place, open, generation } = state
 

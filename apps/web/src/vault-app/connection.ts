@@ -14,18 +14,7 @@ export class ServerUnreachable extends Error {
 /** The platform's fetch. All kinds of lost connections become `ServerUnreachable`. */
 export const fetchFromServer: HttpTransport = async (url, init) => {
   const response = await arrived(fetch(url, init))
-  return { ok: response.ok, status: response.status, json: () => arrived(readJson(response)) }
-}
-
-/** Does the same as `response.json()`, which would block the page while it reads the records of a large vault. */
-async function readJson({ body }: Response): Promise<unknown> {
-  const reader = (body ?? new Blob().stream()).getReader()
-  const decoder = new TextDecoder()
-  let text = ''
-  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
-    text += decoder.decode(piece.value, { stream: true })
-  }
-  return JSON.parse(text + decoder.decode())
+  return { ok: response.ok, status: response.status, json: () => arrived(response.json()) }
 }
 
 async function arrived<T>(work: Promise<T>): Promise<T> {

@@ -1,11 +1,11 @@
 /** Where the person is in the open vault. */
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { ALL_ITEMS, isPanel, type ListFilter, type NewItemType, PANELS } from '../lib/places.ts'
-import { type App, update, updateOpen } from './app.ts'
+import { type App, updateOpen } from './app.ts'
 import { personalVault } from './personal-vault.ts'
-import type { OpenVault } from './state.ts'
+import type { AppState, OpenVault } from './state.ts'
 import { showToast } from './toast.ts'
-import { isBeingSaved, STILL_SAVING } from './what-a-save-replaces.ts'
+import { idOfEdit, isBeingSaved, tellStillSaving } from './what-a-save-replaces.ts'
 
 /** Every way to another place leads through here, so that nobody loses a half-written item without being asked. */
 function goTo(app: App, place: Partial<OpenVault>): void {
@@ -33,9 +33,22 @@ export function openPanel(app: App, panel: string, type: NewItemType = 'login'):
   goTo(app, { panel, editing: null, newItem })
 }
 
-/** Closes a panel or an editor by its own button. Nobody is asked about unsaved changes then. */
+/** Closes the open panel, or the open item with its editor. */
 export function closePanel(app: App): void {
-  updateOpen(app, { panel: null, editing: null })
+  goTo(app, { panel: null, editing: null })
+}
+
+/** Closes the editor of an item, and shows the item. */
+export function closeEditor(app: App): void {
+  goTo(app, { editing: null })
+}
+
+/** Returns how many places lie over the list: none, a panel or an item, or an item and its editor. */
+export function placesOverList({ place, open }: AppState): 0 | 1 | 2 {
+  if (place.view !== 'unlocked') return 0
+  if (open.editing) return 2
+  // Another device may have deleted the item that was open. Then only the list is there.
+  return isPanel(open.panel) || open.items.some(({ record }) => record.id === open.panel) ? 1 : 0
 }
 
 /**
@@ -65,7 +78,7 @@ export function search(app: App, query: string): void {
 }
 
 export function editItem(app: App, item: DecryptedItem, { isRotating = false, isForCode = false } = {}): void {
-  if (isBeingSaved(app, item)) update(app, { error: STILL_SAVING })
+  if (isBeingSaved(app, item)) tellStillSaving(app, idOfEdit(item))
   else goTo(app, { panel: item.record.id, editing: { item, isRotating, isForCode } })
 }
 

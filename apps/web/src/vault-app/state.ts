@@ -71,6 +71,8 @@ export interface OpenVault {
   query: string
   notice: string
   staleWarning: string
+  /** The server withholds sharing keys of other people that the person has confirmed. */
+  arePinsStale: boolean
   toast: string
   sharingIdentity: PrivateSharingIdentity | null
   shareTarget: ShareTarget | null
@@ -112,6 +114,7 @@ export const nothingOpen: OpenVault = {
   query: '',
   notice: '',
   staleWarning: '',
+  arePinsStale: false,
   toast: '',
   sharingIdentity: null,
   shareTarget: null,

@@ -35,7 +35,7 @@ let api: OrvaneTavraApi
 
 beforeEach(() => {
   received = []
-  answer = { status: 200, body: '{}' }
+  answer = { status: 200, body: '{"record":{},"records":[],"changes":[]}' }
   api = new OrvaneTavraApi({ baseUrl, token: 'session-token', userId: 'ada' })
 })
 afterEach(() => vi.unstubAllGlobals())
@@ -180,11 +180,35 @@ it('reads a missing key bundle or sharing identity as null, and other missing th
 })
 
 it.each<[string, () => Promise<unknown>]>([
+  ['no key bundle', () => api.getKeyBundle()],
+  ['no sharing identity', () => api.getSharingIdentity('ben')],
+  ['no changes', () => api.sync()],
+  ['no members', () => api.listVaultMemberships('home')],
+  ['no recipients', () => api.listItemShares('bank')],
+  ['nothing shared', () => api.listIncomingVaultShares()],
+])('never reads %s from an answer that is not the vault server’s', async (_what, read) => {
+  for (const body of [
+    '<h1>Sign in to the network</h1>',
+    '',
+    '{}',
+    '[]',
+    '"Not found"',
+    '{"record":null,"records":{}}',
+  ]) {
+    answer = { status: 200, body }
+    await expect(read()).rejects.toThrow('The answer did not come from the vault server.')
+  }
+  answer = { status: 404, body: '<h1>No such page</h1>' }
+  await expect(read()).rejects.toMatchObject({ status: 404 })
+})
+
+it.each<[string, () => Promise<unknown>]>([
   ['a key bundle', () => api.putKeyBundle(keyBundle)],
   ['a vault', () => api.putVault(vault)],
   ['an item', () => api.putItem(item)],
   ['a revocation', () => api.commitVaultRotation('home', plan)],
-  ['the change feed', () => api.sync()],
+  ['a shared vault', () => api.getSharedVaultSnapshot('home')],
+  ['a shared item', () => api.getSharedItem('bank')],
 ])("does not take a proxy's page for the server's answer: %s", async (_case, call) => {
   for (const body of ['<h1>Sign in to the network</h1>', '']) {
     answer.body = body

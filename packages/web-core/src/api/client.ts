@@ -1,4 +1,5 @@
 import { DEV_API_ORIGIN } from '../egress.ts'
+import { isObject } from '../is-object.ts'
 import type {
   IncomingVaultShare,
   ItemRecord,
@@ -14,6 +15,7 @@ import type {
   VaultRotationPlan,
   WriteResult,
 } from '../records/index.ts'
+import { assertFromServer } from './from-server.ts'
 
 declare const __TAVRA_DEV_TOKEN__: string | null | undefined
 
@@ -112,7 +114,7 @@ export class OrvaneTavraApi {
       throw new ApiRequestError(response.status, answer ?? {})
     }
     const answer = await response.json().catch(nullIfNotJson)
-    if (answer === null && needsAnswer) throw new Error('The answer did not come from the vault server.')
+    assertFromServer(answer !== null || !needsAnswer)
     return (answer ?? {}) as Answer
   }
 
@@ -123,8 +125,10 @@ export class OrvaneTavraApi {
   }
 
   /** The changes after a cursor; 0 reads the whole feed. */
-  sync(after = 0): Promise<SyncAnswer> {
-    return this.request(`/api/sync?after=${after}`, { needsAnswer: true })
+  async sync(after = 0): Promise<SyncAnswer> {
+    const answer = await this.#read<SyncAnswer>(`/api/sync?after=${after}`)
+    assertFromServer(Array.isArray(answer.changes))
+    return answer
   }
 
   putKeyBundle(record: KeyBundle, ifRevision: number | null = null): Promise<WriteResult<KeyBundle>> {
@@ -171,7 +175,7 @@ export class OrvaneTavraApi {
   }
 
   getSharedVaultSnapshot(vaultId: string): Promise<IncomingVaultShare & { vault: VaultRecord; items: ItemRecord[] }> {
-    return this.request(pathTo`/api/sharing/vaults/${vaultId}/snapshot`)
+    return this.#read(pathTo`/api/sharing/vaults/${vaultId}/snapshot`)
   }
 
   listIncomingVaultShares(): Promise<IncomingVaultShare[]> {
@@ -203,7 +207,7 @@ export class OrvaneTavraApi {
   }
 
   getSharedItem(itemId: string): Promise<{ share: ItemShare; item: ItemRecord }> {
-    return this.request(pathTo`/api/sharing/items/${itemId}`)
+    return this.#read(pathTo`/api/sharing/items/${itemId}`)
   }
 
   // Registration records
@@ -235,17 +239,24 @@ export class OrvaneTavraApi {
     return this.request(path, { method, body: JSON.stringify(body), needsAnswer: true })
   }
 
+  #read<Answer>(path: string): Promise<Answer> {
+    return this.request(path, { needsAnswer: true })
+  }
+
   async #records<Entity>(path: string): Promise<Entity[]> {
-    const { records } = await this.request<{ records: Entity[] }>(path)
+    const { records } = await this.#read<{ records: Entity[] }>(path)
+    assertFromServer(Array.isArray(records))
     return records
   }
 
   async #recordOrNull<Entity>(path: string): Promise<Entity | null> {
     try {
-      const { record } = await this.request<{ record: Entity }>(path)
+      const { record } = await this.#read<{ record: Entity }>(path)
+      assertFromServer(isObject(record))
       return record
     } catch (error) {
-      if (error instanceof ApiRequestError && error.status === 404) return null
+      // A 404 without the server's own code is the page of a proxy.
+      if (error instanceof ApiRequestError && error.status === 404 && error.code === 'not_found') return null
       throw error
     }
   }

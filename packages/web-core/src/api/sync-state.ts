@@ -1,5 +1,6 @@
 import { isObject } from '../is-object.ts'
 import type { ItemRecord, KeyBundle, SyncChange, VaultRecord } from '../records/index.ts'
+import { assertFromServer } from './from-server.ts'
 
 /** The newest record of everything that an account's change feed has named. Deleted items stay, as tombstones. */
 export interface SyncState {
@@ -14,8 +15,7 @@ export interface SyncState {
  * ignored, since the record would take the place of the one with that id.
  */
 export function reduceSyncChanges(state: Partial<SyncState>, changes: readonly SyncChange[]): SyncState {
-  const isFeed = Array.isArray(changes) && changes.every((change) => isObject(change?.record))
-  if (!isFeed) throw new Error('The answer did not come from the vault server.')
+  assertFromServer(Array.isArray(changes) && changes.every((change) => isObject(change?.record)))
   const next: SyncState = {
     keyBundle: state.keyBundle ?? null,
     vaults: new Map(state.vaults),

@@ -34,6 +34,13 @@ it('adds the items unchanged to the own vault, and makes new items each time', a
   expect(new Set(stored.map(({ id }) => id)).size).toBe(3)
 })
 
+it('ends the conflict marks of the day of the backup, since the items that they name have changed since', async () => {
+  const items = [{ title: 'Bank (conflict copy)', conflictOf: 'bank', conflictAt: '2020', password: 'old' }]
+  const records = await restoreBackupItems({ api, session: owner.session, items })
+  const [restored] = await decryptItemRecords(owner.session, records)
+  expect(restored!.payload).toEqual({ title: 'Bank (conflict copy)', password: 'old' })
+})
+
 it('uses another vault and other ids when the caller names them', async () => {
   const { id: vaultId } = await owner.session.createVault('work')
   await restoreBackupItems({ api, session: owner.session, items: [{}], vaultId, newId: () => 'an id' })

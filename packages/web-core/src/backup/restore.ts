@@ -2,6 +2,7 @@ import type { OrvaneTavraApi } from '../api/index.ts'
 import { isObject } from '../is-object.ts'
 import type { ItemPayload } from '../item-types/index.ts'
 import type { LiveItemRecord } from '../records/index.ts'
+import { withoutConflictMarks } from '../sync-conflicts/conflict-copy.ts'
 import type { VaultSession } from '../vault/index.ts'
 import { ownVaultId, VaultKind } from '../vault-ids.ts'
 
@@ -17,8 +18,10 @@ export interface NewItems {
 }
 
 /**
- * Saves payloads as new items, one after another and just as they are. It stops at the first failure, and what was
- * saved until then stays.
+ * Saves payloads as new items, one after another. It stops at the first failure, and what was saved until then stays.
+ *
+ * The payloads are saved as they are, but without conflict marks. A mark names an item of the day of the backup. If that
+ * item is still in the vault, a merge would put the old password of the copy over the item's present one.
  */
 export async function restoreBackupItems({
   api,
@@ -33,7 +36,7 @@ export async function restoreBackupItems({
   for (const payload of items) {
     // A damaged entry is skipped, since no client could read an item made of it.
     if (!isObject(payload)) continue
-    const record = await session.createItem(vaultId, newId(), payload)
+    const record = await session.createItem(vaultId, newId(), withoutConflictMarks(payload))
     await api.putItem(record)
     saved.push(record)
     onSaved?.(record)

@@ -26,16 +26,18 @@ it('saves items with the date of their save and with one-time codes that work', 
   expect(onSaved).toHaveBeenCalledTimes(3)
 })
 
-it('saves the first of several addresses as the link, and the others in the notes', async () => {
+it('saves the first website of several addresses as the link, and the others in the notes', async () => {
   const { session } = await aVault()
   const putItem = async (record: ItemRecord) => ({ record, syncSeq: 1 })
   const items = [
     { type: 'login', url: 'https://a.example,https://b.example, http://c.example', notes: ' mine ' },
+    { type: 'login', url: 'androidapp://com.bank,bank.example,https://bank.example/login' },
     { type: 'login', url: 'https://a.example/?at=1,2' },
   ]
   const records = await importItems({ api: { putItem }, session, items })
   expect((await decryptItemRecords(session, records)).map(({ payload }) => [payload.url, payload.notes])).toEqual([
     ['https://a.example', ' mine \nhttps://b.example\nhttp://c.example'],
+    ['https://bank.example/login', 'androidapp://com.bank\nbank.example'],
     ['https://a.example/?at=1,2', undefined],
   ])
 })

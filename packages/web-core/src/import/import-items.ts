@@ -1,5 +1,5 @@
 import { type NewItems, restoreBackupItems } from '../backup/restore.ts'
-import { type ItemPayload, stampPayload, textOf } from '../item-types/index.ts'
+import { addressesIn, type ItemPayload, stampPayload, textOf } from '../item-types/index.ts'
 import { parseTotpInput } from '../totp.ts'
 
 /** Saves imported payloads as new items, in the way of a restored backup, with dates and working one-time codes. */
@@ -22,9 +22,9 @@ function withTotpSecret(item: ItemPayload): ItemPayload {
   }
 }
 
-/** Some exports join the addresses of a login with commas. The first becomes the link, the others go into the notes. */
+/** Some exports write several addresses into one text. The first website becomes the link, the others go into the notes. */
 function withOneAddress(item: ItemPayload): ItemPayload {
-  const [url, ...others] = textOf(item.url).split(/,\s*(?=https?:\/\/)/i)
+  const [url, ...others] = addressesIn(textOf(item.url))
   if (others.length === 0) return item
   return { ...item, url, notes: [textOf(item.notes), ...others].filter(Boolean).join('\n') }
 }

@@ -13,6 +13,7 @@ const LONG_NAME = `${'a'.repeat(39)} and more`
 it.each([
   ['white space of every kind', ' \u00a0Work\t\r\n\u2003Stuff\ufeff ', 'Work Stuff'],
   ['a long name, cut at a space', LONG_NAME, `${'a'.repeat(39)} `],
+  ['a long name, cut before an emoji that would be split', `${'a'.repeat(39)}🏦`, 'a'.repeat(39)],
   ['no name', undefined, ''],
   ['a number', 2026, '2026'],
 ])('puts the name of a collection in order: %s', (_name, given, name) => {

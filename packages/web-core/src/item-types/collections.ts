@@ -31,7 +31,9 @@ const byName = new Intl.Collator('en')
 
 /** A collection's name with single spaces, at most 40 characters long. */
 export function normaliseCollection(name: unknown): string {
-  return textOf(name).replace(/\s+/g, ' ').trim().slice(0, 40)
+  const cut = textOf(name).replace(/\s+/g, ' ').trim().slice(0, 40)
+  // An emoji takes two places, and the cut may leave only the first.
+  return cut.replace(/[\uD800-\uDBFF]$/, '')
 }
 
 export function collectionColour(name: unknown): string {

@@ -6,6 +6,7 @@ const login = (url: string) => ({ type: 'login', url })
 it.each([
   ['a login', login(' bank.example/start?a '), 'https://bank.example/.well-known/change-password'],
   ['a login with a port', login('HTTPS://bank.example:8443'), 'https://bank.example:8443/.well-known/change-password'],
+  ['several addresses', login('https://a.example,https://b.example'), 'https://a.example/.well-known/change-password'],
   ['a login over plain HTTP', login('http://bank.example'), null],
   ['a host and port, which reads as a scheme', login('bank.example:8443'), null],
   ['no address', login('not a host'), null],

@@ -1,4 +1,4 @@
-import { type ItemPayload, itemTypeOf, textOf } from '../item-types/index.ts'
+import { addressesIn, type ItemPayload, itemTypeOf, textOf } from '../item-types/index.ts'
 
 /** The HTTPS address where an item's secret can be changed, or null. */
 export function rotationLink(payload: ItemPayload): string | null {
@@ -6,7 +6,7 @@ export function rotationLink(payload: ItemPayload): string | null {
   if (type === 'api_secret') return httpsUrl(textOf(payload.rotateUrl))?.href ?? null
   if (type !== 'login') return null
 
-  const address = textOf(payload.url).trim()
+  const [address] = addressesIn(textOf(payload.url).trim())
   const hasScheme = /^[a-z][a-z\d+.-]*:/i.test(address)
   const site = httpsUrl(hasScheme ? address : `https://${address}`)
   // The W3C's well-known address, at which a site leads to its own page for changing the password.

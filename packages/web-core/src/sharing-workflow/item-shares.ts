@@ -1,6 +1,6 @@
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { Bytes } from '../encoding.ts'
-import type { ItemShare, LiveItemRecord, SharingIdentity } from '../records/index.ts'
+import type { ItemShare, SharingIdentity } from '../records/index.ts'
 import {
   assertItemEnvelope,
   createItemKeyEnvelope,
@@ -9,8 +9,7 @@ import {
 } from '../sharing/index.ts'
 import { itemMetadata } from '../sharing/metadata.ts'
 import { verifyEnvelope } from '../sharing/signature.ts'
-import type { VaultSession } from '../vault/index.ts'
-import { highestGeneration, isActive } from './generations.ts'
+import { isActive } from './generations.ts'
 import { RotationRefusal } from './recipients.ts'
 
 export interface NewItemKey {
@@ -73,23 +72,4 @@ export async function renewItemShare(
 
 export function endItemShare(share: ItemShare, generation: number, now: string): ItemShare {
   return { ...share, revision: share.revision + 1, generation, status: 'revoked', envelope: null, updatedAt: now }
-}
-
-/** Stores an item that has a new Item Key, together with all of its active shares. */
-export async function commitNewItemKey(
-  { api, session }: { api: Pick<OrvaneTavraApi, 'commitItemShareRotation'>; session: VaultSession },
-  item: LiveItemRecord,
-  activeShares: readonly ItemShare[],
-  newKey: NewItemKey,
-) {
-  const generation = highestGeneration(activeShares) + 1
-  const shares: ItemShare[] = []
-  // The session may have to ask for the password before it lends the key, so the key is lent only if somebody needs it.
-  if (activeShares.length > 0) {
-    await session.withItemKey(item, async (itemKey) => {
-      for (const share of activeShares) shares.push(await renewItemShare(share, generation, itemKey, newKey))
-    })
-  }
-  session.assertUnlocked()
-  return api.commitItemShareRotation(item.id, { item, shares })
 }

@@ -7,8 +7,9 @@ import type { VaultSession } from '../vault/index.ts'
  */
 export async function readNewestRecords(
   api: Pick<OrvaneTavraApi, 'sync'>,
-  session: Pick<VaultSession, 'takeVaultRecords'>,
+  session: Pick<VaultSession, 'assertUnlocked' | 'takeVaultRecords'>,
 ): Promise<SyncState> {
+  session.assertUnlocked()
   const { changes } = await api.sync()
   await session.takeVaultRecords(changes.flatMap((change) => (change.entityType === 'vault' ? change.record : [])))
   return reduceSyncChanges({}, changes)

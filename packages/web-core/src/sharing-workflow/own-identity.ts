@@ -8,7 +8,7 @@ import {
 } from '../sharing/index.ts'
 import type { DecryptedItem, VaultSession } from '../vault/index.ts'
 import { ensureSystemVault } from '../vault/system-vault.ts'
-import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
+import { isVaultOfKind, ownVaultId, VaultKind } from '../vault-ids.ts'
 
 export interface OwnSharingIdentity {
   privateIdentity: PrivateSharingIdentity
@@ -36,7 +36,7 @@ export async function ensureSharingIdentity({
   session: VaultSession
   decryptedItems: readonly DecryptedItem[]
 }): Promise<OwnSharingIdentity> {
-  const stored = storedIdentities(decryptedItems)
+  const stored = storedIdentities(session, decryptedItems)
   if (stored.length === 0) return createIdentity(api, session)
 
   const published = await api.getSharingIdentity()
@@ -50,13 +50,13 @@ export async function ensureSharingIdentity({
 }
 
 /**
- * Returns the identities in the system vault, or those in other vaults when it has none. Somebody who has the key of
- * another vault could put their own sharing keys there, and a dishonest server could publish them as this person's.
+ * Returns the identities in the system vault, or those in other vaults when the account has no system vault. Somebody
+ * who has the key of another vault could put their own sharing keys there. A dishonest server could then publish these
+ * as this person's, and withhold the right ones.
  */
-function storedIdentities(items: readonly DecryptedItem[]): DecryptedItem[] {
+function storedIdentities(session: VaultSession, items: readonly DecryptedItem[]): DecryptedItem[] {
   const stored = items.filter(({ payload }) => payload.type === INTERNAL_SHARING_IDENTITY_TYPE)
-  const inPlace = stored.filter(isInSystemVault)
-  return inPlace.length > 0 ? inPlace : stored
+  return ownVaultId(session.vaultIds(), VaultKind.system) ? stored.filter(isInSystemVault) : stored
 }
 
 const isInSystemVault = ({ record }: DecryptedItem) => isVaultOfKind(record.vaultId, VaultKind.system)

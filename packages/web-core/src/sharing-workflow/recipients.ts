@@ -49,7 +49,7 @@ export async function verifiedRotationIdentities({
   userIds,
 }: {
   api: Pick<OrvaneTavraApi, 'getSharingIdentity'>
-  session: Pick<VaultSession, 'userId'>
+  session: Pick<VaultSession, 'assertUnlocked' | 'userId'>
   ownerPrivateIdentity: PrivateSharingIdentity
   recipientPins: RecipientPins | null
   userIds: Iterable<string>
@@ -57,6 +57,7 @@ export async function verifiedRotationIdentities({
   assertPinsAvailable(recipientPins)
   const identities = new Map<string, SharingIdentity>()
   for (const userId of new Set(userIds)) {
+    session.assertUnlocked()
     const identity = await api.getSharingIdentity(userId)
     if (!identity) throw new Error(`sharing identity missing for ${userId}`)
     if (identity.userId !== userId) {

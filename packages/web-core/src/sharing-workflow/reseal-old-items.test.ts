@@ -30,10 +30,6 @@ beforeEach(async () => {
   await ana.phone.revoke(circle.ben)
 })
 
-async function addAndShare(title: string) {
-  return shareItemWithRecipient({ ...tablet, ...confirmed, itemRecord: await tablet.add(title) })
-}
-
 it('needs no password to seal an item again that is shared with nobody', async () => {
   await tablet.add('Late')
   const askPassword = vi.fn()
@@ -43,25 +39,32 @@ it('needs no password to seal an item again that is shared with nobody', async (
   expect(await cy.phone.read(ana.vaultId)).toEqual(['Bank', 'Late', 'Mail'])
 })
 
-it('shows everything, and asks only once, when the person gives no password', async () => {
-  const { itemId } = await addAndShare('Late')
-  await addAndShare('Later')
-  const askPassword = vi.fn()
-  laptop.session.setReunlockHandler(askPassword)
+it('leaves a shared item to its recipients until the owner shares it again, and seals the others', async () => {
+  const { itemId } = await tablet.addAndShareUnderOldKey('Late', confirmed)
+  await tablet.add('Later')
   await laptop.refresh()
-  expect(askPassword).toHaveBeenCalledTimes(1)
   expect(laptop.titles()).toEqual(['Bank', 'Late', 'Later', 'Mail'])
+  expect(await cy.phone.read(ana.vaultId)).toEqual(['Bank', 'Later', 'Mail'])
+  expect(await dee.phone.readItem(itemId)).toBe('Late')
+
+  await shareItemWithRecipient({ ...laptop, ...confirmed, itemRecord: laptop.record('Late') })
+  expect(await cy.phone.read(ana.vaultId)).toEqual(['Bank', 'Late', 'Later', 'Mail'])
   expect(await dee.phone.readItem(itemId)).toBe('Late')
 })
 
-it('shows everything when a recipient has published keys that nobody can seal to', async () => {
-  await addAndShare('Late')
-  await tablet.add('Later')
-  const identity = server.store.getSharingIdentity(dee.userId)!
-  await dee.api.putSharingIdentity({ ...identity, hpkePublicKey: 'AAAA', revision: 2 }, 1)
+it('gives no key to somebody whose share has ended, when the server shows that share again', async () => {
+  const share = await tablet.addAndShareUnderOldKey('Late', confirmed)
+  await ana.api.putItemShare(
+    share.itemId,
+    dee.userId,
+    { ...share, revision: 2, status: 'revoked', envelope: null },
+    share.revision,
+  )
+  vi.spyOn(ana.api, 'listItemShares').mockResolvedValue([share])
+  const commit = vi.spyOn(ana.api, 'commitItemShareRotation')
   await ana.phone.refresh()
-  expect(ana.phone.titles()).toEqual(['Bank', 'Late', 'Later', 'Mail'])
-  expect(await cy.phone.read(ana.vaultId)).toEqual(['Bank', 'Later', 'Mail'])
+  expect(ana.phone.titles()).toEqual(['Bank', 'Late', 'Mail'])
+  expect(commit.mock.calls.flatMap(([, plan]) => plan.shares)).toEqual([])
 })
 
 it('shows everything when another device shares an item at the same moment', async () => {

@@ -1,26 +1,23 @@
 import { ApiRequestError, type OrvaneTavraApi } from '../api/index.ts'
-import type { RecipientPins } from '../recipient-pins.ts'
-import type { PrivateSharingIdentity } from '../sharing/index.ts'
 import { isRevisionConflict } from '../sync-conflicts/revision-conflict.ts'
 import type { DecryptedItem, VaultSession } from '../vault/index.ts'
-import { commitNewItemKey, listActiveShares } from './item-shares.ts'
-import { RotationRefusal, verifiedRotationIdentities } from './recipients.ts'
+import { isActive } from './generations.ts'
 
 interface Resealing {
   api: OrvaneTavraApi
   session: VaultSession
-  ownerPrivateIdentity: PrivateSharingIdentity
-  recipientPins: RecipientPins | null
 }
 
 /**
  * Seals items again that another device of the owner saved under an old Vault Key, after a revocation had replaced that
  * key. Until then no member of the vault can read such an item, but the person who lost access still has the key to it.
  *
+ * An item that is shared by itself stays as it is. Its recipients would need the new key, and only the server says who
+ * they are: it could name somebody who was shut out. Such an item gets its new key when the owner edits it or shares it
+ * again. A server that hides the recipients only takes the item from them.
+ *
  * The caller runs this right after every refresh, on the decrypted items, and gets them back as they are stored now. An
- * item that can't be sealed again stays as it is until the next refresh, so that the person can still see it. The
- * caller tries again before such an item is edited: an edit gives it a new key, which the people it is shared with
- * don't get.
+ * item that can't be sealed again stays as it is until the next refresh, so that the person can still see it.
  */
 export async function resealOldItems({
   items,
@@ -31,34 +28,27 @@ export async function resealOldItems({
   for (const [index, item] of items.entries()) {
     if (!session.isUnderOldKey(item.record)) continue
     try {
-      stored[index] = await reseal(resealing, item)
+      stored[index] = await resealUnlessShared(resealing, item)
     } catch (error) {
       session.assertUnlocked()
-      // Without a connection, or a password that the person didn't want to give, all other items would fail too.
-      if (!concernsOneItem(error)) break
+      // Without a connection all other items would fail too.
+      if (!isOvertaken(error)) break
     }
   }
   return stored
 }
 
-/** Whether only this item fails: another device was faster, or a recipient's key must be confirmed first. */
-function concernsOneItem(error: unknown): boolean {
-  const isOvertaken = isRevisionConflict(error) || (error instanceof ApiRequestError && error.status === 403)
-  return isOvertaken || error instanceof RotationRefusal
+/** Whether another device was faster, so that only this item fails. */
+function isOvertaken(error: unknown): boolean {
+  return isRevisionConflict(error) || (error instanceof ApiRequestError && error.status === 403)
 }
 
-async function reseal(
-  { api, session, ownerPrivateIdentity, recipientPins }: Resealing,
-  { record, payload }: DecryptedItem,
-): Promise<DecryptedItem> {
-  const now = new Date().toISOString()
-  const shares = await listActiveShares(api, ownerPrivateIdentity, record.id)
-  const userIds = shares.map(({ recipientUserId }) => recipientUserId)
-  const identities =
-    userIds.length > 0
-      ? await verifiedRotationIdentities({ api, session, ownerPrivateIdentity, recipientPins, userIds })
-      : new Map()
-  const item = await session.updateItem(record, payload)
-  await commitNewItemKey({ api, session }, item, shares, { ownerPrivateIdentity, identities, now })
-  return { record: item, payload }
+async function resealUnlessShared({ api, session }: Resealing, item: DecryptedItem): Promise<DecryptedItem> {
+  const { record, payload } = item
+  const shares = await api.listItemShares(record.id)
+  if (shares.some(isActive)) return item
+  const resealed = await session.updateItem(record, payload)
+  // If another device has shared the item since, the server refuses a rotation without shares.
+  await api.commitItemShareRotation(record.id, { item: resealed, shares: [] })
+  return { record: resealed, payload }
 }

@@ -1,9 +1,10 @@
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { RecipientPins } from '../recipient-pins.ts'
-import type { LiveItemRecord } from '../records/index.ts'
+import type { ItemShare, LiveItemRecord } from '../records/index.ts'
 import type { PrivateSharingIdentity } from '../sharing/index.ts'
 import type { VaultSession } from '../vault/index.ts'
-import { commitNewItemKey, listActiveShares } from './item-shares.ts'
+import { highestGeneration } from './generations.ts'
+import { listActiveShares, renewItemShare } from './item-shares.ts'
 import { assertAllSeen, verifiedRotationIdentities } from './recipients.ts'
 
 /** Takes an item back from one recipient. The item gets a new key, which the other recipients receive. */
@@ -40,5 +41,11 @@ export async function revokeItemRecipient({
   const identities = await verifiedRotationIdentities({ api, session, ownerPrivateIdentity, recipientPins, userIds })
   const item = await session.rotateItemKey(itemRecord)
   const newKey = { ownerPrivateIdentity, identities, leavingUserIds, now }
-  return commitNewItemKey({ api, session }, item, shares, newKey)
+  const generation = highestGeneration(shares) + 1
+  const renewed: ItemShare[] = []
+  await session.withItemKey(item, async (itemKey) => {
+    for (const share of shares) renewed.push(await renewItemShare(share, generation, itemKey, newKey))
+  })
+  session.assertUnlocked()
+  return api.commitItemShareRotation(item.id, { item, shares: renewed })
 }

@@ -1,8 +1,8 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { wasmAdapter } from '../core-module-adapter.ts'
 import { inspectRecipientIdentity, shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
-import { aCircle, type Person } from './test/a-person.ts'
+import { aCircle, type Device, type Person } from './test/a-person.ts'
 
 let server: TestServer
 let ana: Person
@@ -74,6 +74,34 @@ it('shares the current Item Key when it has changed while the person was asked f
   })
   const { itemId } = await shareItemWithRecipient({ ...tablet, ...confirmed, itemRecord: tablet.record('Bank') })
   expect(await cy.phone.readItem(itemId)).toBe('Bank')
+})
+
+/** While Ana's phone shares "Bank" with Cy, her tablet does something else just before or after that is stored. */
+async function shareWhile(when: 'before' | 'after', act: (tablet: Device) => Promise<unknown>) {
+  await ana.phone.share(ben)
+  const confirmed = await ana.phone.confirm(cy)
+  const tablet = await ana.unlock()
+  const putItemShare = ana.api.putItemShare.bind(ana.api)
+  vi.spyOn(ana.api, 'putItemShare').mockImplementationOnce(async (...share) => {
+    if (when === 'before') await act(tablet)
+    const answer = await putItemShare(...share)
+    if (when === 'after') await act(tablet)
+    return answer
+  })
+  return shareItemWithRecipient({ ...ana.phone, ...confirmed, itemRecord: ana.phone.record('Bank') })
+}
+
+it.each(['before', 'after'] as const)(
+  'shares the key that an item gets on another device just %s the share is stored',
+  async (when) => {
+    const { itemId } = await shareWhile(when, (tablet) => tablet.revoke(ben))
+    expect(await cy.phone.readItem(itemId)).toBe('Bank')
+  },
+)
+
+it('gives nothing back that another device has taken back just after the share was stored', async () => {
+  const { itemId } = await shareWhile('after', (tablet) => tablet.revokeItem('Bank', cy))
+  await expect(cy.phone.readItem(itemId)).rejects.toThrow('forbidden')
 })
 
 it('shares with no other key than the one that was confirmed', async () => {

@@ -1,4 +1,4 @@
-/** Sharing a vault or an item: the key is sealed to the identity that the person confirmed, and stored in one go. */
+/** Sharing a vault or an item: its key is sealed to the identity that the person confirmed. */
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { ItemShare, LiveItemRecord, SharingIdentity, VaultKeyEnvelope, VaultMembership } from '../records/index.ts'
 import { createItemKeyEnvelope, createVaultKeyEnvelope, type PrivateSharingIdentity } from '../sharing/index.ts'
@@ -65,39 +65,72 @@ export async function shareVaultWithRecipient({
   return { membership, envelope, generation }
 }
 
+/**
+ * Shares an item. While its key is being sealed, another device may give the item a new one, and the server can't tell
+ * which key is in an envelope. So this looks at the item once more after storing the share, and shares the new key too.
+ */
 export async function shareItemWithRecipient({
-  api,
-  session,
-  ownerPrivateIdentity,
   itemRecord,
-  recipientIdentity,
-  expectedRecipientKeyId,
+  ...share
 }: Share & { itemRecord: LiveItemRecord }): Promise<ItemShare> {
+  const { api, session, recipientIdentity, expectedRecipientKeyId } = share
   assertConfirmed(recipientIdentity, expectedRecipientKeyId)
-  const now = new Date().toISOString()
   // The session may have to ask for the password. It asks before anything is read, since the dialog can wait for hours.
   await session.withVaultKey(itemRecord.vaultId, () => undefined)
-  const shares = await api.listItemShares(itemRecord.id)
-  const existing = shares.find(({ recipientUserId }) => recipientUserId === recipientIdentity.userId)
-  const generation = highestGeneration(shares)
 
-  // Another device may have replaced the Item Key since, and the server can't tell which key is in an envelope.
-  const newest = (await readNewestRecords(api, session)).items.get(itemRecord.id)
+  let item = await readItemToShare(share, itemRecord.id)
+  let stored: ItemShare | null = null
+  for (;;) {
+    const shares = await api.listItemShares(item.id)
+    const existing = shares.find(({ recipientUserId }) => recipientUserId === recipientIdentity.userId)
+    // The other device has renewed this share with the new key, or has ended it.
+    if (stored && existing?.revision !== stored.revision) return stored
+
+    stored = await sealItemShare(share, item, highestGeneration(shares), existing)
+    session.assertUnlocked()
+    await api.putItemShare(item.id, stored.recipientUserId, stored, existing?.revision ?? null)
+    const newest = await readItemToShare(share, item.id)
+    if (newest.revision <= item.revision) return stored
+    item = newest
+  }
+}
+
+/**
+ * Returns the item as it is stored now. An item under an old Vault Key, which somebody who was shut out may have, first
+ * gets a new Item Key. Other recipients of the item can't open it then until the owner shares it with them again.
+ */
+async function readItemToShare({ api, session }: Pick<Share, 'api' | 'session'>, itemId: string) {
+  const newest = (await readNewestRecords(api, session)).items.get(itemId)
   if (!newest || newest.deleted) throw new Error('this item has been deleted')
-  const envelope = await session.withItemKey(newest, (itemKey) =>
+  const payload = await session.decryptItem(newest)
+  if (!session.isUnderOldKey(newest)) return newest
+  const resealed = await session.updateItem(newest, payload)
+  await api.putItem(resealed, newest.revision)
+  return resealed
+}
+
+async function sealItemShare(
+  { session, ownerPrivateIdentity, recipientIdentity }: Share,
+  item: LiveItemRecord,
+  generation: number,
+  existing: ItemShare | undefined,
+): Promise<ItemShare> {
+  const { id: itemId, vaultId } = item
+  const now = new Date().toISOString()
+  const envelope = await session.withItemKey(item, (itemKey) =>
     createItemKeyEnvelope({
       ownerPrivateIdentity,
       recipientPublicIdentity: recipientIdentity,
-      itemId: newest.id,
-      vaultId: newest.vaultId,
+      itemId,
+      vaultId,
       generation,
       itemKey,
     }),
   )
-  const record: ItemShare = {
+  return {
     kind: 'itemShare',
-    itemId: newest.id,
-    vaultId: newest.vaultId,
+    itemId,
+    vaultId,
     ownerUserId: session.userId,
     recipientUserId: recipientIdentity.userId,
     revision: (existing?.revision ?? 0) + 1,
@@ -107,9 +140,6 @@ export async function shareItemWithRecipient({
     createdAt: existing?.createdAt ?? now,
     updatedAt: now,
   }
-  session.assertUnlocked()
-  await api.putItemShare(record.itemId, record.recipientUserId, record, existing?.revision ?? null)
-  return record
 }
 
 function assertConfirmed({ keyId }: SharingIdentity, expectedKeyId: string): void {

@@ -70,9 +70,16 @@ it.each<[string, (vaultId: string) => Promise<unknown>]>([
 it('takes no sharing keys that somebody with access to a vault has put there', async () => {
   await ana.phone.share(ben)
   const { privatePayload, publicRecord } = await generateSharingIdentity(ana.userId)
-  await ana.api.putItem(await ana.phone.session.createItem(ana.vaultId, 'planted', privatePayload))
+  const { session, items, ownerPrivateIdentity } = ana.phone
+  await ana.api.putItem(await session.createItem(ana.vaultId, crypto.randomUUID(), privatePayload))
   vi.spyOn(ana.api, 'getSharingIdentity').mockResolvedValue(publicRecord)
   await expect(ana.phone.refresh()).rejects.toThrow('server sharing identity does not match encrypted local identity')
+
+  // Not even when the server passes the right ones off as deleted.
+  const { record } = items.find(({ payload }) => payload.keyId === ownerPrivateIdentity.keyId)!
+  await ana.api.putItem(session.deleteItem(record), record.revision)
+  await expect(ana.phone.refresh()).rejects.toThrow('revision_conflict')
+  expect(ana.phone.ownerPrivateIdentity).toBe(ownerPrivateIdentity)
 })
 
 it('shows no other shared item than the one that was asked for', async () => {

@@ -61,17 +61,23 @@ it('compares what a person can choose between, the current item first', () => {
   ])
 })
 
-it("merges by the picks, takes the copy's value where there is none, and keeps the item's secret history", () => {
-  const common = { type: 'login', title: 'Bank', passkeys: [{ id: 1 }], secretHistory: current.secretHistory }
-  expect(mergeConflictPayload(current, copy)).toEqual({
+const remembered = (value: string) => ({
+  secretHistory: [{ field: 'password', value, replacedAt: now.toISOString() }],
+})
+
+it("merges by the picks, and takes the copy's value where there is none", () => {
+  const common = { type: 'login', title: 'Bank', passkeys: [{ id: 1 }] }
+  expect(mergeConflictPayload(current, copy, {}, now)).toEqual({
     ...common,
+    ...remembered('first'),
     password: 'later',
     constructor: 'a field of another client',
     ...withOddKey('copy'),
   })
   const picks = { password: 'current', url: 'current', constructor: 'current', ...withOddKey('current') } as MergePicks
-  expect(mergeConflictPayload(current, copy, picks)).toEqual({
+  expect(mergeConflictPayload(current, copy, picks, now)).toEqual({
     ...common,
+    ...remembered('later'),
     password: 'first',
     url: 'bank.example',
     ...withOddKey('current'),
@@ -79,6 +85,45 @@ it("merges by the picks, takes the copy's value where there is none, and keeps t
   expect(() => mergeConflictPayload(current, { ...copy, type: 'card' })).toThrow(
     'cannot merge items of different types',
   )
+})
+
+it.each<[string, ItemPayload, ItemPayload, MergePicks, object]>([
+  [
+    'the newer password, when the copy is an old version that somebody only pinned',
+    { type: 'login', password: 'newest', secretHistory: current.secretHistory, secretChangedAt: '2026' },
+    { type: 'login', password: 'old', pinned: true },
+    {},
+    { password: 'old', pinned: true, ...remembered('newest') },
+  ],
+  [
+    'the secret of the copy, and when the picked one has changed',
+    { type: 'api_secret', secret: 'first', secretChangedAt: '2025' },
+    { type: 'api_secret', secret: 'later', secretChangedAt: '2026' },
+    { secret: 'current' },
+    {
+      secret: 'first',
+      secretChangedAt: '2025',
+      secretHistory: [{ ...remembered('later').secretHistory[0], field: 'secret' }],
+    },
+  ],
+  [
+    'what stood there, when only one version has a password',
+    { type: 'login', password: 'only', secretHistory: current.secretHistory },
+    { type: 'login' },
+    { password: 'current' },
+    { password: 'only', secretHistory: current.secretHistory },
+  ],
+  [
+    "the item's own previous password, when both have the same one",
+    { type: 'login', password: 'same', secretHistory: current.secretHistory, secretChangedAt: '2025' },
+    { type: 'login', password: 'same', secretHistory: copy.secretHistory, secretChangedAt: '2026' },
+    {},
+    { password: 'same', secretHistory: current.secretHistory, secretChangedAt: '2025' },
+  ],
+])('keeps as the previous value of a merge %s', (_what, first, later, picks, merged) => {
+  const { type } = first
+  const common = { type, title: 'Untitled' }
+  expect(mergeConflictPayload(first, later, picks, now)).toEqual({ ...common, ...merged })
 })
 
 it('turns a conflict copy into an ordinary item', () => {

@@ -2,13 +2,16 @@
  * A conflict copy: an edit that lost to another device's, kept as an item of its own until the person has compared
  * the two.
  */
-import { type ItemPayload, TIMESTAMP_KEYS, titleOf, withoutKeys } from '../item-types/index.ts'
-import { ROTATION_SYSTEM_KEYS, rotationKeysOf } from '../secret-rotation/secret-change.ts'
+import { type ItemPayload, TIMESTAMP_KEYS, textOf, titleOf, withoutKeys } from '../item-types/index.ts'
+import { fieldsOf, HISTORY_FIELDS, ROTATION_SYSTEM_KEYS, rotationKeysOf } from '../secret-rotation/secret-change.ts'
 
 export const CONFLICT_SUFFIX = 'conflict copy'
 
+/** What makes an item a conflict copy. */
+const CONFLICT_MARKS = ['conflictOf', 'conflictAt']
+
 /** Fields that are never compared or merged. Every save writes the times anew. */
-export const CONFLICT_MARKERS: readonly string[] = ['conflictOf', 'conflictAt', ...TIMESTAMP_KEYS]
+export const CONFLICT_MARKERS: readonly string[] = [...CONFLICT_MARKS, ...TIMESTAMP_KEYS]
 
 const NOT_COMPARED = ['type', ...CONFLICT_MARKERS, ...ROTATION_SYSTEM_KEYS]
 const SUFFIX_AT_END = new RegExp(` \\(${CONFLICT_SUFFIX}[^)]*\\)$`)
@@ -43,17 +46,43 @@ export function conflictFields(current: ItemPayload, copy: ItemPayload): Conflic
 
 /**
  * Returns the current item with the values that the person picked from the copy. A field without a pick gets the copy's
- * value, since that is the later edit. Earlier secrets and the dates of their changes are those of the current item.
+ * value, since that is the later edit. Of two passwords, the one that isn't taken stays as the previous value.
  */
-export function mergeConflictPayload(current: ItemPayload, copy: ItemPayload, picks: MergePicks = {}): ItemPayload {
+export function mergeConflictPayload(
+  current: ItemPayload,
+  copy: ItemPayload,
+  picks: MergePicks = {},
+  now: Date = new Date(),
+): ItemPayload {
   if (current.type !== copy.type) throw new Error('cannot merge items of different types')
   const picked = new Map(Object.entries(picks))
   const fields = conflictFields(current, copy).map((field) => {
     const takesCopy = !field.same && (picked.get(field.key) ?? 'copy') === 'copy'
     return [field.key, takesCopy ? field.copy : field.current]
   })
-  const merged = Object.fromEntries(fields.filter(([, value]) => value !== ''))
-  return { type: current.type, ...merged, ...rotationKeysOf(current) }
+  const merged: ItemPayload = Object.fromEntries(fields.filter(([, value]) => value !== ''))
+  return { type: current.type, ...merged, ...rememberedSecret(current, copy, merged, now) }
+}
+
+/**
+ * What the merged item remembers about its secret: the same as the current item, if both versions have the same secret.
+ * Otherwise the secret that isn't taken replaces the previous value, since it may be the one that works, and the date
+ * is that of the secret that is taken.
+ */
+function rememberedSecret(current: ItemPayload, copy: ItemPayload, merged: ItemPayload, now: Date): ItemPayload {
+  const [field] = fieldsOf(HISTORY_FIELDS, current)
+  if (!field || textOf(current[field]) === textOf(copy[field])) return rotationKeysOf(current)
+
+  const isCurrentTaken = textOf(merged[field]) === textOf(current[field])
+  const [taken, left] = isCurrentTaken ? [current, copy] : [copy, current]
+  const value = textOf(left[field])
+  const secretHistory = value ? [{ field, value, replacedAt: now.toISOString() }] : current.secretHistory
+  return rotationKeysOf({ ...current, secretHistory, secretChangedAt: taken.secretChangedAt })
+}
+
+/** Returns a conflict copy as an ordinary item, with the title that it has. */
+export function withoutConflictMarks(payload: ItemPayload): ItemPayload {
+  return withoutKeys(payload, CONFLICT_MARKS)
 }
 
 /** Returns the copy as an ordinary item, with `label` in its title. */

@@ -4,9 +4,9 @@
  * The server accepts a write only when it names the revision that it replaces. An edit that comes too late becomes an
  * item of its own, a conflict copy, and a deletion that comes too late deletes nothing.
  *
- * When the answer to a write is lost, the caller is told of a failure although the server may have stored the write.
- * A second attempt then meets the revision that the first one made, so the same text is kept twice and never lost.
- * For that reason a conflict is treated the same whether or not the other revision came from this device.
+ * When the answer to a write is lost, the caller is told of a failure although the server may have stored the write. If
+ * the caller just tries again, the second write meets the revision that the first one made, and the same text is kept
+ * twice. So the web vault first finds out whether the write was stored, and then passes that record as `existing`.
  */
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { ItemPayload } from '../item-types/index.ts'

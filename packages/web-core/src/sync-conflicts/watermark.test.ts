@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest'
 import type { ItemRecord, SyncChange, VaultRecord } from '../records/index.ts'
+import type { DecryptedItem } from '../vault/index.ts'
 import {
   checkFreshness,
   createWatermarkStore,
   latestRevisions,
+  sharingRevisions,
   type TextStorage,
   writtenRevisions,
 } from './watermark.ts'
@@ -62,6 +64,14 @@ it('returns the revisions that a write adds to the feed, including all of a rota
   const rotation = { vault, items: [item('a', 5), item('b', 2)] }
   expect(writtenRevisions({ plan: rotation })).toEqual({ 'vault:home': 2, 'item:a': 5, 'item:b': 2 })
   expect(writtenRevisions({ record: { kind: 'itemShare' } })).toEqual({})
+})
+
+it('takes confirmed keys that can’t be read for unchanged, and none from a vault that can be shared', () => {
+  const item = (vaultId: string, payload: object) => ({ record: { vaultId }, payload }) as DecryptedItem
+  const seen = { 'item:a': 3, recipientPins: 2 }
+  const malformed = item('__system', { type: '__recipient_pins', version: 2 })
+  expect(sharingRevisions([malformed], seen)).toEqual({ recipientPins: 2 })
+  expect(sharingRevisions([item('personal', { type: '__sharing_identity', keyId: 'planted' })], seen)).toEqual({})
 })
 
 it('keeps the watermark of each person', () => {

@@ -4,9 +4,16 @@
  * A server that serves an older revision, or leaves out a record that it has served before, shows stale data. The
  * watermark only moves forward, so stale data is reported until the server serves the seen revision or a newer one.
  */
+import { findRecipientPins } from '../recipient-pins.ts'
 import type { ItemRotationPlan, SyncChange, VaultRotationPlan } from '../records/index.ts'
+import { INTERNAL_SHARING_IDENTITY_TYPE } from '../sharing/ids.ts'
+import type { DecryptedItem } from '../vault/index.ts'
+import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
 
-/** A revision for each `watermarkKey`. It holds only ids and numbers, so it may be stored unencrypted. */
+/**
+ * A revision for each `watermarkKey`, and the entries of `sharingRevisions`. It holds only ids and numbers, so it may be
+ * stored unencrypted.
+ */
 export type Revisions = Readonly<Record<string, number>>
 
 export type FreshnessViolation =
@@ -56,6 +63,33 @@ export function writtenRevisions({ record, plan }: VaultWrite): Revisions {
     }
   }
   return written
+}
+
+/** The entry of the watermark that counts the people whose sharing key the person has confirmed. */
+export const CONFIRMED_KEYS = 'recipientPins'
+
+/**
+ * Returns entries of the watermark for what the system vault holds: the person's sharing identity, and how many sharing
+ * keys of other people they have confirmed. A server can pass the items that hold these off as deleted by another
+ * device, and their revisions look right then. An honest device never takes any of it away: it only writes the items
+ * anew, or merges them. Returns `seen` for confirmed keys that can't be read.
+ */
+export function sharingRevisions(items: readonly DecryptedItem[], seen: Revisions): Revisions {
+  const held: Record<string, number> = {}
+  for (const { record, payload } of items) {
+    const isIdentity = payload.type === INTERNAL_SHARING_IDENTITY_TYPE
+    if (isIdentity && isVaultOfKind(record.vaultId, VaultKind.system)) held[`sharingIdentity:${payload.keyId}`] = 1
+  }
+  const confirmedKeys = countConfirmedKeys(items) ?? seen[CONFIRMED_KEYS]
+  return confirmedKeys ? { ...held, [CONFIRMED_KEYS]: confirmedKeys } : held
+}
+
+function countConfirmedKeys(items: readonly DecryptedItem[]): number | null {
+  try {
+    return Object.keys(findRecipientPins(items).payload.pins).length
+  } catch {
+    return null // another client has stored malformed ones
+  }
 }
 
 /** Compares the revisions of the whole change feed with those that the device has seen. Returns the next watermark. */

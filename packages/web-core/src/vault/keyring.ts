@@ -2,6 +2,8 @@ import type { KeyAdapter } from '../key-adapter.ts'
 import type { VaultRecord } from '../records/index.ts'
 import type { SessionLock } from './session-lock.ts'
 
+const KEY_WITHHELD = "The server withholds this vault's newest key, so nothing can be saved in it now."
+
 interface HeldVault<Key> {
   /** The key came from another person's share. */
   shared: boolean
@@ -21,12 +23,22 @@ export class Keyring<Key = unknown> {
   readonly userKey: Key
   readonly #lock: SessionLock
   readonly #vaults = new Map<string, HeldVault<Key>>()
+  readonly #seenRevisions: ReadonlyMap<string, number>
 
-  /** Takes over the User Key, and releases it in `clear`. */
-  constructor(lock: SessionLock, adapter: KeyAdapter<Key>, userKey: Key) {
+  /**
+   * Takes over the User Key, and releases it in `clear`. `seenRevisions` names the newest revision that the device has
+   * seen of each own vault, and may change at any time.
+   */
+  constructor(
+    lock: SessionLock,
+    adapter: KeyAdapter<Key>,
+    userKey: Key,
+    seenRevisions: ReadonlyMap<string, number> = new Map(),
+  ) {
     this.adapter = lock.guard(adapter)
     this.userKey = userKey
     this.#lock = lock
+    this.#seenRevisions = seenRevisions
   }
 
   hasVault(vaultId: string): boolean {
@@ -51,12 +63,19 @@ export class Keyring<Key = unknown> {
   /**
    * Returns the key that seals. A vault that somebody else shared has none. Otherwise a dishonest server could present
    * one of the person's own items as part of such a vault, and the person's next edit would be sealed for others to
-   * read.
+   * read. An own vault has none while the ring lacks its newest key: somebody who lost access may have the older keys.
    */
   sealingKey(vaultId: string): Key {
     const [newest] = this.vaultKeys(vaultId)
     if (this.isShared(vaultId)) throw new Error('a vault that was shared with you is for reading only')
+    if (!this.holdsNewestKey(vaultId)) throw new Error(KEY_WITHHELD)
     return newest
+  }
+
+  /** Whether the ring holds the key of the newest revision of an own vault that the device has seen. */
+  holdsNewestKey(vaultId: string): boolean {
+    const newest = this.#vaults.get(vaultId)?.keys[0]
+    return newest !== undefined && newest.revision >= (this.#seenRevisions.get(vaultId) ?? 0)
   }
 
   holdsKeyOf({ id, revision }: Pick<VaultRecord, 'id' | 'revision'>): boolean {

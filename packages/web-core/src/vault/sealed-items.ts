@@ -38,7 +38,7 @@ export function openItem(keys: Keyring, record: LiveItemRecord) {
 /** Returns an item's next revision with a new payload. Only an item under an old Vault Key gets a new Item Key. */
 export async function updateItem(keys: Keyring, record: LiveItemRecord, payload: object): Promise<LiveItemRecord> {
   const vaultKey = keys.sealingKey(record.vaultId)
-  const next = nextRevision(record)
+  const next = atNextRevision(record)
   const envelopes = await withItemKey(keys, record, (itemKey, isUnderOldKey) =>
     withBytes(encodePayload(payload), (plaintext) =>
       // A former member has the old Vault Key and so this Item Key. The new payload needs a key that they can't open.
@@ -56,7 +56,7 @@ export async function rekeyItem<Key>(
   vaultKey: Key,
   record: LiveItemRecord,
 ): Promise<LiveItemRecord> {
-  const next = nextRevision(record)
+  const next = atNextRevision(record)
   const envelopes = await withItemKey(keys, record, async (itemKey) =>
     withBytes(await decrypt(keys, itemKey, record), (plaintext) =>
       sealUnderNewKey(keys.adapter, vaultKey, next, plaintext),
@@ -70,7 +70,8 @@ export function tombstoneOf({ id, vaultId, userId, revision }: ItemRecord): Item
   return { kind: 'item', id, vaultId, userId, revision: revision + 1, deleted: true }
 }
 
-export function nextRevision(record: LiveItemRecord): LiveItemRecord {
+/** Returns the record with the revision that a write replaces it with. Its envelopes are still those of the old one. */
+export function atNextRevision(record: LiveItemRecord): LiveItemRecord {
   return { ...record, revision: record.revision + 1, deleted: false }
 }
 

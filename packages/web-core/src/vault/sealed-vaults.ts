@@ -2,7 +2,7 @@ import type { Bytes } from '../encoding.ts'
 import type { Envelope, ItemRecord, LiveItemRecord, VaultRecord } from '../records/index.ts'
 import { vaultKeyContext } from './contexts.ts'
 import type { Keyring } from './keyring.ts'
-import { nextRevision, rekeyItem } from './sealed-items.ts'
+import { atNextRevision, rekeyItem } from './sealed-items.ts'
 import { isUnreadable } from './vault-errors.ts'
 
 export interface RotatedVault {
@@ -30,6 +30,7 @@ export async function rotateVault(
   vaultRecord: VaultRecord,
   itemRecords: ItemRecord[],
 ): Promise<Omit<RotatedVault, 'vaultKey'>> {
+  keys.sealingKey(vaultRecord.id) // throws for a vault that this session must not write to
   const heldKeys = keys.vaultKeys(vaultRecord.id).length
   const revision = vaultRecord.revision + 1
   const wrappedVaultKey = await sealVaultKey(keys, newVaultKey, vaultRecord.id, revision)
@@ -45,7 +46,7 @@ export async function rotateVault(
       // intact item whose key this session only lacks, so the session must have every key that the vault ever had, one
       // for each revision.
       if (!isUnreadable(error) || heldKeys < vaultRecord.revision) throw error
-      items.push(nextRevision(record))
+      items.push(atNextRevision(record))
     }
   }
   return { vault: { ...vaultRecord, revision, wrappedVaultKey, deleted: false }, items }

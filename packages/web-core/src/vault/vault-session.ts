@@ -46,6 +46,8 @@ export class VaultSession {
   readonly #vaultRecords: VaultRecord[]
   /** The ciphertexts of the sealed Item Keys that only a replaced Vault Key opens. */
   readonly #underOldKey = new Set<string>()
+  /** The newest revision of each own vault that the device has seen. All keyrings of the session read it. */
+  readonly #seenRevisions = new Map<string, number>()
   #keys: Keyring
   #keyChange: Promise<unknown> = Promise.resolve()
   #reunlockHandler: ReunlockHandler | null = null
@@ -60,7 +62,7 @@ export class VaultSession {
     vaultRecords: VaultRecord[] = [],
   ) {
     this.userId = userId
-    this.#keys = new Keyring(this.#lock, adapter, userKey)
+    this.#keys = new Keyring(this.#lock, adapter, userKey, this.#seenRevisions)
     this.#keyBundle = keyBundle
     this.#vaultRecords = vaultRecords.filter((record) => !record.deleted).map((record) => ({ ...record }))
   }
@@ -128,6 +130,16 @@ export class VaultSession {
         }
       }
     })
+  }
+
+  /**
+   * Tells the session which revision of an own vault the device has seen, now or earlier. Returns whether the session
+   * holds the key of that revision. Until it does, it seals nothing for this vault.
+   */
+  expectVaultKey(vaultId: string, revision: number): boolean {
+    this.assertUnlocked()
+    this.#seenRevisions.set(vaultId, revision)
+    return this.#keys.holdsNewestKey(vaultId)
   }
 
   /** Lends a copy of a Vault Key to one operation. */
@@ -268,7 +280,8 @@ export class VaultSession {
     if (typeof password !== 'string') throw new Error('vault password prompt was cancelled')
 
     await this.#changeKeys(async (handles) => {
-      const keys = new Keyring(this.#lock, rawKeyAdapter, await openUserKey(rawKeyAdapter, password, keyBundle))
+      const userKey = await openUserKey(rawKeyAdapter, password, keyBundle)
+      const keys = new Keyring(this.#lock, rawKeyAdapter, userKey, this.#seenRevisions)
       try {
         for (const record of this.#vaultRecords.filter((known) => handles.holdsKeyOf(known))) {
           keys.addRevision(record.id, record.revision, await openVaultKey(keys, record))

@@ -188,6 +188,17 @@ it('removes a passkey only when the person says yes', async () => {
   expect(onSave).toHaveBeenCalledWith({ type: 'login', title: 'Northline', passkeys: [passkeys[1]] })
 })
 
+it('shows all passkeys, even with the same id', async () => {
+  const complain = vi.spyOn(console, 'error')
+  const passkeys = ['northline.example', 'papermill.example'].map((rpId) => ({ credentialId: 'a', rpId }))
+  await edit({ type: 'login', title: 'Northline', passkeys }, { confirm: () => true })
+  await button('Remove').first().click()
+  await expect.element(page.getByText('papermill.example')).toBeVisible()
+  expect(page.getByText('northline.example').query()).toBeNull()
+  expect(complain).not.toHaveBeenCalled()
+  complain.mockRestore()
+})
+
 it('deletes an item only after asking', async () => {
   const onDelete = vi.fn()
   await edit({ type: 'login', title: 'Northline' }, { onDelete })

@@ -16,11 +16,12 @@ export function PasskeyList({ passkeys, onRemove, confirm = askBrowser }: Passke
     <div className="field" {...useKeptFocus<HTMLDivElement>()}>
       <span className="label">Passkeys</span>
       <ul className="card card-lines">
-        {passkeys.map((passkey) => {
-          const { userName, rpId, credentialId } = readPasskey(passkey)
+        {passkeys.map((passkey, index) => {
+          const { userName, rpId } = readPasskey(passkey)
           const question = `Remove this passkey? You won't be able to sign in to ${rpId} with it any more.`
           return (
-            <li key={credentialId} className="line">
+            // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep no state, and two passkeys may have the same id
+            <li key={index} className="line">
               <div>
                 <b>{userName || 'Account'}</b>
                 <p className="note">{rpId}</p>
@@ -38,6 +39,6 @@ export function PasskeyList({ passkeys, onRemove, confirm = askBrowser }: Passke
 
 /** Other clients write passkeys too, so each part may be anything and is read as text. */
 function readPasskey(passkey: unknown) {
-  const { userName, rpId, credentialId } = Object(passkey) as Record<string, unknown>
-  return { userName: textOf(userName), rpId: textOf(rpId), credentialId: textOf(credentialId) }
+  const { userName, rpId } = Object(passkey) as Record<string, unknown>
+  return { userName: textOf(userName), rpId: textOf(rpId) }
 }

@@ -55,13 +55,21 @@ it('leads to a website to fix a password, and to nothing else', async () => {
   const items = [
     login('Shop', { password: 'x', url: 'https://shop.example/account' }),
     login('Short', { password: 'z', url: 'short.example' }),
+    login('Port', { password: 'w', url: 'port.example:8443/login' }),
+    login('Several', { password: 'v', url: 'androidapp://com.one,https://one.example,https://two.example' }),
     login('Trap', { password: 'y', url: 'javascript:alert(1)' }),
   ]
   await render(<Health items={items} />)
   const link = page.getByRole('link', { name: 'Fix Shop' })
   await expect.element(link).toHaveAttribute('href', 'https://shop.example/account')
   await expect.element(link).toHaveAttribute('rel', 'noopener noreferrer')
-  await expect.element(page.getByRole('link', { name: 'Fix Short' })).toHaveAttribute('href', 'https://short.example/')
+  for (const [title, href] of [
+    ['Short', 'https://short.example/'],
+    ['Port', 'https://port.example:8443/login'],
+    ['Several', 'https://one.example/'],
+  ]) {
+    await expect.element(page.getByRole('link', { name: `Fix ${title}` })).toHaveAttribute('href', href)
+  }
   await button('Fix Trap').click()
   expect(onOpenItem).toHaveBeenLastCalledWith('Trap')
 })

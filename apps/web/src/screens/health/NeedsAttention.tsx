@@ -1,4 +1,4 @@
-import { type DecryptedItem, type LoginWithIssues, textOf } from '@orvane-tavra/web-core'
+import { addressesIn, type DecryptedItem, type LoginWithIssues, textOf } from '@orvane-tavra/web-core'
 import type { StrengthState } from '../../lib/use-password-health.ts'
 import { ISSUE_TEXTS, worstIssueTag } from './password-issues.ts'
 import { useLongList } from './use-long-list.tsx'
@@ -73,7 +73,9 @@ function FixButton({ title, address, onOpen }: { title: string; address?: string
 
 /** Returns no link for anything but a website, above all not for a script. Many addresses lack their https://. */
 function webAddress(url: unknown): string | undefined {
-  const address = textOf(url)
-  const site = URL.parse(address) ?? URL.parse(`https://${address}`)
+  const [address] = addressesIn(textOf(url))
+  // In "bank.example:8443", a port follows the colon.
+  const hasScheme = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(address)
+  const site = URL.parse(hasScheme ? address : `https://${address}`)
   return site?.protocol === 'https:' || site?.protocol === 'http:' ? site.href : undefined
 }

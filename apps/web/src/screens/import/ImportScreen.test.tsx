@@ -98,6 +98,24 @@ it('saves a part of an export only once somebody has seen what is left out', asy
   expect(document.activeElement).not.toBe(document.body)
 })
 
+it('shows on a phone how to import the rest, however long the list of what is left out', async () => {
+  await page.viewport(390, 844)
+  const screen = await render(
+    <div className="page" style={{ height: '100vh' }}>
+      <ImportScreen onImport={async () => {}} onViewItems={() => {}} />
+    </div>,
+  )
+  await button('Bitwarden').click()
+  const types = Array.from(
+    { length: 60 },
+    (_, row) => `card,Card ${row},,x\nidentity,Me ${row},,x\nwifi,Home ${row},,x\n`,
+  )
+  await choose(new File([`type,name,login_uri,login_password\nlogin,Bank,,x\n${types.join('')}`], 'export.csv'))
+  await expect.element(button('Import the rest: 1 item')).toBeInViewport({ ratio: 1 })
+  await expect.element(screen.getByRole('alert')).toBeInViewport({ ratio: 1 })
+  await page.viewport(414, 896)
+})
+
 it('tells what to bring instead of a file that it cannot read', async () => {
   const { onImport } = pausedImport()
   await render(<ImportScreen onImport={onImport} onViewItems={() => {}} />)

@@ -5,7 +5,8 @@ import { importFormatLabels } from './import-format-labels.ts'
 import { LeftOut } from './LeftOut.tsx'
 import { ProviderSteps } from './ProviderSteps.tsx'
 import { RefusedExport } from './RefusedExport.tsx'
-import { type OnImport, useImport } from './use-import.ts'
+import type { ReadExport } from './read-export-file.ts'
+import { type ImportState, type OnImport, useImport } from './use-import.ts'
 import './import.css'
 
 interface ImportScreenProps {
@@ -25,28 +26,48 @@ export function ImportScreen({ onImport, onViewItems }: ImportScreenProps) {
       <ProviderSteps />
       <div {...keptFocus} className="group">
         <DropZone state={state} onFile={importFile} />
-        {state.step === 'failed' && (
-          <div className="banner banner-danger" role="alert">
-            <p>{state.error}</p>
-          </div>
-        )}
-        {state.step === 'refused' && <RefusedExport found={state.found} onImportRest={save} />}
-        {state.step === 'done' && (
-          <>
-            <div className="banner banner-ok" role="status">
-              <p>
-                {itemCount(state.count)} imported and encrypted in this vault. From {importFormatLabels[state.format]}.
-              </p>
-              <button type="button" className="button button-main" onClick={onViewItems}>
-                View items
-              </button>
-            </div>
-            <LeftOut lines={state.leftOut} title="What was left out">
-              Keep the export until you have what you need of this.
-            </LeftOut>
-          </>
-        )}
+        <Outcome state={state} onImportRest={save} onViewItems={onViewItems} />
       </div>
     </div>
   )
+}
+
+interface OutcomeProps {
+  state: ImportState
+  onImportRest: (found: ReadExport) => void
+  onViewItems: () => void
+}
+
+function Outcome({ state, onImportRest, onViewItems }: OutcomeProps) {
+  if (state.step === 'idle' || state.step === 'busy') return null
+  return (
+    <div ref={bringIntoSight} className="group">
+      {state.step === 'failed' && (
+        <div className="banner banner-danger" role="alert">
+          <p>{state.error}</p>
+        </div>
+      )}
+      {state.step === 'refused' && <RefusedExport found={state.found} onImportRest={onImportRest} />}
+      {state.step === 'done' && (
+        <>
+          <div className="banner banner-ok" role="status">
+            <p>
+              {itemCount(state.count)} imported and encrypted in this vault. From {importFormatLabels[state.format]}.
+            </p>
+            <button type="button" className="button button-main" onClick={onViewItems}>
+              View items
+            </button>
+          </div>
+          <LeftOut lines={state.leftOut} title="What was left out">
+            Keep the export until you have what you need of this.
+          </LeftOut>
+        </>
+      )}
+    </div>
+  )
+}
+
+/** On a small screen, what follows the file chooser would stay out of sight. */
+function bringIntoSight(outcome: HTMLElement | null) {
+  outcome?.scrollIntoView({ block: 'nearest' })
 }

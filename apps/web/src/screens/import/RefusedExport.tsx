@@ -22,7 +22,7 @@ export function RefusedExport({ found, onImportRest }: RefusedExportProps) {
           lines={found.leftOut}
           action={
             count > 0 && (
-              <div className="actions">
+              <div className="actions form-end">
                 <button type="button" className="button button-main" onClick={() => onImportRest(found)}>
                   Import the rest: {itemCount(count)}
                 </button>

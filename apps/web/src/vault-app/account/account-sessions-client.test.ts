@@ -1,4 +1,4 @@
-import { AccountClient, type AccountSession } from '@orvane-tavra/web-core/accounts'
+import { AccountClient, type IssuedSession } from '@orvane-tavra/web-core/accounts'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { AccountSessionsClient } from './account-sessions-client.ts'
@@ -7,7 +7,7 @@ const person = { email: 'ada@example.org', password: 'correct horse battery stap
 
 let server: Awaited<ReturnType<typeof startAccountServer>>
 let client: AccountSessionsClient
-let here: AccountSession
+let here: IssuedSession
 
 beforeAll(async () => {
   server = await startAccountServer()

@@ -16,6 +16,7 @@ export async function copyToClipboard(app: App, text: string): Promise<boolean> 
 
 /** Copies what a person most likely wants from an item. A toast says so, since the list shows no sign of it. */
 export async function copyItem(app: App, { payload }: DecryptedItem): Promise<void> {
-  const value = [payload.password, payload.secret, payload.notes].map(textOf).find(Boolean) ?? ''
-  if (await copyToClipboard(app, value)) showToast(app, value ? 'Copied' : 'There is nothing to copy in this item.')
+  const value = [payload.password, payload.secret, payload.notes].map(textOf).find(Boolean)
+  if (!value) return showToast(app, 'There is nothing to copy in this item.')
+  if (await copyToClipboard(app, value)) showToast(app, 'Copied')
 }

@@ -1,3 +1,4 @@
+import type { DecryptedItem, ItemPayload } from '@orvane-tavra/web-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
 import { PANELS } from '../../lib/places.ts'
@@ -10,7 +11,7 @@ import { importItems, tellStoppedRun } from './add-items.ts'
 import { deleteVaultItem } from './delete-vault-item.ts'
 import { keepBothVersions } from './keep-both-versions.ts'
 import { mergeConflictCopies } from './merge-conflict-copies.ts'
-import { saveVaultItem, togglePin } from './save-vault-item.ts'
+import { confirmPreviousSecret, saveVaultItem, togglePin } from './save-vault-item.ts'
 
 let server: TestServer
 let person: Awaited<ReturnType<typeof anOpenVault>>
@@ -27,6 +28,7 @@ afterEach(() => {
 })
 
 const openVault = () => person.app.state.get().open
+const dated = { createdAt: expect.any(String), updatedAt: expect.any(String) }
 const itemCalled = (title: string) => openVault().items.find(({ payload }) => payload.title === title)!
 
 /** Cuts off the requests whose method and path contain `words`, after the first `after` of them. */
@@ -203,6 +205,28 @@ it.each([
   },
 )
 
+it('says that an item is still being saved until that save ends, and not the save of another item', async () => {
+  const { app, addElsewhere } = person
+  for (const title of ['Bank', 'Mail']) await addElsewhere(title)
+  await refreshVault(app)
+  const putItem = app.api.putItem.bind(app.api)
+  const release = new Map<string, () => void>()
+  vi.spyOn(app.api, 'putItem').mockImplementation(async (record, ifRevision) => {
+    await new Promise<void>((resolve) => release.set(record.id, resolve))
+    return putItem(record, ifRevision)
+  })
+  const [bank, mail] = ['Bank', 'Mail'].map(itemCalled) as [DecryptedItem, DecryptedItem]
+  const saving = [bank, mail].map((item) => saveVaultItem(app, { ...item.payload, username: 'ada' }, item))
+  await vi.waitFor(() => expect(release.size).toBe(2), 10_000)
+  editItem(app, bank)
+  release.get(mail.record.id)!()
+  await saving[1]
+  expect(app.state.get().error).toBe('The last change is still being saved. Try again in a moment.')
+  release.get(bank.record.id)!()
+  await saving[0]
+  expect(app.state.get().error).toBe('')
+})
+
 it('pins an item once, however often the button is pressed', async () => {
   const { app, addElsewhere } = person
   await addElsewhere('Bank')
@@ -213,6 +237,72 @@ it('pins an item once, however often the button is pressed', async () => {
   expect(app.state.get().error).toBe('')
   await togglePin(app, itemCalled('Bank'))
   expect(itemCalled('Bank').payload).not.toHaveProperty('pinned')
+})
+
+/** An item as this device shows it, with a password that was replaced, while another device has saved it since. */
+async function anItemChangedElsewhere(change: ItemPayload) {
+  const { app, vault } = person
+  const secretHistory = [{ field: 'password', value: 'first', replacedAt: '2026' }]
+  const payload = { type: 'login', title: 'Bank', password: 'second', secretHistory }
+  const record = await vault.session.createItem(vault.vault.id, crypto.randomUUID(), payload)
+  await app.api.putItem(record)
+  await refreshVault(app)
+  await app.api.putItem(await vault.session.updateItem(record, { ...payload, ...change }), 1)
+  return itemCalled('Bank')
+}
+
+it.each<[string, (item: DecryptedItem) => Promise<unknown>, object]>([
+  ['a pin', (item) => togglePin(person.app, item), { pinned: true }],
+  ['a confirmed secret', (item) => confirmPreviousSecret(person.app, item), { secretHistory: undefined }],
+])('changes nothing but %s of what another device has saved meanwhile', async (_what, change, changed) => {
+  const item = await anItemChangedElsewhere({ username: 'phone', url: 'https://bank.example' })
+  const { payload } = item
+  await change(item)
+  expect(openVault().items.map((newest) => newest.payload)).toEqual([
+    { ...payload, username: 'phone', url: 'https://bank.example', ...changed, ...dated },
+  ])
+})
+
+it('pins what the person sees, also when another device has pinned it or given it another password', async () => {
+  const item = await anItemChangedElsewhere({ password: 'newest', pinned: true })
+  await togglePin(person.app, item)
+  expect(openVault().items.map(({ payload }) => [payload.password, payload.pinned])).toEqual([['newest', true]])
+})
+
+it('keeps the previous password when the person has confirmed another one than the newest', async () => {
+  const item = await anItemChangedElsewhere({ password: 'third' })
+  await confirmPreviousSecret(person.app, item)
+  expect(itemCalled('Bank').payload).toMatchObject({ password: 'third', secretHistory: [{ value: 'first' }] })
+  expect(person.app.state.get().error).toBe(
+    'This item changed on another device, so its previous value was kept. Review the latest version first.',
+  )
+})
+
+it.each(['/api/sync', '/api/items'])(
+  'changes nothing on screen or on the server when a pin can’t reach %s',
+  async (path) => {
+    const item = await anItemChangedElsewhere({ password: 'newest' })
+    loseConnection(path)
+    expect(await togglePin(person.app, item)).toBeUndefined()
+    expect(person.app.state.get().error).toBe("The server can't be reached. Check your connection and try again.")
+    vi.restoreAllMocks()
+    await refreshVault(person.app)
+    expect(openVault().items.map(({ payload }) => [payload.password, payload.pinned])).toEqual([['newest', undefined]])
+  },
+)
+
+it.each<[string, (copy: DecryptedItem) => Promise<unknown>]>([
+  ['an edit', (copy) => saveVaultItem(person.app, { ...copy.payload, username: 'ada' }, copy)],
+  ['a pin', (copy) => togglePin(person.app, copy)],
+])('ends a conflict with %s of the copy, once the other version is deleted', async (_what, save) => {
+  const { current, copy } = await aConflictPair()
+  await save(copy)
+  const saved = () => openVault().items.find(({ record }) => record.id === copy.record.id)!
+  expect(saved().payload.conflictOf).toBe(current.record.id)
+  await deleteVaultItem(person.app, current)
+  await save(saved())
+  expect(saved().payload).not.toHaveProperty('conflictOf')
+  expect(saved().payload).not.toHaveProperty('conflictAt')
 })
 
 it('keeps an edit beside the item when another device has saved the item first', async () => {
@@ -232,6 +322,29 @@ it('deletes an item only if no other device has changed what the person saw', as
   )
   await deleteVaultItem(app, itemCalled('Bank'))
   expect(openVault()).toMatchObject({ items: [], panel: null, editing: null, toast: 'Item deleted.' })
+})
+
+it('deletes an item from an outdated editor once the person was told what they had not seen', async () => {
+  const { app, vault } = person
+  const item = await anItemEditedTwice()
+  await deleteVaultItem(app, item)
+  const { record, payload } = itemCalled('Bank')
+  await app.api.putItem(await vault.session.updateItem(record, { ...payload, username: 'tablet' }), record.revision)
+  await deleteVaultItem(app, item)
+  expect(openVault()).toMatchObject({ notice: expect.stringContaining('was not deleted'), editing: { item } })
+  expect(itemCalled('Bank').payload.username).toBe('tablet')
+  await deleteVaultItem(app, item)
+  expect(openVault()).toMatchObject({ items: [], panel: null, editing: null, notice: '', toast: 'Item deleted.' })
+})
+
+it('deletes an item at once when another device has only pinned it', async () => {
+  const { app, vault, addElsewhere } = person
+  const { record, payload } = await addElsewhere('Bank')
+  await refreshVault(app)
+  editItem(app, itemCalled('Bank'))
+  await app.api.putItem(await vault.session.updateItem(record, { ...payload, pinned: true }), 1)
+  await deleteVaultItem(app, openVault().editing!.item)
+  expect(openVault()).toMatchObject({ items: [], panel: null, editing: null, notice: '', toast: 'Item deleted.' })
 })
 
 it('takes an item for deleted when only the answer to the deletion was lost', async () => {

@@ -1,5 +1,6 @@
 import {
   applySecretChange,
+  confirmSecretChange,
   type DecryptedItem,
   type ItemPayload,
   type SaveResult,
@@ -8,11 +9,15 @@ import {
 } from '@orvane-tavra/web-core'
 import type { App } from '../app.ts'
 import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
+import { refreshVault } from '../refresh/refresh-vault.ts'
 import { fromHere } from '../selection.ts'
 import { runFlow, type Step } from '../steps.ts'
 import { showToast } from '../toast.ts'
-import { type Draft, editId, saveOnce } from '../what-a-save-replaces.ts'
+import { type Draft, idOfEdit, saveOnce } from '../what-a-save-replaces.ts'
 import { storeItem } from './store-item.ts'
+
+const PREVIOUS_KEPT =
+  'This item changed on another device, so its previous value was kept. Review the latest version first.'
 
 interface SaveOptions {
   toast?: boolean
@@ -30,28 +35,57 @@ export function saveVaultItem(
   const toSave = stampPayload(applySecretChange(previous, payload), previous)
   const done = existing ? 'Saved' : `${textOf(payload.title) || 'Item'} saved and encrypted`
   const store = (step: Step) => storeItem(app, step, existing, toSave, draft)
-  return saveAndShow(app, store, editId(existing ?? draft), toast ? done : '')
+  return saveAndShow(app, store, idOfEdit(existing ?? draft), toast ? done : '')
 }
 
-/** Saves an item without its previous secret, once the person has confirmed that the new one works. */
-export function confirmPreviousSecret(
-  app: App,
-  payload: ItemPayload,
-  item: DecryptedItem,
-): Promise<SaveResult | undefined> {
-  const store = (step: Step) => storeItem(app, step, item, stampPayload(payload, item.payload))
-  return saveAndShow(app, store, editId(item), 'Previous value cleared.')
+/** Drops the previous secret of an item, once the person has confirmed that the new one works. */
+export function confirmPreviousSecret(app: App, item: DecryptedItem): Promise<SaveResult | undefined> {
+  function confirm(newest: ItemPayload) {
+    if (!newest.secretHistory) return null
+    if (!hasSameSecrets(newest, item.payload)) throw new Error(PREVIOUS_KEPT)
+    return confirmSecretChange(newest)
+  }
+  return changeNewest(app, item, confirm, 'Previous value cleared.')
 }
 
 export function togglePin(app: App, item: DecryptedItem): Promise<SaveResult | undefined> {
-  const { pinned, ...rest } = item.payload
-  return saveVaultItem(app, pinned === true ? rest : { ...rest, pinned: true }, item)
+  const wasPinned = item.payload.pinned === true
+  function toggle({ pinned, ...rest }: ItemPayload) {
+    if ((pinned === true) !== wasPinned) return null
+    return wasPinned ? rest : { ...rest, pinned: true }
+  }
+  return changeNewest(app, item, toggle, 'Saved')
+}
+
+/**
+ * Makes a small change to the newest version of an item. The version on screen may be old, and if it were saved as a
+ * whole, it would bring back what another device has replaced. `change` returns null if nothing is left to change.
+ */
+function changeNewest(
+  app: App,
+  item: DecryptedItem,
+  change: (newest: ItemPayload) => ItemPayload | null,
+  toast: string,
+): Promise<SaveResult | undefined> {
+  async function store(step: Step): Promise<SaveResult> {
+    await step(refreshVault(app))
+    const newest = app.state.get().open.items.find(({ record }) => record.id === item.record.id)
+    if (!newest) throw new Error('This item was deleted on another device.')
+    const changed = change(newest.payload)
+    if (!changed) return { record: newest.record, conflict: false }
+    return storeItem(app, step, newest, stampPayload(changed, newest.payload))
+  }
+  return saveAndShow(app, store, idOfEdit(item), toast)
+}
+
+function hasSameSecrets(a: ItemPayload, b: ItemPayload): boolean {
+  return ['password', 'secret', 'secretHistory'].every((key) => JSON.stringify(a[key]) === JSON.stringify(b[key]))
 }
 
 type Store = (step: Step) => Promise<SaveResult>
 
-function saveAndShow(app: App, store: Store, edit: string, toast: string) {
-  return saveOnce(app, edit, () => runFlow(app, (step) => save(app, step, store, toast)))
+function saveAndShow(app: App, store: Store, editId: string, toast: string) {
+  return saveOnce(app, editId, () => runFlow(app, (step) => save(app, step, store, toast)))
 }
 
 async function save(app: App, step: Step, store: Store, toast: string) {

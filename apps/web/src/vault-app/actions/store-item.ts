@@ -6,18 +6,21 @@ import {
   isRevisionConflict,
   type SaveResult,
   saveItemKeepingBoth,
+  textOf,
+  withoutConflictMarks,
 } from '@orvane-tavra/web-core'
 import type { LiveItemRecord } from '@orvane-tavra/web-core/records'
 import { type App, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 import { personalVaultId } from '../personal-vault.ts'
 import { refreshVault, showWritten } from '../refresh/refresh-vault.ts'
+import { locksOthersOut } from '../sharing/locks-others-out.ts'
 import type { Step } from '../steps.ts'
 import {
   type Draft,
-  editId,
   findSaved,
   forgetSent,
+  idOfEdit,
   rememberSent,
   storedRecord,
   wasSent,
@@ -34,61 +37,52 @@ export async function storeItem(
   draft: Draft = { id: crypto.randomUUID() },
 ): Promise<SaveResult> {
   const session = heldSession(app)
-  const existing = item && (await recordToEdit(app, step, item))
-  const locksOthersOut = existing && session.isUnderOldKey(existing) && (await step(isShared(app, existing)))
+  const existing = item && storedRecord(app, item)
+  const mustShareAgain = existing !== null && (await step(locksOthersOut(app, existing)))
 
-  const edit = editId(item ?? draft)
-  const earlier = await storedByEarlierTry(app, step, edit)
-  // A record with another id is the conflict copy that an earlier try has become. This try replaces that copy.
+  const editId = idOfEdit(item ?? draft)
+  const earlier = await storedByEarlierTry(app, step, editId)
+  // An earlier try of an edit may have ended as a conflict copy, a record with an id of its own. This try replaces it.
   const copyOf = item && earlier && earlier.id !== item.record.id ? item.record.id : null
   const save = {
-    api: apiFor(app, edit),
+    api: apiFor(app, editId),
     session,
     vaultId: personalVaultId(session),
-    payload: copyOf ? conflictCopyPayload(payload, copyOf) : payload,
+    payload: copyOf ? conflictCopyPayload(payload, copyOf) : withoutEndedConflict(app, payload),
   }
   const saving = saveItemKeepingBoth({ ...save, existing: earlier ?? existing, newId: () => draft.id })
   const stored = await step(saving).catch(async (error) => {
     if (item || !isRevisionConflict(error)) throw error
     // An earlier request has reached the server only now, or another device has changed the item that it stored.
-    const arrived = await storedByEarlierTry(app, step, edit)
+    const arrived = await storedByEarlierTry(app, step, editId)
     return step(saveItemKeepingBoth({ ...save, existing: arrived ?? null }))
   })
-  forgetSent(app, edit)
+  forgetSent(app, editId)
   const result: SaveResult = copyOf ? { record: stored.record, conflict: true, originalId: copyOf } : stored
-  updateOpen(app, { notice: locksOthersOut && !result.conflict ? SHARE_AGAIN : '' })
+  updateOpen(app, { notice: mustShareAgain && !result.conflict ? SHARE_AGAIN : '' })
   if (!result.conflict) await step(showWritten(app, [result.record]))
   return result
 }
 
 /** Remembers every record that it sends for an edit. */
-function apiFor(app: App, edit: string): ItemSave['api'] {
+function apiFor(app: App, editId: string): ItemSave['api'] {
   return {
     putItem(record, ifRevision) {
-      rememberSent(app, edit, record)
+      rememberSent(app, editId, record)
       return app.api.putItem(record, ifRevision)
     },
   }
 }
 
 /** Returns what an earlier try has stored, if only its answer was lost. The next try must replace that record. */
-async function storedByEarlierTry(app: App, step: Step, edit: string): Promise<LiveItemRecord | undefined> {
-  if (!wasSent(app, edit)) return undefined
+async function storedByEarlierTry(app: App, step: Step, editId: string): Promise<LiveItemRecord | undefined> {
+  if (!wasSent(app, editId)) return undefined
   await step(refreshVault(app))
-  return step(findSaved(app, edit))
+  return step(findSaved(app, editId))
 }
 
-/**
- * Returns the record that an edit replaces. If the item is still under an old key, a refresh first tries to seal it
- * again and to hand the new key to the people that the item is shared with. Otherwise the edit would give it a key that
- * these people don't get.
- */
-export async function recordToEdit(app: App, step: Step, item: DecryptedItem): Promise<LiveItemRecord> {
-  if (heldSession(app).isUnderOldKey(storedRecord(app, item))) await step(refreshVault(app))
-  return storedRecord(app, item)
-}
-
-async function isShared({ api }: App, { id }: LiveItemRecord): Promise<boolean> {
-  const shares = await api.listItemShares(id)
-  return shares.some(({ status }) => status === 'active')
+/** Once the item that a conflict copy belongs to is gone, there is nothing to compare the copy with. */
+function withoutEndedConflict({ state }: App, payload: ItemPayload): ItemPayload {
+  const original = state.get().remote.items.get(textOf(payload.conflictOf))
+  return original && !original.deleted ? payload : withoutConflictMarks(payload)
 }

@@ -1,4 +1,5 @@
 import { sentenceOf } from '../../lib/sentence-of.ts'
+import { signInAfresh } from '../account/sign-in-afresh.ts'
 import { type App, update } from '../app.ts'
 import { codeOf } from '../connection.ts'
 import { heldSession } from '../held-session.ts'
@@ -7,7 +8,6 @@ import { checkVaultPassword, opensKeyBundle } from '../reunlock.ts'
 import { explainFailure, type Step, stepsOf } from '../steps.ts'
 import { enterVault } from './after-unlock/load-unlocked-vault.ts'
 import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
-import { discardSignIn, storeSignedInSession } from './signed-in-session.ts'
 
 const CHANGED_ELSEWHERE =
   'Your vault password was changed on another device. Lock the vault, unlock it with the new one, then change it.'
@@ -47,18 +47,6 @@ async function registerPassword(app: App, step: Step, current: string, next: str
 
   await signInAfresh(app, step, current)
   await explainFailure(registerNewSecrets(app, step, { password: next, keyBundle: changed }), refusal)
-}
-
-/**
- * The server lets only a session of the last minutes change credentials, so the client signs in again. If the server
- * then asks for a two-step code, the client goes on with the session that it has.
- */
-async function signInAfresh(app: App, step: Step, password: string): Promise<void> {
-  const { account } = app.state.get()
-  if (!account) return
-  const accounts = await step(app.loadAccounts())
-  const answer = await step(accounts.login({ email: account.email, password }), discardSignIn(app))
-  if ('sessionToken' in answer) storeSignedInSession(app, answer, account.email)
 }
 
 function refusal(error: unknown): string {

@@ -1,8 +1,7 @@
-import { watermarkStorageKey } from '@orvane-tavra/web-core'
-import { writeStored } from '../../lib/browser-storage.ts'
 import { forgetLastEmail } from '../../lib/last-email.ts'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import type { App } from '../app.ts'
+import { forgetSeen } from '../refresh/freshness.ts'
 import { explainFailure, stepsOf } from '../steps.ts'
 import { showToast } from '../toast.ts'
 import { lockVault } from './lock-vault.ts'
@@ -18,7 +17,7 @@ export async function deleteVaultAccount(app: App, password: string): Promise<vo
   await explainFailure(accounts.deleteAccount(token, password), sentenceOf)
 
   // This happens even after a lock: the account is gone, so this browser must forget it.
-  writeStored('local', watermarkStorageKey(userId), null)
+  forgetSeen(userId)
   forgetAllUnconfirmed(userId)
   forgetLastEmail()
   if (app.api.token !== token) return

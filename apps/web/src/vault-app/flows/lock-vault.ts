@@ -1,4 +1,5 @@
 /** The one way in which the page locks. It never waits: when it returns, the desktop counts the vault as locked. */
+import { clearCopyNow } from '../../lib/copy-with-auto-clear.ts'
 import type { App } from '../app.ts'
 import { initialState, type View } from '../state.ts'
 import { endServerSession } from './signed-in-session.ts'
@@ -23,13 +24,14 @@ async function tellDesktop({ desktop }: App, isSignOut: boolean) {
   await (isSignOut && keys?.signOut ? keys.signOut() : keys?.lock?.())
 }
 
-/** Ends everything under way, and forgets what was open or typed. */
+/** Ends everything under way, and forgets what was open, typed or copied. */
 export function closeVault(app: App) {
   const { unlocked, passwordPrompt, api, state } = app
   app.unlocked = null
   passwordPrompt.settle(passwordPrompt.requestId, '')
   unlocked?.reunlock?.disarm()
   unlocked?.session.lock()
+  clearCopyNow()
   // This callback would keep the items that were on screen in memory.
   api.onTaken = undefined
 

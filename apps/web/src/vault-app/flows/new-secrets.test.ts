@@ -1,9 +1,14 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { generateTotp } from '@orvane-tavra/web-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
+import { proofOf, startTestServer } from '../../../../server/test/test-server.ts'
+import { confirmTwoStep, setUpTwoStep } from '../account/two-step-settings.ts'
+import { removeUnlockPasskey } from '../actions/unlock-passkeys.ts'
+import { refreshVault } from '../refresh/refresh-vault.ts'
 import { setUnsaved } from '../selection.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
 import { changeVaultPassword } from './change-vault-password.ts'
-import { finishRecoveryKit } from './entry/create-new-vault.ts'
+import { createNewVault, finishRecoveryKit } from './entry/create-new-vault.ts'
 import { signInWithRecoveryKey } from './entry/recover-vault.ts'
 import { submitSignIn } from './entry/sign-in-flow.ts'
 import { lockVault } from './lock-vault.ts'
@@ -48,6 +53,18 @@ function giveStorage() {
 async function expectInForce(key: string) {
   const accounts = await ada.app.loadAccounts()
   await expect(accounts.loginWithRecoveryKey({ email, recoveryKey: key })).resolves.toBeDefined()
+}
+
+/** Types the password into every prompt that opens from now on, and returns how many there were. */
+function typeWhenAsked() {
+  const { state, passwordPrompt } = ada.app
+  let prompts = 0
+  const stop = state.subscribe(() => {
+    const { passwordRequestId } = state.get().open
+    if (passwordRequestId && passwordPrompt.settle(passwordRequestId, password)) prompts++
+  })
+  onTestFinished(stop)
+  return () => prompts
 }
 
 async function signInAgain() {
@@ -154,6 +171,31 @@ it('shows a new Recovery Key only after the person has saved the item that they 
   expect(ada.recoveryKey()).toBe(recoveryKey)
 })
 
+it('lets the person change everything hours after the sign-in, and asks for the password where it is needed', async () => {
+  await signInAgain()
+  const { app, state } = ada
+  const passkey = { credentialId: 'a'.repeat(16), prfOutput: new Uint8Array(32), prfSalt: new Uint8Array(32) }
+  const keyBundle = await app.unlocked!.session.addPasskeyUnlock(state().remote.keyBundle!, passkey)
+  const later = () => server.clock.advance(60 * 60_000)
+
+  later()
+  await app.api.putKeyBundle(keyBundle, keyBundle.revision - 1)
+  await refreshVault(app)
+  await removeUnlockPasskey(app, passkey.credentialId)
+  expect(state().remote.keyBundle?.passkeys).toEqual([])
+
+  const next = `${password}!`
+  await changeVaultPassword(app, password, next)
+  password = next
+
+  later()
+  const prompts = typeWhenAsked()
+  await replaceRecoveryKey(app)
+  expect(prompts()).toBe(1)
+  await expectInForce(ada.recoveryKey())
+  await signInAgain()
+})
+
 it('knows after a lock that the new Recovery Key was never confirmed, also when the next one is refused', async () => {
   const stored = giveStorage()
   const isMissing = () => isUnconfirmed(ada.state().remote.keyBundle!)
@@ -164,8 +206,31 @@ it('knows after a lock that the new Recovery Key was never confirmed, also when 
   await signInAgain()
   expect(isMissing()).toBe(true)
 
+  const { secret } = await setUpTwoStep(ada.app)
+  await confirmTwoStep(ada.app, generateTotp(secret, { timestamp: server.clock.now() }).token)
   server.clock.advance(15 * 60_000)
+  typeWhenAsked()
   await expect(replaceRecoveryKey(ada.app)).rejects.toThrow('For your safety, lock and sign in again')
   expect(isMissing()).toBe(true)
   for (const text of stored.values()) expect(text).not.toContain(lostKey.slice(0, 9))
+})
+
+it('keeps a new Recovery Key while something else than the server answers whether it was stored', async () => {
+  const local = await startTestServer()
+  const token = proofOf('').authorization.replace('Bearer ', '')
+  const { app, ...web } = await aWebVault({ url: local.url, token })
+  const isKeyBundle = (path: string) => path === '/api/key-bundle'
+  network.loseAnswers(isKeyBundle)
+  await createNewVault(app, PASSWORD)
+  network.mend()
+  const made = web.state().newSecrets!
+  for (const body of ['<h1>Sign in to the network</h1>', '{}']) {
+    vi.spyOn(app.api, 'fetch').mockResolvedValueOnce(new Response(body))
+    await createNewVault(app, PASSWORD)
+    expect(web.shown()).toBe('setup: The answer did not come from the vault server.')
+    expect(web.state().newSecrets).toBe(made)
+  }
+  await createNewVault(app, PASSWORD)
+  expect(web.recoveryKey()).toBe(made.recoveryKey)
+  await local.stop()
 })

@@ -1,4 +1,5 @@
 import { sentenceOf } from '../../lib/sentence-of.ts'
+import { needsPasswordToSignIn, signInAfresh } from '../account/sign-in-afresh.ts'
 import type { App } from '../app.ts'
 import { codeOf } from '../connection.ts'
 import { heldSession } from '../held-session.ts'
@@ -26,6 +27,12 @@ async function registerRecoveryKey(app: App, step: Step): Promise<void> {
   const session = heldSession(app)
   const earlier = await settleNewSecrets(app, step)
   if (earlier?.recoveryKey) return
+  if (await needsPasswordToSignIn(app, step)) {
+    const password = await step(app.passwordPrompt.ask())
+    await signInAfresh(app, step, password)
+    // A session without raw keys asks for the password next, and nobody should have to type it twice.
+    if (session.adapterKind !== 'js') app.unlocked?.reunlock?.arm(password)
+  }
   const { recoveryCode: recoveryKey, keyBundle } = await step(session.regenerateRecoveryKey(currentKeyBundle(app)))
   await registerNewSecrets(app, step, { recoveryKey, keyBundle })
 }

@@ -1,9 +1,9 @@
-import type { AccountSession, TwoStepChallenge } from '@orvane-tavra/web-core/accounts'
+import type { IssuedSession, TwoStepChallenge } from '@orvane-tavra/web-core/accounts'
 import { rememberLastEmail } from '../../lib/last-email.ts'
 import { type App, update } from '../app.ts'
 
 /** Replaces the session with the server by a new one. `email` is what the person typed. */
-export function storeSignedInSession(app: App, session: AccountSession, email: string): void {
+export function storeSignedInSession(app: App, session: IssuedSession, email: string): void {
   const { sessionToken: token, accountId: userId } = session
   endServerSession(app, app.api.token)
   Object.assign(app.api, { token, userId })
@@ -22,7 +22,7 @@ export function endServerSession(app: App, token: string | null): void {
 
 /** Returns what to do with the answer to a sign-in that a lock has overtaken: end its session. */
 export function discardSignIn(app: App) {
-  return (answer: AccountSession | TwoStepChallenge) => {
+  return (answer: IssuedSession | TwoStepChallenge) => {
     if ('sessionToken' in answer) endServerSession(app, answer.sessionToken)
   }
 }

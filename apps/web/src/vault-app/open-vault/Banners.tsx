@@ -1,9 +1,14 @@
 import { itemCount } from '@orvane-tavra/tavra-ui'
+import { useState } from 'react'
 import { useFeedback } from '../../ui/use-feedback.ts'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { type App, updateOpen } from '../app.ts'
+import { acceptServerData } from '../flows/entry/unlock-vault.ts'
+import { currentKeyBundle } from '../flows/new-secrets.ts'
 import { replaceRecoveryKey } from '../flows/replace-recovery-key.ts'
 import { isUnconfirmed } from '../flows/unconfirmed-recovery-key.ts'
+import { ReenterPasswordDialog } from '../ReenterPasswordDialog.tsx'
+import { opensKeyBundle } from '../reunlock.ts'
 import type { AppState } from '../state.ts'
 import { runFlow } from '../steps.ts'
 
@@ -13,7 +18,7 @@ export function Banners({ app, state }: { app: App; state: AppState }) {
   const { keyBundle } = state.remote
   return (
     <>
-      {staleWarning && <Alert text={staleWarning} />}
+      {staleWarning && <StaleData app={app} warning={staleWarning} />}
       {unreadableCount > 0 && <Alert text={unreadableWarning(unreadableCount)} />}
       {keyBundle && isUnconfirmed(keyBundle) && <RecoveryKeyMissing app={app} isUnsaved={isUnsaved} />}
       {state.error && <Alert text={state.error} />}
@@ -34,6 +39,35 @@ function Alert({ text }: { text: string }) {
     <p className="banner banner-danger" role="alert">
       <span>{text}</span>
     </p>
+  )
+}
+
+/** Leads out of a warning that would otherwise never end: what the server has lost for good doesn't come back. */
+function StaleData({ app, warning }: { app: App; warning: string }) {
+  const { busy, run } = useFeedback()
+  const [isAsking, setAsking] = useState(false)
+  const keptFocus = useKeptFocus<HTMLDivElement>()
+
+  function accept(password: string) {
+    setAsking(false)
+    void run(() => runFlow(app, () => acceptServerData(app, password)))
+  }
+  return (
+    <div className="banner banner-danger" role="alert" {...keptFocus}>
+      <p>{warning}</p>
+      <button type="button" className="button" disabled={busy} onClick={() => setAsking(true)}>
+        Accept this server's data
+      </button>
+      {isAsking && (
+        <ReenterPasswordDialog
+          title="Accept this server's data?"
+          description="Do this only right after a backup of the server was restored or your vault was set up again; otherwise somebody may be showing you old data."
+          onCheck={(password) => opensKeyBundle(password, currentKeyBundle(app))}
+          onDone={accept}
+          onCancel={() => setAsking(false)}
+        />
+      )}
+    </div>
   )
 }
 

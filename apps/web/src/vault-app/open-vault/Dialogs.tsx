@@ -12,14 +12,14 @@ import { UnsavedChanges } from './UnsavedChanges.tsx'
 
 /** What lies over the open vault until it is answered. */
 export function Dialogs({ app, state }: { app: App; state: AppState }) {
-  const { comparing, shareTarget, sharingIdentity, items } = state.open
+  const { comparing, shareTarget, sharingIdentity, items, arePinsStale } = state.open
 
   return (
     <>
       {shareTarget && sharingIdentity && (
         <ShareDialog
           target={shareTarget}
-          recipientPins={recipientPinsIn(items).payload}
+          recipientPins={recipientPinsIn(items, arePinsStale).payload}
           onLookUp={(text) => lookUpRecipient(app, text)}
           onListAccess={(target) => listAccess(app, target)}
           onShare={(recipient) => giveAccess(app, shareTarget, recipient)}

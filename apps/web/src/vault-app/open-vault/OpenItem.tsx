@@ -7,7 +7,8 @@ import { copyToClipboard } from '../actions/copy-to-clipboard.ts'
 import { deleteVaultItem } from '../actions/delete-vault-item.ts'
 import { confirmPreviousSecret, saveVaultItem, togglePin } from '../actions/save-vault-item.ts'
 import { updateOpen } from '../app.ts'
-import { editItem, openPanel, openTotpSetup, setUnsaved } from '../selection.ts'
+import { isUnconfirmed } from '../flows/unconfirmed-recovery-key.ts'
+import { closeEditor, editItem, openPanel, openTotpSetup, setUnsaved } from '../selection.ts'
 import type { PanelProps } from './panel-props.ts'
 
 interface OpenItemProps extends PanelProps {
@@ -17,6 +18,7 @@ interface OpenItemProps extends PanelProps {
 /** The item beside the list, to read or to edit. */
 export function OpenItem({ app, state, view, preferences, onClose }: OpenItemProps) {
   const { editing, sharingIdentity } = state.open
+  const { keyBundle } = state.remote
   const share = (item: DecryptedItem) =>
     sharingIdentity ? () => updateOpen(app, { shareTarget: { type: 'item', item } }) : undefined
   const { activeItem, isOpened, isEdited, conflict } = view
@@ -34,7 +36,7 @@ export function OpenItem({ app, state, view, preferences, onClose }: OpenItemPro
         onSave={(payload) => saveVaultItem(app, payload, item)}
         onDelete={() => deleteVaultItem(app, item)}
         onShare={share(activeItem ?? item)}
-        onCancel={() => updateOpen(app, { editing: null })}
+        onCancel={() => closeEditor(app)}
         onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
       />
     )
@@ -52,7 +54,7 @@ export function OpenItem({ app, state, view, preferences, onClose }: OpenItemPro
         onCompare={() => updateOpen(app, { comparing: conflict })}
         onEdit={() => editItem(app, activeItem)}
         onRotate={() => editItem(app, activeItem, { isRotating: true })}
-        onConfirmPrevious={(payload) => confirmPreviousSecret(app, payload, activeItem)}
+        onConfirmPrevious={() => confirmPreviousSecret(app, activeItem)}
         onShare={share(activeItem)}
         onPin={() => togglePin(app, activeItem)}
         onCopy={(value) => copyToClipboard(app, value)}
@@ -62,6 +64,7 @@ export function OpenItem({ app, state, view, preferences, onClose }: OpenItemPro
         <ItemSecurityPanel
           items={view.listedItems}
           item={activeItem}
+          isRecoveryKeyConfirmed={!(keyBundle && isUnconfirmed(keyBundle))}
           onOpen={() => openPanel(app, PANELS.health)}
           onOpenTotp={() => openTotpSetup(app, id)}
         />

@@ -11,7 +11,12 @@ import { OpenItem } from './OpenItem.tsx'
 import type { PanelProps } from './panel-props.ts'
 import { screenOf } from './panels.tsx'
 
-/** The content of the shell: a panel, or the list of items with one of them beside it. */
+/**
+ * The content of the shell: a panel, or the list of items with one of them beside it.
+ *
+ * Each panel and item has a scrolling element of its own, by its key. In a shared one it would open scrolled as far as
+ * the one before it.
+ */
 export function OpenPlace(props: PanelProps) {
   const { app, state, view, preferences } = props
   const { panel, filter, query } = state.open
@@ -21,7 +26,11 @@ export function OpenPlace(props: PanelProps) {
 
   const Screen = screenOf(panel)
   if (Screen || (view.userItems.length === 0 && !view.isEdited)) {
-    return <div className="page">{Screen ? <Screen {...props} /> : <NothingToShow {...props} />}</div>
+    return (
+      <div key={panel} className="page">
+        {Screen ? <Screen {...props} /> : <NothingToShow {...props} />}
+      </div>
+    )
   }
 
   /** Gives the focus back to the item's row, so that a person with a keyboard goes on from there. */
@@ -45,14 +54,14 @@ export function OpenPlace(props: PanelProps) {
         banner={
           <>
             <ImportCard onImport={() => openPanel(app, PANELS.import)} />
-            <PinnedSection items={view.userItems} onOpen={openItem} onCopy={(item) => copyItem(app, item)} />
+            <PinnedSection items={view.listedItems} onOpen={openItem} onCopy={(item) => copyItem(app, item)} />
           </>
         }
         onOpen={openItem}
         onCreate={(id, type) => openPanel(app, id, type)}
       />
       {view.isOpened || view.activeItem ? (
-        <div className="open-item">
+        <div key={view.isOpened ? panel : view.activeItem?.record.id} className="open-item">
           <OpenItem {...props} onClose={closeItem} />
         </div>
       ) : (

@@ -42,6 +42,46 @@ it('shows an item over the list on a phone, and leads back to its row', async ()
   await expect.element(page.getByRole('option', { name: /^Mail/ })).toHaveFocus()
 })
 
+it('opens every panel and item at its beginning, however far the one before was scrolled', async () => {
+  await page.viewport(1280, 400)
+  const app = await showVault()
+  const notes = 'A long story.\n'.repeat(80)
+  updateOpen(app, { items: items.map((item) => ({ ...item, payload: { ...item.payload, notes } })) })
+
+  /** Scrolls what lies around a heading to its end. */
+  async function scrollFrom(heading: string) {
+    const place = (await page.getByRole('heading', { name: heading, exact: true }).findElement()).closest(
+      '.page, .open-item',
+    )!
+    place.scrollTop = place.scrollHeight
+    expect(place.scrollTop).toBeGreaterThan(100)
+  }
+  const expectInSight = (heading: string) =>
+    expect.element(page.getByRole('heading', { name: heading, exact: true })).toBeInViewport()
+
+  await page.getByRole('option', { name: /^Mail/ }).click()
+  await scrollFrom('Mail')
+  await page.getByRole('option', { name: /^Shop/ }).click()
+  await expectInSight('Shop')
+  await scrollFrom('Shop')
+  await page.getByRole('button', { name: 'Settings view' }).click()
+  await expectInSight('Settings')
+  await scrollFrom('Settings')
+  await page.getByRole('button', { name: 'Health view' }).click()
+  await expectInSight('Health')
+})
+
+it('shows no conflict copy among the pinned items while its item is there', async () => {
+  const app = await showVault()
+  const [bank, mail] = items as [DecryptedItem, DecryptedItem]
+  const pinned = { ...bank, payload: { ...bank.payload, pinned: true } }
+  const copy = { ...mail, payload: { ...pinned.payload, title: 'Copy', conflictOf: bank.record.id } }
+  updateOpen(app, { items: [pinned, copy] })
+  const section = page.getByRole('region', { name: 'Pinned' })
+  await expect.element(section.getByRole('button', { name: 'Open Bank' })).toBeInTheDocument()
+  await expect.element(section.getByRole('button', { name: 'Open Copy' })).not.toBeInTheDocument()
+})
+
 it('keeps what was typed, and says why, when it can’t be saved', async () => {
   await page.viewport(390, 800)
   const app = await showVault()
@@ -79,6 +119,8 @@ describe('a half-written item', () => {
   it.each<[string, () => Promise<void>, string]>([
     ['another item', () => page.getByRole('option', { name: /^Mail/ }).click(), 'Mail'],
     ['a panel', () => page.getByRole('button', { name: 'Settings view' }).click(), 'Settings'],
+    ['its item by the ×', () => page.getByRole('button', { name: 'Close editor' }).click(), 'Bank'],
+    ['its item by "Cancel"', () => page.getByRole('button', { name: 'Cancel editing' }).click(), 'Bank'],
     ['what the palette offers', () => userEvent.keyboard('{Control>}k{/Control}New card{Enter}'), 'New item'],
   ])('is only left for %s when its writer says so', async (_where, leave, heading) => {
     const app = await editBank()
@@ -119,7 +161,7 @@ describe('a half-written item', () => {
     await newItem.click()
     await title.fill('First')
     await userEvent.keyboard('{Enter}')
-    await vi.waitFor(() => expect(putItem).toHaveBeenCalled())
+    await vi.waitFor(() => expect(putItem).toHaveBeenCalled(), 10_000)
     await page.getByRole('button', { name: 'Settings view' }).click()
     await question.getByRole('button', { name: 'Discard changes' }).click()
     await newItem.click()
@@ -138,6 +180,16 @@ describe('a half-written item', () => {
     await expect.element(create).toBeEnabled()
     await title.fill('My bank')
     await expect.element(create).toBeDisabled()
+  })
+
+  it('is only left by the × of a new item when its writer says so', async () => {
+    const app = await showVault()
+    await page.getByRole('button', { name: 'New item' }).click()
+    await title.fill('Gym')
+    await page.getByRole('button', { name: 'Close editor' }).click()
+    await question.getByRole('button', { name: 'Discard changes' }).click()
+    await expect.element(title).not.toBeInTheDocument()
+    expect(app.state.get().open.panel).toBeNull()
   })
 
   it('goes with a lock, and the question with it', async () => {

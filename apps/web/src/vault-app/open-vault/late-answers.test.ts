@@ -12,6 +12,7 @@ import type { IncomingShare, Recipient, ShareTarget } from '../../lib/sharing-vi
 import { listDevices, signOutDevice, signOutOtherDevices } from '../account/devices.ts'
 import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from '../account/two-step-settings.ts'
 import { type App, createApp, update } from '../app.ts'
+import { acceptServerData } from '../flows/entry/unlock-vault.ts'
 import { lockVault } from '../flows/lock-vault.ts'
 import { findBreaches } from '../health/find-breaches.ts'
 import { giveAccess, takeAccess } from '../sharing/change-access.ts'
@@ -91,7 +92,9 @@ function lockBeforeAnswer(app: App, path: RegExp) {
 it.each<[string, () => Promise<App>, RegExp, (app: App) => Promise<unknown>]>([
   ['who has access',             anasApp, /members$/,  (app) => listAccess(app, vaultOf(app))],
   ['somebody to share with',     anasApp, /identity/,  (app) => lookUpRecipient(app, ben.userId)],
+  ["the server's older data",    anasApp, /sync/,      (app) => acceptServerData(app, '')],
   ['a share',                    anasApp, /sync/,      (app) => giveAccess(app, vaultOf(app), toBen)],
+  ['a share at its first step',  anasApp, /members$/, (app) => giveAccess(app, vaultOf(app), toBen)],
   ['a revocation',               anasApp, /sync/,      (app) => takeAccess(app, vaultOf(app), [ben.userId], access())],
   ['what others share',          bensApp, /incoming/,  (app) => listIncomingShares(app)],
   ['the title of a shared item', bensApp, /identity/,  (app) => readTitle(app, sharedItemId)],

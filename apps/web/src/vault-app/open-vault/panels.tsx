@@ -16,7 +16,7 @@ import { listAccess } from '../sharing/list-access.ts'
 import { AllSettings } from './AllSettings.tsx'
 import type { PanelProps } from './panel-props.ts'
 
-/** What each panel shows. The shell offers the way to a panel as soon as it has a row here. */
+/** What each panel shows. The shell draws no way to a panel that has no row here. */
 // biome-ignore format: a table reads by its columns
 const SCREENS = new Map<string | null, (props: PanelProps) => ReactNode>([
   [PANELS.newItem,  NewItem],

@@ -7,10 +7,16 @@ export interface OpenedItems {
   unreadableCount: number
 }
 
+/** The vaults as they were when each session last opened items. */
+const lastVaults = new WeakMap<VaultSession, SyncState['vaults']>()
+
 /**
  * Opens the items of the person's own vaults, in the order of the feed. An item that has not changed since `earlier` is
- * taken from there, with the note that `sealedAgain` may have left on it. Whole records are compared: a server that was
- * restored from a backup may have another record under the same revision.
+ * taken from there. Whole records are compared: a server that was restored from a backup may have another record under
+ * the same revision.
+ *
+ * When a vault has got a new key, all of its items are opened again. Only then does the session know which of them are
+ * still under an old key, such as one that this device had saved before it heard of the new key.
  */
 export async function openItems(
   session: VaultSession,
@@ -23,12 +29,15 @@ export async function openItems(
   const live = records.filter(({ deleted }) => !deleted)
   const own = live.filter(({ vaultId }) => ownVaultIds.has(vaultId))
 
-  const unchanged = earlier.filter(({ record }) => isSame(record, items.get(record.id)))
+  const knownVaults = lastVaults.get(session) ?? vaults
+  const hasNewKey = (vaultId: string) => knownVaults.get(vaultId)?.revision !== vaults.get(vaultId)?.revision
+  const unchanged = earlier.filter(({ record }) => !hasNewKey(record.vaultId) && isSame(record, items.get(record.id)))
   const opened = new Map(unchanged.map((item) => [item.record.id, item]))
   const unopened = own.filter(({ id }) => !opened.has(id))
   for (const item of await decryptItemRecords(session, unopened, { onUnreadable: () => {} })) {
     opened.set(item.record.id, item)
   }
+  lastVaults.set(session, vaults)
 
   const readable = own.flatMap(({ id }) => opened.get(id) ?? [])
   const isAllUnchanged = readable.length === earlier.length && readable.every((item, index) => item === earlier[index])

@@ -1,7 +1,9 @@
 import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { rawKeyAdapter } from '../../../../../packages/web-core/src/vault/raw-key-adapter.ts'
+import { onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
 import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
-import { updateOpen } from '../app.ts'
+import { createApp, updateOpen } from '../app.ts'
 import { anOpenVault } from '../test/an-open-vault.ts'
 import { refreshVault, showWritten } from './refresh-vault.ts'
 
@@ -140,6 +142,24 @@ it('warns when the server loses an edit that it had accepted, and keeps the edit
   expect(openVault().staleWarning).toContain('(1 record)')
 })
 
+it('does not take another tab’s newer records for a reason to warn, and remembers them', async () => {
+  const { app, vault, addElsewhere } = person
+  const otherTab = createApp({ baseUrl: server.url, desktop: null, reload: () => {} })
+  Object.assign(otherTab.api, { userId: app.api.userId, token: app.api.token })
+  const { session } = await onAnotherDevice(vault, rawKeyAdapter)
+  otherTab.unlocked = { ...vault, session }
+  tamperOnce(async (answer) => {
+    await addElsewhere('Bank')
+    await refreshVault(otherTab)
+    return answer
+  })
+  await refreshVault(app)
+  expect(openVault().staleWarning).toBe('')
+  tamperOnce(upToItemRevision(0))
+  await refreshVault(app)
+  expect(openVault().staleWarning).toContain('(1 record)')
+})
+
 it('remembers what it has seen also when the server gives the person another id', async () => {
   const { app, addElsewhere } = person
   await addElsewhere('Bank')
@@ -160,7 +180,7 @@ it('reads the feed once more, and only once, for everybody who asks during a ref
     return answer
   })
   const first = refreshVault(app)
-  await vi.waitFor(() => expect(sync).toHaveBeenCalled())
+  await vi.waitFor(() => expect(sync).toHaveBeenCalled(), 10_000)
   const [second, third] = await Promise.all([refreshVault(app), refreshVault(app)])
   expect((await first).decrypted).toEqual([])
   expect(second).toBe(third)

@@ -17,7 +17,7 @@ import type { ItemRecord } from '@orvane-tavra/web-core/records'
 import { type App, update, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 import { LockedMeanwhile, stepsOf } from '../steps.ts'
-import { countStaleRecords, staleWarning } from './freshness.ts'
+import { compareWithSeen, rememberSeen, shownRevisions, staleWarning } from './freshness.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { openItems } from './open-items.ts'
 import { refreshPendingCounts } from './refresh-pending-counts.ts'
@@ -60,8 +60,11 @@ function createRefresher(app: App, session: VaultSession) {
   let shown: DecryptedItem[] = []
   /** The items that this device has stored since the feed was last read; null for a deleted item. */
   const written: Writes = new Map()
-  /** The revisions of everything that the server has accepted from this session. It must not serve older revisions. */
-  const taken: Record<string, number> = {}
+  /**
+   * The revisions that the server has accepted since the feed was last read, and at first those that it showed before
+   * the unlock. It must not serve older ones.
+   */
+  let taken = shownRevisions(app.state.get().remote)
   app.api.onTaken = (write) => Object.assign(taken, writtenRevisions(write))
 
   const refresh = oneAtATime(async (): Promise<Refreshed> => {
@@ -69,7 +72,10 @@ function createRefresher(app: App, session: VaultSession) {
     if (app.unlocked?.session !== session) throw new LockedMeanwhile()
     const step = stepsOf(app)
     const writtenBefore = [...written]
-    const takenBefore = { ...taken }
+    // `session.userId` is sealed into the key bundle. If the server chose the id, it could choose one for which this
+    // device remembers nothing, and serve old records without a warning.
+    const seen = rememberSeen(session.userId, taken)
+    taken = {}
     const { changes } = await step(app.api.sync())
     const remote = reduceSyncChanges({}, changes)
     for (const [id, item] of writtenBefore) {
@@ -78,10 +84,6 @@ function createRefresher(app: App, session: VaultSession) {
       // This device may have written the item once more since.
       if (isThere && written.get(id)?.record.revision === item?.record.revision) written.delete(id)
     }
-    // `session.userId` is sealed into the key bundle. If the server chose the id, it could choose one for which this
-    // device remembers nothing, and serve old records without a warning.
-    const warning = staleWarning(countStaleRecords(session.userId, changes, remote, takenBefore))
-    if (warning !== app.state.get().open.staleWarning) updateOpen(app, { staleWarning: warning })
     // Ten thousand records take a while to go through, and the page must react to the person meanwhile.
     await step(nextTurn())
 
@@ -89,6 +91,12 @@ function createRefresher(app: App, session: VaultSession) {
     const vaultRecords = changes.flatMap((change) => (change.entityType === 'vault' ? change.record : []))
     await step(session.takeVaultRecords(vaultRecords))
     const opened = await step(openItems(session, remote, shown))
+    const { staleRecords, arePinsStale } = compareWithSeen(session, { seen, changes, remote, items: opened.items })
+    const warning = staleWarning(staleRecords)
+    const { open: before } = app.state.get()
+    if (warning !== before.staleWarning || arePinsStale !== before.arePinsStale) {
+      updateOpen(app, { staleWarning: warning, arePinsStale })
+    }
     await step(nextTurn())
     shown = showItems(app, remote, opened, written)
 

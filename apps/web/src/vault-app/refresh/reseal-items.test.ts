@@ -1,7 +1,6 @@
-/** One device has saved an item under a key that its vault no longer uses. Another device then works with the item. */
+/** A device has saved an item under a key that its vault no longer uses. */
 import type { DecryptedItem } from '@orvane-tavra/web-core'
-import { shareItemWithRecipient } from '@orvane-tavra/web-core/sharing-workflow'
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import {
   aCircle,
   type Device,
@@ -10,90 +9,115 @@ import {
 import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
 import { deleteVaultItem } from '../actions/delete-vault-item.ts'
 import { saveVaultItem } from '../actions/save-vault-item.ts'
-import { type App, createApp, updateOpen } from '../app.ts'
+import type { App } from '../app.ts'
+import { giveAccess } from '../sharing/change-access.ts'
+import { lookUpRecipient } from '../sharing/look-up-recipient.ts'
+import { anAppThatShares } from '../sharing/test/an-app-that-shares.ts'
 import { refreshVault } from './refresh-vault.ts'
 
 let server: TestServer
+let ana: Person
+let ben: Person
 let cy: Person
 let dee: Person
+let tablet: Device
 let laptop: Device
+/** The web vault on Ana's laptop. */
 let app: App
-let lateId: string
+let toDee: Awaited<ReturnType<Device['confirm']>>
 
 beforeAll(async () => {
   server = await startTestServer()
 })
 afterAll(() => server.stop())
 
-/** Ana takes her vault back from Ben. Her tablet, which hasn't heard of that, adds an item and shares it with Dee. */
+/** Ana takes her vault back from Ben. Her tablet and her laptop haven't heard of that yet. */
 beforeEach(async () => {
-  const circle = await aCircle(server)
-  const { ana, ben } = circle
-  ;({ cy, dee } = circle)
+  ;({ ana, ben, cy, dee } = await aCircle(server))
   await ana.phone.share(ben)
   await ana.phone.share(cy)
-  const confirmed = await ana.phone.confirm(dee)
-  const tablet = await ana.unlock()
+  toDee = await ana.phone.confirm(dee)
+  tablet = await ana.unlock()
   laptop = await ana.unlock()
+  app = await anAppThatShares(laptop)
   await ana.phone.revoke(ben)
-  const itemRecord = await tablet.add('Late')
-  await shareItemWithRecipient({ ...tablet, ...confirmed, itemRecord })
-  lateId = itemRecord.id
-
-  app = createApp({ baseUrl: server.url, desktop: null, reload: () => {} })
-  Object.assign(app.api, { userId: ana.userId, token: ana.api.token })
-  app.unlocked = { session: laptop.session, keyBundle: undefined! }
-  await refreshVault(app)
 })
 
-const late = () => app.state.get().open.items.find(({ record }) => record.id === lateId)!
+const openVault = () => app.state.get().open
+const itemCalled = (title: string) => openVault().items.find(({ payload }) => payload.title === title)!
 const edit = (item: DecryptedItem) => saveVaultItem(app, { type: 'login', title: 'Later' }, item)
 
-async function sealAgain() {
-  updateOpen(app, { sharingIdentity: laptop.ownerPrivateIdentity })
+/** The item as the laptop shows it before it is sealed again. */
+async function anItemUnderOldKey() {
+  await tablet.add('Late')
+  vi.spyOn(app.api, 'commitItemShareRotation').mockRejectedValueOnce(new TypeError('Failed to fetch'))
   await refreshVault(app)
-  expect(late().record.revision).toBe(2)
+  return itemCalled('Late')
 }
 
-it('gives the item a new key once the sharing identity is there', async () => {
-  await expect(cy.phone.read(laptop.vaultId)).resolves.not.toContain('Late')
-  updateOpen(app, { sharingIdentity: laptop.ownerPrivateIdentity })
+async function aSharedItemUnderOldKey() {
+  const { itemId } = await tablet.addAndShareUnderOldKey('Late', toDee)
   await refreshVault(app)
-  expect(await cy.phone.read(laptop.vaultId)).toContain('Late')
-  expect(await dee.phone.readItem(lateId)).toBe('Late')
-})
+  return itemId
+}
 
-it('edits the item without taking it from the people it is shared with', async () => {
-  updateOpen(app, { sharingIdentity: laptop.ownerPrivateIdentity })
-  await edit(late())
-  expect(app.state.get().open).toMatchObject({ notice: '', toast: 'Saved' })
-  expect(await dee.phone.readItem(lateId)).toBe('Later')
-})
+async function share({ userId }: Person) {
+  const { refreshed, problem } = await giveAccess(
+    app,
+    { type: 'item', item: itemCalled('Late') },
+    await lookUpRecipient(app, userId),
+  )
+  expect(problem).toBeNull()
+  await refreshed
+}
 
-it('says so when an edit takes the item from the people it is shared with', async () => {
-  await edit(late())
-  expect(app.state.get().open.notice).toContain('share it with them again')
-  await expect(dee.phone.readItem(lateId)).rejects.toThrow()
+it('seals an item again that it saved itself before it heard of the new key', async () => {
+  await saveVaultItem(app, { type: 'login', title: 'Late' }, null)
+  expect(itemCalled('Late').record.revision).toBe(2)
+  expect(await cy.phone.read(ana.vaultId)).toContain('Late')
 })
 
 it.each<[string, (item: DecryptedItem) => Promise<unknown>, string[]]>([
   ['edits', edit, ['Later']],
   ['deletes', (item) => deleteVaultItem(app, item), []],
 ])('%s the item from before it was sealed again, also given as an equal copy', async (_does, change, titles) => {
-  const known = structuredClone(late())
-  await sealAgain()
+  const known = structuredClone(await anItemUnderOldKey())
   await refreshVault(app)
+  expect(itemCalled('Late').record.revision).toBe(2)
   await change(known)
-  const { items } = app.state.get().open
-  expect(items.map(({ payload }) => payload.title).filter((title) => title?.startsWith('Late'))).toEqual(titles)
+  expect(openVault().items.flatMap(({ payload }) => payload.title?.match(/^Late.*/) ?? [])).toEqual(titles)
 })
 
 it('keeps both an edit and the version that another device has saved meanwhile', async () => {
-  const known = late()
-  await sealAgain()
-  const { record, payload } = late()
+  const known = await anItemUnderOldKey()
+  await refreshVault(app)
+  const { record, payload } = itemCalled('Late')
   await app.api.putItem(await laptop.session.updateItem(record, { ...payload, title: 'Phone' }), 2)
   await refreshVault(app)
-  expect(await edit(known)).toMatchObject({ conflict: true, originalId: lateId })
-  expect(late().payload.title).toBe('Phone')
+  expect(await edit(known)).toMatchObject({ conflict: true, originalId: record.id })
+  expect(itemCalled('Phone').record.id).toBe(record.id)
+})
+
+it('says so when an edit takes the item from the people it is shared with, who get it again with the next share', async () => {
+  const itemId = await aSharedItemUnderOldKey()
+  expect(await dee.phone.readItem(itemId)).toBe('Late')
+  await saveVaultItem(app, { type: 'login', title: 'Late', username: 'ana' }, itemCalled('Late'))
+  expect(openVault().notice).toContain('share it with them again')
+  await expect(dee.phone.readItem(itemId)).rejects.toThrow()
+  await share(dee)
+  expect(await dee.phone.readItem(itemId)).toBe('Late')
+})
+
+it('seals a shared item again when its owner shares it again, and says who must wait for the same', async () => {
+  const itemId = await aSharedItemUnderOldKey()
+  const inEditor = itemCalled('Late')
+  await share(ben)
+  expect(openVault().notice).toContain("other people you share this item with can't open it any more")
+  await expect(dee.phone.readItem(itemId)).rejects.toThrow()
+  expect(await cy.phone.read(ana.vaultId)).toContain('Late')
+
+  await share(dee)
+  expect(await dee.phone.readItem(itemId)).toBe('Late')
+  expect(await edit(inEditor)).toMatchObject({ conflict: false })
+  expect(await ben.phone.readItem(itemId)).toBe('Later')
 })

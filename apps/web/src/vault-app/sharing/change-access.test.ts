@@ -101,6 +101,7 @@ it('can try again after the key was remembered and the share failed', async () =
 
 it.each<[string, () => string, string]>([
   ['an own user id', () => ana.userId, 'choose another Orvane Tavra user'],
+  ['an email address', () => 'ben@example.org', 'Look them up by their sharing code instead.'],
   ['a stranger', () => 'nobody', 'recipient has no Orvane Tavra sharing identity'],
   ['half a code', () => 'ot1-ABCDE', 'sharing code is incomplete'],
 ])('says what is wrong with %s', async (_about, text, problem) => {

@@ -13,16 +13,21 @@ import {
   type Recipient,
   type ShareTarget,
 } from '../../lib/sharing-views.ts'
-import { type App, update } from '../app.ts'
+import { type App, update, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 import { recipientPinsIn } from '../refresh/find-recipient-pins.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 import { LockedMeanwhile, type Step, stepsOf } from '../steps.ts'
 import { showToast } from '../toast.ts'
+import { storedRecord } from '../what-a-save-replaces.ts'
 import { listOf, whyNotChanged, whyNotRevoked } from './change-problem.ts'
 import { listAccess } from './list-access.ts'
+import { locksOthersOut } from './locks-others-out.ts'
 import { ownSharingIdentity } from './own-sharing-identity.ts'
 import { sharingWorkflow } from './sharing-workflow.ts'
+
+const SHARE_WITH_OTHERS_AGAIN =
+  "Shared. The other people you share this item with can't open it any more: share it with them again."
 
 /** Remembers the recipient's key first. The key stays remembered if the share then fails. */
 export function giveAccess(app: App, target: ShareTarget, { identity }: Recipient): Promise<AccessChange> {
@@ -32,7 +37,8 @@ export function giveAccess(app: App, target: ShareTarget, { identity }: Recipien
   async function give(step: Step): Promise<string> {
     const { api } = app
     const session = heldSession(app)
-    const pins = recipientPinsIn(app.state.get().open.items)
+    const pins = confirmedKeys(app)
+    if (!pins.payload) throw new Error("Your saved sharing keys can't be read, so sharing is paused.")
     const { shareItemWithRecipient, shareVaultWithRecipient } = await step(sharingWorkflow())
     if (recipientPinStatus(pins.payload, identity).status !== 'match') {
       const payload = withRecipientPin(pins.payload, identity)
@@ -46,7 +52,12 @@ export function giveAccess(app: App, target: ShareTarget, { identity }: Recipien
       expectedRecipientKeyId: identity.keyId,
     }
     if (target.type === 'vault') await step(shareVaultWithRecipient({ ...share, vaultId: target.vault.id }))
-    else await step(shareItemWithRecipient({ ...share, itemRecord: target.item.record }))
+    else {
+      const itemRecord = storedRecord(app, target.item)
+      const mustShareAgain = await step(locksOthersOut(app, itemRecord, userId))
+      await step(shareItemWithRecipient({ ...share, itemRecord }))
+      if (mustShareAgain) updateOpen(app, { notice: SHARE_WITH_OTHERS_AGAIN })
+    }
     return `${name} shared with ${userId}`
   }
   return changeAccess(app, target, `Sharing ${name} with ${userId}`, give, whyNotChanged)
@@ -68,7 +79,7 @@ export function takeAccess(
 
   async function take(step: Step): Promise<string> {
     // Items that another device has added must get the new key as well.
-    const { nextRemote, decrypted } = await step(refreshVault(app))
+    const { nextRemote } = await step(refreshVault(app))
     const { revokeItemRecipient, revokeVaultRecipient } = await step(sharingWorkflow())
     const [recipientUserId, ...alsoRevokeUserIds] = leaving
     const revocation = {
@@ -78,7 +89,7 @@ export function takeAccess(
       recipientUserId,
       alsoRevokeUserIds,
       seenUserIds,
-      recipientPins: recipientPinsIn(decrypted).payload,
+      recipientPins: confirmedKeys(app).payload,
     }
     if (target.type === 'vault') {
       const { id } = target.vault
@@ -94,6 +105,11 @@ export function takeAccess(
   }
   const attempt = `Revoking access for ${listOf(leaving)}`
   return changeAccess(app, target, attempt, take, (error) => whyNotRevoked(error, api.userId, leaving, seenUserIds))
+}
+
+function confirmedKeys({ state }: App) {
+  const { items, arePinsStale } = state.get().open
+  return recipientPinsIn(items, arePinsStale)
 }
 
 /**

@@ -4,6 +4,8 @@ import { Icon } from '../../../ui/Icon.tsx'
 import { AuthCard } from '../pieces/AuthCard.tsx'
 import { FormMessages } from '../pieces/FormMessages.tsx'
 import { StepHeader } from '../pieces/StepHeader.tsx'
+import { SubmitButton } from '../pieces/SubmitButton.tsx'
+import { useAction } from '../pieces/use-action.ts'
 import { GROUPS_TO_CONFIRM, matchGroups } from './key-groups.ts'
 
 interface ConfirmKeyStepProps {
@@ -12,7 +14,8 @@ interface ConfirmKeyStepProps {
   typed: readonly string[]
   onType: (typed: string[]) => void
   onBack: () => void
-  onConfirmed: () => void
+  /** Returns undefined when there is nothing to wait for. */
+  onConfirmed: () => Promise<unknown> | undefined
   error?: string
 }
 
@@ -21,6 +24,10 @@ export function ConfirmKeyStep(props: ConfirmKeyStepProps) {
   const [tried, setTried] = useState(false)
   const matches = matchGroups(code, typed)
   const allMatch = !matches.includes(false)
+  const { busy, run } = useAction(() => {
+    setTried(true)
+    return allMatch ? onConfirmed() : undefined
+  })
 
   return (
     <AuthCard>
@@ -29,14 +36,7 @@ export function ConfirmKeyStep(props: ConfirmKeyStepProps) {
         <h1>Confirm your recovery key</h1>
         <p className="quiet">Enter groups 1, 4, 6 and 8 from your recovery key to confirm you've saved it correctly.</p>
       </header>
-      <form
-        className="form"
-        onSubmit={(event) => {
-          event.preventDefault()
-          setTried(true)
-          if (allMatch) onConfirmed()
-        }}
-      >
+      <form className="form" onSubmit={run}>
         <div className="key-groups">
           {GROUPS_TO_CONFIRM.map((group, field) => (
             <label key={group} className={matches[field] ? 'field matched' : 'field'}>
@@ -60,14 +60,12 @@ export function ConfirmKeyStep(props: ConfirmKeyStepProps) {
           ))}
         </div>
         <FormMessages texts={[tried && !allMatch && "Those groups don't match. Check your saved key.", error]} />
-        <button
-          type="submit"
-          className="button button-main"
+        <SubmitButton
+          label="Verify key"
+          busy={busy}
           disabled={typed.some((group) => group.trim().length !== 4)}
-        >
-          Verify key
-          <Icon name="arrow" />
-        </button>
+          arrow
+        />
       </form>
     </AuthCard>
   )

@@ -53,12 +53,12 @@ it('hands out the key, lets nobody on with a wrong group, and ends at the ready 
   expect(onDone).toHaveBeenCalledTimes(1)
 })
 
-it('goes straight on when something waits for the open vault', async () => {
-  const onDone = vi.fn()
+it('goes straight on, and once only, when something waits for the open vault', async () => {
+  const onDone = vi.fn(() => new Promise(() => {}))
   const page = await render(<RecoveryKitScreen code={code} onDone={onDone} skipReady />)
   await page.getByRole('button', { name: "I've saved it securely" }).click()
   await typeGroups(page)
-  await page.getByRole('button', { name: 'Verify key' }).click()
+  await page.getByRole('button', { name: 'Verify key' }).dblClick()
   expect(onDone).toHaveBeenCalledTimes(1)
 })
 

@@ -45,8 +45,9 @@ export function RecoveryKitScreen({
         onBack={() => setStep('save')}
         onConfirmed={() => {
           onConfirmed?.()
-          if (skipReady) void onDone()
-          else setStep('ready')
+          if (skipReady) return onDone()
+          setStep('ready')
+          return undefined
         }}
         error={error}
       />

@@ -1,3 +1,4 @@
+import { addressesIn } from '@orvane-tavra/web-core'
 import { type ReactNode, useState } from 'react'
 import { groupCardNumber } from '../../../lib/item-texts.ts'
 import { CopyButton } from './CopyButton.tsx'
@@ -54,12 +55,16 @@ export function FieldRow(props: FieldRowProps) {
 }
 
 function FieldValue({ value, mono, link }: { value: string; mono?: boolean; link?: boolean }) {
-  const site = link ? URL.parse(value) : null
+  const [address, ...others] = addressesIn(link ? value : '')
+  const site = URL.parse(address)
   if (site?.protocol === 'https:' || site?.protocol === 'http:') {
     return (
-      <a href={site.href} target="_blank" rel="noopener noreferrer">
-        {value}
-      </a>
+      <>
+        <a href={site.href} target="_blank" rel="noopener noreferrer">
+          {address}
+        </a>
+        {others.length > 0 && <span>{others.join('\n')}</span>}
+      </>
     )
   }
   return mono ? <code>{value}</code> : <span>{value}</span>

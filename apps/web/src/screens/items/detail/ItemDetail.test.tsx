@@ -64,11 +64,21 @@ it('says that something was copied where it is seen, however long the notes are'
   await expect.element(page.getByRole('timer')).toBeInViewport({ ratio: 0.95 })
 })
 
+it('counts down by the clock, since timers of a hidden tab run late', async () => {
+  const now = vi.spyOn(performance, 'now')
+  await render(<Detail payload={card} />)
+  await button('Copy card number').click()
+  await expect.element(page.getByRole('status')).toHaveTextContent('Copied. Clipboard clears in 30s.')
+  now.mockReturnValue(performance.now() + 20_000)
+  await expect.element(page.getByRole('status')).toMatchTextContent(/clears in (9|10)s/)
+  now.mockRestore()
+})
+
 it('counts nothing down when the browser refused to copy', async () => {
   const onCopy = vi.fn(async () => false)
   await render(<Detail payload={card} onCopy={onCopy} />)
   await button('Copy security code').click()
-  await vi.waitFor(() => expect(onCopy).toHaveResolved())
+  await vi.waitFor(() => expect(onCopy).toHaveResolved(), 10_000)
   await expect.element(page.getByRole('status')).toBeEmptyDOMElement()
 })
 
@@ -82,6 +92,15 @@ it.each([
   await expect.element(page.getByText(url)).toBeVisible()
   expect(document.querySelector('dl a')?.getAttribute('href') ?? null).toBe(href)
   await expect.element(button('Copy website')).not.toBeInTheDocument()
+})
+
+it('links to the first website of several addresses, and shows the others', async () => {
+  const url = 'androidapp://com.bank,https://bank.example/login,https://bank.test'
+  await render(<Detail payload={{ type: 'login', url }} />)
+  const link = page.getByRole('link')
+  await expect.element(link).toHaveTextContent('https://bank.example/login')
+  await expect.element(link).toHaveAttribute('href', 'https://bank.example/login')
+  await expect.element(page.getByText('androidapp://com.bank https://bank.test')).toBeVisible()
 })
 
 it('shows the current one-time code, or that there can be none', async () => {

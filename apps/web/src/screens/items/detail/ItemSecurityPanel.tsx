@@ -14,6 +14,8 @@ interface ItemSecurityPanelProps {
   items: DecryptedItem[]
   /** The open login. */
   item: DecryptedItem
+  /** False while the person may have no working Recovery Key. */
+  isRecoveryKeyConfirmed?: boolean
   onOpen: () => void
   onOpenTotp: () => void
 }
@@ -23,8 +25,8 @@ export function ItemSecurityPanel(props: ItemSecurityPanelProps) {
   return <SecurityCard key={props.item.record.id} {...props} />
 }
 
-function SecurityCard({ items, item, onOpen, onOpenTotp }: ItemSecurityPanelProps) {
-  const rows = securityRows(item.payload, usePasswordState(items, item))
+function SecurityCard({ items, item, isRecoveryKeyConfirmed, onOpen, onOpenTotp }: ItemSecurityPanelProps) {
+  const rows = securityRows(item.payload, usePasswordState(items, item), isRecoveryKeyConfirmed)
   const needsCheck = rows.some(({ state }) => state === 'warn')
   return (
     <aside className="card card-lines" aria-label="Security">

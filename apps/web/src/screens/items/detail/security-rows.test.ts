@@ -8,6 +8,12 @@ const hourAgo = new Date(Date.now() - 3_600_000).toISOString()
 
 it.each<[string, ItemPayload, Parameters<typeof securityRows>[1], string[]]>([
   ['a good password', { password: 'x', updatedAt: hourAgo }, known, ['good', 'Strong password', 'Last changed 1h ago']],
+  [
+    'a good password of an item that was pinned since',
+    { password: 'x', createdAt: '2020', secretChangedAt: hourAgo, updatedAt: new Date().toISOString(), pinned: true },
+    known,
+    ['good', 'Strong password', 'Last changed 1h ago'],
+  ],
   ['a good password without a date', { password: 'x' }, known, ['good', 'Strong password', 'Checked on this device']],
   [
     'a bad password',
@@ -33,4 +39,9 @@ it('calls no password strong before the check has finished', () => {
     ['one-time code', 'good'],
     ['breaches', 'idle'],
   ])
+})
+
+it('never says that a recovery key is set up which may not work', () => {
+  const recovery = securityRows({ password: 'x' }, known, false).find(({ subject }) => subject === 'recovery')
+  expect(recovery).toMatchObject({ state: 'warn', title: 'No confirmed recovery key' })
 })

@@ -22,15 +22,19 @@ export const healthIssueLabels = new Map([
   ['insecure_url', 'Website uses http'],
 ])
 
-export function securityRows(payload: ItemPayload, password: PasswordState): SecurityRow[] {
+export function securityRows(
+  payload: ItemPayload,
+  password: PasswordState,
+  isRecoveryKeyConfirmed = true,
+): SecurityRow[] {
   const hasCode = textOf(payload.totpSecret) !== ''
   return [
     ...passwordRow(payload, password),
     {
       subject: 'recovery',
-      state: 'good',
-      title: 'Recovery key set up',
-      detail: 'Confirmed when this vault was created',
+      state: isRecoveryKeyConfirmed ? 'good' : 'warn',
+      title: isRecoveryKeyConfirmed ? 'Recovery key set up' : 'No confirmed recovery key',
+      detail: isRecoveryKeyConfirmed ? 'Confirmed when this vault was created' : 'Create another one and save it',
     },
     {
       subject: 'one-time code',
@@ -47,7 +51,7 @@ function passwordRow(payload: ItemPayload, { issues, isPending }: PasswordState)
   const subject = 'password'
   if (textOf(payload.password)) {
     if (isPending && issues.length === 0) return []
-    const age = shortTimeAgo(payload.updatedAt)
+    const age = shortTimeAgo(payload.secretChangedAt || payload.createdAt || payload.updatedAt)
     const detail = age ? `Last changed ${age}` : 'Checked on this device'
     const names = issues.map((issue) => healthIssueLabels.get(issue) ?? issue)
     return [

@@ -40,6 +40,9 @@ it('turns two-step sign-in on and off again', async () => {
   const picture = page.getByAltText('Authenticator setup QR code')
   await expect.element(picture).toBeVisible()
   expect(await scan(picture.element() as HTMLImageElement)).toBe(uri)
+  const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  await button('Copy setup key').click()
+  expect(writeText).toHaveBeenCalledWith('JBSWY3DPEHPK3PXP')
 
   for (const wrong of ['12345', '1234567', '12345a', ' 123456']) {
     await code.fill(wrong)
@@ -100,4 +103,16 @@ it('offers the setup when the status can’t be read', async () => {
   await render(<TwoStepCard {...anAccount()} onReadStatus={() => Promise.reject(new Error('away'))} />)
   await expect.element(page.getByText('Off', { exact: true })).toBeVisible()
   await expect.element(button('Set up two-step sign-in')).toBeEnabled()
+})
+
+it('stays on when an answer from before that says it is off', async () => {
+  const status = Promise.withResolvers<boolean>()
+  await render(<TwoStepCard {...anAccount()} onReadStatus={() => status.promise} />)
+  await button('Set up two-step sign-in').click()
+  await code.fill('123456')
+  await button('Confirm and enable').click()
+  await button('Done').click()
+  status.resolve(false)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  await expect.element(button('Turn off two-step sign-in')).toBeVisible()
 })

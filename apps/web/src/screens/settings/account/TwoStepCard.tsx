@@ -1,4 +1,5 @@
 import type { FormEvent, ReactNode } from 'react'
+import { copyWithAutoClear } from '../../../lib/copy-with-auto-clear.ts'
 import { Feedback } from '../../../ui/Feedback.tsx'
 import { Field } from '../../../ui/Field.tsx'
 import type { FeedbackLine } from '../../../ui/use-feedback.ts'
@@ -12,6 +13,8 @@ export function TwoStepCard(actions: TwoStepActions) {
   const { enabled, setup, recoveryCodes, busy, feedback } = twoStep
   const asksForCode = setup !== null || (enabled && !recoveryCodes)
   const keptFocus = useKeptFocus<HTMLElement>()
+  /** For an authenticator app on this device, which can't scan the QR code on its own screen. */
+  const copySetupKey = () => twoStep.run(() => copyWithAutoClear(setup!.secret), 'Setup key copied.')
 
   return (
     <section className="card" aria-label="Two-step sign-in" {...keptFocus}>
@@ -29,7 +32,12 @@ export function TwoStepCard(actions: TwoStepActions) {
           <SetupQrCode key={setup.uri} uri={setup.uri} />
           <div className="field">
             <span className="label">Setup key</span>
-            <code className="well">{setup.secret}</code>
+            <div className="well line">
+              <code>{setup.secret}</code>
+              <button type="button" className="button" aria-label="Copy setup key" onClick={copySetupKey}>
+                Copy
+              </button>
+            </div>
           </div>
           <CodeForm {...twoStep} onSubmit={twoStep.confirm} action="Confirm and enable">
             <button type="button" className="button" disabled={busy} onClick={twoStep.cancelSetup}>
@@ -40,7 +48,10 @@ export function TwoStepCard(actions: TwoStepActions) {
       )}
       {recoveryCodes && <RecoveryCodes codes={recoveryCodes} run={twoStep.run} onDone={twoStep.forgetCodes} />}
       {!setup && !recoveryCodes && enabled && (
-        <CodeForm {...twoStep} onSubmit={twoStep.disable} action="Turn off two-step sign-in" isDangerous />
+        <>
+          <p>To turn it off, enter the current code.</p>
+          <CodeForm {...twoStep} onSubmit={twoStep.disable} action="Turn off two-step sign-in" isDangerous />
+        </>
       )}
       {!setup && !recoveryCodes && !enabled && (
         <div className="actions">

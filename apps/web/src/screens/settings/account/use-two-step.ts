@@ -31,7 +31,8 @@ export function useTwoStep({ onReadStatus, onSetUp, onConfirm, onTurnOff }: TwoS
   const readStatus = useEffectEvent(onReadStatus)
   useEffect(() => {
     let isOvertaken = false
-    const show = (isEnabled: boolean) => !isOvertaken && setEnabled(isEnabled)
+    // By the time of a slow answer, the person may have turned two-step sign-in on.
+    const show = (isEnabled: boolean) => !isOvertaken && setEnabled((known) => known ?? isEnabled)
     // When the status can't be read, the setup is offered: if two-step sign-in is on, the server refuses it.
     readStatus().then(show, () => show(false))
     return () => {

@@ -18,6 +18,7 @@ export function AccessList({ people, problem, change, onRevoke }: AccessListProp
           {problem}
         </p>
       )}
+      {people && people.length > 1 && <p className="note">A person's sharing code ends with their user ID.</p>}
       {people && people.length > 0 && (
         <ul className="access-list">
           {people.map((person) => (

@@ -1,6 +1,7 @@
-import { createInitialVault } from '@orvane-tavra/web-core'
+import { createInitialVault, reduceSyncChanges } from '@orvane-tavra/web-core'
 import { type App, update } from '../../app.ts'
 import { holdSession } from '../../held-session.ts'
+import { forgetSeen } from '../../refresh/freshness.ts'
 import { readRemoteState } from '../../refresh/refresh-vault.ts'
 import { runFlow, type Step } from '../../steps.ts'
 import { enterVault, loadUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
@@ -37,6 +38,9 @@ export async function makeVault(app: App, step: Step, password: string): Promise
     session.lock()
     throw error
   }
+  // The account may have had a vault before, whose data was deleted. What this device has seen of that one ends here.
+  forgetSeen(keyBundle.userId)
+  update(app, { remote: reduceSyncChanges({ keyBundle }, []) })
   holdSession(app, session, keyBundle)
   enterVault(app, password)
   await loadUnlockedVault(app, step, { newVault: vault })

@@ -1,6 +1,6 @@
 /** Opening the vault with its Recovery Key. The vault gets a new password and a new Recovery Key at once. */
 import { recoverVault } from '@orvane-tavra/web-core'
-import type { AccountSession } from '@orvane-tavra/web-core/accounts'
+import type { IssuedSession } from '@orvane-tavra/web-core/accounts'
 import { type App, update } from '../../app.ts'
 import { codeOf } from '../../connection.ts'
 import { holdSession } from '../../held-session.ts'
@@ -41,7 +41,7 @@ export function signInWithRecoveryKey(
 export async function resetWithRecoveryKey(
   app: App,
   step: Step,
-  session: AccountSession,
+  session: IssuedSession,
   email: string,
   recoveryKey: string,
   newPassword: string,

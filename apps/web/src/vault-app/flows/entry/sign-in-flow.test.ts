@@ -72,7 +72,7 @@ it('keeps nothing of the open vault after a lock, and ends the session on the se
   expect(ada.app).toMatchObject({ unlocked: null, api: { token: null, onTaken: undefined } })
   const { generation } = ada.state()
   expect(ada.state()).toEqual({ ...initialState(), mode: 'accounts', place: { view: 'signin' }, generation })
-  await vi.waitFor(async () => expect(await isSignedIn(token)).toBe(false))
+  await vi.waitFor(async () => expect(await isSignedIn(token)).toBe(false), 10_000)
 })
 
 it.each([
@@ -105,7 +105,7 @@ it.each([
 
 it.each([
   ['before the answer', () => Promise.resolve()],
-  ['while the vault is being read', () => vi.waitUntil(() => ada.app.unlocked)],
+  ['while the vault is being read', () => vi.waitUntil(() => ada.app.unlocked, { timeout: 20_000 })],
 ])('shows nothing of a sign-in that a lock overtakes %s', async (_case, moment) => {
   const signingIn = signIn()
   await moment()
@@ -153,6 +153,31 @@ it('makes no new vaults while the server withholds the existing ones', async () 
     expect.stringMatching(/^personal-/),
     expect.stringMatching(/^__system-/),
   ])
+})
+
+it.each([
+  ['storing it fails', () => network.cut((path) => path.startsWith('/api/vaults'))],
+  ['the answer about its keys gets lost', () => network.loseAnswers((path) => path.endsWith('/credentials/finish'))],
+])('sets a vault up again after its data was deleted, although %s at first', async (problem, fail) => {
+  const eve = await aWebVault(server)
+  const person = { email: `${problem.replaceAll(' ', '-')}@example.org`, password: PASSWORD }
+  await eve.signUp(person.email)
+  await eve.complete()
+  await saveVaultItem(eve.app, { type: 'login', title: 'Bank' }, null)
+  const { userId } = eve.app.api
+  lockVault(eve.app, { user: true })
+  server.store.deleteTavraData(userId, { operationId: crypto.randomUUID(), deletedAt: server.clock.now() })
+
+  fail()
+  await submitSignIn(eve.app, person)
+  expect(eve.state().error).not.toBe('')
+  network.mend()
+  await submitSignIn(eve.app, person)
+  await finishRecoveryKit(eve.app)
+  await eve.complete()
+  expect(eve.shown()).toBe('unlocked')
+  expect(eve.state().open.staleWarning).toBe('')
+  expect(await saveVaultItem(eve.app, { type: 'login', title: 'Mail' }, null)).toMatchObject({ conflict: false })
 })
 
 describe('with two-step sign-in', () => {

@@ -1,4 +1,4 @@
-import type { AccountSession } from '@orvane-tavra/web-core/accounts'
+import type { IssuedSession } from '@orvane-tavra/web-core/accounts'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
 import { type App, update } from '../../app.ts'
 import { codeOf } from '../../connection.ts'
@@ -39,7 +39,7 @@ export async function signIn(
 export async function openSignedInVault(
   app: App,
   step: Step,
-  session: AccountSession,
+  session: IssuedSession,
   email: string,
   password: string,
 ): Promise<void> {

@@ -1,11 +1,20 @@
-import { requestPasskeyUnlock, unlockVault, unlockVaultWithPasskey, WRONG_PASSWORD, wipe } from '@orvane-tavra/web-core'
+import {
+  requestPasskeyUnlock,
+  unlockVault,
+  unlockVaultWithPasskey,
+  type VaultSession,
+  WRONG_PASSWORD,
+  wipe,
+} from '@orvane-tavra/web-core'
 import type { KeyBundle, VaultRecord } from '@orvane-tavra/web-core/records'
-import type { App } from '../../app.ts'
+import { type App, updateOpen } from '../../app.ts'
 import { codeOf } from '../../connection.ts'
 import { holdSession } from '../../held-session.ts'
+import { forgetSeen } from '../../refresh/freshness.ts'
 import { readRemoteState } from '../../refresh/refresh-vault.ts'
-import { explainFailure, runFlow, type Step } from '../../steps.ts'
-import { showUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
+import { explainFailure, runFlow, type Step, stepsOf } from '../../steps.ts'
+import { loadUnlockedVault, showUnlockedVault } from '../after-unlock/load-unlocked-vault.ts'
+import { isInForce } from '../new-secrets.ts'
 
 const PASSWORD_REFUSED = 'That vault password could not unlock this vault.'
 const NOT_THE_PASSWORD = 'Your vault could not be opened, but not because of your password. Load this page again.'
@@ -13,6 +22,32 @@ const WRONG_PASSKEY = 'That passkey could not unlock this vault.'
 
 /** Opens the vault, as it was last read from the server, with its password. */
 export async function openWithPassword(app: App, step: Step, password: string): Promise<void> {
+  await holdUnlocked(app, step, password)
+  const { newSecrets, remote } = app.state.get()
+  // This page has made the vault, and only the answer to that was lost.
+  if (newSecrets?.keyBundle.revision === 1 && isInForce(newSecrets, remote.keyBundle)) {
+    forgetSeen(newSecrets.keyBundle.userId)
+  }
+  await showUnlockedVault(app, step, password)
+}
+
+/**
+ * Accepts what the server has of the vault, although this device has seen newer data. The device forgets what it has
+ * seen of the vault's data, and nothing else.
+ *
+ * The vault is unlocked anew: the session until then may hold keys that the server has lost, and nobody could open what
+ * it sealed under them. An open editor keeps what was typed into it.
+ */
+export async function acceptServerData(app: App, password: string): Promise<void> {
+  const step = stepsOf(app)
+  await step(readRemoteState(app))
+  const { userId } = await holdUnlocked(app, step, password)
+  forgetSeen(userId)
+  updateOpen(app, { sharingIdentity: null })
+  await loadUnlockedVault(app, step, { password })
+}
+
+async function holdUnlocked(app: App, step: Step, password: string): Promise<VaultSession> {
   const { keyBundle, vaultRecords } = sealedVault(app)
   const unlocking = unlockVault(password, keyBundle, vaultRecords)
   const session = await explainFailure(
@@ -20,7 +55,7 @@ export async function openWithPassword(app: App, step: Step, password: string): 
     (error) => (codeOf(error) === WRONG_PASSWORD ? PASSWORD_REFUSED : NOT_THE_PASSWORD),
   )
   holdSession(app, session, keyBundle)
-  await showUnlockedVault(app, step, password)
+  return session
 }
 
 /** Returns false only for a wrong password, and 'not-tried' when something else went wrong. */

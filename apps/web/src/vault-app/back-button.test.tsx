@@ -1,0 +1,101 @@
+import '@orvane-tavra/tavra-ui/tokens.css'
+import '../components.css'
+import type { DecryptedItem } from '@orvane-tavra/web-core'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { createDisplayPreferences } from '../lib/display-preferences.ts'
+import { type App, createApp, update, updateOpen } from './app.ts'
+import { lockVault } from './flows/lock-vault.ts'
+import { VaultApp } from './VaultApp.tsx'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const question = page.getByRole('alertdialog', { name: 'Leave without saving?' })
+const title = page.getByLabelText('Title')
+
+const items = ['Bank', 'Mail'].map((name) => ({
+  record: { id: name.toLowerCase(), vaultId: 'personal', revision: 1 },
+  payload: { type: 'login', title: name, password: 'tidal-Lantern-7741' },
+})) as DecryptedItem[]
+
+let app: App
+let unmount: () => Promise<void>
+
+beforeEach(async () => {
+  await page.viewport(390, 844)
+  app = createApp({ desktop: null })
+  updateOpen(app, { items })
+  update(app, { place: { view: 'unlocked' } })
+  ;({ unmount } = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />))
+  await expect.element(page.getByRole('option', { name: /^Bank/ })).toBeVisible()
+})
+afterEach(async () => {
+  updateOpen(app, { isUnsaved: false, panel: null, editing: null })
+  await atEntry(0)
+  await unmount()
+})
+
+/** Waits until the history is where the vault is. */
+const atEntry = (openThings: number) => expect.poll(() => history.state?.openThings ?? 0).toBe(openThings)
+
+async function editBank() {
+  await page.getByRole('option', { name: /^Bank/ }).click()
+  await button('Edit this item').click()
+  await atEntry(2)
+}
+
+it('closes the editor, then the item, and reopens nothing on Forward', async () => {
+  await editBank()
+  history.back()
+  await expect.element(button('Edit this item')).toBeVisible()
+  history.back()
+  await expect.element(button('Close item')).not.toBeInTheDocument()
+  history.forward()
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  await atEntry(0)
+  expect(app.state.get().open).toMatchObject({ panel: null, editing: null })
+})
+
+it('asks before it drops typed text, however often it is pressed', async () => {
+  await editBank()
+  await title.fill('My bank')
+  history.back()
+  await expect.element(question).toBeVisible()
+  await atEntry(3)
+  history.back()
+  await expect.element(question).not.toBeInTheDocument()
+  await expect.element(title).toHaveValue('My bank')
+  await atEntry(2)
+  history.back()
+  await question.getByRole('button', { name: 'Discard changes' }).click()
+  await expect.element(button('Edit this item')).toBeVisible()
+  await atEntry(1)
+})
+
+it('closes a dialog before what lies under it', async () => {
+  await editBank()
+  await button('Delete this item').click()
+  await atEntry(3)
+  history.back()
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  await expect.element(title).toBeVisible()
+})
+
+it('needs one press after several panels, and none for what was closed by its own button', async () => {
+  for (const name of ['Health view', 'Settings view', 'Vaults view']) await button(name).click()
+  await atEntry(1)
+  history.back()
+  await expect.element(page.getByRole('option', { name: /^Bank/ })).toBeVisible()
+  await page.getByRole('option', { name: /^Mail/ }).click()
+  await atEntry(1)
+  await button('Close item').click()
+  await atEntry(0)
+})
+
+it('returns to the first entry with a lock', async () => {
+  await editBank()
+  await userEvent.keyboard('typed')
+  lockVault(app)
+  await atEntry(0)
+  expect(app.state.get().place.view).toBe('locked')
+})

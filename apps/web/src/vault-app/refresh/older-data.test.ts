@@ -1,0 +1,200 @@
+/** A server shows older data than Ana's device has seen, whether by mistake or to deceive her. */
+import { withRecipientPin } from '@orvane-tavra/web-core'
+import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { aCircle, type Person } from '../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
+import { anItem } from '../../../../../packages/web-core/test/a-vault.ts'
+import { anAccount, type TestAccount } from '../../../../../packages/web-core/test/an-account.ts'
+import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
+import { saveVaultItem } from '../actions/save-vault-item.ts'
+import { type App, createApp, updateOpen } from '../app.ts'
+import { acceptServerData, unlockWithPassword } from '../flows/entry/unlock-vault.ts'
+import { giveAccess } from '../sharing/change-access.ts'
+import { lookUpRecipient } from '../sharing/look-up-recipient.ts'
+import { anAppThatShares } from '../sharing/test/an-app-that-shares.ts'
+import { recipientPinsIn } from './find-recipient-pins.ts'
+import { refreshVault } from './refresh-vault.ts'
+
+let server: TestServer
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.stop())
+
+type Tamper = (answer: SyncAnswer) => SyncAnswer
+
+/** Falsifies the next answers one after another, and all later ones with the last of these functions. */
+function tamper({ api }: App, ...changes: [Tamper, ...Tamper[]]) {
+  const sync = api.sync.bind(api)
+  let answers = 0
+  return vi.spyOn(api, 'sync').mockImplementation(async () => {
+    const change = changes[Math.min(answers++, changes.length - 1)]!
+    return change(await sync())
+  })
+}
+
+const without = (isHidden: (change: SyncChange) => boolean) => (answer: SyncAnswer) => {
+  return { ...answer, changes: answer.changes.filter((change) => !isHidden(change)) }
+}
+const staleWarning = ({ state }: App) => state.get().open.staleWarning
+const titles = ({ state }: App) => state.get().open.items.map(({ payload }) => payload.title)
+
+describe('after somebody was shut out', () => {
+  let ana: TestAccount
+  const isOfRotation = ({ entityType, revision }: SyncChange) => entityType !== 'userKeyBundle' && revision > 1
+
+  /** Ana's vault has an item and gets a new key. Somebody else has kept the old one. */
+  beforeEach(async () => {
+    ana = await anAccount(server)
+    const { api, session, keyBundle, vault } = ana
+    server.store.putKeyBundle(ana.userId, keyBundle, null)
+    const { record } = await anItem(ana)
+    await api.putItem(record)
+    const rotated = await session.rotateVaultKey(vault, [record])
+    await api.putVault(rotated.vault, 1)
+    await api.putItem(rotated.items[0]!, 1)
+  })
+
+  function aDevice() {
+    const app = createApp({ baseUrl: server.url, desktop: null, reload: () => {} })
+    Object.assign(app.api, { userId: ana.userId, token: ana.api.token })
+    return app
+  }
+  const save = (app: App, title: string) => saveVaultItem(app, { type: 'login', title }, null)
+
+  it.each([
+    ['a new device', async () => {}],
+    ['a device that has seen the new key', () => unlockWithPassword(aDevice(), ana.password)],
+  ])('%s saves nothing under the old key, which only the first answer to a sign-in brings', async (_device, before) => {
+    await before()
+    const app = aDevice()
+    const withOldEnvelope: Tamper = (answer) => {
+      for (const { record } of answer.changes) {
+        if (record.kind === 'vault') record.wrappedVaultKey = ana.vault.wrappedVaultKey
+      }
+      return answer
+    }
+    const deceived = tamper(app, without(isOfRotation), withOldEnvelope)
+    await unlockWithPassword(app, ana.password)
+    expect(staleWarning(app)).toContain('older data')
+
+    updateOpen(app, { panel: '__new__', isUnsaved: true })
+    expect(await save(app, 'Typed now')).toBeUndefined()
+    expect(app.state.get()).toMatchObject({
+      error: "The server withholds this vault's newest key, so nothing can be saved in it now.",
+      open: { panel: '__new__', isUnsaved: true },
+    })
+
+    deceived.mockRestore()
+    await refreshVault(app)
+    expect(staleWarning(app)).toBe('')
+    expect(await save(app, 'Typed now')).toBeDefined()
+  })
+
+  it('a new device warns when the second answer to a sign-in lacks what the first had', async () => {
+    const app = aDevice()
+    tamper(app, (answer) => answer, without(isOfRotation))
+    await unlockWithPassword(app, ana.password)
+    // The vault and its item.
+    expect(staleWarning(app)).toContain('(2 records)')
+  })
+
+  it('accepts the data of a restored backup with the vault password, and goes on from there', async () => {
+    const app = aDevice()
+    await unlockWithPassword(app, ana.password)
+    await vi.waitUntil(() => app.state.get().open.sharingIdentity, 10_000)
+    const restored = without(({ entityId, revision }) => entityId !== ana.userId && revision > 1)
+    const answers = tamper(app, restored)
+    await refreshVault(app)
+    expect(staleWarning(app)).toContain('older data')
+    const signedInSince = aDevice()
+    tamper(signedInSince, restored)
+    await unlockWithPassword(signedInSince, ana.password)
+    expect(await save(signedInSince, 'Typed now')).toBeUndefined()
+
+    await expect(acceptServerData(app, 'wrong')).rejects.toThrow('could not unlock this vault')
+    await refreshVault(app)
+    expect(staleWarning(app)).toContain('older data')
+
+    await acceptServerData(app, ana.password)
+    expect(staleWarning(app)).toBe('')
+    expect(titles(app)).toContain('Bank')
+
+    // The backup has only the old key, so that one seals again. Another device can open the item.
+    await save(app, 'New')
+    const other = aDevice()
+    tamper(other, restored)
+    await unlockWithPassword(other, ana.password)
+    expect(staleWarning(other)).toBe('')
+    expect(titles(other)).toContain('New')
+
+    answers.mockRestore()
+    tamper(
+      app,
+      without(({ entityType }) => entityType === 'item'),
+    )
+    await refreshVault(app)
+    expect(staleWarning(app)).toContain('older data')
+  })
+})
+
+describe('what the system vault holds for sharing', () => {
+  let ana: Person
+  let ben: Person
+  let cy: Person
+  let app: App
+
+  beforeEach(async () => {
+    ;({ ana, ben, cy } = await aCircle(server))
+    await ana.phone.confirm(ben)
+    app = await anAppThatShares(await ana.unlock())
+    expect(staleWarning(app)).toBe('')
+  })
+  const itemOf = (type: string) => ana.phone.items.find(({ payload }) => payload.type === type)!
+
+  /** A server can't seal an item, but the record of a deleted one holds nothing that is sealed. */
+  async function passOffAsDeleted(type: string) {
+    const { record } = itemOf(type)
+    await ana.api.putItem(ana.phone.session.deleteItem(record), record.revision)
+    await refreshVault(app)
+  }
+
+  it('may not lose confirmed keys: until they are back, nobody’s key counts as new', async () => {
+    await passOffAsDeleted('__recipient_pins')
+    expect(staleWarning(app)).toContain('(1 record)')
+    const { items, arePinsStale } = app.state.get().open
+    expect(recipientPinsIn(items, arePinsStale).payload).toBeNull()
+
+    const vault = app.state.get().remote.vaults.get(ana.vaultId)!
+    const { problem } = await giveAccess(app, { type: 'vault', vault }, await lookUpRecipient(app, cy.userId))
+    expect(problem?.text).toContain('sharing is paused')
+    await refreshVault(app)
+    expect(staleWarning(app)).toContain('(1 record)')
+  })
+
+  it('may not lose the person’s own sharing identity', async () => {
+    await passOffAsDeleted('__sharing_identity')
+    expect(staleWarning(app)).toContain('(1 record)')
+  })
+
+  it('may be written anew and merged by another device', async () => {
+    const { phone } = ana
+    const { session, api } = phone
+    const pins = itemOf('__recipient_pins')
+    const extra = await session.createItem(
+      pins.record.vaultId,
+      crypto.randomUUID(),
+      withRecipientPin(null, (await api.getSharingIdentity(cy.userId))!),
+    )
+    await api.putItem(extra)
+    await refreshVault(app)
+    await phone.refresh()
+    await phone.confirm(cy)
+
+    const identity = itemOf('__sharing_identity')
+    await api.putItem(await session.createItem(identity.record.vaultId, crypto.randomUUID(), identity.payload))
+    await api.putItem(session.deleteItem(identity.record), identity.record.revision)
+    await refreshVault(app)
+    expect(staleWarning(app)).toBe('')
+  })
+})
