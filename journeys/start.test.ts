@@ -26,6 +26,7 @@ const startVault = (env: Record<string, string> = {}) =>
 it('starts with one command, shows its page without a complaint of the browser, and stops cleanly', async () => {
   const { program, output } = await startVault()
   expect(output()).toContain(`Orvane Tavra is at http://localhost:${port}`)
+  expect(output()).toMatch(/The secrets that signing in needs lie in .*\. Back them up with the database\./)
 
   const browser = await startBrowser()
   const page = await browser.newDevice()

@@ -12,7 +12,7 @@ const env = toolEnvironment(setUp())
 env.CHROMIUM = findChromium() ?? installChromium()
 
 run(['biome'], ['check', '--error-on-warnings', '.'], env)
-for (const runtime of ['', '.page', '.server', '.both']) run(['tsc'], ['-p', `tsconfig${runtime}.json`], env)
+for (const runtime of ['', '.page', '.server']) run(['tsc'], ['-p', `tsconfig${runtime}.json`], env)
 run(['vite'], ['build', 'apps/web', '--logLevel', 'warn'], env)
 run(['vitest'], ['run', ...projects], env)
 

@@ -1,5 +1,4 @@
 /** What other programs may use of the vault server. */
-export { AccountService } from './accounts/account-service.ts'
 export { DevOutbox } from './accounts/mail/dev-outbox.ts'
 export { createBackchannelServer } from './accounts-site/back-channel/back-channel-server.ts'
 export {
@@ -9,7 +8,7 @@ export {
 } from './accounts-site/deletion/assemble-deletion.ts'
 export { createDeletionRecordPruner } from './accounts-site/deletion/deletion-record-pruner.ts'
 export { createTavraDeletionAdapter } from './accounts-site/deletion/tavra-adapter.ts'
-export { accountSteps } from './api/all-account-steps.ts'
+export { WholeAccountService as AccountService } from './api/all-account-steps.ts'
 export type { AuthConfig } from './api/auth-config.ts'
 export { tendConnections } from './http/connections.ts'
 export { turnOf } from './http/sent-ahead.ts'

@@ -11,6 +11,7 @@ async function start(env: Environment) {
   const vault = await openVaultServer({ env })
   const { server, auth, port, bindAddress } = vault
   if (auth.mode === 'accounts' && auth.devOutbox) console.warn(DEV_OUTBOX_WARNING)
+  await vault.letPeersIn()
   stopWithProcess(vault, server)
 
   server.listen(port, bindAddress)

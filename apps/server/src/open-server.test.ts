@@ -1,13 +1,17 @@
 import { generateKeyPairSync, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer, get } from 'node:http'
+import { mkdtempSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
+import { createServer, get, type Server } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { text } from 'node:stream/consumers'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { backChannelSettings, freePort } from '../test/back-channel-settings.ts'
 import { aCertificateAuthority, type Identity } from '../test/certificates.ts'
-import { openVaultServer } from './open-server.ts'
+import { openVaultServer, stopWithProcess, type VaultServer } from './open-server.ts'
+import { CiphertextStore } from './store/ciphertext-store.ts'
+import { aKeyBundle } from './store/test/records.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vaults-'))
 let identity: Identity
@@ -17,35 +21,16 @@ beforeAll(async () => {
 })
 afterAll(() => rmSync(folder, { recursive: true }))
 
-async function freePort() {
-  const probe = createServer().listen(0, '127.0.0.1')
-  await once(probe, 'listening')
-  const { port } = probe.address() as AddressInfo
-  await probe[Symbol.asyncDispose]()
-  return port
-}
-
 /** Opens a server with all parts that start timers or listen: accounts, back channel, deletion across applications. */
-async function openWhole(name: string, peerPort?: number) {
-  const file = (kind: string, content: string | Buffer) => {
-    const path = join(folder, `${name}.${kind}`)
-    writeFileSync(path, content)
-    return path
-  }
-  peerPort ??= await freePort()
+async function openWhole(name: string, peerIdentity = identity) {
+  const peerPort = await freePort()
+  const own = mkdtempSync(join(folder, name))
   const vault = await openVaultServer({
     env: {
       ORVANE_TAVRA_DB: join(folder, `${name}.sqlite`),
-      ORVANE_TAVRA_ACCOUNTS_ORIGIN: 'https://accounts.example',
-      ORVANE_TAVRA_V1_CSRF_KEY_FILE: file('csrf', randomBytes(32)),
-      ORVANE_TAVRA_BACKCHANNEL_LISTEN: `127.0.0.1:${peerPort}`,
-      ORVANE_TAVRA_BACKCHANNEL_TLS_CERT_FILE: file('cert', identity.cert),
-      ORVANE_TAVRA_BACKCHANNEL_TLS_KEY_FILE: file('key', identity.key),
-      ORVANE_TAVRA_BACKCHANNEL_CA_FILE: file('ca', identity.ca),
-      ORVANE_TAVRA_BACKCHANNEL_MIREL_IDENTITY: 'DNS:mirel.example',
-      ORVANE_TAVRA_MIREL_REDIRECT_URI: 'https://mirel.example/auth/callback',
+      ...backChannelSettings(own, peerPort, peerIdentity),
     },
-    folder: join(folder, name),
+    folder: own,
     deletion: {
       privateKey: generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
       kid: 'key-1',
@@ -55,9 +40,19 @@ async function openWhole(name: string, peerPort?: number) {
       peers: { 'mirel.example': 'mirel' },
     },
   })
-  await once(vault.server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = vault.server.address() as AddressInfo
-  return { ...vault, ports: [port, peerPort] }
+  return { ...vault, peerPort }
+}
+
+/** Opens a server and lets everybody in. */
+async function startWhole(name: string) {
+  const vault = await openWhole(name)
+  await vault.letPeersIn()
+  return { ...vault, ports: [await portOf(vault.server), vault.peerPort] }
+}
+
+async function portOf(server: Server) {
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return (server.address() as AddressInfo).port
 }
 
 /** Asks on a connection that is closed after the answer. */
@@ -115,11 +110,11 @@ afterEach(() => {
 it.runIf(process.platform === 'linux')(
   'closes one of two servers in a process, and leaves none of its timers, files and ports while the other serves on',
   async () => {
-    const other = await openWhole('other')
+    const other = await startWhole('other')
     const filesBefore = openFiles()
     const timers = watchTimers()
 
-    const one = await openWhole('one')
+    const one = await startWhole('one')
     expect(await answers(one)).toBe(true)
     expect(timers.size).toBeGreaterThan(2)
     expect(openFiles()).toContain(join(folder, 'one.sqlite'))
@@ -135,11 +130,101 @@ it.runIf(process.platform === 'linux')(
 )
 
 it.runIf(process.platform === 'linux')('closes what it had opened when a later step fails', async () => {
-  const other = await openWhole('other')
   const filesBefore = openFiles()
   const timers = watchTimers()
-  await expect(openWhole('one', other.ports[1])).rejects.toThrow('EADDRINUSE')
+  await expect(openWhole('one', { ...identity, cert: 'no certificate' })).rejects.toThrow('PEM')
   expect([...timers]).toEqual([])
   expect(openFiles()).toEqual(filesBefore)
-  await other.close()
+})
+
+it('ends its own work first, and tells the vault of its end while the front still answers the last request', async () => {
+  const timers = watchTimers()
+  const vault = await openWhole('behind a front')
+  expect(await refuses(vault.peerPort)).toBe(true)
+  await vault.letPeersIn()
+  expect(await refuses(vault.peerPort)).toBe(false)
+
+  const signals = vi.spyOn(process, 'once').mockReturnThis()
+  const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never)
+  const front = createServer()
+  stopWithProcess(vault, front)
+  const port = await portOf(front)
+  const asked = get({ port, path: '/healthz', agent: false })
+  const [request, response] = await once(front, 'request')
+
+  const workers = [...timers]
+  const [, stop] = signals.mock.calls.find(([signal]) => signal === 'SIGTERM')!
+  stop()
+  // Only the sweep of expired rows still runs. It ends with the database.
+  expect(workers.filter((timer) => timers.has(timer))).toHaveLength(1)
+  await once(vault.server, 'close')
+  vault.server.emit('request', request, response)
+  const [answer] = await once(asked, 'response')
+  expect(answer.resume().statusCode).toBe(204)
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0))
+  expect([...timers]).toEqual([])
+})
+
+describe('with a store that the host has opened', () => {
+  const env = { ORVANE_TAVRA_AUTH: 'dev-token', NODE_ENV: 'test', ORVANE_TAVRA_API_TOKEN: 'secret' }
+  const body = JSON.stringify({ record: aKeyBundle() })
+  let store: CiphertextStore
+  let vault: VaultServer
+  beforeEach(async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    store = new CiphertextStore()
+    vault = await openVaultServer({ env, store })
+  })
+
+  /** Sends a save to `front` except for its last character. */
+  async function beginSave(front: Server) {
+    const client = connect(await portOf(front), '127.0.0.1').on('error', () => {})
+    client.write(`PUT /api/key-bundle HTTP/1.1\r\nhost: a\r\ncontent-length: ${body.length}\r\n`)
+    client.write(`authorization: Bearer secret\r\nx-orvane-tavra-user: ada\r\n\r\n${body.slice(0, -1)}`)
+    await once(vault.server, 'request')
+    return client
+  }
+
+  /** Another server, which hands the vault its requests. */
+  function aFront() {
+    const front = createServer((request, response) => vault.server.emit('request', request, response))
+    onTestFinished(() => void front.close())
+    return front
+  }
+
+  it.each([
+    ['of its own', () => vault.server, () => {}],
+    ['of its own, though the host has already closed the server', () => vault.server, () => vault.server.close()],
+    ['that another server has handed over', aFront, () => {}],
+  ])('closes the store only after an open request %s', async (_about, front, prepare) => {
+    const client = await beginSave(front())
+    prepare()
+    const closed = [vault.close(), vault.close()]
+    const first = await Promise.race([...closed, new Promise((resolve) => setTimeout(resolve, 100, 'waits'))])
+    expect([first, store.db.isOpen]).toEqual(['waits', true])
+
+    client.end(body.slice(-1))
+    expect(await text(client)).toMatch(/^HTTP\/1.1 200 /)
+    await Promise.all(closed)
+    expect(store.db.isOpen).toBe(false)
+  })
+
+  it.each([
+    ['of its own', () => vault.server],
+    ['that another server has handed over', aFront],
+  ])('waits for eight seconds at most for a request %s', async (_about, front) => {
+    const client = await beginSave(front())
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const closed = vault.close()
+    vi.advanceTimersByTime(8000)
+    vi.useRealTimers()
+    await Promise.all([closed, once(client, 'close')])
+    expect(store.db.isOpen).toBe(false)
+  })
+
+  it('leaves the store to the host when a setting is wrong', async () => {
+    await expect(openVaultServer({ env: { ...env, PORT: 'no port' }, store })).rejects.toThrow('PORT')
+    expect(store.db.isOpen).toBe(true)
+    await vault.close()
+  })
 })

@@ -1,9 +1,10 @@
+import { once } from 'node:events'
 import type { RequestListener, Server } from 'node:http'
-import { openBackchannel } from './accounts-site/back-channel/back-channel-server.ts'
+import { createBackchannelServer } from './accounts-site/back-channel/back-channel-server.ts'
 import { assembleDeletion, type DeletionAssemblyOptions } from './accounts-site/deletion/assemble-deletion.ts'
 import { createDeletionRecordPruner } from './accounts-site/deletion/deletion-record-pruner.ts'
 import type { AuthConfig } from './api/auth-config.ts'
-import { closeServer, installGracefulShutdown } from './http/shutdown.ts'
+import { closeServers, installGracefulShutdown, type Worker } from './http/shutdown.ts'
 import type { Environment } from './lib/environment.ts'
 import { createOrvaneTavraServer } from './server.ts'
 import { authSettingsFromEnv, createAuth } from './settings/auth-settings.ts'
@@ -18,42 +19,60 @@ const DEV_TOKEN_WARNING =
 export interface OpenOptions {
   /** The settings, under the names that they have in the environment. */
   env: Environment
-  /** By default the database file that the settings name. Closing the server also closes the store. */
+  /**
+   * By default the database file that the settings name. The opened server's `close` also closes a store that was passed
+   * in. If opening fails, that store stays open.
+   */
   store?: CiphertextStore
   /**
    * Keeps the secrets that are generated when none are set. Back it up with the database: both are needed to sign in.
    */
   folder?: string
   /** Turns deletion across applications on. Needs the accounts site. */
-  deletion?: Omit<DeletionAssemblyOptions, 'store' | 'accounts' | 'issuer'>
+  deletion?: Omit<DeletionAssemblyOptions, 'store' | 'accounts' | 'issuer' | 'now'>
+  now?: () => number
 }
 
 export interface VaultServer {
   /** The HTTP server for all clients. The caller makes it listen. */
   server: Server
-  /** The servers that other applications call. They already listen, so that people are let in last. */
+  /** The servers that other applications call. */
   peerServers: readonly Server[]
+  /** Lets the other applications in. The host calls this once all else is ready, and lets people in after that. */
+  letPeersIn: () => Promise<void>
   /** Takes the applications' receipts when `deletion` is on. The host serves it over mutual TLS. */
   receipts?: RequestListener
   auth: AuthConfig
   port: number
   bindAddress: string
-  /** Closes everything in reverse order: first the servers, once their requests are answered, and last the store. */
+  /** Begins no more work that nobody asks for, such as deliveries. Requests are still answered. */
+  stopWorkers: () => void
+  /**
+   * Stops the workers, then closes the servers once their open requests are answered, and last the store. What is still
+   * open after 8 seconds is broken off. A host whose own server hands requests over closes that server first.
+   */
   close: () => Promise<void>
 }
 
+interface PeerServer {
+  name: string
+  server: Server
+  host: string
+  port: number
+}
+
 /**
- * Opens a whole vault server, except that it doesn't listen to people yet. Several can be open in one process, each
- * with its own store. If a step fails, everything that was opened before it is closed again.
+ * Opens a whole vault server, except that it lets nobody in yet. Several can be open in one process, each with its own
+ * store. If a step fails, everything that was opened before it is closed again.
  */
 export async function openVaultServer({
   env,
   store: given,
   folder = DATA_FOLDER,
   deletion,
+  now,
 }: OpenOptions): Promise<VaultServer> {
   await using opened = new AsyncDisposableStack()
-  if (given) opened.defer(() => given.close())
   const { port, bindAddress, webOrigin, allowInsecureTestKdf } = serverSettingsFromEnv(env)
   const authSettings = await authSettingsFromEnv(env, folder)
   const privacyPassIssuer = privacyPassIssuerFromEnv(env)
@@ -61,9 +80,10 @@ export async function openVaultServer({
 
   // Opened only after all settings are checked, so that a wrong setting never creates a database.
   const store = given ?? opened.adopt(openLocalStore(env), (own) => own.close())
-  let auth = createAuth(authSettings, store)
+  let auth = createAuth(authSettings, store, now)
   if (auth.mode === 'accounts') opened.adopt(auth.accounts, (accounts) => accounts.close())
-  const pruner = createDeletionRecordPruner({ db: store.db }).start()
+  const pruner = createDeletionRecordPruner({ db: store.db, now }).start()
+  const workers: Worker[] = [pruner]
   opened.defer(() => pruner.stop())
 
   let receipts: RequestListener | undefined
@@ -71,32 +91,54 @@ export async function openVaultServer({
     if (auth.mode !== 'accounts' || !auth.v1) throw new Error('deletion across applications needs the accounts site')
     const { accounts, v1 } = auth
     const assembly = assembleDeletion({ store, accounts, issuer: v1.origin, now: accounts.now, ...deletion })
+    workers.push({ stop: () => void assembly.delivery.close() })
     opened.defer(() => assembly.delivery.close())
     receipts = assembly.receipts
     auth = { ...auth, deletion: assembly.deletion }
   }
 
-  const peerServers = await openBackchannel(store, auth)
-  for (const peerServer of peerServers) opened.defer(() => closeServer(peerServer))
   const server = createOrvaneTavraServer(store, { auth, webOrigin, allowInsecureTestKdf, privacyPassIssuer })
-  opened.defer(() => closeServer(server))
+  const servers = [server]
+  opened.defer(() => closeServers(servers))
+  const peers: PeerServer[] = []
+  if (auth.mode === 'accounts' && auth.delegation) {
+    const backchannel = createBackchannelServer(store, { auth })
+    servers.push(backchannel)
+    peers.push({ name: 'back channel', server: backchannel, ...auth.delegation.listen })
+  }
+
+  async function letPeersIn() {
+    for (const { name, server, host, port } of peers) {
+      await once(server.listen(port, host), 'listening')
+      console.log(`Orvane Tavra ${name} (mTLS) listening on https://${host}:${port}`)
+    }
+  }
+
+  function stopWorkers() {
+    for (const worker of workers) worker.stop()
+  }
 
   const all = opened.move()
-  return {
-    server,
-    peerServers,
-    receipts,
-    auth,
-    port,
-    bindAddress,
-    close: () => all.disposeAsync(),
+  let closed: Promise<void> | undefined
+  function close() {
+    closed ??= closeAll()
+    return closed
   }
+
+  async function closeAll() {
+    stopWorkers()
+    await all.disposeAsync().finally(() => given?.close())
+  }
+
+  const peerServers = peers.map(({ server }) => server)
+  return { server, peerServers, letPeersIn, receipts, auth, port, bindAddress, stopWorkers, close }
 }
 
 /**
  * Stops a vault server when the process gets SIGTERM or SIGINT. `front` is the server that people connect to: the
  * vault's own, or one that hands it the requests.
  */
-export function stopWithProcess({ peerServers, close }: VaultServer, front: Server) {
-  installGracefulShutdown({ servers: [front, ...peerServers], workers: [{ stop() {}, drain: close }] })
+export function stopWithProcess({ server, peerServers, stopWorkers, close }: VaultServer, front: Server) {
+  const servers = new Set([front, server, ...peerServers])
+  installGracefulShutdown({ servers: [...servers], workers: [{ stop: stopWorkers, drain: close }] })
 }

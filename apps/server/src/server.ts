@@ -1,5 +1,6 @@
 import { createServer, type Server } from 'node:http'
 import { createAuthorityV1 } from './accounts-site/authority-v1.ts'
+import { delegationRegistry } from './accounts-site/back-channel/back-channel-server.ts'
 import { createOidcProvider } from './accounts-site/openid/provider.ts'
 import type { AuthConfig } from './api/auth-config.ts'
 import { createRequestHandler } from './api/pipeline.ts'
@@ -25,22 +26,25 @@ export interface ServerOptions {
 
 /**
  * Builds the vault server's services in their order, and the HTTP server that uses them. The server doesn't listen yet,
- * and closing it leaves the store open.
+ * and closing it leaves the store open. By default the store is the one that holds the accounts. Without accounts it is
+ * this process's default store.
  */
 export function createOrvaneTavraServer(
-  store: CiphertextStore = localStore(),
+  given?: CiphertextStore,
   {
     auth,
     webOrigin = webOriginFromEnv(process.env),
     allowInsecureTestKdf = false,
     siteContinuityEvidence,
     privacyPassIssuer = privacyPassIssuerFromEnv(),
-  }: ServerOptions,
+  }: ServerOptions = {} as ServerOptions,
 ): Server {
   if (!auth) throw new Error('auth configuration is required')
   if (!['accounts', 'dev-token'].includes(auth.mode)) throw new Error(`unknown auth mode: ${auth.mode}`)
 
   const accountsAuth = auth.mode === 'accounts' ? auth : null
+  // The deletion of an account deletes its vault in the same database. In another one, the vault would stay.
+  const store = given ?? accountsAuth?.accounts.store ?? localStore()
   const services = {
     store,
     accounts: accountsAuth?.accounts ?? null,
@@ -61,12 +65,12 @@ export function createOrvaneTavraServer(
 function accountsSiteOf(auth: AuthConfig, store: CiphertextStore) {
   if (auth.mode !== 'accounts' || !auth.v1) return null
   const { accounts, v1, delegation, deletion } = auth
-  return createAuthorityV1({ accounts, store, ...v1, registry: delegation?.registry, deletion })
+  const registry = delegation ? delegationRegistry(delegation) : undefined
+  return createAuthorityV1({ accounts, store, ...v1, registry, deletion })
 }
 
 function oidcProviderOf(auth: AuthConfig) {
   if (auth.mode !== 'accounts' || !auth.oidc) return null
   if (!auth.v1) throw new Error('the OIDC provider needs accounts mode with the v1 routes')
-  const { origin: issuer, csrfKey } = auth.v1
-  return createOidcProvider({ accounts: auth.accounts, issuer, csrfKey, ...auth.oidc })
+  return createOidcProvider({ accounts: auth.accounts, csrfKey: auth.v1.csrfKey, ...auth.oidc })
 }

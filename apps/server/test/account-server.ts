@@ -1,14 +1,17 @@
-import { anAccountService } from '../src/accounts/test/an-account-service.ts'
-import { startTestServer } from './test-server.ts'
+import { AccountService } from '../src/accounts/account-service.ts'
+import { TWO_STEP_KEY } from '../src/accounts/test/an-account-service.ts'
+import { openVaultServer } from '../src/open-server.ts'
+import { CiphertextStore } from '../src/store/ciphertext-store.ts'
+import { aClock } from './clock.ts'
+import { listenForTests } from './test-server.ts'
 
-/** The real server in accounts mode, with the clock of its account service. */
+await AccountService.ready()
+const env = { ORVANE_TAVRA_OPAQUE_SETUP: AccountService.createServerSetup(), ORVANE_TAVRA_2FA_KEY: TWO_STEP_KEY }
+
+/** The whole server in accounts mode, as the programs open it, with a clock that tests move. */
 export async function startAccountServer() {
-  const { service: accounts, outbox: devOutbox, clock, store } = anAccountService()
-  const server = await startTestServer({ store, auth: { mode: 'accounts', accounts, devOutbox } })
-
-  async function stop() {
-    accounts.close()
-    await server.stop()
-  }
-  return { ...server, clock, stop }
+  const clock = aClock()
+  const store = new CiphertextStore()
+  const { server, close } = await openVaultServer({ env, store, now: clock.now })
+  return { ...(await listenForTests(server, close)), store, clock }
 }

@@ -1,5 +1,7 @@
 import { once } from 'node:events'
+import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { closeServer } from '../src/http/shutdown.ts'
 import { createOrvaneTavraServer, type ServerOptions } from '../src/server.ts'
 import { CiphertextStore } from '../src/store/ciphertext-store.ts'
 
@@ -21,6 +23,15 @@ export async function startTestServer({
   ...options
 }: Partial<ServerOptions> & { store?: CiphertextStore } = {}) {
   const server = createOrvaneTavraServer(store, { auth: { mode: 'dev-token', token: TOKEN }, ...options })
+  async function close() {
+    await closeServer(server)
+    store.close()
+  }
+  return { ...(await listenForTests(server, close)), store }
+}
+
+/** Lets the tests in, and returns how they talk to the server. `close` ends it. */
+export async function listenForTests(server: Server, close: () => Promise<void>) {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
   const url = `http://127.0.0.1:${port}`
@@ -38,11 +49,10 @@ export async function startTestServer({
 
   async function stop() {
     server.closeAllConnections()
-    await new Promise((resolve) => server.close(resolve))
-    store.close()
+    await close()
   }
 
-  return { url, port, store, send, stop }
+  return { url, port, send, stop }
 }
 
 /** The headers by which a user is known to the test server. */

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { createServer, type RequestListener, type Server } from 'node:http'
-import { join } from 'node:path'
+import { join, resolve, sep } from 'node:path'
 import {
   DATA_FOLDER,
   databasePathFromEnv,
@@ -23,6 +23,7 @@ export async function startWithOwnVault(
   env: Environment,
   serve: (vault: RequestListener, addresses: OwnAddresses) => Promise<Server>,
 ) {
+  // A copy, since the build of the web app changes the environment.
   const settings = { ...env, PORT: env.PORT || '4173' }
   const addresses = ownAddressesFromEnv(settings)
   const { origin } = addresses
@@ -38,15 +39,27 @@ export async function startWithOwnVault(
 
   const host = await serve((request, response) => server.emit('request', request, response), addresses)
   tendConnections(host)
+  await vault.letPeersIn()
   stopWithProcess(vault, host)
   await listen(host, port, bindAddress)
 
-  console.log(`\nOrvane Tavra is at ${origin}\n\n  Its data lies in ${databasePathFromEnv(env)}`)
+  console.log(`\nOrvane Tavra is at ${origin}\n\n  ${whatToBackUp(settings).join('\n  ')}`)
   if (auth.mode === 'accounts' && auth.devOutbox) {
     console.log('  No mail is sent. It appears here instead, with the code that a sign-up asks for.')
     auth.devOutbox.onMessage = showMail
   }
   console.log('  Ctrl+C stops it.\n')
+}
+
+/** Returns where the data lies, and the secrets too if they aren't in the same folder. */
+export function whatToBackUp(env: Environment): string[] {
+  const database = databasePathFromEnv(env)
+  const data = `Its data lies in ${database}`
+  const areSecretsSet = env.ORVANE_TAVRA_OPAQUE_SETUP && env.ORVANE_TAVRA_2FA_KEY
+  // In production no secret is made up, and the development token needs none.
+  const hasOwnSecrets = !areSecretsSet && env.NODE_ENV !== 'production' && env.ORVANE_TAVRA_AUTH !== 'dev-token'
+  if (!hasOwnSecrets || resolve(database).startsWith(DATA_FOLDER + sep)) return [data]
+  return [data, `The secrets that signing in needs lie in ${DATA_FOLDER}. Back them up with the database.`]
 }
 
 function showMail({ to, text }: { to: string; text: string }) {

@@ -2,8 +2,9 @@ import type { Database } from '../database/open-database.ts'
 import { immediateKeeping } from '../database/transaction.ts'
 import { AuthError } from '../http/auth-error.ts'
 import { ValidationError } from '../validate/checks.ts'
-import type { AccountRecords } from './account-records.ts'
+import type { AccountRecords, AccountRow } from './account-records.ts'
 import type { AccountSteps } from './account-steps.ts'
+import type { KnownNetworks } from './known-networks.ts'
 import type { AccountLimits } from './limits.ts'
 import type { Mailer } from './mail/mailer.ts'
 import type { RateLimits } from './rate-limits.ts'
@@ -20,6 +21,7 @@ export interface AccountContext {
   opaque: OpaqueServer
   accounts: AccountRecords
   rateLimits: RateLimits
+  knownNetworks: KnownNetworks
   proofs: Proofs
   sessions: Sessions
   steps: AccountSteps
@@ -36,9 +38,10 @@ export function keepingRefusals<T>(db: Database, work: () => T): T {
 }
 
 /** Counts one attempt to prove who somebody is, by a sign-in or by any other proof, or refuses it. */
-export function countSignInAttempt({ rateLimits, limits }: AccountContext, clientAddress: string, email: string) {
+export function countSignInAttempt(context: AccountContext, clientAddress: string, email: string) {
+  const { rateLimits, limits } = context
   rateLimits.hit(`login:ip:${clientAddress}`, limits.loginPerIp)
-  rateLimits.hitFrom(clientAddress, `login:email:${email}`, limits.loginPerEmail)
+  rateLimits.hitFrom(clientAddress, attemptsBucket(context, clientAddress, email), limits.loginPerEmail)
 }
 
 /**
@@ -46,6 +49,18 @@ export function countSignInAttempt({ rateLimits, limits }: AccountContext, clien
  * often. Guesses from other addresses still count for the account, else each sign-in of its owner would allow new ones.
  * The count of the address goes on too, else a guesser could end it by signing in to an account of their own.
  */
-export function endSignInCount({ rateLimits }: AccountContext, clientAddress: string, email: string) {
-  rateLimits.takeBack(clientAddress, `login:email:${email}`)
+export function endSignInCount(context: AccountContext, clientAddress: string, { id, email }: AccountRow) {
+  const { rateLimits, knownNetworks } = context
+  rateLimits.takeBack(clientAddress, attemptsBucket(context, clientAddress, email))
+  knownNetworks.remember(id, clientAddress)
+}
+
+/**
+ * Each network from which an account's owner has signed in lately has a count of its own, and all other networks have
+ * one together. So guesses from elsewhere don't keep the owner out.
+ */
+function attemptsBucket({ accounts, knownNetworks }: AccountContext, clientAddress: string, email: string): string {
+  // Also looked up for an address without an account, so that the answer takes the same time.
+  const isKnown = knownNetworks.isKnown(accounts.byEmail(email)?.id ?? '', clientAddress)
+  return isKnown ? `login:email:${email}:ip:${clientAddress}:known` : `login:email:${email}`
 }

@@ -23,7 +23,7 @@ export interface AccountServices {
 export const accountRoutes: readonly ApiRoute<AccountServices>[] = [
   route('POST', '/api/auth/signup/start',     ANYBODY, forVisitor((accounts, body, { address }) => accounts.signupStart(body, address))),
   route('POST', '/api/auth/signup/register',  ANYBODY, forVisitor((accounts, body, { address }) => accounts.signupRegister(body, address))),
-  route('POST', '/api/auth/signup/finish',    ANYBODY, forVisitor((accounts, body, { device }) => accounts.signupFinish(body, device))),
+  route('POST', '/api/auth/signup/finish',    ANYBODY, forVisitor((accounts, body, { address, device }) => accounts.signupFinish(body, device, address))),
   route('POST', '/api/auth/login/start',      ANYBODY, forVisitor((accounts, body, { address }) => accounts.loginStart(body, address))),
   route('POST', '/api/auth/login/finish',     ANYBODY, forVisitor((accounts, body, { address, device }) => accounts.loginFinish(body, device, address))),
   route('POST', '/api/auth/login/two-step',   ANYBODY, forVisitor((accounts, body, { address, device }) => accounts.finishTwoFactor(body, address, device))),

@@ -9,8 +9,8 @@ import { type AssertKeyBundle, createCredentialChange } from './credential-chang
 import { createAccountDeletion } from './deletion/account-deletion.ts'
 import type { SignIntent } from './deletion/deletion-order.ts'
 import { createDeletionProof, type DeletionTargets } from './deletion/deletion-proof.ts'
-import { isBeingDeleted } from './deletion/pending-deletion.ts'
 import { createHousekeeping, type HourlySweep } from './housekeeping.ts'
+import { createKnownNetworks } from './known-networks.ts'
 import { ACCOUNT_LIMITS, type AccountLimits, type RateLimit } from './limits.ts'
 import type { Mailer } from './mail/mailer.ts'
 import { createRateLimits } from './rate-limits.ts'
@@ -75,7 +75,6 @@ export class AccountService {
     twoFactorKey = process.env.ORVANE_TAVRA_2FA_KEY,
   }: AccountServiceOptions) {
     if (!serverSetup) throw new Error('AccountService needs an OPAQUE server setup')
-    if (!steps) throw new Error('AccountService needs the steps of the other rooms')
     const { db } = store
     const opaque = createOpaqueServer(serverSetup)
     const twoStepKey = readTwoStepKey(twoFactorKey)
@@ -100,6 +99,7 @@ export class AccountService {
       opaque,
       accounts,
       rateLimits: this.#rateLimits,
+      knownNetworks: createKnownNetworks(db, now, limits, serverSetup),
       proofs: createProofs(db, now, limits, accounts),
       sessions: this.#sessions,
       steps,
@@ -133,8 +133,8 @@ export class AccountService {
     return this.#signUp.register(body, clientAddress)
   }
 
-  signupFinish(body: PlainObject, deviceLabel?: string) {
-    return this.#signUp.finish(body, deviceLabel)
+  signupFinish(body: PlainObject, deviceLabel?: string, clientAddress = 'unknown') {
+    return this.#signUp.finish(body, clientAddress, deviceLabel)
   }
 
   loginStart(body: PlainObject, clientAddress = 'unknown') {
@@ -239,7 +239,7 @@ export class AccountService {
   }
 
   isDeleting(accountId: string) {
-    return isBeingDeleted(this.db, accountId)
+    return this.#steps.isBeingDeleted(this.db, accountId)
   }
 
   // For the other services of the server
@@ -255,6 +255,11 @@ export class AccountService {
   /** Counts one attempt, or refuses it. */
   hit(bucket: string, limit: RateLimit) {
     this.#rateLimits.hit(bucket, limit)
+  }
+
+  /** Counts one attempt even beyond the limit, and returns how long the caller has to wait. */
+  countAttempt(bucket: string, limit: RateLimit) {
+    return this.#rateLimits.countAttempt(bucket, limit)
   }
 
   registerHourlySweep(sweep: HourlySweep) {

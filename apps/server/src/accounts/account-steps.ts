@@ -10,6 +10,8 @@ import type { Database } from '../database/open-database.ts'
 export type AccountStep = (db: Database, accountId: string, now: number) => void
 
 export interface AccountSteps {
+  /** Whether the account is being deleted in several applications. Then nobody may begin anything new with it. */
+  isBeingDeleted: (db: Database, accountId: string) => boolean
   /** Sessions of the account have ended. A step ends whatever depended on a session that is no longer live. */
   sessionEnd: readonly AccountStep[]
   /**

@@ -16,6 +16,7 @@ export function createHousekeeping(db: Database, now: () => number, rateLimits: 
     'account_pending_signups',
     'account_login_states',
     'account_sessions',
+    'account_known_networks',
   ].map((table) => query(db, `DELETE FROM ${table} WHERE expires_at <= ?`))
   const deleteFinishes = query(db, 'DELETE FROM account_credential_finishes WHERE created_at <= ?')
 
@@ -32,6 +33,8 @@ export function createHousekeeping(db: Database, now: () => number, rateLimits: 
   }
 
   function runHourlySweeps() {
+    // A host may close the store and leave the account service as it is.
+    if (!db.isOpen) return stop()
     for (const hourlySweep of hourlySweeps) {
       try {
         hourlySweep(now())
@@ -49,5 +52,9 @@ export function createHousekeeping(db: Database, now: () => number, rateLimits: 
     hourlySweep(now())
   }
 
-  return { sweep, registerHourlySweep, stop: () => clearInterval(timer) }
+  function stop() {
+    clearInterval(timer)
+  }
+
+  return { sweep, registerHourlySweep, stop }
 }

@@ -21,9 +21,15 @@ export const ACCOUNT_LIMITS = Object.freeze({
   sessionTtlMs: 30 * DAY,
   /** Age up to which a session may change what protects the account. */
   freshSessionMs: 10 * MINUTE,
+  /** Holds for all networks together, and for each network alone. */
   signupPerEmail: atMost(5, 60 * MINUTE),
+  /** How many starts of one network count among those that all networks have together. */
+  signupSharePerNetwork: 3,
   signupPerIp: atMost(20, 60 * MINUTE),
   loginPerEmail: atMost(10, 15 * MINUTE),
+  /** How long a network counts as known after a sign-in from it. */
+  knownNetworkTtlMs: 30 * DAY,
+  knownNetworksPerAccount: 10,
   loginPerIp: atMost(50, 15 * MINUTE),
   sessionListPerAccount: atMost(120, MINUTE),
   sessionRevokePerAccount: atMost(30, MINUTE),

@@ -19,6 +19,14 @@ const ADDRESS_KEPT_MS = 24 * 60 * 60_000
 const DELETE_OLD_ADDRESSES = `
   DELETE FROM account_rate_limits WHERE instr(bucket, ':ip:') > 0 AND window_start + window_ms <= ?`
 
+const COUNT_ATTEMPT = `
+  INSERT INTO account_rate_limits (bucket, window_start, count, window_ms) VALUES (?1, ?2, 1, ?3)
+  ON CONFLICT (bucket) DO UPDATE SET
+    count = iif(abs(?2 - window_start) >= ?3, 1, count + 1),
+    window_start = iif(abs(?2 - window_start) >= ?3, ?2, window_start),
+    window_ms = ?3
+  RETURNING window_start, count`
+
 const COUNT_SOURCE = `
   INSERT INTO account_rate_limits (bucket, window_start, count, window_ms)
   SELECT bucket || ':ip:' || ?2, window_start, 1, window_ms FROM account_rate_limits WHERE bucket = ?1
@@ -42,10 +50,22 @@ export function createRateLimits(db: Database, now: () => number) {
     'INSERT OR REPLACE INTO account_rate_limits (bucket, window_start, count, window_ms) VALUES (?, ?, 1, ?)',
   )
   const countHit = query(db, 'UPDATE account_rate_limits SET count = count + 1, window_ms = ? WHERE bucket = ?')
+  const countAlways = query<{ window_start: number; count: number }>(db, COUNT_ATTEMPT)
   const countSource = query(db, COUNT_SOURCE)
   const subtractSource = query(db, SUBTRACT_SOURCE)
   const removeSource = query(db, "DELETE FROM account_rate_limits WHERE bucket = ?1 || ':ip:' || ?2")
   const deleteOldAddresses = query(db, DELETE_OLD_ADDRESSES)
+
+  /** Returns how many attempts have been counted in the current window. */
+  function countOf(bucket: string, { windowMs }: RateLimit): number {
+    const window = findWindow.get(bucket)
+    return window && isOpen(window, windowMs) ? window.count : 0
+  }
+
+  /** If the clock was ahead and is set back, a window from the future must not last until then. */
+  function isOpen({ window_start }: { window_start: number }, windowMs: number): boolean {
+    return Math.abs(now() - window_start) < windowMs
+  }
 
   /** Counts one attempt, or refuses it. */
   function hit(bucket: string, { max, windowMs }: RateLimit) {
@@ -53,14 +73,22 @@ export function createRateLimits(db: Database, now: () => number) {
       const at = now()
       sweepAddresses(at)
       const window = findWindow.get(bucket)
-      // If the clock was ahead and is set back, a window from the future must not last until then.
-      if (!window || Math.abs(at - window.window_start) >= windowMs) {
+      if (!window || !isOpen(window, windowMs)) {
         openWindow.run(bucket, at, windowMs)
       } else {
         if (window.count >= max) throw new RateLimitError()
         countHit.run(windowMs, bucket)
       }
     })
+  }
+
+  /**
+   * Counts one attempt even beyond the limit. Returns 0, or after too many attempts the time until the window is over.
+   */
+  function countAttempt(bucket: string, { max, windowMs }: RateLimit): number {
+    const at = now()
+    const window = countAlways.get(bucket, at, windowMs)!
+    return window.count > max ? window.window_start + windowMs - at : 0
   }
 
   /** Counts one attempt from an address, or refuses it. */
@@ -83,5 +111,5 @@ export function createRateLimits(db: Database, now: () => number) {
     deleteOldAddresses.run(at - ADDRESS_KEPT_MS)
   }
 
-  return { hit, hitFrom, takeBack, sweepAddresses }
+  return { countOf, hit, countAttempt, hitFrom, takeBack, sweepAddresses }
 }

@@ -1,13 +1,16 @@
+import { AccountService, type AccountServiceOptions } from '../accounts/account-service.ts'
 import type { AccountSteps } from '../accounts/account-steps.ts'
 import { deleteAccountRecords } from '../accounts/deletion/delete-account-records.ts'
 import { endCompanyMemberships, refuseLastOwner } from '../accounts-site/companies/leave-companies.ts'
 import { deleteDelegations, endDelegations } from '../accounts-site/delegation/end-delegations.ts'
+import { isBeingDeleted } from '../accounts-site/deletion/pending-deletion.ts'
 import { deleteOpenIdGrants } from '../accounts-site/openid/delete-openid-grants.ts'
 import { deleteResourceGrants, endResourceGrants } from '../accounts-site/resource-tokens/end-resource-grants.ts'
 import { deleteStoredAccount } from '../store/delete-stored-account.ts'
 
 /** What each room does when something happens to an account. */
 export const accountSteps: AccountSteps = {
+  isBeingDeleted,
   sessionEnd: [endDelegations],
   accessEnd: [endResourceGrants],
   beforeDeletion: [refuseLastOwner],
@@ -19,4 +22,11 @@ export const accountSteps: AccountSteps = {
     endCompanyMemberships,
     deleteAccountRecords,
   ],
+}
+
+/** The account service of a whole server. It brings the steps above, so that hosts can build it without them. */
+export class WholeAccountService extends AccountService {
+  constructor(options: Omit<AccountServiceOptions, 'steps'>) {
+    super({ ...options, steps: accountSteps })
+  }
 }

@@ -1,21 +1,22 @@
-import { AuthorityError, refusalAnswer } from '../accounts-site/common/authority-error.ts'
 import { json } from '../http/answers.ts'
 import { AuthError } from '../http/auth-error.ts'
 import { BodyTooLargeError } from '../http/bodies.ts'
 import { failure, failureTable } from '../http/failures.ts'
 import { AccessDeniedError, NotFoundError, RevisionConflictError, ShareLimitError } from '../store/store-errors.ts'
 import { ValidationError } from '../validate/checks.ts'
+import { roomFailures } from './api-routes.ts'
 
 /** Returns the answer that the vault API gives to a failure. */
 export const answerApiFailure = failureTable(
   [
+    // First, since a room may have subclasses of the failures below.
+    ...roomFailures,
     failure(RevisionConflictError, ({ currentRevision }) => json(409, { error: 'revision_conflict', currentRevision })),
     failure(NotFoundError, () => json(404, { error: 'not_found' })),
     failure(AccessDeniedError, () => json(403, { error: 'forbidden' })),
     failure(ShareLimitError, ({ message }) => json(403, { error: 'share_limit', message })),
     failure(BodyTooLargeError, ({ message }) => json(400, invalidRequest(message), { connection: 'close' })),
     failure(ValidationError, ({ message }) => json(400, invalidRequest(message))),
-    failure(AuthorityError, (error) => ({ ...refusalAnswer(error), cors: true })),
     failure(AuthError, ({ statusCode, code, message }) => json(statusCode, { error: code, message })),
   ],
   () => json(500, { error: 'internal_error' }),

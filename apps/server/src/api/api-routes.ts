@@ -5,9 +5,10 @@
  * When no row has the path and method of a request, people get "not found", and every other caller is refused.
  */
 import { accountRoutes, devOutboxRoutes, signInConfigRoutes } from '../accounts/account-routes.ts'
-import { deletionRoutes } from '../accounts-site/deletion/deletion-routes.ts'
+import { deletionFailure, deletionRoutes } from '../accounts-site/deletion/deletion-routes.ts'
 import type { ApiRoute } from '../http/api-request.ts'
 import { type Callers, USER_ONLY } from '../http/callers.ts'
+import type { FailureRow } from '../http/failures.ts'
 import { ANYBODY, findRoute, type Having, type RoomRoutes, type Route, servedRoutes } from '../http/routes.ts'
 import { recordRoutes } from '../vault/record-routes.ts'
 import { sharingRoutes } from '../vault/sharing-routes.ts'
@@ -20,7 +21,7 @@ const rooms = [
   room([],                        signInConfigRoutes),
   room(['accounts'],              accountRoutes),
   room(['devOutbox'],             devOutboxRoutes),
-  room(['accounts', 'deletion'],  deletionRoutes),
+  room(['accounts', 'deletion'],  deletionRoutes, [deletionFailure]),
   room(['tokenIssuer'],           tokenRoutes),
   room([],                        recordRoutes),
   room([],                        siteCheckRoutes),
@@ -29,17 +30,18 @@ const rooms = [
 
 export const apiRoutes: readonly ApiRoute<Services>[] = rooms.flatMap(({ routes }) => routes)
 
-/**
- * The routes with rules for agents and machines. `routePolicy` looks up each request here, and `USER_ONLY` holds for
- * every other path. As long as no room of the server has such a route, the table is empty.
- */
+/** The rows of the failure table that rooms bring with their routes. */
+export const roomFailures: readonly FailureRow[] = rooms.flatMap(({ failures }) => failures)
+
+/** The routes that need a proof, with the kinds of caller that each of them takes. */
 export const AGENT_ROUTE_MATRIX: readonly Route<never, Callers>[] = Object.freeze(
-  apiRoutes.filter((row) => row.callers !== ANYBODY).filter(({ callers }) => callers !== USER_ONLY),
+  apiRoutes.filter((row) => row.callers !== ANYBODY),
 )
 
 /**
- * Returns who may call a path. It also knows the routes that this server doesn't serve, since their service is missing.
- * An agent that may call such a route is told that it isn't there, and not that the agent has the wrong credential.
+ * Returns who may call a path: people alone, unless its row says otherwise. This also holds for routes that the server
+ * doesn't serve, since their service is missing. An agent that may call such a route is told that it isn't there, and
+ * not that the agent has the wrong credential.
  */
 export function routePolicy(method: string | undefined, path: string): Callers {
   return findRoute(AGENT_ROUTE_MATRIX, path, method ?? '')?.callers ?? USER_ONLY
@@ -52,7 +54,8 @@ export function apiRoutesOf(services: Services): ApiRoute<Services>[] {
 function room<Name extends keyof Services = never>(
   needs: readonly Name[],
   routes: readonly ApiRoute<Having<Services, Name>>[],
-): RoomRoutes<ApiRoute<Services>> {
+  failures: readonly FailureRow[] = [],
+): RoomRoutes<ApiRoute<Services>> & { failures: readonly FailureRow[] } {
   // The cast is safe: `servedRoutes` leaves these rows out while one of their services is missing.
-  return { needs, routes: routes as readonly ApiRoute<Services>[] }
+  return { needs, routes: routes as readonly ApiRoute<Services>[], failures }
 }

@@ -18,12 +18,8 @@ export type ApiRoute<Services = unknown> =
   Route<ApiRequest & Services, typeof ANYBODY> | Route<CallerRequest & Services, Callers>
 
 /** Reads the body of a signed-in caller. It can take minutes to arrive, so the caller is checked again after it. */
-export async function readCallerJson(
-  { request, authenticate }: ApiRequest,
-  maxBytes?: number,
-  maxValues?: number,
-): Promise<unknown> {
-  const body = await readJson(request, maxBytes, maxValues)
+export async function readCallerJson({ request, authenticate }: ApiRequest, maxBytes?: number): Promise<unknown> {
+  const body = await readJson(request, maxBytes)
   authenticate()
   return body
 }

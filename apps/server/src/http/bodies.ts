@@ -1,14 +1,13 @@
 /** Request bodies, read whole and never beyond their limit. */
 import type { IncomingMessage } from 'node:http'
 import { assertShallow, isPlainObject, ValidationError } from '../validate/checks.ts'
+import { assertQuickToParse } from '../validate/quick-json.ts'
 import { knownCaller } from './callers.ts'
 import { hold } from './held-memory.ts'
 
 /** Holds for every caller who hasn't proven who they are, whatever the route takes from others. */
 const MAX_STRANGER_BYTES = 16_384
 const MAX_JSON_BYTES = 1_000_000
-/** Far more than any record has. */
-const MAX_JSON_VALUES = 10_000
 const EMPTY = Buffer.alloc(0)
 
 /** The body is refused while it is still arriving. */
@@ -19,14 +18,10 @@ export class BodyTooLargeError extends ValidationError {
 }
 
 /** The body can be any JSON value: its shape is for the route to check. */
-export async function readJson(
-  request: IncomingMessage,
-  maxBytes = MAX_JSON_BYTES,
-  maxValues = MAX_JSON_VALUES,
-): Promise<unknown> {
-  const json = await readBytes(request, maxBytes)
-  assertFewValues(json, maxValues)
-  const value = parseJson(json.toString('utf8'))
+export async function readJson(request: IncomingMessage, maxBytes = MAX_JSON_BYTES): Promise<unknown> {
+  const json = (await readBytes(request, maxBytes)).toString('utf8')
+  assertQuickToParse(json)
+  const value = parseJson(json)
   assertShallow(value)
   return value
 }
@@ -59,20 +54,6 @@ export function exactObject<Key extends string>(
 export function isExactObject<Key extends string>(value: unknown, keys: readonly Key[]): value is Record<Key, unknown> {
   if (!isPlainObject(value) || Object.keys(value).length !== keys.length) return false
   return keys.every((key) => Object.hasOwn(value, key))
-}
-
-/**
- * Counts commas and opening brackets, wherever they stand. A body of nothing but tiny values takes some fifty times as
- * long to parse as a record of the same length, and all other requests wait meanwhile.
- */
-function assertFewValues(json: Buffer, maxValues: number): void {
-  if (json.length <= maxValues) return
-  let count = 0
-  for (let position = 0; position < json.length; position++) {
-    const byte = json[position]
-    if (byte === 0x2c || byte === 0x5b || byte === 0x7b) count++
-  }
-  if (count > maxValues) throw new ValidationError('JSON holds too many values')
 }
 
 function parseJson(text: string): unknown {

@@ -29,12 +29,14 @@ export interface Route<Asked, Callers> {
 /** Stands in a row in place of its callers. Anybody may call the route, without a proof of who they are. */
 export const ANYBODY = 'anybody'
 
-/** The patterns that the `:names` of a route's path stand for. */
+/**
+ * The patterns that the `:names` of a route's path stand for. A path can also bring a pattern of its own, in brackets
+ * behind the name: `/uses/:handle([a-z]{8})`.
+ */
 const PATH_VALUES: Record<string, string> = {
   id: '[A-Za-z0-9._:-]{1,128}',
   uuid: UUID,
   any: '[^/]+',
-  operation: '[0-9a-f-]{36}',
 }
 
 export function route<Asked, const Callers>(
@@ -43,7 +45,9 @@ export function route<Asked, const Callers>(
   callers: Callers,
   handle: Handler<Asked>,
 ): Route<Asked, Callers> {
-  const pattern = path.replaceAll('.', '\\.').replaceAll(/:(\w+)/g, (_, name) => `(${PATH_VALUES[name]})`)
+  const pattern = path
+    .replaceAll('.', '\\.')
+    .replaceAll(/:(\w+)(\([^)]+\))?/g, (_, name, own) => own ?? `(${PATH_VALUES[name]})`)
   return { method, path: new RegExp(`^${pattern}$`), callers, handle }
 }
 

@@ -2,7 +2,10 @@ import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 
-/** Far more than an honest client sends: browsers and proxies wait for an answer before they send the next request. */
+/**
+ * Far more than an honest client sends: browsers and proxies wait for an answer before they send the next request. The
+ * limit also holds for the backends of other applications, since a fault in one could fill the memory as well.
+ */
 const MAX_SENT_AHEAD = 100
 
 const sentAhead = new WeakMap<Socket, number>()

@@ -6,6 +6,9 @@ export interface Worker {
   drain?(): Promise<unknown>
 }
 
+/** How long open requests may still take. */
+const LAST_REQUESTS_MS = 8000
+
 interface ShutdownOptions {
   servers: readonly Server[]
   workers: readonly Worker[]
@@ -31,7 +34,7 @@ export function installGracefulShutdown({
   workers,
   process = globalThis.process,
   log = console.error,
-  timeoutMs = 8000,
+  timeoutMs = LAST_REQUESTS_MS,
   forceExitMs = 1000,
 }: ShutdownOptions): () => Promise<void> {
   const limitsHold = [timeoutMs, forceExitMs].every((limit) => Number.isSafeInteger(limit) && limit >= 1)
@@ -82,10 +85,26 @@ export function installGracefulShutdown({
   }
 }
 
-/** Accepts no new connections, and completes when every open request is answered. */
+/**
+ * Closes the servers once their open requests are answered. Requests that take too long are broken off, so that no
+ * client can keep a server from closing.
+ */
+export async function closeServers(servers: readonly Server[]): Promise<void> {
+  const deadline = setTimeout(() => {
+    for (const server of servers) server.closeAllConnections()
+  }, LAST_REQUESTS_MS)
+  await Promise.all(servers.map(closeServer)).finally(() => clearTimeout(deadline))
+}
+
+/**
+ * Accepts no new connections, and completes when every open request is answered. A server that isn't listening is
+ * closed too, since another server may hand it requests: what waits for its end must hear of it.
+ */
 export function closeServer(server: Server): Promise<void> {
-  if (!server.listening) return Promise.resolve()
   return new Promise((resolve, reject) => {
-    server.close((error) => (error ? reject(error) : resolve()))
+    server.close((error?: NodeJS.ErrnoException) => {
+      if (error && error.code !== 'ERR_SERVER_NOT_RUNNING') reject(error)
+      else resolve()
+    })
   })
 }

@@ -56,19 +56,20 @@ describe('delegation', () => {
 
   it('is off without its settings, and on with all of them', () => {
     expect(delegationFromEnv({}, site)).toBeNull()
-    expect(read()).toMatchObject({
+    expect(read()).toEqual({
       listen: { host: '127.0.0.1', port: 4175 },
       tls: { cert: 'cert', key: 'key', ca: 'ca' },
-      mirelOnly: true,
+      mirelIdentity: DELEGATION.ORVANE_TAVRA_BACKCHANNEL_MIREL_IDENTITY,
+      redirectUri: uri,
     })
   })
 
   it('knows further applications from the clients file, and Mirel at up to five addresses', () => {
     const withFile = read({ ORVANE_TAVRA_CLIENTS_FILE: file('clients') })!
-    expect([...withFile.registry.clients.keys()]).toEqual(['mirel', 'cli'])
+    expect([...withFile.registry!.clients.keys()]).toEqual(['mirel', 'cli'])
     const more = read({ ORVANE_TAVRA_MIREL_REDIRECT_URI: `${uri} , https://m.example/auth/callback` })!
-    expect(more.registry.clients.get('mirel')!.redirectUris).toEqual([uri, 'https://m.example/auth/callback'])
-    expect([withFile.mirelOnly, more.mirelOnly]).toEqual([false, false])
+    expect(more.registry!.clients.get('mirel')!.redirectUris).toEqual([uri, 'https://m.example/auth/callback'])
+    expect(more.redirectUri).toBe(uri)
   })
 
   it.each([

@@ -70,7 +70,8 @@ export function delegationFromEnv(
     key: readFileSync(env.ORVANE_TAVRA_BACKCHANNEL_TLS_KEY_FILE!, 'utf8'),
     ca: readFileSync(env.ORVANE_TAVRA_BACKCHANNEL_CA_FILE!, 'utf8'),
   }
-  return { listen, tls, registry, mirelOnly: !clientsFile && mirelRedirectUris.length === 1 }
+  const isMirelAlone = !clientsFile && mirelRedirectUris.length === 1
+  return { listen, tls, mirelIdentity, redirectUri: mirelRedirectUris[0]!, ...(!isMirelAlone && { registry }) }
 }
 
 /** Reads "host:port", with an IPv6 address in brackets. */

@@ -4,8 +4,7 @@
  * They are checked in a fixed order, and the first fault stops the start with a message that names the setting. The
  * switches for agents are checked before the mode, so a wrong switch stops the start in every mode.
  */
-import { AccountService } from '../accounts/account-service.ts'
-import { accountSteps } from '../api/all-account-steps.ts'
+import { WholeAccountService } from '../api/all-account-steps.ts'
 import type { AccountsAuth, AuthConfig, DevTokenAuth } from '../api/auth-config.ts'
 import { type Environment, isExactHttpsOrigin, switchFromEnv } from '../lib/environment.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
@@ -18,7 +17,7 @@ import { DATA_FOLDER } from './server-settings.ts'
 export type AuthSettings =
   DevTokenAuth | (Omit<AccountsAuth, 'accounts'> & { accountSettings: Omit<AccountSettings, 'devOutbox'> })
 
-/** In accounts mode `store` holds the accounts. By default it is the standalone server's store. */
+/** In accounts mode `store` holds the accounts. By default it is this process's one default store. */
 export async function authFromEnv(env: Environment = process.env, store?: CiphertextStore): Promise<AuthConfig> {
   const settings = await authSettingsFromEnv(env)
   if (settings.mode === 'dev-token') return settings
@@ -49,14 +48,14 @@ export async function authSettingsFromEnv(env: Environment, folder = DATA_FOLDER
   assertAccountSecrets(accountSettings)
   const trustProxy = env.ORVANE_TAVRA_TRUST_PROXY === '1'
   const remoteMcp = remoteMcpEnabled(env)
-  const site = { v1, delegation, oidc }
+  const site = { v1, delegation, ...(oidc && { oidc }) }
   return { mode, accountSettings, devOutbox, ...site, trustProxy, agentLegacyUserReserve, production, remoteMcp }
 }
 
-export function createAuth(settings: AuthSettings, store: CiphertextStore): AuthConfig {
+export function createAuth(settings: AuthSettings, store: CiphertextStore, now?: () => number): AuthConfig {
   if (settings.mode === 'dev-token') return settings
   const { accountSettings, ...auth } = settings
-  return { ...auth, accounts: new AccountService({ store, steps: accountSteps, ...accountSettings }) }
+  return { ...auth, accounts: new WholeAccountService({ store, now, ...accountSettings }) }
 }
 
 function devTokenFromEnv(env: Environment): string {

@@ -15,17 +15,14 @@ export function openLocalStore(env: Environment): CiphertextStore {
   return new CiphertextStore(path)
 }
 
-const stores = new Map<string, CiphertextStore>()
+let store: CiphertextStore | undefined
 
 /**
- * Returns this process's store over the database file that the settings name. All callers get the same store while it
- * is open. The first call opens it, so a host that brings its own store never creates the file.
+ * Returns this process's one default store. The first call opens the database file that its settings name, so a host
+ * that brings its own store never creates the file. While the store is open, later calls return it whatever their
+ * settings name: a server that is put together with several calls would otherwise work on several databases.
  */
 export function localStore(env: Environment = process.env): CiphertextStore {
-  const path = databasePathFromEnv(env)
-  const known = stores.get(path)
-  if (known?.db.isOpen) return known
-  const store = openLocalStore(env)
-  stores.set(path, store)
+  if (!store?.db.isOpen) store = openLocalStore(env)
   return store
 }

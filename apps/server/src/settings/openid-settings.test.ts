@@ -57,8 +57,9 @@ it('is off unless it is switched on', () => {
 })
 
 it('signs with the key of the file for the relying parties of the clients file', () => {
-  const { clients, signer, resources } = read(OIDC)!
-  expect([[...clients.keys()], signer.keyId, resources]).toEqual([['party'], 'key-1', null])
+  const { issuer, registry, signer, resources } = read(OIDC)!
+  expect([...registry.oidcClients!.keys()]).toEqual(['party'])
+  expect([issuer, signer.keyId, resources]).toEqual([SITE.origin, 'key-1', undefined])
 })
 
 it('shares the clients file with the applications that delegate', () => {
@@ -74,13 +75,13 @@ it('shares the clients file with the applications that delegate', () => {
     ORVANE_TAVRA_MIREL_REDIRECT_URI: 'https://mirel.example/auth/callback',
   }
   const delegation = delegationFromEnv(env, SITE, switches)!
-  expect([...delegation.registry.clients.keys()]).toEqual(['mirel', 'page'])
-  expect([...oidcFromEnv(env, switches, SITE, delegation)!.clients.keys()]).toEqual(['party'])
+  expect([...delegation.registry!.clients.keys()]).toEqual(['mirel', 'page'])
+  expect([...oidcFromEnv(env, switches, SITE, delegation)!.registry.oidcClients!.keys()]).toEqual(['party'])
 })
 
 it('needs no relying party while it issues tokens for resource servers', () => {
-  const { clients, resources } = read({ ...OIDC, ...RESOURCES })!
-  expect([clients.size, resources!.scopes]).toEqual([0, ['read']])
+  const { registry, resources } = read({ ...OIDC, ...RESOURCES })!
+  expect([registry.oidcClients!.size, resources!.scopes]).toEqual([0, ['read']])
 })
 
 describe('stops the start-up for', () => {

@@ -48,11 +48,10 @@ export function oidcFromEnv(
   const resources = switches.oauthResources
     ? loadOAuthResources(env.ORVANE_TAVRA_OAUTH_RESOURCES_FILE!, registry.introspectionClients!)
     : null
-  const clients = registry.oidcClients!
-  if (clients.size === 0 && !resources) {
+  if (registry.oidcClients!.size === 0 && !resources) {
     throw new Error('ORVANE_TAVRA_OIDC=1 needs at least one oidc client in ORVANE_TAVRA_CLIENTS_FILE')
   }
-  return { clients, signer, resources }
+  return { issuer: site.origin, registry, signer, ...(resources && { resources }) }
 }
 
 /** Null while neither of its settings is set. */
@@ -85,7 +84,10 @@ function readSigningKey(path: string): KeyObject {
   }
 }
 
-/** Without delegation there is no back channel, so clients that need it are refused. */
+/**
+ * Without delegation there is no back channel, so clients that need it are refused. Delegation to Mirel alone has no
+ * clients file.
+ */
 function registryWithoutDelegation(env: Environment, switches: OpenIdSwitches): ClientRegistry {
   const registry = loadClientRegistry({ file: env.ORVANE_TAVRA_CLIENTS_FILE || null, ...switches })
   if (registry.clients.size > 0 || registry.resourceServers.size > 0) {

@@ -111,18 +111,15 @@ describe('in accounts mode', () => {
   })
 })
 
-it('the local store makes its folder and a file for its owner alone, and is opened once for each file', () => {
+it('the local store makes its folder and a file for its owner alone, and stays the only one until it is closed', () => {
   const folder = mkdtempSync(join(tmpdir(), 'vault-'))
   const path = join(folder, 'new', 'deep', 'vault.sqlite')
   const store = localStore({ ORVANE_TAVRA_DB: path })
   expect(statSync(path).mode & 0o777).toBe(0o600)
-  expect(localStore({ ORVANE_TAVRA_DB: path })).toBe(store)
-  const other = localStore({ ORVANE_TAVRA_DB: join(folder, 'other.sqlite') })
-  expect(other).not.toBe(store)
+  expect(localStore({ ORVANE_TAVRA_DB: join(folder, 'other.sqlite') })).toBe(store)
   store.close()
   const again = localStore({ ORVANE_TAVRA_DB: path })
   expect(again.db.isOpen).toBe(true)
   again.close()
-  other.close()
   rmSync(folder, { recursive: true })
 })

@@ -1,6 +1,6 @@
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
-import { UNLESS_ENROLLED, VAULT_ENROLMENT_TRIGGERS } from '../database/schema/vault-tables.ts'
+import { UNLESS_ENROLLED } from '../database/schema/vault-enrolment.ts'
 import { immediate } from '../database/transaction.ts'
 
 const ENROL_WHO_HAS_A_VAULT = `
@@ -14,7 +14,7 @@ const ENROL_WHO_HAS_A_VAULT = `
  */
 export function enrolVaultOwners(db: Database, now: number) {
   immediate(db, () => {
-    db.exec(VAULT_ENROLMENT_TRIGGERS)
+    db.exec('INSERT INTO vault_enrolment VALUES (1) ON CONFLICT DO NOTHING')
     query(db, ENROL_WHO_HAS_A_VAULT).run(now)
   })
 }

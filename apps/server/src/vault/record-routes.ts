@@ -47,7 +47,7 @@ async function putKeyBundle(asked: VaultRequest) {
     const replaced = store.getKeyBundle(principal.userId)
     const result = store.putKeyBundle(principal.userId, record, ifRevision, { inTransaction: true })
     // Checked after the write, which a refusal undoes: an outdated client has to learn of the revision conflict first.
-    if (replaced && !differsOnlyInPasskeys(replaced, record)) assertMayChangeSecrets(authenticate())
+    if (replaced && !differsOnlyInPasskeys(replaced, record)) assertMayReplaceKeys(authenticate())
     return result
   })
   return json(200, written)
@@ -59,10 +59,11 @@ function differsOnlyInPasskeys(replaced: KeyBundle, next: KeyBundle): boolean {
 }
 
 /**
- * Whoever finds an old session must not be able to lock the owner out, so only somebody who has just signed in changes
- * how the password and the Recovery Key open the vault. With the development token nobody signs in.
+ * Whoever finds an old session must not be able to lock the owner out or end their sharing. So only somebody who has
+ * just signed in changes how the password and the Recovery Key open the vault, or replaces the account's sharing keys.
+ * With the development token nobody signs in.
  */
-function assertMayChangeSecrets({ session }: Principal) {
+export function assertMayReplaceKeys({ session }: Principal) {
   if (session) requireFresh(session)
 }
 

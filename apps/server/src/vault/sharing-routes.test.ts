@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { startTestServer, type TestServer } from '../../test/test-server.ts'
+import { anAccountService } from '../accounts/test/an-account-service.ts'
 import { aMembership, anItemShare, aSharingIdentity, aVaultKeyEnvelope, aVaultRotation } from '../store/test/a-share.ts'
 import { anItem, aVault } from '../store/test/records.ts'
 
@@ -27,6 +28,41 @@ it('shows the public keys that somebody has published to everybody', async () =>
   expect(await server.send('PUT', '/api/sharing/identity', { body: { record } })).toMatchObject(conflict)
   const next = { record: aSharingIdentity({ revision: 2 }), ifRevision: 1 }
   expect(await server.send('PUT', '/api/sharing/identity', { body: next })).toMatchObject(ok({ record: next.record }))
+})
+
+it('lets only somebody who has just signed in replace the public keys, unless the vault is set up again', async () => {
+  const accounts = anAccountService()
+  const { store } = accounts
+  const auth = { mode: 'accounts', accounts: accounts.service, devOutbox: accounts.outbox } as const
+  const server = await startTestServer({ store, auth })
+  const { accountId, sessionToken } = await accounts.signUp('ada@example.org')
+  const put = (revision: number, fields = {}, token = sessionToken) => {
+    const record = aSharingIdentity({ userId: accountId, revision, ...fields })
+    const headers = { authorization: `Bearer ${token}` }
+    const body = { record, ifRevision: revision - 1 }
+    return server.send('PUT', '/api/sharing/identity', { as: null, headers, body })
+  }
+  const keyId = `sha256:${'1e'.repeat(32)}`
+  accounts.clock.advance(10 * 60_000 + 1)
+
+  expect(await put(1)).toMatchObject({ status: 200 })
+  expect(await put(2)).toMatchObject({ status: 200 })
+  for (const foreign of [{ keyId }, { hpkePublicKey: 'BBBB' }, { signingPublicKey: 'BBBB' }]) {
+    expect(await put(3, foreign)).toMatchObject({ status: 401, body: { error: 'reauth_required' } })
+  }
+  expect(store.getSharingIdentity(accountId)).toEqual(aSharingIdentity({ userId: accountId, revision: 2 }))
+  // Another device that publishes its own keys at the same moment learns that it was too late.
+  expect(await put(1, { keyId })).toMatchObject({ status: 409, body: { currentRevision: 2 } })
+
+  const signedIn = accounts.signIn('ada@example.org')
+  expect(await put(3, { keyId }, 'sessionToken' in signedIn ? signedIn.sessionToken : '')).toMatchObject({
+    status: 200,
+  })
+
+  store.deleteTavraData(accountId, { operationId: 'one', deletedAt: accounts.clock.now() })
+  expect(await put(1, { hpkePublicKey: 'BBBB' })).toMatchObject({ status: 200 })
+  accounts.service.close()
+  await server.stop()
 })
 
 it.each([

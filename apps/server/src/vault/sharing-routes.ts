@@ -4,7 +4,9 @@
  * A handler checks that each record has its exact shape and that the caller owns it. The store checks everything else,
  * and the client never learns why the store refused.
  */
+import { isDeepStrictEqual } from 'node:util'
 import type { ItemRotationPlan, VaultRotationPlan } from '@orvane-tavra/web-core/records'
+import { immediate } from '../database/transaction.ts'
 import { json } from '../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
 import { USER_ONLY } from '../http/callers.ts'
@@ -20,15 +22,15 @@ import {
   assertVaultMembershipRecord,
 } from '../validate/sharing-records.ts'
 import { assertItemRecord, assertVaultRecord } from '../validate/vault-records.ts'
-import { writeRequest } from './record-routes.ts'
+import { assertMayReplaceKeys, writeRequest } from './record-routes.ts'
 
 /**
- * The largest body, in bytes and in JSON values. A vault's rotation holds all its items. An item's rotation holds the
- * item, which may fill a usual body by itself, and a share for each person that an item can be shared with. If it were
- * refused for its size, the owner couldn't take access back from anybody.
+ * The largest bodies, in bytes. A vault's rotation holds all its items. An item's rotation holds the item, which may
+ * fill a usual body by itself, and a share for each person that an item can be shared with. If it were refused for its
+ * size, the owner couldn't take access back from anybody.
  */
-const VAULT_ROTATION_LIMITS = [64 * 1024 * 1024, 2_500_000] as const
-const ITEM_ROTATION_LIMITS = [10_000_000, 60_000] as const
+const MAX_VAULT_ROTATION_BYTES = 64 * 1024 * 1024
+const MAX_ITEM_ROTATION_BYTES = 10_000_000
 
 interface SharingServices {
   store: CiphertextStore
@@ -61,10 +63,18 @@ function readSharingIdentity({ principal, store }: SharingRequest, userId = prin
 }
 
 async function putSharingIdentity(asked: SharingRequest) {
-  const { principal, store } = asked
+  const { authenticate, principal, store } = asked
   const { record, ifRevision } = writeRequest(await readCallerJson(asked))
   assertSharingIdentityRecord(record, principal.userId)
-  return json(200, store.putSharingIdentity(principal.userId, record, ifRevision))
+  const written = immediate(store.db, () => {
+    const replaced = store.getSharingIdentity(principal.userId)
+    const result = store.putSharingIdentity(principal.userId, record, ifRevision)
+    // Checked after the write, which a refusal undoes: a device that was too late has to learn of the conflict first.
+    const isNew = replaced && !isDeepStrictEqual({ ...replaced, revision: record.revision }, record)
+    if (isNew) assertMayReplaceKeys(authenticate())
+    return result
+  })
+  return json(200, written)
 }
 
 async function shareVault(asked: SharingRequest, vaultId: string) {
@@ -83,7 +93,7 @@ function listVaultMembers({ principal, store }: SharingRequest, vaultId: string)
 
 async function rotateVault(asked: SharingRequest, vaultId: string) {
   const { principal, store } = asked
-  const { plan } = fieldsOf(await readCallerJson(asked, ...VAULT_ROTATION_LIMITS))
+  const { plan } = fieldsOf(await readCallerJson(asked, MAX_VAULT_ROTATION_BYTES))
   assertVaultRotationPlan(plan, principal.userId, vaultId)
   return json(200, store.commitVaultRotation(principal.userId, vaultId, plan))
 }
@@ -113,7 +123,7 @@ function listItemShares({ principal, store }: SharingRequest, itemId: string) {
 
 async function rotateItem(asked: SharingRequest, itemId: string) {
   const { principal, store } = asked
-  const { plan } = fieldsOf(await readCallerJson(asked, ...ITEM_ROTATION_LIMITS))
+  const { plan } = fieldsOf(await readCallerJson(asked, MAX_ITEM_ROTATION_BYTES))
   assertItemRotationPlan(plan, principal.userId, itemId)
   return json(200, store.commitItemShareRotation(principal.userId, itemId, plan))
 }

@@ -4,7 +4,6 @@ import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { aCertificateAuthority, type Identity } from '../../../test/certificates.ts'
-import { createClientRegistry } from '../clients/client-registry.ts'
 import {
   type AccountsSite,
   authorisePath,
@@ -213,8 +212,7 @@ describe('answers', () => {
 })
 
 it('ignores other kinds of names and knows no other client while Mirel is the only application', async () => {
-  const registry = createClientRegistry({ mirelRedirectUris: [MIREL_CALLBACK], mirelIdentity: 'DNS:mirel.example' })
-  const alone = await openBackChannel(site, { registry, mirelOnly: true })
+  const alone = await openBackChannel(site, { registry: undefined })
   const peer = await authority.issue(LOCAL, MIREL)
   expect(await alone.ask(peer, '/v1/introspect', question())).toMatchObject({ status: 200 })
   expect(await alone.ask(await authority.issue(LOCAL), '/v1/introspect')).toMatchObject(refused(401, 'unauthorised'))

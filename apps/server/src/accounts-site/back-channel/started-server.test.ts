@@ -1,32 +1,19 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { type AddressInfo, connect, createServer } from 'node:net'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { connect as connectTls } from 'node:tls'
 import { fileURLToPath } from 'node:url'
 import { afterAll, expect, it, onTestFinished } from 'vitest'
+import { backChannelSettings, freePort } from '../../../test/back-channel-settings.ts'
 import { aCertificateAuthority } from '../../../test/certificates.ts'
 import { AccountService } from '../../accounts/account-service.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'back-channel-'))
 afterAll(() => rmSync(folder, { recursive: true }))
-
-function fileOf(name: string, content: string) {
-  const path = join(folder, name)
-  writeFileSync(path, content)
-  return path
-}
-
-async function freePort() {
-  const probe = createServer()
-  await once(probe.listen(0, '127.0.0.1'), 'listening')
-  const { port } = probe.address() as AddressInfo
-  await new Promise((resolve) => probe.close(resolve))
-  return port
-}
 
 it('the server opens the back channel first, and ends cleanly with its connections open', {
   timeout: 30_000,
@@ -40,19 +27,14 @@ it('the server opens the back channel first, and ends cleanly with its connectio
     PORT: '0',
     ORVANE_TAVRA_DB: join(folder, 'vault.sqlite'),
     ORVANE_TAVRA_OPAQUE_SETUP: AccountService.createServerSetup(),
-    ORVANE_TAVRA_ACCOUNTS_ORIGIN: 'http://accounts.example',
-    ORVANE_TAVRA_V1_CSRF_KEY_FILE: fileOf('csrf', 'k'.repeat(32)),
-    ORVANE_TAVRA_BACKCHANNEL_LISTEN: `127.0.0.1:${port}`,
-    ORVANE_TAVRA_BACKCHANNEL_TLS_CERT_FILE: fileOf('cert', own.cert),
-    ORVANE_TAVRA_BACKCHANNEL_TLS_KEY_FILE: fileOf('key', own.key),
-    ORVANE_TAVRA_BACKCHANNEL_CA_FILE: fileOf('ca', own.ca),
-    ORVANE_TAVRA_BACKCHANNEL_MIREL_IDENTITY: 'DNS:mirel.example',
-    ORVANE_TAVRA_MIREL_REDIRECT_URI: 'https://mirel.example/auth/callback',
+    ...backChannelSettings(folder, port, own),
   }
   const main = fileURLToPath(new URL('../../main.ts', import.meta.url))
-  const program = spawn(process.execPath, [main], { env, stdio: ['ignore', 'pipe', 'ignore'] })
+  // Both of its outputs come in one, so that the lines keep their order.
+  const program = spawn('sh', ['-c', 'exec "$0" "$1" 2>&1', process.execPath, main], { env })
   onTestFinished(() => void program.kill('SIGKILL'))
   const lines = createInterface(program.stdout)[Symbol.asyncIterator]()
+  expect((await lines.next()).value).toMatch(/^Orvane Tavra accounts: no mail provider set/)
   expect((await lines.next()).value).toBe(`Orvane Tavra back channel (mTLS) listening on https://127.0.0.1:${port}`)
   expect((await lines.next()).value).toMatch(/^Orvane Tavra sync server listening on http:/)
 

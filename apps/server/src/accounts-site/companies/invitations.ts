@@ -11,7 +11,7 @@ import { immediate } from '../../database/transaction.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { assertOneOf, ValidationError } from '../../validate/checks.ts'
 import { AuthorityError } from '../common/authority-error.ts'
-import { acceptBuckets, createAttemptLimits, sendBuckets } from './attempt-limits.ts'
+import { acceptBuckets, countAttempt, sendBuckets } from './attempt-limits.ts'
 import { type CompanyRecords, LEADERS } from './company-records.ts'
 
 /** Who accepts, and from where. */
@@ -43,8 +43,8 @@ const FIND_PENDING = `
   SELECT org_invites.id, org_id, email, role FROM org_invites JOIN orgs ON orgs.id = org_id
   WHERE token_hash = ? AND accepted_at IS NULL AND revoked_at IS NULL AND expires_at > ? AND deleted_at IS NULL`
 
-export function createInvitations({ db, now, mailer }: AccountService, records: CompanyRecords) {
-  const countAttempt = createAttemptLimits(db, now)
+export function createInvitations(accounts: AccountService, records: CompanyRecords) {
+  const { db, now, mailer } = accounts
   const save = query(
     db,
     `INSERT INTO org_invites (id, org_id, email, role, token_hash, invited_by, created_at, expires_at)
@@ -60,7 +60,7 @@ export function createInvitations({ db, now, mailer }: AccountService, records: 
     assertOneOf(role, ['admin', 'member'], 'people are invited as admin or member')
     // The role is also checked before the attempt is counted, so that outsiders can't use up the company's limit.
     records.memberAs(LEADERS, org, actor)
-    countAttempt(sendBuckets(org, actor))
+    countAttempt(accounts, sendBuckets(org, actor))
 
     const id = randomUUID()
     const token = randomToken()
@@ -93,7 +93,7 @@ export function createInvitations({ db, now, mailer }: AccountService, records: 
   }
 
   function accept({ account, email, token, ip }: Acceptance) {
-    countAttempt(acceptBuckets(account, ip))
+    countAttempt(accounts, acceptBuckets(account, ip))
     if (typeof token !== 'string' || token.length > MAX_TOKEN_LENGTH) throw new ValidationError('a token is needed')
 
     return immediate(db, () => {

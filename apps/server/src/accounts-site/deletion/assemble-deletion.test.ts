@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { assembleDeletion, type DeletionAssemblyOptions } from './assemble-deletion.ts'
+import { COORDINATOR, ISSUER, KID, privateKey, SEAL_KEY } from './test/deletions.ts'
 import { EMAIL, type Host, startHost } from './test/host.ts'
-import { authority, mirel, send as sendAsPeer } from './test/peers.ts'
+import { authority, coordinator, mirel, send as sendAsPeer } from './test/peers.ts'
 
 let host: Host
 beforeEach(async () => {
@@ -70,6 +72,35 @@ it('reaches an application whose clock is a little behind', async () => {
   await own.send('POST', '/api/auth/deletions', own.bearer, { version: 1, intent: await own.prove() })
   await vi.waitFor(() => expect(own.accepted).toHaveLength(1), 10_000)
   await own.stop()
+})
+
+// Without an end of its own, the request would keep the host for 15 seconds.
+it('gives an application that never answers five more seconds when the host closes', { timeout: 12_000 }, async () => {
+  const own = await startHost({ mirelAnswers: false })
+  await own.send('POST', '/api/auth/deletions', own.bearer, { version: 1, intent: await own.prove() })
+  await vi.waitFor(() => expect(own.accepted).toHaveLength(1), 10_000)
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const stopped = own.stop()
+  vi.advanceTimersByTime(5000)
+  await stopped
+})
+
+it('needs the account service from the start', () => {
+  const withoutAccounts = {
+    store: host.store,
+    issuer: ISSUER,
+    privateKey: privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
+    kid: KID,
+    sealKey: SEAL_KEY,
+    coordinatorIdentity: COORDINATOR,
+    mirel: { url: 'https://mirel.example/internal/v1/deletions', ...coordinator },
+    peers: {},
+  }
+  expect(() => assembleDeletion(withoutAccounts as unknown as DeletionAssemblyOptions)).toThrow(
+    'deletion across applications needs the account service',
+  )
 })
 
 it('deletes the sealed status token once a commit can no longer be repeated', async () => {

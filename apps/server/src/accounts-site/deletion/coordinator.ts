@@ -28,6 +28,7 @@ export class DeletionCoordinator {
   constructor({ now = Date.now, ...options }: Omit<CommitOptions, 'now'> & { now?: () => number }) {
     const { store, accounts, verifyKeys } = options
     if (!verifyKeys || verifyKeys.size === 0) throw new TypeError('coordinator needs pinned intent keys')
+    if (!accounts) throw new TypeError('deletion across applications needs the account service')
     this.store = store
     this.accounts = accounts
     this.db = store.db

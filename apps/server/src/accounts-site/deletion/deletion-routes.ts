@@ -9,8 +9,10 @@ import { AuthError } from '../../http/auth-error.ts'
 import { bearerOf } from '../../http/bearer.ts'
 import { readJson } from '../../http/bodies.ts'
 import { type AccountSession, wrongCaller } from '../../http/callers.ts'
+import { failure } from '../../http/failures.ts'
 import { ANYBODY, type Handler, route } from '../../http/routes.ts'
 import { sha256Hex } from '../../lib/tokens.ts'
+import { AuthorityError, refusalAnswer } from '../common/authority-error.ts'
 import type { DeletionConfig } from './assemble-deletion.ts'
 import type { Committer } from './commits.ts'
 
@@ -40,6 +42,9 @@ export const deletionRoutes: readonly ApiRoute<DeletionServices>[] = [
   route('POST', '/api/auth/deletions',                ANYBODY, commitDeletion),
   route('GET',  '/api/auth/deletions/:uuid',          ANYBODY, readDeletion),
 ]
+
+/** A refusal of a deletion. Pages of the web vault may read it. */
+export const deletionFailure = failure(AuthorityError, (error) => ({ ...refusalAnswer(error), cors: true }))
 
 async function commitDeletion(asked: DeletionRequest) {
   const { request, webOrigin, deletion } = asked

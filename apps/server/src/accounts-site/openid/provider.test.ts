@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { createOrvaneTavraServer } from '../../server.ts'
+import { createClientRegistry } from '../clients/client-registry.ts'
 import { startAccountsSite } from '../test/accounts-site.ts'
 import { authorizePath, ISSUER, type OpenIdSite, startOpenIdSite } from '../test/openid-site.ts'
 import { createOidcProvider } from './provider.ts'
@@ -90,16 +91,18 @@ it('is not there while it is off', async () => {
   await off.stop()
 })
 
+const registry = createClientRegistry({ oidc: true })
+
 it('needs the site on which people sign in', () => {
   const { accounts, store } = site
-  const auth = { mode: 'accounts', accounts, oidc: { clients: new Map(), signer: {} as never } } as const
+  const auth = { mode: 'accounts', accounts, oidc: { issuer: ISSUER, registry, signer: {} as never } } as const
   expect(() => createOrvaneTavraServer(store, { auth })).toThrow(
     'the OIDC provider needs accounts mode with the v1 routes',
   )
 })
 
 it('needs an origin that relying parties can compare', () => {
-  const options = { accounts: site.accounts, csrfKey: Buffer.alloc(32), clients: new Map() }
+  const options = { accounts: site.accounts, csrfKey: Buffer.alloc(32), registry }
   expect(() => createOidcProvider({ ...options, signer: {} as never, issuer: `${ISSUER}/` })).toThrow(
     'the OIDC issuer must be an exact origin',
   )

@@ -9,7 +9,7 @@ import type { AccountService } from '../../accounts/account-service.ts'
 import type { Answer } from '../../http/answers.ts'
 import { ANYBODY, findRoute, route } from '../../http/routes.ts'
 import { isExactOrigin } from '../../lib/environment.ts'
-import type { OidcClient } from '../clients/entries.ts'
+import type { ClientRegistry } from '../clients/client-registry.ts'
 import { publicDocument } from '../oauth/documents.ts'
 import { createOAuthContext, type EmailOf, type OAuthRequest, type OAuthRoute } from '../oauth/oauth-context.ts'
 import { OAuthError, oauthFailures } from '../oauth/oauth-error.ts'
@@ -28,8 +28,10 @@ import { readUserinfo } from './userinfo.ts'
 
 /** What the operator sets. Only a program that hosts the server itself can set the fields after `resources`. */
 export interface OidcConfig {
-  /** The relying parties. */
-  clients: ReadonlyMap<string, OidcClient>
+  /** The origin of the accounts site. */
+  issuer: string
+  /** Its `oidcClients` are the relying parties. */
+  registry: ClientRegistry
   signer: OidcSigner
   /** The outside resource servers that tokens are issued for. */
   resources?: OAuthResources | null
@@ -42,8 +44,6 @@ export interface OidcConfig {
 
 interface OidcProviderOptions extends OidcConfig {
   accounts: AccountService
-  /** The origin of the accounts site. */
-  issuer: string
   csrfKey: Uint8Array
 }
 
@@ -62,7 +62,7 @@ export function createOidcProvider({
   accounts,
   issuer,
   csrfKey,
-  clients,
+  registry: { oidcClients: clients = new Map() },
   signer,
   emailOf,
   limits = OIDC_LIMITS,

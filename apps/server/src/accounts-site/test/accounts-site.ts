@@ -52,8 +52,9 @@ export async function startAccountsSite(clients = registry) {
     accounts: service,
     v1: { origin: ORIGIN, csrfKey: Buffer.alloc(32, 3) },
     delegation: {
+      mirelIdentity: 'DNS:mirel.example',
+      redirectUri: MIREL_CALLBACK,
       registry: clients,
-      mirelOnly: false,
       listen: { host: '127.0.0.1', port: 0 },
       tls: { cert: '', key: '', ca: '' },
     },

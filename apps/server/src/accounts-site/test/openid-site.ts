@@ -5,7 +5,7 @@ import { startTestServer } from '../../../test/test-server.ts'
 import { ACCOUNT_LIMITS } from '../../accounts/limits.ts'
 import { anAccountService } from '../../accounts/test/an-account-service.ts'
 import { sha256Hex } from '../../lib/tokens.ts'
-import type { OidcClient } from '../clients/entries.ts'
+import { createClientRegistry } from '../clients/client-registry.ts'
 import { SESSION_COOKIE } from '../common/session-cookie.ts'
 import { challengeOf } from '../common/wire-forms.ts'
 import type { OidcConfig } from '../openid/provider.ts'
@@ -21,12 +21,14 @@ const limits = { ...ACCOUNT_LIMITS, loginPerEmail: { max: 100, windowMs: 60_000 
 export const signingKey = generateKeyPairSync('rsa', { modulusLength: 2048 }).privateKey
 
 /** A relying party that may ask for an address, and one that may not. */
-const clients = new Map<string, OidcClient>(
-  [
-    { id: 'party', redirectUris: [CALLBACK, `${CALLBACK}?from=sign-in&state=old`], scopes: ['openid', 'email'] },
-    { id: 'other', redirectUris: ['https://other.example/callback'], scopes: ['openid'] },
-  ].map((client) => [client.id, { ...client, kind: 'oidc', clientSecretSha256: sha256Hex(SECRET) }]),
-)
+const client = { kind: 'oidc', clientSecretSha256: sha256Hex(SECRET) }
+const registry = createClientRegistry({
+  oidc: true,
+  clients: {
+    party: { ...client, redirectUris: [CALLBACK, `${CALLBACK}?from=sign-in&state=old`], scopes: ['openid', 'email'] },
+    other: { ...client, redirectUris: ['https://other.example/callback'], scopes: ['openid'] },
+  },
+})
 
 /** The real server with an OpenID Connect provider, behind a proxy that speaks HTTPS. */
 export async function startOpenIdSite(config: Partial<OidcConfig> = {}) {
@@ -41,7 +43,7 @@ export async function startOpenIdSite(config: Partial<OidcConfig> = {}) {
       accounts: service,
       trustProxy: true,
       v1: { origin: ISSUER, csrfKey: Buffer.alloc(32, 3) },
-      oidc: { clients, signer, ...config },
+      oidc: { issuer: ISSUER, registry, signer, ...config },
     },
   })
 

@@ -3,6 +3,7 @@ import { query } from '../../database/query.ts'
 
 const TABLES_BY_ACCOUNT = [
   'account_sessions',
+  'account_known_networks',
   'account_two_step',
   'account_used_codes',
   'account_recovery_codes',
@@ -27,8 +28,7 @@ export function deleteAccountRecords(db: Database, accountId: string) {
     `sessions:revoke:account:${accountId}`,
   )
   // The counts of single addresses: their names go on with ":ip:" and the address, and ";" is the sign after ":".
-  query(db, "DELETE FROM account_rate_limits WHERE bucket > ?1 || ':ip:' AND bucket < ?1 || ':ip;'").run(
-    `login:email:${email}`,
-  )
+  const deleteAddresses = "DELETE FROM account_rate_limits WHERE bucket > ?1 || ':ip:' AND bucket < ?1 || ':ip;'"
+  for (const what of ['signup', 'login']) query(db, deleteAddresses).run(`${what}:email:${email}`)
   query(db, 'DELETE FROM accounts WHERE id = ?').run(accountId)
 }

@@ -18,7 +18,6 @@ import { assertOpaqueMessage, credentialIdentifier } from '../sign-in/opaque-ser
 import type { TwoStep } from '../two-step/two-step.ts'
 import { type Generations, INTENT_LIFETIME_SECONDS, type SignIntent } from './deletion-order.ts'
 import type { DeletionAction } from './deletion-targets.ts'
-import { isBeingDeleted } from './pending-deletion.ts'
 
 /** The applications in which each action deletes. */
 export type DeletionTargets = Readonly<Record<DeletionAction, readonly AppId[]>>
@@ -33,7 +32,7 @@ const START_KEYS = ['version', 'action', 'confirmApps', 'expectedGenerations', '
 const FINISH_KEYS = ['version', 'loginId', 'finishLoginRequest'] as const
 
 export function createDeletionProof(context: AccountContext, store: CiphertextStore, twoStep: TwoStep) {
-  const { db, now, limits, opaque, accounts, proofs, sweep } = context
+  const { db, now, limits, opaque, accounts, proofs, steps, sweep } = context
 
   function start(
     { accountId, tokenHash }: AccountSession,
@@ -47,7 +46,7 @@ export function createDeletionProof(context: AccountContext, store: CiphertextSt
       sweep()
       const account = accounts.byId(accountId)
       if (!account) throw new AuthError()
-      if (isBeingDeleted(db, accountId)) {
+      if (steps.isBeingDeleted(db, accountId)) {
         throw new AuthError('this account is being deleted', 403, 'account_deleting')
       }
       countSignInAttempt(context, clientAddress, account.email)

@@ -14,7 +14,6 @@ import type { AccountSession, SessionMethod } from '../../http/callers.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { ValidationError } from '../../validate/checks.ts'
 import { type AccountSteps, runSteps } from '../account-steps.ts'
-import { isBeingDeleted } from '../deletion/pending-deletion.ts'
 import type { AccountLimits } from '../limits.ts'
 import { UNKNOWN_DEVICE } from './device-label.ts'
 
@@ -71,7 +70,7 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
   const revokeAll = query(db, 'UPDATE account_sessions SET revoked_at = ? WHERE account_id = ? AND revoked_at IS NULL')
 
   function issue(accountId: string, method: SessionMethod, deviceLabel = UNKNOWN_DEVICE): IssuedSession {
-    if (isBeingDeleted(db, accountId)) {
+    if (steps.isBeingDeleted(db, accountId)) {
       throw new AuthError('this account is being deleted', 403, 'account_deleting')
     }
     const sessionToken = newSessionToken()

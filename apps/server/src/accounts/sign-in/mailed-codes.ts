@@ -12,7 +12,7 @@ interface CodeRow {
   salt: string
   code_hash: string
   expires_at: number
-  /** The address that asked for the code. */
+  /** The addresses that asked for this code, or for an earlier one that was still valid, as a JSON list. */
   asked_by: string
   /** The addresses of the wrong guesses, as a JSON list with one entry for each guess. */
   guessed_by: string
@@ -33,6 +33,7 @@ export function wrongCode(): AuthError {
  *
  * Wrong guesses end a code for the network address that made them. All addresses that didn't ask for the code have some
  * guesses together, so it stays safe from somebody who has many addresses. They can't end it for whoever asked for it.
+ * Somebody whose code was replaced because a stranger asked too counts as having asked for the new one.
  */
 export function createMailedCodes(db: Database, now: () => number, limits: AccountLimits) {
   const find = query<CodeRow>(db, 'SELECT * FROM account_email_codes WHERE email = ? AND purpose = ?')
@@ -47,7 +48,10 @@ export function createMailedCodes(db: Database, now: () => number, limits: Accou
   function issue(email: string, purpose: Purpose, clientAddress: string): string {
     const code = String(randomInt(1_000_000)).padStart(6, '0')
     const salt = randomToken()
-    save.run(email, purpose, salt, digestOf(salt, code), now() + limits.codeTtlMs, clientAddress)
+    const replaced = find.get(email, purpose)
+    const earlierAskers: string[] = replaced && replaced.expires_at > now() ? JSON.parse(replaced.asked_by) : []
+    const askers = JSON.stringify([...new Set([...earlierAskers, clientAddress])])
+    save.run(email, purpose, salt, digestOf(salt, code), now() + limits.codeTtlMs, askers)
     return code
   }
 
@@ -56,7 +60,7 @@ export function createMailedCodes(db: Database, now: () => number, limits: Accou
     const stored = find.get(email, purpose)
     if (!stored || stored.expires_at <= now()) throw wrongCode()
     const guesses: string[] = JSON.parse(stored.guessed_by)
-    if (isEnded(guesses, stored.asked_by, clientAddress)) throw wrongCode()
+    if (isEnded(guesses, JSON.parse(stored.asked_by), clientAddress)) throw wrongCode()
     if (!sameDigest(digestOf(stored.salt, code), stored.code_hash)) {
       saveGuesses.run(JSON.stringify([...guesses, clientAddress]), email, purpose)
       throw wrongCode()
@@ -65,10 +69,10 @@ export function createMailedCodes(db: Database, now: () => number, limits: Accou
   }
 
   /** Whether wrong guesses have ended a code for this address. */
-  function isEnded(guesses: string[], askedBy: string, clientAddress: string): boolean {
+  function isEnded(guesses: string[], askers: string[], clientAddress: string): boolean {
     if (guesses.filter((address) => address === clientAddress).length >= limits.codeAttempts) return true
-    const byOthers = guesses.filter((address) => address !== askedBy)
-    return clientAddress !== askedBy && byOthers.length >= limits.codeAttemptsOfOthers
+    const byOthers = guesses.filter((address) => !askers.includes(address))
+    return !askers.includes(clientAddress) && byOthers.length >= limits.codeAttemptsOfOthers
   }
 
   return { issue, check }

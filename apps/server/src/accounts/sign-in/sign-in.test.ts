@@ -62,9 +62,9 @@ describe('the count of attempts', () => {
   const RATE_LIMITED = /^429/
 
   /** One attempt of somebody at an address. */
-  const attempt = (address: string, password: string, email = EMAIL) =>
+  const attempt = (address: string, password: string, email = EMAIL, kind?: string) =>
     refusal(() => {
-      const { finish } = started(email, password, undefined, address)
+      const { finish } = started(email, password, kind, address)
       accounts.service.loginFinish(finish, undefined, address)
     })
 
@@ -89,7 +89,43 @@ describe('the count of attempts', () => {
       expect(attempt('home', PASSWORD)).toBe('accepted')
     }
     expect(guesses('guesser')).toBe(1)
-    expect(attempt('home', PASSWORD)).toMatch(RATE_LIMITED)
+    expect(attempt('a new place', PASSWORD)).toMatch(RATE_LIMITED)
+  })
+
+  it('is another one in each network where the owner has signed in lately, so that no stranger shuts her out', () => {
+    for (const network of ['flat', 'office']) expect(attempt(network, PASSWORD)).toBe('accepted')
+    expect(guesses('guesser')).toBe(10)
+    expect(attempt('flat', PASSWORD, EMAIL, 'recovery')).toBe(UNAUTHORISED)
+    expect(attempt('flat', PASSWORD)).toBe('accepted')
+
+    // A guesser in one of her networks has as many guesses there as anywhere, and can't use up those of the others.
+    expect(guesses('flat')).toBe(10)
+    expect(attempt('flat', PASSWORD)).toMatch(RATE_LIMITED)
+    expect(attempt('office', PASSWORD)).toBe('accepted')
+    expect(attempt('a new place', PASSWORD)).toMatch(RATE_LIMITED)
+  })
+
+  it('is another one for somebody who has only signed up so far', async () => {
+    await accounts.signUp('new@example.org', PASSWORD, 'first home')
+    expect(guesses('guesser', 'new@example.org')).toBe(10)
+    expect(attempt('first home', PASSWORD, 'new@example.org')).toBe('accepted')
+  })
+
+  it('is the common one again in a network where the owner has not signed in for a month', () => {
+    expect(attempt('old flat', PASSWORD)).toBe('accepted')
+    accounts.clock.advance(30 * 24 * 60 * 60_000)
+    expect(guesses('guesser')).toBe(10)
+    expect(attempt('old flat', PASSWORD)).toMatch(RATE_LIMITED)
+  })
+
+  it('is another one in ten networks of an account at most, those of its latest sign-ins', () => {
+    for (let network = 0; network <= 10; network++) {
+      accounts.clock.advance(1)
+      expect(attempt(`network-${network}`, PASSWORD)).toBe('accepted')
+    }
+    expect(guesses('guesser')).toBe(10)
+    expect(attempt('network-0', PASSWORD)).toMatch(RATE_LIMITED)
+    expect(attempt('network-1', PASSWORD)).toBe('accepted')
   })
 
   it('goes on for an address whose guesser signs in to an account of their own', async () => {
@@ -107,10 +143,10 @@ describe('the count of attempts', () => {
   it('begins anew with each window, also for what a sign-in takes back', () => {
     expect(attempt('guesser', 'wrong')).toBe(UNAUTHORISED)
     accounts.clock.advance(14 * 60_000)
-    for (let typo = 0; typo < 8; typo++) attempt('home', 'wrong')
+    for (let typo = 0; typo < 8; typo++) attempt('hotel', 'wrong')
     accounts.clock.advance(60_000)
     for (let guess = 0; guess < 5; guess++) attempt('guesser', 'wrong')
-    expect(attempt('home', PASSWORD)).toBe('accepted')
+    expect(attempt('hotel', PASSWORD)).toBe('accepted')
     expect(guesses('guesser')).toBe(5)
   })
 })

@@ -59,7 +59,7 @@ export function createSignIn(context: AccountContext, hasTwoStep: (accountId: st
         const challengeToken = proofs.start({ kind: 'two-factor', account, serverState: proof.kind })
         return { twoFactorRequired: true, challengeToken }
       }
-      endSignInCount(context, clientAddress, account.email)
+      endSignInCount(context, clientAddress, account)
       return sessions.issue(account.id, proof.kind, deviceLabel)
     })
   }

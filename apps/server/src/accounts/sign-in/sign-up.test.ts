@@ -148,6 +148,21 @@ describe('a mailed code', () => {
     expect(guess('home', code)).toBe('accepted')
   })
 
+  it('works for everybody who has asked while a code was valid, also when a stranger has asked last', async () => {
+    await accounts.mailedCode('ada@example.org', 'first device')
+    const { code, guess } = await afterGuessesOf(5)
+    expect(guess('another', code)).toBe(WRONG_CODE)
+    expect(guess('first device')).toBe(WRONG_CODE)
+    expect(guess('first device', code)).toBe('accepted')
+  })
+
+  it('is no longer kept for somebody whose own code has expired', async () => {
+    await accounts.mailedCode('ada@example.org', 'first device')
+    accounts.clock.advance(10 * MINUTE)
+    const { code, guess } = await afterGuessesOf(5)
+    expect(guess('first device', code)).toBe(WRONG_CODE)
+  })
+
   it('survives four wrong guesses, and not the fifth', async () => {
     for (const [guesses, outcome] of [
       [4, 'accepted'],
@@ -159,5 +174,30 @@ describe('a mailed code', () => {
       }
       expect(refusal(() => register('ada@example.org', code))).toBe(outcome)
     }
+  })
+})
+
+describe('the mail that an address gets in an hour', () => {
+  const ask = (network: string) => accounts.service.signupStart({ email: 'ada@example.org' }, network)
+  async function askUntilRefused(network: string) {
+    let count = 0
+    while (await ask(network).catch(() => null)) count++
+    return count
+  }
+
+  it('leaves room for its owner when a stranger asks as often as one network can', async () => {
+    expect(await askUntilRefused('stranger')).toBe(5)
+    expect(await ask('home')).toEqual({ ok: true })
+    expect(await ask('home')).toEqual({ ok: true })
+    await expect(ask('home')).rejects.toThrow('too many attempts')
+  })
+
+  it('stays little, however many networks ask', async () => {
+    let mails = 0
+    for (let round = 0; round < 2; round++) {
+      for (let network = 0; network < 10; network++) mails += await askUntilRefused(`stranger-${network}`)
+    }
+    expect(mails).toBe(7)
+    expect(accounts.outbox.messages).toHaveLength(7)
   })
 })

@@ -23,7 +23,7 @@ interface PendingSignup {
 }
 
 export function createSignUp(context: AccountContext) {
-  const { db, now, limits, mailer, opaque, accounts, rateLimits, sessions, sweep } = context
+  const { db, now, limits, mailer, opaque, accounts, rateLimits, knownNetworks, sessions, sweep } = context
   const codes = createMailedCodes(db, now, limits)
   const savePending = query(
     db,
@@ -43,13 +43,26 @@ export function createSignUp(context: AccountContext) {
     const message = keepingRefusals(db, () => {
       sweep()
       rateLimits.hit(`signup:ip:${clientAddress}`, limits.signupPerIp)
-      rateLimits.hit(`signup:email:${email}`, limits.signupPerEmail)
+      countMailTo(email, clientAddress)
       // A code is also stored for an address with an account, but never mailed. So wrong guesses take the same time.
       const code = codes.issue(email, 'signup', clientAddress)
       return accounts.byEmail(email) ? knownAddressMessage(email) : codeMessage(email, code)
     })
     await mailer.send(message)
     return { ok: true }
+  }
+
+  /**
+   * Counts one mail to an address, or refuses it. Only the first mails that a network asks for count for all networks.
+   * So a stranger who asks for as many as one network can get leaves some for the owner of the address.
+   */
+  function countMailTo(email: string, clientAddress: string) {
+    const ofAll = `signup:email:${email}`
+    const ofNetwork = `${ofAll}:ip:${clientAddress}`
+    if (rateLimits.countOf(ofNetwork, limits.signupPerEmail) < limits.signupSharePerNetwork) {
+      rateLimits.hit(ofAll, limits.signupPerEmail)
+    }
+    rateLimits.hit(ofNetwork, limits.signupPerEmail)
   }
 
   function register(body: PlainObject, clientAddress: string) {
@@ -69,7 +82,7 @@ export function createSignUp(context: AccountContext) {
     return { signupId, accountId, registrationResponse }
   }
 
-  function finish(body: PlainObject, deviceLabel?: string) {
+  function finish(body: PlainObject, clientAddress: string, deviceLabel?: string) {
     const { signupId, registrationRecord } = body
     if (typeof signupId !== 'string') throw new ValidationError('signupId is required')
     assertOpaqueMessage(registrationRecord, 'registrationRecord')
@@ -86,6 +99,7 @@ export function createSignUp(context: AccountContext) {
       if (accounts.byEmail(email)) throw new AuthError('an account with that email exists', 409, 'account_exists')
       removePending.run(idHash)
       saveAccount.run(accountId, email, registrationRecord, now(), now())
+      knownNetworks.remember(accountId, clientAddress)
       return sessions.issue(accountId, 'signup', deviceLabel)
     })
   }

@@ -33,11 +33,11 @@ export function anAccountService(options: Partial<AccountServiceOptions> = {}) {
     return outbox.messages.at(-1)?.subject.split(': ')[1]
   }
 
-  async function signUp(email: string, password = PASSWORD) {
-    const code = await mailedCode(email)
+  async function signUp(email: string, password = PASSWORD, address?: string) {
+    const code = await mailedCode(email, address)
     const { registrationRequest, recordFor } = registering(password)
-    const { signupId, registrationResponse } = service.signupRegister({ email, code, registrationRequest })
-    return service.signupFinish({ signupId, registrationRecord: recordFor(registrationResponse) })
+    const { signupId, registrationResponse } = service.signupRegister({ email, code, registrationRequest }, address)
+    return service.signupFinish({ signupId, registrationRecord: recordFor(registrationResponse) }, undefined, address)
   }
 
   /** Returns the session, or the challenge for the second step. */

@@ -103,7 +103,7 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
       if (!isSecondStepCode(account.id, code)) throw new AuthError()
 
       proofs.end(challengeToken)
-      endSignInCount(context, clientAddress, account.email)
+      endSignInCount(context, clientAddress, account)
       return sessions.issue(account.id, challenge.server_state as SignInKind, deviceLabel)
     })
   }

@@ -1,6 +1,6 @@
 /** Which applications an account is a member of. Times are in milliseconds. */
 export const APP_MEMBERSHIP_TABLE = `
-  -- Where deletion across applications is on, triggers on key_bundles and vaults write here: see vault-tables.ts.
+  -- Where deletion across applications is on, triggers on key_bundles and vaults write here: see vault-enrolment.ts.
   CREATE TABLE IF NOT EXISTS account_app_memberships (
     account_id   TEXT NOT NULL,
     app          TEXT NOT NULL CHECK (app IN ('mirel', 'tavra', 'kol')),

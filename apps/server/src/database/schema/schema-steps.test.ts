@@ -4,12 +4,12 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { sha256Hex } from '../../lib/tokens.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { aVault } from '../../store/test/records.ts'
 import { type Database, openDatabase } from '../open-database.ts'
 import { query } from '../query.ts'
 import { createFirstTables } from './first-tables.ts'
 import { SCHEMA_STEPS, upgradeSchema } from './schema-steps.ts'
-import { ACCOUNTS, OTHER_APPLICATIONS, VAULTS } from './test/earlier-releases.ts'
-import { VAULT_ENROLMENT_TRIGGERS } from './vault-tables.ts'
+import { ACCOUNTS, ENROLMENT, OTHER_APPLICATIONS, VAULTS } from './test/earlier-releases.ts'
 
 const EVERYTHING = VAULTS + ACCOUNTS + OTHER_APPLICATIONS
 
@@ -25,10 +25,9 @@ function schemaOf(db: Database): string[] {
   })
 }
 
-function newSchema(triggers = ''): string[] {
+function newSchema(): string[] {
   using db = openDatabase()
   upgradeSchema(db)
-  db.exec(triggers)
   return schemaOf(db)
 }
 
@@ -40,19 +39,19 @@ function rowsOf(db: Database) {
 
 describe('a database of an earlier release', () => {
   it.each([
-    ['a server without sign-in', VAULTS, ''],
-    ['a server with accounts', VAULTS + ACCOUNTS, ''],
-    ['a server with other applications', EVERYTHING, ''],
-    ['a host that deletes across applications', EVERYTHING, VAULT_ENROLMENT_TRIGGERS],
-  ])('from %s keeps every row and gets the schema of a new one', (_about, tables, triggers) => {
+    ['a server without sign-in', VAULTS],
+    ['a server with accounts', VAULTS + ACCOUNTS],
+    ['a server with other applications', EVERYTHING],
+    ['a host that deletes across applications', EVERYTHING + ENROLMENT],
+  ])('from %s keeps every row and gets the schema of a new one', (_about, tables) => {
     using db = openDatabase()
-    db.exec(tables + triggers)
+    db.exec(tables)
     const before = rowsOf(db)
     // The column is called device_label today.
     for (const session of before.account_sessions ?? []) delete session.label
     upgradeSchema(db)
     expect(rowsOf(db)).toMatchObject(before)
-    expect(schemaOf(db)).toEqual(newSchema(triggers))
+    expect(schemaOf(db)).toEqual(newSchema())
   })
 
   it('gets what it lacks, once', () => {
@@ -93,6 +92,19 @@ describe('a database file', () => {
     const store = new CiphertextStore(path)
     expect(store.appMembership('ada', 'mirel')).toMatchObject({ generation: 3 })
     expect(store.enrolApp('ada', 'kol', 2)).toMatchObject({ generation: 1 })
+    store.close()
+  })
+
+  it.each([
+    ['where a host had turned that on', ENROLMENT, { generation: 1 }],
+    ['and nowhere else', '', null],
+  ])('still makes who begins a vault a member of this product %s', (_about, triggers, membership) => {
+    using earlier = openDatabase(path)
+    earlier.exec(triggers)
+    const store = new CiphertextStore(path)
+    store.putVault('eve', 'eve-home', aVault({ id: 'eve-home', userId: 'eve' }))
+    const found = store.appMembership('eve', 'tavra')
+    expect(found && { generation: found.generation }).toEqual(membership)
     store.close()
   })
 

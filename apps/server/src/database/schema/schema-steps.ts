@@ -4,6 +4,7 @@ import { immediate } from '../transaction.ts'
 import { createFirstTables } from './first-tables.ts'
 import { createGuessTables } from './guess-tables.ts'
 import { createShareListIndexes } from './share-list-indexes.ts'
+import { createVaultEnrolment } from './vault-enrolment.ts'
 
 type SchemaStep = (db: Database) => void
 
@@ -18,6 +19,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createFirstTables, // 1
   createGuessTables, // 2
   createShareListIndexes, // 3
+  createVaultEnrolment, // 4
 ]
 
 const LATER_RELEASE =

@@ -16,7 +16,7 @@ const refuseWhileDeleting = (table: 'key_bundles' | 'vaults') => `
  * `record_json` holds a whole record as it was written; the columns beside it repeat what ownership, order and
  * revision checks need. Ids are unique across all accounts. Times are ISO 8601 in UTC.
  *
- * A host may add the triggers of VAULT_ENROLMENT_TRIGGERS, below, to key_bundles and vaults.
+ * Two more triggers on key_bundles and vaults enrol their owners in this product: see vault-enrolment.ts.
  */
 export const VAULT_TABLES = `
   CREATE TABLE IF NOT EXISTS key_bundles (
@@ -69,28 +69,4 @@ export const VAULT_TABLES = `
     created_at  TEXT NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS idx_changes_user_seq ON sync_changes (user_id, seq);
-`
-
-/**
- * What an INSERT does when the membership exists already. If a deletion has ended it, a new generation starts. While a
- * deletion is still pending, the membership stays suspended, and what the account stores meanwhile is deleted too.
- */
-export const UNLESS_ENROLLED = `
-  ON CONFLICT (account_id, app) DO UPDATE SET
-    generation = generation + 1, state = 'active', operation_id = NULL, updated_at = excluded.updated_at
-  WHERE state = 'deleted'`
-
-const ENROL_THE_WRITER = `
-  INSERT INTO account_app_memberships (account_id, app, generation, state, updated_at)
-  VALUES (NEW.user_id, 'tavra', 1, 'active', CAST(unixepoch('subsec') * 1000 AS INTEGER)) ${UNLESS_ENROLLED};`
-
-/**
- * Makes an account a member of this product when it stores its first keys or a new vault.
- *
- * No schema step creates these two triggers. They exist only where a host has turned on deletion across applications,
- * which deletes only the data of members.
- */
-export const VAULT_ENROLMENT_TRIGGERS = `
-  CREATE TRIGGER IF NOT EXISTS tavra_enrolment_key_bundle AFTER INSERT ON key_bundles BEGIN ${ENROL_THE_WRITER} END;
-  CREATE TRIGGER IF NOT EXISTS tavra_enrolment_vault AFTER INSERT ON vaults BEGIN ${ENROL_THE_WRITER} END;
 `

@@ -43,6 +43,8 @@ const FIRST_RETRY_MS = 5000
 const LONGEST_RETRY_MS = 60 * 60_000
 const NO_PROGRESS_MS = 24 * 60 * 60_000
 const NEVER = Number.MAX_SAFE_INTEGER
+/** How long an application may still answer once the delivery is closed. The next process asks it again. */
+const LAST_ANSWER_MS = 5000
 
 const ACCEPTED = 202
 const UNREACHABLE: AdapterAnswer = { status: 0 }
@@ -100,6 +102,7 @@ export function createDeletionDelivery({
   let isWorking = false
   let isWanted = false
   let isClosed = false
+  const lastRequest = new AbortController()
 
   /** Does what is due. A call during this work makes it look once more. A failure reaches all callers that wait. */
   function wake(): Promise<void> {
@@ -108,12 +111,14 @@ export function createDeletionDelivery({
     return working
   }
 
-  /** Starts nothing new. Resolves when the attempt under way is over. */
-  function close(): Promise<void> {
+  /** Starts nothing new. Resolves when the attempt under way is over, which is broken off after some seconds. */
+  async function close(): Promise<void> {
     isClosed = true
     clearTimeout(timer)
+    const deadline = setTimeout(() => lastRequest.abort(), LAST_ANSWER_MS)
     // The callers of `wake` get the failure, and the next process finds the work undone.
-    return working.catch(() => {})
+    await working.catch(() => {})
+    clearTimeout(deadline)
   }
 
   async function work() {
@@ -172,7 +177,7 @@ export function createDeletionDelivery({
     if (app === 'tavra') return sendHere(intent)
     const transport = app === 'kol' ? kol : mirel
     try {
-      return transport ? await transport(intent) : UNREACHABLE
+      return transport ? await transport(intent, lastRequest.signal) : UNREACHABLE
     } catch {
       return UNREACHABLE
     }

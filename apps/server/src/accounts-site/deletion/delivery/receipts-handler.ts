@@ -37,5 +37,5 @@ export function createReceiptsHandler({
     return siteJson(200, operation)
   }
 
-  return peerHandler(route('POST', `${DELETION_ADAPTER_PATH}/:operation/receipts`, PEER, takeReceipt))
+  return peerHandler(route('POST', `${DELETION_ADAPTER_PATH}/:operation([0-9a-f-]{36})/receipts`, PEER, takeReceipt))
 }

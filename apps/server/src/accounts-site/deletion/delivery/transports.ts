@@ -11,8 +11,8 @@ export interface AdapterAnswer {
   body?: unknown
 }
 
-/** Hands an intent over. Fails when no answer comes. */
-export type SendIntent = (intent: string) => Promise<AdapterAnswer>
+/** Hands an intent over. Fails when no answer comes, or when `signal` breaks the request off. */
+export type SendIntent = (intent: string, signal?: AbortSignal) => Promise<AdapterAnswer>
 
 export interface TransportOptions {
   /** Where the application takes its instructions. */
@@ -35,7 +35,7 @@ const TIMEOUT_MS = 15_000
 const MAX_ANSWER_BYTES = 16_384
 
 export function createMirelTransport(options: TransportOptions): SendIntent {
-  return (intent) => send(intent, options)
+  return (intent, signal) => send(intent, options, { signal })
 }
 
 export function createKolTransport({ identity, ...options }: KolTransportOptions): SendIntent {
@@ -53,16 +53,17 @@ export function createKolTransport({ identity, ...options }: KolTransportOptions
     if (wrongHost || certificate.subjectaltname === identity) return wrongHost
     return new Error('Kol deletion server SAN mismatch')
   }
-  return (intent) => send(intent, options, { checkServerIdentity: isKol })
+  return (intent, signal) => send(intent, options, { signal, checkServerIdentity: isKol })
 }
 
-async function send(intent: string, transport: TransportOptions, more: RequestOptions = {}): Promise<AdapterAnswer> {
+async function send(intent: string, transport: TransportOptions, more: RequestOptions): Promise<AdapterAnswer> {
   const { url, cert, key, ca, timeoutMs = TIMEOUT_MS } = transport
   const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' }
   // Other people's deletions wait for this request, so an answer that never ends must not hold them up.
-  const signal = AbortSignal.timeout(4 * timeoutMs)
+  const limit = AbortSignal.timeout(4 * timeoutMs)
+  const signal = more.signal ? AbortSignal.any([limit, more.signal]) : limit
   // A new connection each time: on a reused one, the other end's certificate would not be checked again.
-  const options = { method: 'POST', headers, cert, key, ca, timeout: timeoutMs, signal, agent: false, ...more }
+  const options = { method: 'POST', headers, cert, key, ca, timeout: timeoutMs, agent: false, ...more, signal }
   const asked = request(url, options)
   asked.on('timeout', () => asked.destroy(new Error('timeout')))
   let failure: Error | undefined

@@ -21,9 +21,9 @@ type Headers = Record<string, string>
 
 /**
  * A host program that switches on deletion across applications, with Ada, who uses the vault and Mirel. Mirel accepts
- * every instruction and confirms none by itself. Its clock may be behind.
+ * every instruction and confirms none by itself. Its clock may be behind, and it may leave every request open.
  */
-export async function startHost({ hasDeletionRoutes = true, mirelBehindMs = 0 } = {}) {
+export async function startHost({ hasDeletionRoutes = true, mirelBehindMs = 0, mirelAnswers = true } = {}) {
   const accounts = anAccountService()
   const { store, clock, service } = accounts
   /** The receipts for the instructions that Mirel has accepted, for tests to send. */
@@ -31,7 +31,7 @@ export async function startHost({ hasDeletionRoutes = true, mirelBehindMs = 0 } 
   async function answerLate(request: IncomingMessage, response: ServerResponse) {
     const { intent } = (await readJson(request)) as { intent: string }
     accepted.push(receiptFor(intent, 'mirel', clock.now() - mirelBehindMs))
-    response.writeHead(202).end()
+    if (mirelAnswers) response.writeHead(202).end()
   }
 
   const { deletion, receipts, delivery } = assembleDeletion({

@@ -15,7 +15,7 @@ export const CALLBACK = 'http://127.0.0.1:8080/cb'
 export const STATE = 'state of the client'
 export const VERIFIER = 'v'.repeat(43)
 
-const { oidcClients, introspectionClients } = createClientRegistry({
+const registry = createClientRegistry({
   oidc: true,
   oauthResources: true,
   clients: Object.fromEntries(
@@ -27,7 +27,7 @@ const resources = parseOAuthResources(
     [NOTES]: { scopes: ['read', 'write'], introspectors: ['notes'] },
     [PLANS]: { scopes: ['plan', 'read'], introspectors: ['plans'] },
   },
-  introspectionClients!,
+  registry.introspectionClients!,
 )
 const { privateKey } = generateKeyPairSync('rsa', { modulusLength: 2048 })
 const signer = createOidcSigner({ privateKey, keyId: 'tests' })
@@ -41,7 +41,7 @@ export async function startResourceSite() {
     mode: 'accounts',
     accounts: accounts.service,
     v1: { origin: ORIGIN, csrfKey: Buffer.alloc(32, 3) },
-    oidc: { clients: oidcClients!, signer, resources },
+    oidc: { issuer: ORIGIN, registry, signer, resources },
     trustProxy: true,
   } as const
   const server = await startTestServer({ store: accounts.store, auth })

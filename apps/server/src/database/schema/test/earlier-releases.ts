@@ -65,3 +65,17 @@ export const OTHER_APPLICATIONS = `
     1, 2);
   INSERT INTO deletion_deliveries VALUES ('op', 'tavra', 'complete', 1, 1, NULL, '{}');
 `
+
+/** What a host added that deletes across applications. */
+export const ENROLMENT = ['key_bundle', 'vault']
+  .map(
+    (kind) => `
+  CREATE TRIGGER tavra_enrolment_${kind} AFTER INSERT ON ${kind}s BEGIN
+    INSERT INTO account_app_memberships (account_id, app, generation, state, updated_at)
+    VALUES (NEW.user_id, 'tavra', 1, 'active', CAST(unixepoch('subsec') * 1000 AS INTEGER))
+    ON CONFLICT (account_id, app) DO UPDATE SET
+      generation = generation + 1, state = 'active', operation_id = NULL, updated_at = excluded.updated_at
+    WHERE state = 'deleted';
+  END;`,
+  )
+  .join('')
