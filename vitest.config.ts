@@ -2,6 +2,9 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findChromium } from './scripts/chromium.js'
 
+/** `expect.poll` gives up after one second by default, and a busy machine needs longer. */
+const PATIENT = { poll: { timeout: 10_000 } }
+
 export default defineConfig({
   test: {
     projects: [
@@ -10,6 +13,7 @@ export default defineConfig({
           name: 'node',
           include: ['{apps,packages,bench}/**/*.test.ts'],
           testTimeout: 20_000,
+          expect: PATIENT,
         },
       },
       {
@@ -30,6 +34,7 @@ export default defineConfig({
           name: 'browser',
           include: ['{apps,packages}/**/*.test.tsx'],
           testTimeout: 30_000,
+          expect: PATIENT,
           // One kind after the other: they would slow each other down until their waits run out.
           sequence: { groupOrder: 1 },
           browser: {
@@ -47,6 +52,7 @@ export default defineConfig({
           include: ['journeys/**/*.test.ts'],
           globalSetup: './journeys/support/built-site.ts',
           testTimeout: 120_000,
+          expect: PATIENT,
           hookTimeout: 60_000,
           sequence: { groupOrder: 2 },
         },

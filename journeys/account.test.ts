@@ -42,6 +42,11 @@ it('uses two-step sign-in, moves a backup into a new account, and deletes the ol
     .getByText(/^[0-9A-F]{4}-[0-9A-F]{4}-/)
     .first()
     .textContent()
+  for (const leave of [() => phone.goBack(), () => phone.getByRole('button', { name: 'Devices section' }).click()]) {
+    await leave()
+    const question = phone.getByRole('alertdialog', { name: 'Leave your recovery codes?' })
+    await question.getByRole('button', { name: 'Stay here' }).click()
+  }
   await phone.getByRole('button', { name: 'Done' }).click()
 
   const laptop = await browser.newDevice()
@@ -49,7 +54,9 @@ it('uses two-step sign-in, moves a backup into a new account, and deletes the ol
   await laptop.getByLabel('Authenticator or recovery code').fill(recoveryCodes!.slice(0, 19))
   await laptop.getByRole('button', { name: 'Verify and sign in' }).click()
   await laptop.getByRole('option', { name: 'Northline Rail' }).waitFor()
+  await laptop.getByText('You signed in with a recovery code, and that code is used up now.').waitFor()
 
+  // What the notice advises to somebody without their authenticator, up to the end of this journey.
   await openSettings(laptop, 'Backup')
   await laptop.getByLabel('Backup password', { exact: true }).fill('a backup password')
   await laptop.getByLabel('Confirm backup password').fill('a backup password')
@@ -59,17 +66,20 @@ it('uses two-step sign-in, moves a backup into a new account, and deletes the ol
   expect(backup.suggestedFilename()).toMatch(/^orvane-tavra-backup-\d{4}-\d\d-\d\d\.json$/)
   expect(readFileSync(await backup.path(), 'utf8')).not.toContain('Northline')
 
-  const { page: other } = await aNewPerson(await browser.newDevice(), vault, 'new@example.org')
-  await openSettings(other, 'Backup')
-  await other.getByLabel('Backup file').setInputFiles(await backup.path())
-  await other.getByLabel('Backup password for restore').fill('a backup password')
-  await other.getByRole('button', { name: 'Check this backup' }).click()
-  await other.getByText(/: 1 item \(login: 1\)\. Nothing was imported\.$/).waitFor()
-  await other.getByLabel('Backup password for restore').fill('a backup password')
-  await other.getByRole('button', { name: 'Restore', exact: true }).click()
-  await other.getByText('Backup restored.').waitFor()
-  await other.getByRole('button', { name: 'Items view' }).click()
-  await other.getByRole('option', { name: 'Northline Rail' }).waitFor()
+  async function restoreAs(newEmail: string) {
+    const { page: other } = await aNewPerson(await browser.newDevice(), vault, newEmail)
+    await openSettings(other, 'Backup')
+    await other.getByLabel('Backup file').setInputFiles(await backup.path())
+    await other.getByLabel('Backup password for restore').fill('a backup password')
+    await other.getByRole('button', { name: 'Check this backup' }).click()
+    await other.getByText(/: 1 item \(login: 1\)\. Nothing was imported\.$/).waitFor()
+    await other.getByLabel('Backup password for restore').fill('a backup password')
+    await other.getByRole('button', { name: 'Restore', exact: true }).click()
+    await other.getByText('Backup restored.').waitFor()
+    await other.getByRole('button', { name: 'Items view' }).click()
+    await other.getByRole('option', { name: 'Northline Rail' }).waitFor()
+  }
+  await restoreAs('new@example.org')
 
   await openSettings(laptop, 'Advanced')
   await laptop.getByRole('button', { name: 'Delete vault' }).click()
@@ -79,5 +89,6 @@ it('uses two-step sign-in, moves a backup into a new account, and deletes the ol
   await laptop.getByText('Vault deleted.').waitFor()
   await signIn(laptop, vault, email)
   await laptop.getByText("That email and password don't match an account.").waitFor()
+  await restoreAs(email)
   expect(browser.complaints).toEqual([])
 })

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
-import { aNewPerson } from './support/person.ts'
+import { aNewPerson, signIn } from './support/person.ts'
 
 const EXPORTS = [
   ['Chrome / Google', 'name,url,username,password,note', 'Ferry,https://ferry.example,maya,a1,'],
@@ -64,5 +64,44 @@ it('imports what it can of an export, with one working link for a login of sever
     'https://harbour.example/login',
   ])
   await page.getByText('https://harbour.test').waitFor()
+  expect(browser.complaints).toEqual([])
+})
+
+it('asks before an import is left, and says how far it came when its page was closed', async () => {
+  const { browser, vault } = journey
+  const { page, email } = await aNewPerson(await browser.newDevice(), vault, 'many@example.org')
+  let sent = 0
+  // From the fourth item on, the server never answers.
+  await page.route('**/api/items/*', (route) => (++sent > 3 ? undefined : route.continue()))
+  await page.getByRole('button', { name: 'Import from another password manager' }).click()
+  const rows = Array.from({ length: 10 }, (_, row) => `Login ${row},https://site.example,maya,a${row},\n`)
+  const csv = `name,url,username,password,note\n${rows.join('')}`
+  const file = { name: 'export.csv', mimeType: 'text/csv', buffer: Buffer.from(csv) }
+  await page.locator('input[type=file]').setInputFiles(file)
+  await page.getByText('Importing 3 of 10…').waitFor()
+
+  const question = page.getByRole('alertdialog', { name: 'Leave while your import runs?' })
+  /** The browser's history follows a moment after something has closed. Another step before that would meet it. */
+  const historyIsAt = (openThings: number) =>
+    expect.poll(() => page.evaluate(() => history.state?.openThings ?? 0)).toBe(openThings)
+
+  await page.goBack()
+  await question.getByRole('button', { name: 'Stay here' }).click()
+  await historyIsAt(1)
+  await page.goBack()
+  await question.getByRole('button', { name: 'Leave', exact: true }).click()
+  await page.getByText("Your items are still being added. Keep this page open until they're saved.").waitFor()
+  expect(await page.getByText('Your vault is empty').count()).toBe(0)
+
+  await historyIsAt(0)
+  const asked: string[] = []
+  page.on('dialog', (dialog) => {
+    asked.push(dialog.type())
+    void dialog.accept()
+  })
+  await page.reload()
+  expect(asked).toEqual(['beforeunload'])
+  await signIn(page, vault, email)
+  await page.getByText('Your import or restore stopped when its page was closed: 3 of 10 items were saved.').waitFor()
   expect(browser.complaints).toEqual([])
 })

@@ -72,9 +72,12 @@ it('goes back on a phone without leaving the vault or losing what was typed', as
   await button('Edit this item').waitFor({ state: 'hidden' })
   await button('Settings view').click()
   await page.getByRole('heading', { name: 'Settings' }).waitFor()
+  await expect.poll(() => page.evaluate(() => history.state?.openThings)).toBe(1)
   await page.goBack()
   const login = page.getByRole('option', { name: 'Papermill' })
   await login.click()
+  await button('Edit this item').waitFor()
+  await expect.poll(() => page.evaluate(() => history.state?.openThings)).toBe(1)
 
   // A reload locks the vault. Back then leaves the page at once: nothing is open any more.
   await page.reload()

@@ -1,14 +1,13 @@
 /** The page start. */
 import '@orvane-tavra/tavra-ui/tokens.css'
 import './components.css'
-import { loadVaultCoreWasm } from '@orvane-tavra/web-core'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { createDisplayPreferences } from './lib/display-preferences.ts'
 import { captureInstallPrompt } from './screens/shell/get-app/install-prompt.ts'
 import { createApp } from './vault-app/app.ts'
 import { bootVaultApp } from './vault-app/flows/boot-vault-app.ts'
-import { loadOpenVault } from './vault-app/load-open-vault.ts'
+import { fetchLatePieces } from './vault-app/late-pieces.ts'
 import { VaultApp } from './vault-app/VaultApp.tsx'
 
 const app = createApp()
@@ -27,7 +26,5 @@ createRoot(document.getElementById('root')!).render(
   </StrictMode>,
 )
 
-// Loads what the unlock needs while the person types. If that fails, the unlock tries again and shows the error.
-bootVaultApp(app)
-  .then(() => Promise.all([loadVaultCoreWasm(), loadOpenVault()]))
-  .catch(() => {})
+// Fetches what the unlock needs while the person types.
+void bootVaultApp(app).then(() => fetchLatePieces('unlock'))

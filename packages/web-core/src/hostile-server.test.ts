@@ -126,10 +126,22 @@ it.each<[string, Tamper]>([
   expect(await unlockWith(tamper)).toMatchObject({ ...unharmed, passwords: ['of mail'], unreadable: ['bank'] })
 })
 
+const withVault = (changed: object) => [...feed, change({ ...vault.newest, ...changed })]
+
+it.each<[string, Tamper]>([
+  ["another person's Vault Key", () => withVault({ wrappedVaultKey: eve.vault.wrappedVaultKey })],
+  ['the Vault Key that Ben has, called the newest', () => withVault({ ...vault.old, revision: 9 })],
+  [
+    'the Vault Key that Ben has, with a revision that wraps around',
+    () => withVault({ ...vault.old, revision: WRAPPED_ONE }),
+  ],
+])('goes on with the keys that open when the server serves %s', async (_what, tamper) => {
+  expect(await unlockWith(tamper)).toMatchObject(unharmed)
+})
+
 describe('refuses to unlock', () => {
   const withBundle = (changed: object) => [...feed, change({ ...keyBundle, ...changed })]
   const withKdf = (changed: object) => withBundle({ kdf: { ...keyBundle.kdf, ...changed } })
-  const withVault = (changed: object) => [...feed, change({ ...vault.newest, ...changed })]
   const closed = 'ciphertext authentication failed'
 
   it.each<[string, Tamper, string]>([
@@ -137,13 +149,6 @@ describe('refuses to unlock', () => {
     ["another person's User Key", () => withBundle({ wrappedUserKey: eve.keyBundle.wrappedUserKey }), closed],
     ['a weaker key derivation', () => withKdf({ memoryKiB: 8, iterations: 1 }), closed],
     ['a key derivation that takes hours', () => withKdf({ iterations: 1e9 }), 'kdf parameters are above the maximum'],
-    ["another person's Vault Key", () => withVault({ wrappedVaultKey: eve.vault.wrappedVaultKey }), closed],
-    ['the Vault Key that Ben has, called the newest', () => withVault({ ...vault.old, revision: 9 }), closed],
-    [
-      'the Vault Key that Ben has, with a revision that wraps around',
-      () => withVault({ ...vault.old, revision: WRAPPED_ONE }),
-      'revision',
-    ],
     ['a text in place of the feed', () => 'Not found', 'The answer did not come from the vault server.'],
     ['a change without a record', (feed) => [...feed, null], 'The answer did not come from the vault server.'],
   ])('with %s', async (_what, tamper, refusal) => {

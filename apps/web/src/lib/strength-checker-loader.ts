@@ -8,8 +8,11 @@ import { createStore } from './store.ts'
 
 const RETRY_DELAYS_MS = [2_000, 5_000, 15_000]
 
+/** Whether all tries of an earlier screen have failed. The next screen says so at once, while it tries again. */
+let hasFailed = false
+
 export function strengthCheckerLoader(load = loadPasswordStrength) {
-  const { get, set, subscribe } = createStore({ ready: passwordStrengthReady(), failed: false })
+  const { get, set, subscribe } = createStore({ ready: passwordStrengthReady(), failed: hasFailed })
 
   /** Starts the load. Returns the function that stops it when the screen goes away. */
   function start() {
@@ -19,12 +22,17 @@ export function strengthCheckerLoader(load = loadPasswordStrength) {
     async function attempt(number: number) {
       try {
         await load()
+        hasFailed = false
         if (!stopped) set({ ready: true, failed: false })
       } catch {
         if (stopped) return
         const delay = RETRY_DELAYS_MS[number]
-        if (delay === undefined) set({ ready: false, failed: true })
-        else timer = setTimeout(attempt, delay, number + 1)
+        if (delay !== undefined) {
+          timer = setTimeout(attempt, delay, number + 1)
+          return
+        }
+        hasFailed = true
+        set({ ready: false, failed: true })
       }
     }
 

@@ -1,6 +1,6 @@
 import { createStore } from '../lib/store.ts'
 
-/** What closes each open dialog, that of the topmost last. */
+/** What the browser's Back calls for each open dialog and held page, that of the topmost last. */
 export const openDialogs = createStore<readonly (() => void)[]>([])
 
 /** Returns the function to call when the dialog has gone. */

@@ -17,7 +17,7 @@ import { changeServer } from './flows/change-server.ts'
 import { createNewVault, editOnboardingPassword, finishRecoveryKit } from './flows/entry/create-new-vault.ts'
 import { resetLocalVaultWithRecoveryKey, signInWithRecoveryKey } from './flows/entry/recover-vault.ts'
 import { submitSignIn } from './flows/entry/sign-in-flow.ts'
-import { completeSignup, sendSignupCode } from './flows/entry/sign-up-flow.ts'
+import { completeSignup, readDevCode, sendSignupCode } from './flows/entry/sign-up-flow.ts'
 import { submitTwoStepCode } from './flows/entry/two-step-code.ts'
 import { unlockWithPasskey, unlockWithPassword } from './flows/entry/unlock-vault.ts'
 import { closeVault } from './flows/lock-vault.ts'
@@ -84,7 +84,8 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           onSendCode={(email) => sendSignupCode(app, email)}
           onSubmit={(account) => completeSignup(app, account)}
           onCancel={leaveFor({ view: 'signin' })}
-          onShowDevCode={app.desktop ? async (email) => (await app.loadAccounts()).devCode(email) : undefined}
+          onShowDevCode={app.desktop ? (email) => readDevCode(app, email) : undefined}
+          onEdit={clearError}
           error={error}
         />
       )
@@ -98,6 +99,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           onSubmit={(password) => (kit ? editOnboardingPassword(app, password) : createNewVault(app, password))}
           // A vault that was just made has a Recovery Key that the person must save first.
           onExisting={kit ? undefined : leaveFor({ view: 'locked' })}
+          onReturn={kit && goTo({ view: 'recovery-kit', kit })}
           onEdit={clearError}
           error={error}
         />
@@ -126,12 +128,14 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           withEmail
           onSubmit={(recoveryKey, newPassword, email) => signInWithRecoveryKey(app, email, recoveryKey, newPassword)}
           onCancel={leaveFor({ view: 'signin' })}
+          onEdit={clearError}
           error={error}
         />
       ) : (
         <RecoverScreen
           onSubmit={(recoveryKey, newPassword) => resetLocalVaultWithRecoveryKey(app, recoveryKey, newPassword)}
           onCancel={leaveFor({ view: 'locked' })}
+          onEdit={clearError}
           error={error}
         />
       )
@@ -143,6 +147,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           code={kit.recoveryKey}
           firstRun={kit.newVaultPassword !== undefined}
           onBack={kit.newVaultPassword ? goTo({ view: 'setup', step: 'create', kit }) : undefined}
+          onLeave={() => finishRecoveryKit(app)}
           onConfirmed={() => forgetConfirmed(kit.keyBundle)}
           onDone={() => finishRecoveryKit(app)}
           error={error}

@@ -1,14 +1,16 @@
-import { encodeRecoveryKey, type VaultSession } from '@orvane-tavra/web-core'
+import { encodeRecoveryKey, reduceSyncChanges, type VaultSession } from '@orvane-tavra/web-core'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { type RenderResult, render } from 'vitest-browser-react'
+import { aVault } from '../../../../packages/web-core/test/a-vault.ts'
 import type { DesktopBridge } from '../lib/desktop-bridge.ts'
 import { createDisplayPreferences } from '../lib/display-preferences.ts'
 import { createApp, update } from './app.ts'
 import { bootVaultApp } from './flows/boot-vault-app.ts'
 import { lockVault } from './flows/lock-vault.ts'
 import { replaceRecoveryKey } from './flows/replace-recovery-key.ts'
+import { rememberUnconfirmed } from './flows/unconfirmed-recovery-key.ts'
 import { VaultApp } from './VaultApp.tsx'
 
 afterEach(() => vi.restoreAllMocks())
@@ -78,13 +80,49 @@ it('keeps nothing in memory of what was on screen before a lock', async () => {
   expect(kit.deref()).toBeUndefined()
 })
 
+it.each([
+  ['recover', 'Recovery key'],
+  ['signup', 'Email'],
+] as const)('shows the error of the last try on the screen "%s" only until something is typed', async (view, field) => {
+  const app = createApp({ desktop: null })
+  update(app, { mode: 'accounts', place: { view }, error: 'That was wrong.' })
+  const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+  await expect.element(page.getByRole('alert')).toHaveTextContent('That was wrong.')
+  await page.getByLabelText(field).fill('a')
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})
+
 describe('a new Recovery Key', () => {
   const recoveryCode = encodeRecoveryKey(Uint8Array.from({ length: 32 }, (_, index) => index * 7))
+
+  const acceptEverything = () =>
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (_url, init) => Response.json(JSON.parse(`${init?.body}`)))
+
+  it('is shown only to somebody who knows the vault password', async () => {
+    const app = createApp({ desktop: null })
+    const vault = await aVault({ userId: 'uma' })
+    acceptEverything()
+    app.unlocked = { ...vault, load: Promise.resolve() }
+    rememberUnconfirmed(vault.keyBundle)
+    update(app, { place: { view: 'unlocked' }, remote: reduceSyncChanges({ keyBundle: vault.keyBundle }, []) })
+
+    const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+    await page.getByRole('button', { name: 'Create new recovery key' }).click()
+    const dialog = page.getByRole('dialog', { name: 'Re-enter your vault password' })
+    await dialog.getByLabelText('Vault password').fill('a guess')
+    await dialog.getByRole('button', { name: 'Continue' }).click()
+    await expect.element(dialog.getByRole('alert')).toBeVisible()
+    expect(fetch).not.toHaveBeenCalled()
+    await dialog.getByLabelText('Vault password').fill(vault.password)
+    await dialog.getByRole('button', { name: 'Continue' }).click()
+    await expect.element(page.getByRole('heading', { name: 'Save your recovery key' })).toBeVisible()
+  })
 
   /** The web vault in a tab of its own, in front of a server that accepts everything. */
   function openTab() {
     const app = createApp({ desktop: null })
-    vi.spyOn(globalThis, 'fetch').mockImplementation(async (_url, init) => Response.json(JSON.parse(`${init?.body}`)))
+    vi.spyOn(app.passwordPrompt, 'ask').mockResolvedValue('their password')
+    acceptEverything()
     const keyBundle = { userId: app.api.userId, revision: 1 } as KeyBundle
     const regenerateRecoveryKey = async () => {
       const recoveryWrappedUserKey = { nonce: crypto.randomUUID(), ciphertext: crypto.randomUUID() }

@@ -5,6 +5,7 @@ import type { App } from './app.ts'
 import { followBackButton } from './back-button.ts'
 import { CrashGuard } from './CrashGuard.tsx'
 import { EntryPlace } from './EntryPlace.tsx'
+import { fetchLatePieces } from './late-pieces.ts'
 import { loadOpenVault } from './load-open-vault.ts'
 import { listenToPage } from './page-events.ts'
 import { ReenterPasswordDialog } from './ReenterPasswordDialog.tsx'
@@ -25,12 +26,16 @@ export function VaultApp({ app, preferences }: VaultAppProps) {
   useEffect(() => followBackButton(app), [app])
 
   const { place, open, generation } = state
+  const isOpen = place.view === 'unlocked'
+  useEffect(() => {
+    if (isOpen) void fetchLatePieces('openVault')
+  }, [isOpen])
 
   // React keeps the previous drawing in memory. Drawing twice after a lock replaces it, and the open vault is gone.
   const [, drawAgain] = useState(generation)
   useEffect(() => drawAgain(generation), [generation])
 
-  if (place.view !== 'unlocked') {
+  if (!isOpen) {
     return (
       <>
         <EntryPlace key={generation} app={app} state={state} />

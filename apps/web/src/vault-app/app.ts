@@ -90,6 +90,12 @@ export function update({ state }: App, change: Partial<AppState>): void {
   state.set({ ...state.get(), ...change })
 }
 
+/** Adds to the notice above the open vault, which may hold other news that the person hasn't read yet. */
+export function addNotice(app: App, news: string): void {
+  const { notice } = app.state.get().open
+  updateOpen(app, { notice: [notice, news].filter(Boolean).join(' ') })
+}
+
 export function updateOpen(app: App, change: Partial<OpenVault>): void {
   update(app, { open: { ...app.state.get().open, ...change } })
 }

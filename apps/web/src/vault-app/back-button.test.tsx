@@ -1,12 +1,14 @@
 import '@orvane-tavra/tavra-ui/tokens.css'
 import '../components.css'
-import type { DecryptedItem } from '@orvane-tavra/web-core'
+import { type DecryptedItem, encodeRecoveryKey, type VaultSession } from '@orvane-tavra/web-core'
+import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createDisplayPreferences } from '../lib/display-preferences.ts'
 import { type App, createApp, update, updateOpen } from './app.ts'
 import { lockVault } from './flows/lock-vault.ts'
+import type { Place } from './state.ts'
 import { VaultApp } from './VaultApp.tsx'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -31,6 +33,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   updateOpen(app, { isUnsaved: false, panel: null, editing: null })
+  update(app, { place: { view: 'unlocked' } })
   await atEntry(0)
   await unmount()
 })
@@ -98,4 +101,50 @@ it('returns to the first entry with a lock', async () => {
   lockVault(app)
   await atEntry(0)
   expect(app.state.get().place.view).toBe('locked')
+})
+
+const recoveryKey = encodeRecoveryKey(Uint8Array.from({ length: 32 }, (_, index) => index * 7))
+const keyBundle = { userId: 'ada', revision: 2, recoveryWrappedUserKey: { nonce: 'new' } } as KeyBundle
+
+it.each<[string, Place, string, () => Promise<void>]>([
+  [
+    'a new Recovery Key',
+    { view: 'recovery-kit', kit: { recoveryKey, keyBundle } },
+    'Leave your recovery key?',
+    () => expect.element(page.getByLabelText('Recovery Key', { exact: true })).toBeVisible(),
+  ],
+  [
+    'what was typed for a new account',
+    { view: 'signup' },
+    'Leave without an account?',
+    () => page.getByLabelText('Email').fill('ada@example.org'),
+  ],
+])('asks before it drops %s', async (_what, place, title, start) => {
+  app.unlocked = { session: { lock() {} } as VaultSession, keyBundle, load: Promise.resolve() }
+  update(app, { place })
+  await start()
+  await atEntry(1)
+  history.back()
+  const asked = page.getByRole('alertdialog', { name: title })
+  await asked.getByRole('button', { name: 'Stay here' }).click()
+  await atEntry(1)
+  expect(app.state.get().place).toBe(place)
+  expect(window.dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
+  history.back()
+  await asked.getByRole('button', { name: 'Leave', exact: true }).click()
+  await atEntry(0)
+  expect(app.state.get().place).not.toBe(place)
+  expect(window.dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(true)
+})
+
+it('leads from the password of a new vault back to its Recovery Key, which nobody has seen yet', async () => {
+  const kit = { recoveryKey, keyBundle, newVaultPassword: 'correct Horse 7 battery' }
+  update(app, { place: { view: 'recovery-kit', kit } })
+  await page.getByRole('button', { name: "I've saved it securely" }).click()
+  await expect.element(page.getByLabelText('Group 1')).toBeVisible()
+  for (const heading of ['Save your recovery key', 'Create your vault', 'Save your recovery key']) {
+    await atEntry(1)
+    history.back()
+    await expect.element(page.getByRole('heading', { name: heading })).toBeVisible()
+  }
 })

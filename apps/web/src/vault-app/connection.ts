@@ -1,5 +1,6 @@
 /** How requests reach the server, and how a server that can't be reached is told from one that refuses. */
 import type { HttpTransport } from '@orvane-tavra/web-core'
+import { isPieceMissing, PIECE_MISSING } from '../lib/missing-piece.ts'
 
 export const UNREACHABLE = "The server can't be reached. Check your connection and try again."
 
@@ -26,16 +27,10 @@ async function arrived<T>(work: Promise<T>): Promise<T> {
   }
 }
 
-/** How browsers say that a piece of the app could not be fetched. */
-const PIECE_MISSING = /dynamically imported module|module script failed/i
-
-/** Whether the server, or a piece of the app, could not be reached. Every status but 4xx, a refusal, counts as that. */
+/** Whether the server could not be reached. Every status but 4xx, a refusal, counts as that. */
 export function isUnreachable(error: unknown): boolean {
-  if (!(error instanceof Error)) return false
-  const { status } = error as { status?: number }
-  return (
-    error instanceof ServerUnreachable || (status ? status < 400 || status >= 500 : PIECE_MISSING.test(error.message))
-  )
+  const { status }: { status?: number } = Object(error)
+  return error instanceof ServerUnreachable || (status ? status < 400 || status >= 500 : false)
 }
 
 /** The server's code for a refusal. */
@@ -44,5 +39,6 @@ export const codeOf = (error: unknown) => (error as { code?: string }).code
 /** Returns what a person reads about a failure. `sentence` puts it into words if the server was reached. */
 export function explain(error: unknown, sentence: (error: unknown) => string): string {
   if (error instanceof ServerUnreachable) return error.message
+  if (isPieceMissing(error)) return PIECE_MISSING
   return isUnreachable(error) ? UNREACHABLE : sentence(error)
 }

@@ -1,5 +1,5 @@
 /** The vault that the person's own items are in, and where new ones go. */
-import { newVaultId, ownVaultId, type SyncState, VaultKind, type VaultSession } from '@orvane-tavra/web-core'
+import { newVaultId, ownVaultId, VaultKind, type VaultSession } from '@orvane-tavra/web-core'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import type { App } from './app.ts'
 
@@ -8,8 +8,10 @@ export function personalVaultId(session: VaultSession): string {
   return ownVaultId(session.vaultIds(), VaultKind.personal) ?? ''
 }
 
-export function personalVault({ vaults }: SyncState): VaultRecord | null {
-  const liveIds = [...vaults.values()].flatMap(({ id, deleted }) => (deleted ? [] : id))
+/** Only a vault that opens counts. Anybody who has a session of the account can store the record of another one. */
+export function personalVault({ unlocked, state }: App): VaultRecord | null {
+  const { vaults } = state.get().remote
+  const liveIds = unlocked?.session.vaultIds().filter((id) => vaults.get(id)?.deleted === false) ?? []
   return vaults.get(ownVaultId(liveIds, VaultKind.personal) ?? '') ?? null
 }
 

@@ -1,6 +1,7 @@
 import { unlockVault, type VaultSession } from '@orvane-tavra/web-core'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import type { App } from './app.ts'
+import { currentKeyBundle } from './flows/new-secrets.ts'
 
 /** Lets a session ask for the vault password. The first time it gets `password`, if there is one. */
 export function armReunlock(app: App, session: VaultSession, password = ''): Reunlock {
@@ -11,9 +12,15 @@ export function armReunlock(app: App, session: VaultSession, password = ''): Reu
   return reunlock
 }
 
-/** Whether a password is the one that the held session asks for. */
-export async function checkVaultPassword({ unlocked }: App, password: string): Promise<boolean> {
-  return unlocked !== null && opensKeyBundle(password, unlocked.keyBundle)
+/**
+ * Whether a password is the one that the open vault asks for. A session without raw keys gets them only with the password
+ * that it was unlocked with, even after another device has changed it.
+ */
+export async function checkVaultPassword(app: App, password: string): Promise<boolean> {
+  const { unlocked } = app
+  if (!unlocked) return false
+  const hasRawKeys = unlocked.session.adapterKind === 'js'
+  return opensKeyBundle(password, hasRawKeys ? currentKeyBundle(app) : unlocked.keyBundle)
 }
 
 export async function opensKeyBundle(password: string, keyBundle: KeyBundle): Promise<boolean> {

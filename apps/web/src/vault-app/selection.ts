@@ -1,5 +1,6 @@
 /** Where the person is in the open vault. */
 import type { DecryptedItem } from '@orvane-tavra/web-core'
+import { PIECE_MISSING } from '../lib/missing-piece.ts'
 import { ALL_ITEMS, isPanel, type ListFilter, type NewItemType, PANELS } from '../lib/places.ts'
 import { type App, updateOpen } from './app.ts'
 import { personalVault } from './personal-vault.ts'
@@ -7,7 +8,7 @@ import type { AppState, OpenVault } from './state.ts'
 import { showToast } from './toast.ts'
 import { idOfEdit, isBeingSaved, tellStillSaving } from './what-a-save-replaces.ts'
 
-/** Every way to another place leads through here, so that nobody loses a half-written item without being asked. */
+/** Every way to another place leads through here, so that nobody loses anything unsaved without being asked. */
 function goTo(app: App, place: Partial<OpenVault>): void {
   const { open } = app.state.get()
   const isElsewhere = Object.entries(place).some(([key, value]) => open[key as keyof OpenVault] !== value)
@@ -71,10 +72,11 @@ export function setListFilter(app: App, filter: ListFilter): void {
   goTo(app, { filter, panel: null, editing: null })
 }
 
-/** A search closes an open panel, so that the person sees the list. Only a half-written new item stays open. */
+/** A search closes an open panel, so that the person sees the list. Only a new item and what is unsaved stay open. */
 export function search(app: App, query: string): void {
-  const { panel } = app.state.get().open
-  updateOpen(app, { query, panel: isPanel(panel) && panel !== PANELS.newItem ? null : panel })
+  const { panel, isUnsaved } = app.state.get().open
+  const staysOpen = !isPanel(panel) || panel === PANELS.newItem || isUnsaved
+  updateOpen(app, { query, panel: staysOpen ? panel : null })
 }
 
 export function editItem(app: App, item: DecryptedItem, { isRotating = false, isForCode = false } = {}): void {
@@ -90,8 +92,10 @@ export function openTotpSetup(app: App, itemId: string): void {
 }
 
 /** Opens the share dialog, for the person's own vault unless another is named. */
-export function shareVault(app: App, vault = personalVault(app.state.get().remote)): void {
+export function shareVault(app: App, vault = personalVault(app)): void {
   // The identity comes some time after the unlock. The dialog doesn't wait for it: it would open unexpectedly.
-  if (!app.state.get().open.sharingIdentity) showToast(app, "Sharing isn't ready yet. Try again in a moment.")
+  const { open, error } = app.state.get()
+  const isMissing = error === PIECE_MISSING
+  if (!open.sharingIdentity) showToast(app, isMissing ? error : "Sharing isn't ready yet. Try again in a moment.")
   else if (vault) updateOpen(app, { shareTarget: { type: 'vault', vault } })
 }

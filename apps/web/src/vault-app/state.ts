@@ -63,10 +63,12 @@ export interface OpenVault {
   editing: { item: DecryptedItem; isRotating: boolean; isForCode?: boolean } | null
   /** The new item that was begun last. Its record gets the same id. */
   newItem: { id: string; type: NewItemType }
-  /** The open editor holds something that nobody has saved. */
+  /** The open place holds something that the person would lose, or lose sight of, by leaving. */
   isUnsaved: boolean
-  /** Where the person wants to go from an unsaved item. They get there once they agree to lose the changes. */
+  /** Where the person wants to go from such a place. They get there once they agree to leave. */
   leavingFor: Partial<OpenVault> | null
+  /** An import or a restore is under way. It ends with the page. */
+  isAddingItems: boolean
   filter: ListFilter
   query: string
   notice: string
@@ -110,6 +112,7 @@ export const nothingOpen: OpenVault = {
   newItem: { id: '', type: 'login' },
   isUnsaved: false,
   leavingFor: null,
+  isAddingItems: false,
   filter: ALL_ITEMS,
   query: '',
   notice: '',

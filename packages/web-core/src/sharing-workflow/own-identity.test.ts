@@ -1,9 +1,9 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { anAccount, type TestAccount } from '../../test/an-account.ts'
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { LiveItemRecord } from '../records/index.ts'
-import { generateSharingIdentity } from '../sharing/index.ts'
+import { generateSharingIdentity, type PrivateSharingIdentity } from '../sharing/index.ts'
 import { type DecryptedItem, decryptItemRecords } from '../vault/index.ts'
 import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
 import { ensureSharingIdentity } from './index.ts'
@@ -68,6 +68,58 @@ it('publishes an identity that was only stored, and moves it out of a vault that
   expect(isVaultOfKind(found.itemRecord.vaultId, VaultKind.system)).toBe(true)
   const { items } = await readNewestRecords(api, ana.session)
   expect(items.get(misplaced.id)).toMatchObject({ deleted: true, revision: 2 })
+})
+
+describe('after a connection was lost while an identity was being moved', () => {
+  /** The requests of a move: the system vault, the copy in there, and the end of the old item. */
+  const requests = ['putVault', 'putItem', 'putItem'] as const
+
+  /** Loses the connection at one request, which the server may have got. */
+  async function interruptMove(index: number, isStored: boolean) {
+    const { privatePayload, publicRecord } = await generateSharingIdentity(ana.userId)
+    const misplaced = await store(ana.vault.id, privatePayload)
+    await api.putSharingIdentity(publicRecord)
+    let sent = 0
+    for (const name of new Set(requests)) {
+      const put = api[name].bind(api) as (...write: unknown[]) => Promise<never>
+      vi.spyOn(api, name).mockImplementation(async (...write: unknown[]) => {
+        const isLost = sent++ === index
+        if (!isLost || isStored) await put(...write)
+        if (isLost) throw new TypeError('Failed to fetch')
+        return undefined as never
+      })
+    }
+    await expect(ensure()).rejects.toThrow('Failed to fetch')
+    vi.restoreAllMocks()
+    return { privatePayload, misplaced }
+  }
+
+  it.each(requests.flatMap((name, index) => [false, true].map((isStored) => ({ request: index + 1, name, isStored }))))(
+    'finishes the move: request $request, $name, stored: $isStored',
+    async ({ request, isStored }) => {
+      const { privatePayload, misplaced } = await interruptMove(request - 1, isStored)
+      const found = await ensure()
+      expect(found).toMatchObject({ privateIdentity: privatePayload, created: false })
+      expect(isVaultOfKind(found.itemRecord.vaultId, VaultKind.system)).toBe(true)
+      const { items } = await readNewestRecords(api, ana.session)
+      expect(items.get(misplaced.id)).toMatchObject({ deleted: true })
+    },
+  )
+
+  it.each<[string, (own: PrivateSharingIdentity) => object]>([
+    ['with keys of their own', () => ({})],
+    [
+      "with the person's private keys, which they know",
+      ({ hpkePrivateKey, signingPrivateKey }) => ({ hpkePrivateKey, signingPrivateKey }),
+    ],
+  ])('believes no identity that a member of the other vault has put there since, %s', async (_what, keep) => {
+    const { misplaced, privatePayload } = await interruptMove(1, false)
+    const planted = await generateSharingIdentity(ana.userId)
+    const record = await ana.session.updateItem(misplaced, { ...planted.privatePayload, ...keep(privatePayload) })
+    await api.putItem(record, misplaced.revision)
+    server.store.putSharingIdentity(ana.userId, { ...planted.publicRecord, revision: 2 }, 1)
+    await expect(ensure()).rejects.toThrow()
+  })
 })
 
 it('writes nothing when the directory holds a key that no stored identity has', async () => {

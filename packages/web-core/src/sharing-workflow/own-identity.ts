@@ -1,4 +1,5 @@
 import type { OrvaneTavraApi } from '../api/index.ts'
+import { utf8 } from '../encoding.ts'
 import type { LiveItemRecord, SharingIdentity } from '../records/index.ts'
 import {
   generateSharingIdentity,
@@ -9,6 +10,8 @@ import {
 import type { DecryptedItem, VaultSession } from '../vault/index.ts'
 import { ensureSystemVault } from '../vault/system-vault.ts'
 import { isVaultOfKind, ownVaultId, VaultKind } from '../vault-ids.ts'
+
+const VAULT_ID_DOMAIN = 'orvane-tavra/system-vault-of-identity/v1'
 
 export interface OwnSharingIdentity {
   privateIdentity: PrivateSharingIdentity
@@ -36,14 +39,15 @@ export async function ensureSharingIdentity({
   session: VaultSession
   decryptedItems: readonly DecryptedItem[]
 }): Promise<OwnSharingIdentity> {
-  const stored = storedIdentities(session, decryptedItems)
+  const stored = await storedIdentities(session, decryptedItems)
   if (stored.length === 0) return createIdentity(api, session)
 
   const published = await api.getSharingIdentity()
   const found = published ? stored.find(({ payload }) => payload.keyId === published.keyId) : stored[0]
   if (!found) throw new Error('server sharing identity does not match encrypted local identity')
 
-  const itemRecord = isInSystemVault(found) ? found.record : await moveToSystemVault(api, session, found)
+  const itemRecord = isInSystemVault(found) ? found.record : await copyToSystemVault(api, session, found)
+  await deleteOtherCopies(api, session, found, decryptedItems)
   const privateIdentity = found.payload as unknown as PrivateSharingIdentity
   const publicRecord = published ?? (await publish(api, session, publicSharingIdentityFromPrivate(privateIdentity)))
   return { privateIdentity, publicRecord, itemRecord, created: false }
@@ -53,11 +57,21 @@ export async function ensureSharingIdentity({
  * Returns the identities in the system vault, or those in other vaults when the account has no system vault. Somebody
  * who has the key of another vault could put their own sharing keys there. A dishonest server could then publish these
  * as this person's, and withhold the right ones.
+ *
+ * If the connection was lost after the system vault was made for an identity, that identity is still in another vault.
+ * The system vault's id tells it from all others.
  */
-function storedIdentities(session: VaultSession, items: readonly DecryptedItem[]): DecryptedItem[] {
-  const stored = items.filter(({ payload }) => payload.type === INTERNAL_SHARING_IDENTITY_TYPE)
-  return ownVaultId(session.vaultIds(), VaultKind.system) ? stored.filter(isInSystemVault) : stored
+async function storedIdentities(session: VaultSession, items: readonly DecryptedItem[]): Promise<DecryptedItem[]> {
+  const stored = items.filter(isIdentity)
+  const vaultIds = session.vaultIds()
+  const moved = stored.filter(isInSystemVault)
+  if (moved.length > 0) return moved
+  if (!ownVaultId(vaultIds, VaultKind.system)) return stored
+  const idsOfTheirVaults = await Promise.all(stored.map(systemVaultIdFor))
+  return stored.filter((_, index) => vaultIds.includes(idsOfTheirVaults[index]!))
 }
+
+const isIdentity = ({ payload }: DecryptedItem) => payload.type === INTERNAL_SHARING_IDENTITY_TYPE
 
 const isInSystemVault = ({ record }: DecryptedItem) => isVaultOfKind(record.vaultId, VaultKind.system)
 
@@ -70,13 +84,36 @@ async function createIdentity(api: OrvaneTavraApi, session: VaultSession): Promi
   return { privateIdentity: privatePayload, publicRecord, itemRecord, created: true }
 }
 
-/** Moves an identity out of a vault that can be shared, since members of that vault would get the private keys. */
-async function moveToSystemVault(api: OrvaneTavraApi, session: VaultSession, { record, payload }: DecryptedItem) {
-  const vaultId = await ensureSystemVault(api, session)
-  const moved = await session.createItem(vaultId, crypto.randomUUID(), payload)
-  await api.putItem(moved)
-  await api.putItem(session.deleteItem(record), record.revision)
-  return moved
+async function copyToSystemVault(api: OrvaneTavraApi, session: VaultSession, identity: DecryptedItem) {
+  const vaultId = await ensureSystemVault(api, session, await systemVaultIdFor(identity))
+  const copy = await session.createItem(vaultId, crypto.randomUUID(), identity.payload)
+  await api.putItem(copy)
+  return copy
+}
+
+/** Deletes an identity from vaults that can be shared, since members of such a vault would get the private keys. */
+async function deleteOtherCopies(
+  api: OrvaneTavraApi,
+  session: VaultSession,
+  { payload: { keyId } }: DecryptedItem,
+  items: readonly DecryptedItem[],
+): Promise<void> {
+  for (const item of items) {
+    if (!isIdentity(item) || isInSystemVault(item) || item.payload.keyId !== keyId) continue
+    await api.putItem(session.deleteItem(item.record), item.record.revision)
+  }
+}
+
+/**
+ * Returns the id of the system vault that is made for an identity: a digest over the whole identity, in the form of a
+ * UUID. Only the vault's owner can make a vault that opens under this id, and no other identity has the same digest.
+ */
+async function systemVaultIdFor({ payload }: DecryptedItem): Promise<string> {
+  const identity = utf8(JSON.stringify([VAULT_ID_DOMAIN, payload]))
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', identity))
+  const digits = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
+  const uuid = digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, '$1-$2-$3-$4-$5')
+  return `${VaultKind.system}-${uuid}`
 }
 
 async function publish(api: OrvaneTavraApi, session: VaultSession, record: SharingIdentity): Promise<SharingIdentity> {

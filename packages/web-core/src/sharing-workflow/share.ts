@@ -96,14 +96,13 @@ export async function shareItemWithRecipient({
 }
 
 /**
- * Returns the item as it is stored now. An item under an old Vault Key, which somebody who was shut out may have, first
- * gets a new Item Key. Other recipients of the item can't open it then until the owner shares it with them again.
+ * Returns the item as it is stored now. If somebody who lost access may have its key, it first gets a new one. Other recipients of the item can't open it then until the owner shares it with them again.
  */
 async function readItemToShare({ api, session }: Pick<Share, 'api' | 'session'>, itemId: string) {
   const newest = (await readNewestRecords(api, session)).items.get(itemId)
   if (!newest || newest.deleted) throw new Error('this item has been deleted')
   const payload = await session.decryptItem(newest)
-  if (!session.isUnderOldKey(newest)) return newest
+  if (!session.needsNewItemKey(newest)) return newest
   const resealed = await session.updateItem(newest, payload)
   await api.putItem(resealed, newest.revision)
   return resealed

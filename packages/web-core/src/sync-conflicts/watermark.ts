@@ -11,8 +11,8 @@ import type { DecryptedItem } from '../vault/index.ts'
 import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
 
 /**
- * A revision for each `watermarkKey`, and the entries of `sharingRevisions`. It holds only ids and numbers, so it may be
- * stored unencrypted.
+ * A revision for each `watermarkKey`, and what else a client remembers, such as the entries of `sharingRevisions`. It
+ * holds only ids and numbers, so it may be stored unencrypted.
  */
 export type Revisions = Readonly<Record<string, number>>
 

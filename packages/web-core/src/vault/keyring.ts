@@ -1,14 +1,48 @@
+import { base64ToBytes } from '../encoding.ts'
 import type { KeyAdapter } from '../key-adapter.ts'
 import type { VaultRecord } from '../records/index.ts'
 import type { SessionLock } from './session-lock.ts'
 
 const KEY_WITHHELD = "The server withholds this vault's newest key, so nothing can be saved in it now."
 
+interface HeldKey<Key> {
+  /** The record that the key comes from. A shared key has none. */
+  record: VaultRecord | undefined
+  revision: number
+  number: number
+  key: Key
+}
+
 interface HeldVault<Key> {
   /** The key came from another person's share. */
   shared: boolean
   /** Newest first. */
-  keys: { revision: number; key: Key }[]
+  keys: HeldKey<Key>[]
+}
+
+/** What the device has seen of an own vault, now or earlier. */
+export interface SeenVault {
+  /** The newest revision. */
+  revision: number
+  /** The `vaultKeyNumber` of the newest key that the device has used; 0 if it isn't known. */
+  keyNumber: number
+  /**
+   * The `vaultKeyNumber` of each key whose record the server no longer has, for example after its operator has restored a
+   * backup. Nobody could open after a lock what is sealed under such a key.
+   */
+  lostKeys: ReadonlySet<number>
+}
+
+const SEALED_KEY_BITS = 32
+
+/**
+ * Returns a number that tells apart the keys which a vault has had: the revision of the key's record, followed by the
+ * first bits of the sealed key. A revision alone isn't enough: a dishonest server can refuse a new key, keep it, and
+ * serve it in place of the key that got the same revision later.
+ */
+function vaultKeyNumber({ revision, wrappedVaultKey }: VaultRecord): number {
+  const sealedKey = new DataView(base64ToBytes(wrappedVaultKey.ciphertext).buffer)
+  return revision * 2 ** SEALED_KEY_BITS + sealedKey.getUint32(0)
 }
 
 /**
@@ -16,29 +50,29 @@ interface HeldVault<Key> {
  *
  * A rotation gives a vault a new key, and another device may write under the old key until it learns of the rotation.
  * So the ring holds for each vault the key of its newest record, which seals, and the keys of its older records, which
- * only open.
+ * only open. Keys that the server has lost only open too.
  */
 export class Keyring<Key = unknown> {
   readonly adapter: KeyAdapter<Key>
   readonly userKey: Key
   readonly #lock: SessionLock
   readonly #vaults = new Map<string, HeldVault<Key>>()
-  readonly #seenRevisions: ReadonlyMap<string, number>
+  readonly #seenVaults: ReadonlyMap<string, SeenVault>
 
   /**
-   * Takes over the User Key, and releases it in `clear`. `seenRevisions` names the newest revision that the device has
-   * seen of each own vault, and may change at any time.
+   * Takes over the User Key, and releases it in `clear`. `seenVaults` says what the device has seen of each own vault,
+   * and may change at any time.
    */
   constructor(
     lock: SessionLock,
     adapter: KeyAdapter<Key>,
     userKey: Key,
-    seenRevisions: ReadonlyMap<string, number> = new Map(),
+    seenVaults: ReadonlyMap<string, SeenVault> = new Map(),
   ) {
     this.adapter = lock.guard(adapter)
     this.userKey = userKey
     this.#lock = lock
-    this.#seenRevisions = seenRevisions
+    this.#seenVaults = seenVaults
   }
 
   hasVault(vaultId: string): boolean {
@@ -55,9 +89,9 @@ export class Keyring<Key = unknown> {
 
   /** Returns the key that seals, and after it the keys that only open. */
   vaultKeys(vaultId: string): [Key, ...Key[]] {
-    const held = this.#vaults.get(vaultId)
-    if (!held) throw new Error('vault key unavailable')
-    return held.keys.map(({ key }) => key) as [Key, ...Key[]]
+    const held = this.#keysOf(vaultId)
+    if (held.length === 0) throw new Error('vault key unavailable')
+    return held.map(({ key }) => key) as [Key, ...Key[]]
   }
 
   /**
@@ -72,32 +106,61 @@ export class Keyring<Key = unknown> {
     return newest
   }
 
-  /** Whether the ring holds the key of the newest revision of an own vault that the device has seen. */
+  /** Whether the ring holds the newest key of an own vault that the device has seen, or a newer one. */
   holdsNewestKey(vaultId: string): boolean {
-    const newest = this.#vaults.get(vaultId)?.keys[0]
-    return newest !== undefined && newest.revision >= (this.#seenRevisions.get(vaultId) ?? 0)
+    const [newest] = this.#keysOf(vaultId)
+    const seen = this.#seenVaults.get(vaultId)
+    if (!newest || !seen) return newest !== undefined
+    if (newest.revision < seen.revision || seen.lostKeys.has(newest.number)) return false
+    // After older data was accepted, the vault's new key can have the revision of a lost key, or a lower one. Then only
+    // what the device remembers tells it from an old key.
+    const isNewerThan = (keyNumber: number) => newest.revision > revisionOf(keyNumber)
+    return newest.number === seen.keyNumber || [seen.keyNumber, ...seen.lostKeys].every(isNewerThan)
   }
 
-  holdsKeyOf({ id, revision }: Pick<VaultRecord, 'id' | 'revision'>): boolean {
-    return this.#vaults.get(id)?.keys.some((held) => held.revision === revision) ?? false
+  /** Returns the `vaultKeyNumber` of the key that seals, or 0 if there is none. */
+  newestKeyNumber(vaultId: string): number {
+    return this.#keysOf(vaultId)[0]?.number ?? 0
   }
 
-  /** Takes over the key of one revision of an own vault, and keeps the keys of the other revisions. */
-  addRevision(vaultId: string, revision: number, key: Key): void {
+  /** Returns the `vaultKeyNumber` of each held key that the server has lost, if `served` is the newest record it has. */
+  keysLostBy(served: VaultRecord): Set<number> {
+    const isLost = (held: HeldKey<Key>) => held.revision >= served.revision && !isKeyOf(held, served)
+    return new Set(this.#keysOf(served.id).flatMap((held) => (isLost(held) ? held.number : [])))
+  }
+
+  holdsKeyOf(record: VaultRecord): boolean {
+    return this.#keysOf(record.id).some((held) => isKeyOf(held, record))
+  }
+
+  /** Whether the ring holds a key for each revision that the vault has had. */
+  holdsAllKeysUpTo({ id, revision }: VaultRecord): boolean {
+    const revisions = this.#keysOf(id).map((held) => held.revision)
+    return new Set(revisions.filter((held) => held <= revision)).size === revision
+  }
+
+  /** Returns the records of the own vaults whose keys the ring holds, the oldest of each vault first. */
+  ownRecords(): VaultRecord[] {
+    const own = [...this.#vaults.values()].filter(({ shared }) => !shared)
+    return own.flatMap(({ keys }) => keys.toReversed().flatMap(({ record }) => record ?? []))
+  }
+
+  /** Takes over the key of one record of an own vault, and keeps the keys of the other records. */
+  addKeyOf(record: VaultRecord, key: Key): void {
     if (this.#lock.isLocked) {
       // The vault was locked while this key was being opened, and the ring is already empty.
       this.adapter.free(key)
       return
     }
-    const keys = this.#vaults.get(vaultId)?.keys ?? []
-    const sorted = [...keys, { revision, key }].sort((a, b) => b.revision - a.revision)
-    this.#vaults.set(vaultId, { shared: false, keys: sorted })
+    const keys = this.#vaults.get(record.id)?.keys ?? []
+    const sorted = [...keys, heldKey(record, key)].sort((a, b) => b.revision - a.revision)
+    this.#vaults.set(record.id, { shared: false, keys: sorted })
   }
 
-  /** Takes over a key that replaces all keys of its vault. */
-  setVaultKey(vaultId: string, revision: number, key: Key, shared: boolean): void {
+  /** Takes over a key that replaces all keys of its vault. `record` is the one that holds the key, if there is one. */
+  setVaultKey(vaultId: string, record: VaultRecord | undefined, key: Key, shared: boolean): void {
     const replaced = this.#vaults.get(vaultId)
-    this.#vaults.set(vaultId, { shared, keys: [{ revision, key }] })
+    this.#vaults.set(vaultId, { shared, keys: [heldKey(record, key)] })
     this.#release(replaced)
   }
 
@@ -112,9 +175,32 @@ export class Keyring<Key = unknown> {
     this.#lock.releaseUnused(() => this.adapter.free(this.userKey))
   }
 
+  /** Returns the keys of a vault, newest first, and last those that the server has lost. */
+  #keysOf(vaultId: string): HeldKey<Key>[] {
+    const keys = this.#vaults.get(vaultId)?.keys ?? []
+    const lostKeys = this.#seenVaults.get(vaultId)?.lostKeys
+    if (!lostKeys?.size) return keys
+    const isLost = ({ number }: HeldKey<Key>) => lostKeys.has(number)
+    return [...keys.filter((held) => !isLost(held)), ...keys.filter(isLost)]
+  }
+
   #release(vault: HeldVault<Key> | undefined): void {
     for (const { key } of vault?.keys ?? []) this.#lock.releaseUnused(() => this.adapter.free(key))
   }
+}
+
+function heldKey<Key>(record: VaultRecord | undefined, key: Key): HeldKey<Key> {
+  const number = record ? vaultKeyNumber(record) : 0
+  return { record: record && { ...record }, revision: revisionOf(number), number, key }
+}
+
+/** Whether a held key is the one in this record, whose envelope may be malformed. */
+function isKeyOf({ record }: HeldKey<unknown>, { revision, wrappedVaultKey }: VaultRecord): boolean {
+  return record?.revision === revision && record.wrappedVaultKey.ciphertext === wrappedVaultKey?.ciphertext
+}
+
+function revisionOf(keyNumber: number): number {
+  return Math.floor(keyNumber / 2 ** SEALED_KEY_BITS)
 }
 
 /** Lends a key to `use` and releases it afterwards, even when `use` fails. */

@@ -35,14 +35,22 @@ export function openItem(keys: Keyring, record: LiveItemRecord) {
   }))
 }
 
-/** Returns an item's next revision with a new payload. Only an item under an old Vault Key gets a new Item Key. */
-export async function updateItem(keys: Keyring, record: LiveItemRecord, payload: object): Promise<LiveItemRecord> {
+/**
+ * Returns an item's next revision with a new payload. Only an item under an old Vault Key gets a new Item Key, and one
+ * whose sealed Item Key is among `replacedItemKeys`.
+ */
+export async function updateItem(
+  keys: Keyring,
+  record: LiveItemRecord,
+  payload: object,
+  replacedItemKeys: ReadonlySet<string>,
+): Promise<LiveItemRecord> {
   const vaultKey = keys.sealingKey(record.vaultId)
   const next = atNextRevision(record)
   const envelopes = await withItemKey(keys, record, (itemKey, isUnderOldKey) =>
     withBytes(encodePayload(payload), (plaintext) =>
-      // A former member has the old Vault Key and so this Item Key. The new payload needs a key that they can't open.
-      isUnderOldKey
+      // Somebody who lost access may have the old Vault Key or this Item Key. The new payload needs a key of its own.
+      isUnderOldKey || replacedItemKeys.has(record.encryptedItemKey.ciphertext)
         ? sealUnderNewKey(keys.adapter, vaultKey, next, plaintext)
         : sealItem(keys.adapter, vaultKey, itemKey, next, plaintext),
     ),

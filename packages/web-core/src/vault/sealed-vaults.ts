@@ -1,7 +1,7 @@
 import type { Bytes } from '../encoding.ts'
 import type { Envelope, ItemRecord, LiveItemRecord, VaultRecord } from '../records/index.ts'
 import { vaultKeyContext } from './contexts.ts'
-import type { Keyring } from './keyring.ts'
+import { type Keyring, withKey } from './keyring.ts'
 import { atNextRevision, rekeyItem } from './sealed-items.ts'
 import { isUnreadable } from './vault-errors.ts'
 
@@ -23,6 +23,18 @@ export function openVaultKey<Key>(
   return adapter.unwrap('unwrapVaultKey', userKey, record.wrappedVaultKey, vaultKeyContext(record))
 }
 
+/**
+ * Returns the next record of a vault, with a new key and nothing that is sealed under it. The session needs no key of the
+ * vault for that.
+ */
+export async function renewVault(keys: Keyring, { id, userId, revision }: VaultRecord): Promise<VaultRecord> {
+  const next = revision + 1
+  const wrappedVaultKey = await withKey(keys.adapter, await keys.adapter.randomKey('VaultKey'), (vaultKey) =>
+    sealVaultKey(keys, vaultKey, id, next),
+  )
+  return { kind: 'vault', id, userId, revision: next, wrappedVaultKey, deleted: false }
+}
+
 /** Seals a vault and its live items under a new Vault Key, one item after another. */
 export async function rotateVault(
   keys: Keyring<Bytes>,
@@ -31,7 +43,6 @@ export async function rotateVault(
   itemRecords: ItemRecord[],
 ): Promise<Omit<RotatedVault, 'vaultKey'>> {
   keys.sealingKey(vaultRecord.id) // throws for a vault that this session must not write to
-  const heldKeys = keys.vaultKeys(vaultRecord.id).length
   const revision = vaultRecord.revision + 1
   const wrappedVaultKey = await sealVaultKey(keys, newVaultKey, vaultRecord.id, revision)
 
@@ -45,7 +56,7 @@ export async function rotateVault(
       // member could ever be shut out of its vault. Nobody can open the item at its new revision. That would ruin an
       // intact item whose key this session only lacks, so the session must have every key that the vault ever had, one
       // for each revision.
-      if (!isUnreadable(error) || heldKeys < vaultRecord.revision) throw error
+      if (!isUnreadable(error) || !keys.holdsAllKeysUpTo(vaultRecord)) throw error
       items.push(atNextRevision(record))
     }
   }

@@ -2,12 +2,16 @@ import type { OrvaneTavraApi } from '../api/index.ts'
 import { newVaultId, ownVaultId, VaultKind } from '../vault-ids.ts'
 import type { VaultSession } from './vault-session.ts'
 
-/** Returns the id of the account's own system vault, and makes the vault when there is none yet. */
-export async function ensureSystemVault(api: Pick<OrvaneTavraApi, 'putVault'>, session: VaultSession): Promise<string> {
+/** Returns the id of the account's own system vault. When there is none yet, makes one with the id `newId`. */
+export async function ensureSystemVault(
+  api: Pick<OrvaneTavraApi, 'putVault'>,
+  session: VaultSession,
+  newId = newVaultId(VaultKind.system),
+): Promise<string> {
   const existing = ownVaultId(session.vaultIds(), VaultKind.system)
   if (existing) return existing
 
-  const vault = await session.createVault(newVaultId(VaultKind.system))
+  const vault = await session.createVault(newId)
   try {
     await api.putVault(vault)
   } catch (error) {

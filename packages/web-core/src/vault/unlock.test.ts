@@ -81,16 +81,29 @@ it('refuses an adapter that it does not know, before anything is derived', async
   )
 })
 
-it('tells a wrong password from a damaged vault', async () => {
-  const damaged = { ...owner.vault, revision: 2 }
+it('refuses a wrong password with a code', async () => {
   const message = 'ciphertext authentication failed'
   for (const bundle of [owner.keyBundle, await aBundleForHandles()]) {
     const wrongPassword = await unlockVault('wrong', bundle, [owner.vault]).catch((error) => error)
     expect(wrongPassword).toMatchObject({ message, code: 'WRONG_PASSWORD' })
   }
-  const wrongVault = await unlockVault(owner.password, owner.keyBundle, [owner.vault, damaged]).catch((error) => error)
-  expect(wrongVault.message).toBe(message)
-  expect(wrongVault).not.toHaveProperty('code')
+})
+
+it.each([
+  ['passed off as another revision', { revision: 2 }],
+  ['without an envelope', { wrappedVaultKey: null as never }],
+])('leaves a vault closed whose record is %s, and opens all others', async (_what, damage) => {
+  const damaged = { ...owner.vault, id: 'damaged', ...damage }
+  const records = [damaged, owner.vault]
+  const sessions = [
+    await unlockVault(owner.password, owner.keyBundle, records),
+    await unlockVaultWithPasskey(passkey.credentialId, passkey.prfOutput, withPasskey, records),
+    (await recoverVault(owner.recoveryCode, 'new password', owner.keyBundle, records)).session,
+  ]
+  for (const session of sessions) {
+    expect(session.vaultIds()).toEqual([owner.vault.id])
+    expect(await session.decryptItem(item)).toMatchObject({ title: 'Bank' })
+  }
 })
 
 it('skips deleted vaults, and checks the password even without a vault', async () => {

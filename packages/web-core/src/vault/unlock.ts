@@ -7,7 +7,6 @@ import type { KdfParameters, KeyBundle, PasskeyEntry, VaultRecord } from '../rec
 import { passkeyContext } from './contexts.ts'
 import { openUserKey, type Password } from './key-bundle.ts'
 import { rawKeyAdapter } from './raw-key-adapter.ts'
-import { openVaultKey } from './sealed-vaults.ts'
 import { tagWrongPassword } from './vault-errors.ts'
 import { VaultSession } from './vault-session.ts'
 
@@ -50,7 +49,10 @@ function openPasskeyEntry(wrappingKey: Bytes, userId: string, { credentialId, wr
   })
 }
 
-/** Returns a session that takes over the User Key and opens the keys of all given vaults. Fails if one doesn't open. */
+/**
+ * Returns a session that takes over the User Key and opens the keys of the given vaults. A vault whose key doesn't open
+ * stays closed. If it made the unlock fail, one bad record would take all other vaults from their owner.
+ */
 export async function unlockVaultKeys<Key>(
   userId: string,
   userKey: Key,
@@ -58,19 +60,9 @@ export async function unlockVaultKeys<Key>(
   adapter: KeyAdapter<Key>,
   keyBundle?: KeyBundle,
 ): Promise<VaultSession> {
-  const session = new VaultSession(userId, userKey, adapter, keyBundle, vaultRecords)
-  try {
-    for (const record of vaultRecords) {
-      if (record.deleted) continue
-      const vaultKey = await openVaultKey({ adapter, userKey }, record)
-      if (adapter.kind === 'wasm') session.addWasmVaultKey(record.id, vaultKey)
-      else await withBytes(vaultKey as Bytes, (raw) => session.addVaultKey(record.id, raw))
-    }
-    return session
-  } catch (error) {
-    session.lock()
-    throw error
-  }
+  const session = new VaultSession(userId, userKey, adapter, keyBundle)
+  await session.takeVaultRecords(vaultRecords)
+  return session
 }
 
 type StoredKdf = Partial<KdfParameters> & { memory_kib?: number }

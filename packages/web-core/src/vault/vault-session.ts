@@ -21,10 +21,10 @@ import {
   withoutPasskey,
   withPasskey,
 } from './key-bundle.ts'
-import { Keyring } from './keyring.ts'
+import { Keyring, type SeenVault } from './keyring.ts'
 import { rawKeyAdapter } from './raw-key-adapter.ts'
 import { createItem, openItem, openItemKey, rekeyItem, tombstoneOf, updateItem } from './sealed-items.ts'
-import { openVaultKey, type RotatedVault, rotateVault, sealVaultKey } from './sealed-vaults.ts'
+import { openVaultKey, type RotatedVault, renewVault, rotateVault, sealVaultKey } from './sealed-vaults.ts'
 import { SessionLock } from './session-lock.ts'
 import { RawKeyFlowNeedsReunlockError } from './vault-errors.ts'
 
@@ -43,11 +43,13 @@ export class VaultSession {
   readonly #lock = new SessionLock()
   readonly #keyBundle: KeyBundle | null
   /** The records that the Vault Keys come from. An added key counts as that of its vault's newest record. */
-  readonly #vaultRecords: VaultRecord[]
+  readonly #vaultRecords: VaultRecord[] = []
   /** The ciphertexts of the sealed Item Keys that only a replaced Vault Key opens. */
   readonly #underOldKey = new Set<string>()
-  /** The newest revision of each own vault that the device has seen. All keyrings of the session read it. */
-  readonly #seenRevisions = new Map<string, number>()
+  /** The ciphertexts of the sealed Item Keys that the device has seen replaced by newer ones. */
+  readonly #replacedItemKeys = new Set<string>()
+  /** What the device has seen of each own vault. All keyrings of the session read it. */
+  readonly #seenVaults = new Map<string, SeenVault>()
   #keys: Keyring
   #keyChange: Promise<unknown> = Promise.resolve()
   #reunlockHandler: ReunlockHandler | null = null
@@ -59,12 +61,10 @@ export class VaultSession {
     userKey: unknown,
     adapter: KeyAdapter = rawKeyAdapter,
     keyBundle: KeyBundle | null = null,
-    vaultRecords: VaultRecord[] = [],
   ) {
     this.userId = userId
-    this.#keys = new Keyring(this.#lock, adapter, userKey, this.#seenRevisions)
+    this.#keys = new Keyring(this.#lock, adapter, userKey, this.#seenVaults)
     this.#keyBundle = keyBundle
-    this.#vaultRecords = vaultRecords.filter((record) => !record.deleted).map((record) => ({ ...record }))
   }
 
   get adapterKind(): AdapterKind {
@@ -94,18 +94,23 @@ export class VaultSession {
     return !this.#lock.isLocked && this.#keys.hasVault(vaultId)
   }
 
+  /** Whether the session has the key that a record of an own vault holds. It lacks the key if the record didn't open. */
+  holdsKeyOf(record: VaultRecord): boolean {
+    return !this.#lock.isLocked && this.#keys.holdsKeyOf(record)
+  }
+
   /** Replaces all keys of a vault with a copy of this one. The caller zero-fills its own key after that. */
   async addVaultKey(vaultId: string, key: Uint8Array, { shared = false } = {}): Promise<void> {
     await this.#ensureJsAdapter()
     this.assertUnlocked()
     if (!(key instanceof Uint8Array) || key.length !== 32) throw new Error('vault key must be 32 bytes')
-    this.#keys.setVaultKey(vaultId, this.#newestRevision(vaultId), new Uint8Array(key), shared)
+    this.#keys.setVaultKey(vaultId, this.#newestRecord(vaultId), new Uint8Array(key), shared)
   }
 
   /** Replaces all keys of a vault with this handle of the core module, which the session takes over. */
   addWasmVaultKey(vaultId: string, handle: unknown): void {
     this.assertUnlocked()
-    this.#keys.setVaultKey(vaultId, this.#newestRevision(vaultId), handle, false)
+    this.#keys.setVaultKey(vaultId, this.#newestRecord(vaultId), handle, false)
   }
 
   removeVaultKey(vaultId: string): void {
@@ -123,7 +128,7 @@ export class VaultSession {
       for (const record of records.toSorted((a, b) => b.revision - a.revision)) {
         if (record.deleted || keys.isShared(record.id) || keys.holdsKeyOf(record)) continue
         try {
-          keys.addRevision(record.id, record.revision, await openVaultKey(keys, record))
+          keys.addKeyOf(record, await openVaultKey(keys, record))
           this.#vaultRecords.push({ ...record })
         } catch {
           // The record may have been tampered with. The session goes on with the keys that it has.
@@ -133,13 +138,30 @@ export class VaultSession {
   }
 
   /**
-   * Tells the session which revision of an own vault the device has seen, now or earlier. Returns whether the session
-   * holds the key of that revision. Until it does, it seals nothing for this vault.
+   * Tells the session which revision of an own vault the device has seen, now or earlier, the number of the newest key
+   * that it has used there, and the newest record that the server has. Returns whether the session holds that key or a
+   * newer one, and the key of that revision, and the server has its record. Otherwise the session seals nothing for this
+   * vault.
    */
-  expectVaultKey(vaultId: string, revision: number): boolean {
+  expectVaultKey(vaultId: string, revision: number, keyNumber = 0, served?: VaultRecord): boolean {
     this.assertUnlocked()
-    this.#seenRevisions.set(vaultId, revision)
+    const lostKeys = served ? this.#keys.keysLostBy(served) : new Set<number>()
+    this.#seenVaults.set(vaultId, { revision, keyNumber, lostKeys })
     return this.#keys.holdsNewestKey(vaultId)
+  }
+
+  /**
+   * Returns the records of the person's own vaults whose keys the session holds, the oldest of each vault first. The
+   * server may have lost some of them.
+   */
+  heldVaultRecords(): VaultRecord[] {
+    this.assertUnlocked()
+    return this.#keys.ownRecords()
+  }
+
+  /** Returns a number for the key under which the session seals in an own vault. It reveals nothing about the key. */
+  vaultKeyNumber(vaultId: string): number {
+    return this.#keys.newestKeyNumber(vaultId)
   }
 
   /** Lends a copy of a Vault Key to one operation. */
@@ -167,10 +189,18 @@ export class VaultSession {
           wrappedVaultKey,
           deleted: false,
         }
-        keys.addRevision(vaultId, revision, new Uint8Array(vaultKey))
+        keys.addKeyOf(record, new Uint8Array(vaultKey))
         return record
       }),
     )
+  }
+
+  /**
+   * Returns the next record of a vault whose newest record doesn't open, with a new key. Once the caller has uploaded the
+   * record, `takeVaultRecords` takes the key. The vault's items stay under the older keys until they are sealed again.
+   */
+  renewVaultKey(record: VaultRecord): Promise<VaultRecord> {
+    return this.#withKeys((keys) => renewVault(keys, record))
   }
 
   /**
@@ -199,7 +229,9 @@ export class VaultSession {
     this.assertUnlocked()
     if (record.deleted) return null
     const { payload, isUnderOldKey } = await this.#withKeys((keys) => openItem(keys, record))
+    // A key that the server had lost seals again once the server has its record back.
     if (isUnderOldKey) this.#underOldKey.add(record.encryptedItemKey.ciphertext)
+    else this.#underOldKey.delete(record.encryptedItemKey.ciphertext)
     return payload
   }
 
@@ -212,8 +244,21 @@ export class VaultSession {
     return this.#underOldKey.has(record.encryptedItemKey.ciphertext)
   }
 
+  /**
+   * Tells the session that the device has seen a newer revision of an item than this record. The Item Key may have been
+   * taken back from somebody since, so `updateItem` seals the item under a new one.
+   */
+  distrustItemKey(record: LiveItemRecord): void {
+    this.#replacedItemKeys.add(record.encryptedItemKey.ciphertext)
+  }
+
+  /** Whether `updateItem` seals this record under a new Item Key. Whoever has only the item can't open it then. */
+  needsNewItemKey(record: LiveItemRecord): boolean {
+    return this.isUnderOldKey(record) || this.#replacedItemKeys.has(record.encryptedItemKey.ciphertext)
+  }
+
   updateItem(record: LiveItemRecord, payload: object): Promise<LiveItemRecord> {
-    return this.#withKeys((keys) => updateItem(keys, record, payload))
+    return this.#withKeys((keys) => updateItem(keys, record, payload, this.#replacedItemKeys))
   }
 
   /** Seals an item under a new Item Key. */
@@ -281,10 +326,10 @@ export class VaultSession {
 
     await this.#changeKeys(async (handles) => {
       const userKey = await openUserKey(rawKeyAdapter, password, keyBundle)
-      const keys = new Keyring(this.#lock, rawKeyAdapter, userKey, this.#seenRevisions)
+      const keys = new Keyring(this.#lock, rawKeyAdapter, userKey, this.#seenVaults)
       try {
-        for (const record of this.#vaultRecords.filter((known) => handles.holdsKeyOf(known))) {
-          keys.addRevision(record.id, record.revision, await openVaultKey(keys, record))
+        for (const record of handles.ownRecords()) {
+          keys.addKeyOf(record, await openVaultKey(keys, record))
         }
         this.assertUnlocked()
       } catch (error) {
@@ -332,7 +377,8 @@ export class VaultSession {
     }
   }
 
-  #newestRevision(vaultId: string): number {
-    return Math.max(0, ...this.#vaultRecords.filter(({ id }) => id === vaultId).map(({ revision }) => revision))
+  #newestRecord(vaultId: string): VaultRecord | undefined {
+    const records = this.#vaultRecords.filter(({ id }) => id === vaultId)
+    return records.sort((a, b) => b.revision - a.revision)[0]
   }
 }

@@ -50,9 +50,12 @@ it.each<[string, () => Promise<unknown>]>([
   ['making a vault of handles', async () => (await createInitialVault('new', 'user-2')).session.lock()],
   ['unlocking', async () => (await opened()).lock()],
   ['a wrong password', () => unlockVault('wrong', bundle, [owner.vault])],
-  ['a damaged vault', () => unlockVault(owner.password, bundle, [owner.vault, damagedVault()])],
+  ['a damaged vault', async () => (await unlockVault(owner.password, bundle, [owner.vault, damagedVault()])).lock()],
   ['a passkey', async () => (await unlockVaultWithPasskey('key', passkey.prfOutput, bundle, [owner.vault])).lock()],
-  ['a passkey for a damaged vault', () => unlockVaultWithPasskey('key', passkey.prfOutput, bundle, [damagedVault()])],
+  [
+    'a passkey for a damaged vault',
+    async () => (await unlockVaultWithPasskey('key', passkey.prfOutput, bundle, [damagedVault()])).lock(),
+  ],
   [
     'a recovery',
     async () => (await recoverVault(owner.recoveryCode, 'new', bundle, [owner.vault], WEAK_KDF, weak)).session.lock(),

@@ -1,6 +1,7 @@
 import type { ItemPayload } from '@orvane-tavra/web-core'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useState } from 'react'
 import { useFeedback } from '../../ui/use-feedback.ts'
+import { type OnUnsavedChange, useUnsaved } from '../../ui/use-unsaved.ts'
 import { type EditorStart, type EditorState, finishEditing, hasUnsavedChanges, startEditing } from './editor-state.ts'
 
 /** Makes one of the moves of `editor-state.ts`. */
@@ -12,8 +13,7 @@ export type Change = <Rest extends unknown[]>(
 interface EditorOptions extends EditorStart {
   onSave: (payload: ItemPayload) => unknown
   onDelete?: () => unknown
-  /** Called with true once there are unsaved changes, and with false when there are none any more. */
-  onUnsavedChange?: (isUnsaved: boolean) => void
+  onUnsavedChange?: OnUnsavedChange
 }
 
 /** The working copy of the item, and how it is saved or deleted. */
@@ -21,13 +21,7 @@ export function useItemEditor({ onSave, onDelete, onUnsavedChange, ...start }: E
   const [state, setState] = useState(() => startEditing(start))
   const { busy, feedback, run } = useFeedback()
 
-  const isUnsaved = hasUnsavedChanges(state, start.item)
-  const tell = useEffectEvent((news: boolean) => onUnsavedChange?.(news))
-  useEffect(() => {
-    if (!isUnsaved) return
-    tell(true)
-    return () => tell(false)
-  }, [isUnsaved])
+  useUnsaved(hasUnsavedChanges(state, start.item), onUnsavedChange)
 
   /** Ignores what is typed during a save: it would be lost when the editor closes. */
   const change: Change = (move, ...rest) => {

@@ -26,7 +26,8 @@ export function HealthScreen(props: HealthScreenProps) {
     <div className="stack health">
       <header>
         <h1>Health</h1>
-        {report && (
+        {/* Without the strength of the passwords, "0 logins" could be wrong. */}
+        {report && (report.length > 0 || strength === 'known') && (
           <p className="quiet">
             {report.length} {report.length === 1 ? 'login needs' : 'logins need'} attention. Fix opens the site so you
             can change the password, then saves the new one here.

@@ -1,5 +1,6 @@
 import { itemCount } from '@orvane-tavra/tavra-ui'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { type OnUnsavedChange, useUnsaved } from '../../ui/use-unsaved.ts'
 import { DropZone } from './DropZone.tsx'
 import { importFormatLabels } from './import-format-labels.ts'
 import { LeftOut } from './LeftOut.tsx'
@@ -12,10 +13,13 @@ import './import.css'
 interface ImportScreenProps {
   onImport: OnImport
   onViewItems: () => void
+  onUnsavedChange?: OnUnsavedChange
 }
 
-export function ImportScreen({ onImport, onViewItems }: ImportScreenProps) {
+export function ImportScreen({ onImport, onViewItems, onUnsavedChange }: ImportScreenProps) {
   const { state, importFile, save } = useImport(onImport)
+  // While the file is only being read, nothing is lost.
+  useUnsaved(state.step === 'busy' && state.progress !== '', onUnsavedChange)
   const keptFocus = useKeptFocus<HTMLDivElement>()
   return (
     <div className="stack">

@@ -41,6 +41,20 @@ alias,Short
   ])
 })
 
+it('leaves out one-time codes that the vault can’t make, and says of which logins', async () => {
+  const link = 'otpauth://totp/x?secret=JBSWY3DPEHPK3PXP'
+  const codes = [
+    ['Bank', `${link}&digits=8`],
+    ['Games', 'steam://JBSWY3DPEHPK3PXP'],
+    ['Mail', link],
+    ['Old', 'JBSWY3DP'],
+  ]
+  const rows = codes.map(([title, code]) => `${title},x,${code}\n`).join('')
+  const { items, leftOut } = await readExportFile(new File([`title,password,otpauth\n${rows}`], 'export.csv'))
+  expect(items.map(({ totpSecret }) => totpSecret)).toEqual([undefined, undefined, link, 'JBSWY3DP'])
+  expect(leftOut).toEqual(['One-time codes not imported: Bank, Games'])
+})
+
 it.each([
   [
     'custom fields',

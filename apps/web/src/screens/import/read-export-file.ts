@@ -1,4 +1,12 @@
-import { type ImportResult, importExport, MAX_IMPORT_BYTES } from '@orvane-tavra/web-core'
+import {
+  generateTotp,
+  type ImportResult,
+  importExport,
+  MAX_IMPORT_BYTES,
+  parseTotpInput,
+  textOf,
+  titleOf,
+} from '@orvane-tavra/web-core'
 
 export interface ReadExport extends Pick<ImportResult, 'format' | 'items'> {
   /** What can't be imported, a line for each reason. */
@@ -25,6 +33,9 @@ export async function readExportFile(file: File): Promise<ReadExport> {
     Map.groupBy(notes, ({ reason }) => reason),
     ([reason, rows]) => `${reason}: ${rows.length === 1 ? 'row' : 'rows'} ${listOf(rows.map(({ row }) => row))}`,
   )
+  const withoutCode = result.items.filter(({ totpSecret }) => totpSecret && !makesCodes(textOf(totpSecret)))
+  for (const item of withoutCode) delete item.totpSecret
+  if (withoutCode.length > 0) leftOut.push(`one-time codes not imported: ${listOf(withoutCode.map(titleOf))}`)
   if (fields.size > 0) leftOut.push(`other fields not imported: ${listOf([...fields])}`)
   return {
     format: result.format,
@@ -32,6 +43,19 @@ export async function readExportFile(file: File): Promise<ReadExport> {
     leftOut: leftOut.map((line) => line.charAt(0).toUpperCase() + line.slice(1)),
     isPartial: notes.length > 0,
   }
+}
+
+/** Exports also hold links to codes of other kinds, such as those of 8 digits. The vault can't make these. */
+function makesCodes(secret: string): boolean {
+  for (const read of [parseTotpInput, generateTotp]) {
+    try {
+      read(secret)
+      return true
+    } catch {
+      // The other one takes some secrets that this one refuses.
+    }
+  }
+  return false
 }
 
 function listOf(names: (string | number)[]): string {

@@ -42,9 +42,11 @@ export function useImport(onImport: OnImport) {
   }
 
   async function save({ items, format, leftOut }: ReadExport) {
-    setState({ step: 'busy', progress: '' })
+    const showProgress = (saved: number, total: number) =>
+      setState({ step: 'busy', progress: `Importing ${saved} of ${total}…` })
+    showProgress(0, items.length)
     try {
-      await onImport(items, (saved, total) => setState({ step: 'busy', progress: `Importing ${saved} of ${total}…` }))
+      await onImport(items, showProgress)
       if (items.length > 0) setImportFlag('done')
       setState({ step: 'done', count: items.length, format, leftOut })
     } catch (error) {

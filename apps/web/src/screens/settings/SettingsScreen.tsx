@@ -1,6 +1,7 @@
 import { type ComponentType, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { readStored, writeStored } from '../../lib/browser-storage.ts'
+import { LeaveQuestion, RECOVERY_CODES_SHOWN } from '../../ui/LeaveQuestion.tsx'
 import { AboutSection } from './AboutSection.tsx'
 import { AccountSection, type AccountSectionProps } from './account/AccountSection.tsx'
 import { AdvancedSection, type AdvancedSectionProps } from './advanced/AdvancedSection.tsx'
@@ -17,7 +18,10 @@ export interface AllSettingsProps
     AccountSectionProps,
     DevicesSectionProps,
     BackupSectionProps,
-    AdvancedSectionProps {}
+    AdvancedSectionProps {
+  /** The open section shows recovery codes, which can't be shown again. */
+  isUnsaved?: boolean
+}
 
 type SettingsScreenProps = ({ compact: true } & CompactSettingsProps) | ({ compact?: false } & AllSettingsProps)
 
@@ -41,12 +45,16 @@ export function SettingsScreen(props: SettingsScreenProps) {
 
 function AllSettings(props: AllSettingsProps) {
   const [open, setOpen] = useState(() => readStored('session', OPEN_SECTION_KEY) ?? '')
+  const [leavingFor, setLeavingFor] = useState<string | null>(null)
   const openName = SECTIONS.has(open) ? open : 'Account'
   const Section = SECTIONS.get(openName)!
   const body = useRef<HTMLDivElement>(null)
 
   function show(name: string) {
-    flushSync(() => setOpen(name))
+    flushSync(() => {
+      setOpen(name)
+      setLeavingFor(null)
+    })
     writeStored('session', OPEN_SECTION_KEY, name)
     // With little room the section would begin below what is on screen.
     body.current!.firstElementChild!.scrollIntoView({ block: 'nearest' })
@@ -63,7 +71,7 @@ function AllSettings(props: AllSettingsProps) {
             className="menu-row"
             aria-label={`${name} section`}
             aria-current={name === openName ? 'true' : undefined}
-            onClick={() => show(name)}
+            onClick={() => (props.isUnsaved && name !== openName ? setLeavingFor(name) : show(name))}
           >
             {name}
           </button>
@@ -73,6 +81,9 @@ function AllSettings(props: AllSettingsProps) {
         <QuickSettings {...props} />
         <Section {...props} />
       </div>
+      {leavingFor && (
+        <LeaveQuestion {...RECOVERY_CODES_SHOWN} onStay={() => setLeavingFor(null)} onLeave={() => show(leavingFor)} />
+      )}
     </div>
   )
 }

@@ -2,7 +2,6 @@
 import type { App } from '../app.ts'
 import { discardSignIn, storeSignedInSession } from '../flows/signed-in-session.ts'
 import type { Step } from '../steps.ts'
-import { isTwoStepOn } from './two-step-settings.ts'
 import { sessionToken } from './with-account-client.ts'
 
 /** If the server then asks for a two-step code, the page goes on with the session that it has. */
@@ -15,9 +14,16 @@ export async function signInAfresh(app: App, step: Step, password: string): Prom
 }
 
 /** Whether the session is too old to change credentials, and the password alone is enough for a new one. */
-export async function needsPasswordToSignIn(app: App, step: Step): Promise<boolean> {
+export async function mustSignInAfresh(app: App, step: Step): Promise<boolean> {
   if (!app.state.get().account) return false
   const accounts = await step(app.loadAccounts())
   const { fresh } = await step(accounts.session(sessionToken(app)))
-  return !fresh && !(await step(isTwoStepOn(app)))
+  if (fresh) return false
+  const { enabled } = await step(accounts.twoStepStatus(sessionToken(app)))
+  return !enabled
+}
+
+/** Asks for the vault password and signs in with it, if the session is too old to change credentials. */
+export async function askToSignInAfresh(app: App, step: Step): Promise<void> {
+  if (await mustSignInAfresh(app, step)) await signInAfresh(app, step, await step(app.passwordPrompt.ask()))
 }

@@ -1,8 +1,8 @@
 import { generateTotp } from '@orvane-tavra/web-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import type { App } from '../app.ts'
-import { aNetwork, aWebVault } from '../test/a-web-vault.ts'
+import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
 import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from './two-step-settings.ts'
 
 const network = aNetwork()
@@ -16,6 +16,16 @@ beforeAll(async () => {
   app = ada.app
 })
 afterAll(() => server.stop())
+
+it('asks for the vault password when the sign-in is too old to set up two-step sign-in', async () => {
+  server.clock.advance(11 * 60_000)
+  const earlier = app.api.token
+  const setup = setUpTwoStep(app)
+  await vi.waitFor(() => expect(app.passwordPrompt.requestId).not.toBeNull())
+  app.passwordPrompt.settle(app.passwordPrompt.requestId, PASSWORD)
+  expect(await setup).toHaveProperty('secret')
+  expect(app.api.token).not.toBe(earlier)
+})
 
 const codeOf = (secret: string) => generateTotp(secret, { timestamp: server.clock.now() }).token
 

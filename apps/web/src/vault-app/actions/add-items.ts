@@ -13,10 +13,12 @@ import {
   restoreBackupItems,
   type VaultSession,
 } from '@orvane-tavra/web-core'
+import { readStored, writeStored } from '../../lib/browser-storage.ts'
 import { PANELS } from '../../lib/places.ts'
-import { type App, updateOpen } from '../app.ts'
+import { type App, addNotice, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 import { refreshAfterWrite } from '../refresh/refresh-after-write.ts'
+import { refreshVault } from '../refresh/refresh-vault.ts'
 import { LockedMeanwhile, stepsOf } from '../steps.ts'
 import { whatHappened } from '../what-happened.ts'
 
@@ -32,6 +34,9 @@ const runs = new WeakMap<VaultSession, Run>()
 
 /** The runs that a lock has stopped, by the user's id. */
 const stoppedRuns = new Map<string, Run>()
+
+/** Where the tab keeps how far a run came that ended with its page. */
+const storageKey = (userId: string) => `orvane-tavra:stopped-run:${userId}`
 
 /** Saves what was read from another password manager's export. */
 export async function importItems(app: App, payloads: ItemPayload[], onProgress?: OnProgress): Promise<void> {
@@ -50,15 +55,25 @@ export async function restoreEncryptedBackup(
   return addItems(app, restoreBackupItems, items, onProgress)
 }
 
-/** If a lock has stopped a run, says after the next unlock how many items were saved. */
+/** Called when the page goes away, and with it the run that is under way. */
+export function rememberStoppedRun({ unlocked, api }: App): void {
+  const run = unlocked && runs.get(unlocked.session)
+  if (run && run.saved < run.total) writeStored('session', storageKey(api.userId), progressOf(run))
+}
+
+/** If a lock or the end of the page has stopped a run, says after the next unlock how many items were saved. */
 export function tellStoppedRun(app: App): void {
   const { userId } = app.api
   const run = stoppedRuns.get(userId)
+  const progress = run ? progressOf(run) : readStored('session', storageKey(userId))
+  if (!progress) return
   stoppedRuns.delete(userId)
-  if (!run) return
-  const progress = `${run.saved} of ${run.total} items were saved`
-  updateOpen(app, { notice: `Your import or restore stopped when the vault was locked: ${progress}.` })
+  writeStored('session', storageKey(userId), null)
+  const end = run ? 'the vault was locked' : 'its page was closed'
+  addNotice(app, `Your import or restore stopped when ${end}: ${progress} items were saved.`)
 }
+
+const progressOf = ({ saved, total }: Run) => `${saved} of ${total}`
 
 async function addItems(
   app: App,
@@ -71,12 +86,13 @@ async function addItems(
   const session = heldSession(app)
   const earlier = runs.get(session)
   if (earlier) {
-    const progress = `${earlier.saved} of ${earlier.total} items are saved`
+    const progress = `${progressOf(earlier)} items are saved`
     throw new Error(`Another import or restore is still under way: ${progress}. Try again when it has ended.`)
   }
 
   const run: Run = { saved: 0, total: items.length }
   runs.set(session, run)
+  updateOpen(app, { isAddingItems: true })
   const step = stepsOf(app)
   const importScreen = watchImportScreen(app)
   const onSaved = () => {
@@ -84,7 +100,9 @@ async function addItems(
     onProgress?.(run.saved, run.total)
   }
   try {
-    const failure = await step(save({ api, session, items, onSaved })).then(
+    // This may take long, and until the next refresh the page doesn't know whether the server still has the vault's key.
+    const saving = refreshVault(app).then(() => save({ api, session, items, onSaved }))
+    const failure = await step(saving).then(
       () => null,
       (error) => {
         if (error instanceof LockedMeanwhile) throw error
@@ -93,6 +111,7 @@ async function addItems(
     )
     const outcome = failure?.message ?? `${itemCount(run.saved)} saved and encrypted.`
     const isRefreshed = await refreshAfterWrite(app, step, outcome)
+    updateOpen(app, { isAddingItems: false })
     if (isRefreshed && !importScreen.isOpen()) updateOpen(app, { notice: outcome })
     if (failure) throw failure
     return run.saved

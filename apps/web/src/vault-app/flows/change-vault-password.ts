@@ -9,6 +9,7 @@ import { explainFailure, type Step, stepsOf } from '../steps.ts'
 import { enterVault } from './after-unlock/load-unlocked-vault.ts'
 import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
 
+const WRONG_PASSWORD = 'Your current vault password is incorrect.'
 const CHANGED_ELSEWHERE =
   'Your vault password was changed on another device. Lock the vault, unlock it with the new one, then change it.'
 
@@ -30,13 +31,14 @@ async function registerPassword(app: App, step: Step, current: string, next: str
   const session = heldSession(app)
   const earlier = await settleNewSecrets(app, step)
   if (earlier?.recoveryKey) {
+    if (!(await step(opensKeyBundle(current, earlier.keyBundle)))) throw new Error(WRONG_PASSWORD)
     enterVault(app)
     throw new Error('Your new Recovery Key had been saved after all. Keep it first, then change the password.')
   }
   if (earlier && (await step(opensKeyBundle(next, earlier.keyBundle)))) return
 
   const keyBundle = currentKeyBundle(app)
-  if (!(await step(opensKeyBundle(current, keyBundle)))) throw new Error('Your current vault password is incorrect.')
+  if (!(await step(opensKeyBundle(current, keyBundle)))) throw new Error(WRONG_PASSWORD)
 
   // A session without raw keys can only get them with the password that it was unlocked with.
   const isItsOwn = session.adapterKind === 'js' || (await step(checkVaultPassword(app, current)))

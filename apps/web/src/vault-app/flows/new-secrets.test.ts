@@ -1,5 +1,5 @@
 import { generateTotp } from '@orvane-tavra/web-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { proofOf, startTestServer } from '../../../../server/test/test-server.ts'
 import { confirmTwoStep, setUpTwoStep } from '../account/two-step-settings.ts'
@@ -55,16 +55,16 @@ async function expectInForce(key: string) {
   await expect(accounts.loginWithRecoveryKey({ email, recoveryKey: key })).resolves.toBeDefined()
 }
 
-/** Types the password into every prompt that opens from now on, and returns how many there were. */
-function typeWhenAsked() {
+/** Replaces the Recovery Key as the person does it: they type their password, which they are asked for just once. */
+async function replaceKey() {
   const { state, passwordPrompt } = ada.app
   let prompts = 0
   const stop = state.subscribe(() => {
     const { passwordRequestId } = state.get().open
     if (passwordRequestId && passwordPrompt.settle(passwordRequestId, password)) prompts++
   })
-  onTestFinished(stop)
-  return () => prompts
+  await replaceRecoveryKey(ada.app).finally(stop)
+  expect(prompts).toBe(1)
 }
 
 async function signInAgain() {
@@ -90,11 +90,11 @@ it("shows a new vault's Recovery Key with the next sign-in when the answer was l
 it('shows a replaced Recovery Key with the next try when the request never arrived', async () => {
   await signInAgain()
   loseRequest()
-  await expect(replaceRecoveryKey(ada.app)).rejects.toThrow(UNKNOWN)
+  await expect(replaceKey()).rejects.toThrow(UNKNOWN)
   expect(ada.shown()).toBe('unlocked')
 
   network.mend()
-  await replaceRecoveryKey(ada.app)
+  await replaceKey()
   recoveryKey = ada.recoveryKey()
   await expectInForce(recoveryKey)
 })
@@ -102,8 +102,10 @@ it('shows a replaced Recovery Key with the next try when the request never arriv
 it('shows a replaced Recovery Key before another change is made', async () => {
   await signInAgain()
   loseAnswer()
-  await expect(replaceRecoveryKey(ada.app)).rejects.toThrow(UNKNOWN)
+  await expect(replaceKey()).rejects.toThrow(UNKNOWN)
   network.mend()
+  await expect(changeVaultPassword(ada.app, 'wrong', 'never used')).rejects.toThrow('password is incorrect')
+  expect(ada.shown()).toBe('unlocked')
   await expect(changeVaultPassword(ada.app, password, 'never used')).rejects.toThrow('Keep it first')
   recoveryKey = ada.recoveryKey()
   await expectInForce(recoveryKey)
@@ -160,14 +162,14 @@ it('shows the new Recovery Key although all else fails, and loads the vault once
 it('shows a new Recovery Key only after the person has saved the item that they began meanwhile', async () => {
   giveStorage()
   await signInAgain()
-  const replacing = replaceRecoveryKey(ada.app)
+  const replacing = replaceKey()
   setUnsaved(ada.app, true)
   await replacing
   expect(ada.shown()).toBe('unlocked')
   expect(isUnconfirmed(ada.state().remote.keyBundle!)).toBe(true)
   const { recoveryKey } = ada.state().newSecrets!
   setUnsaved(ada.app, false)
-  await replaceRecoveryKey(ada.app)
+  await replaceKey()
   expect(ada.recoveryKey()).toBe(recoveryKey)
 })
 
@@ -189,9 +191,7 @@ it('lets the person change everything hours after the sign-in, and asks for the 
   password = next
 
   later()
-  const prompts = typeWhenAsked()
-  await replaceRecoveryKey(app)
-  expect(prompts()).toBe(1)
+  await replaceKey()
   await expectInForce(ada.recoveryKey())
   await signInAgain()
 })
@@ -201,7 +201,7 @@ it('knows after a lock that the new Recovery Key was never confirmed, also when 
   const isMissing = () => isUnconfirmed(ada.state().remote.keyBundle!)
   await signInAgain()
   expect(isMissing()).toBe(false)
-  await replaceRecoveryKey(ada.app)
+  await replaceKey()
   const lostKey = ada.recoveryKey()
   await signInAgain()
   expect(isMissing()).toBe(true)
@@ -209,8 +209,7 @@ it('knows after a lock that the new Recovery Key was never confirmed, also when 
   const { secret } = await setUpTwoStep(ada.app)
   await confirmTwoStep(ada.app, generateTotp(secret, { timestamp: server.clock.now() }).token)
   server.clock.advance(15 * 60_000)
-  typeWhenAsked()
-  await expect(replaceRecoveryKey(ada.app)).rejects.toThrow('For your safety, lock and sign in again')
+  await expect(replaceKey()).rejects.toThrow('For your safety, lock and sign in again')
   expect(isMissing()).toBe(true)
   for (const text of stored.values()) expect(text).not.toContain(lostKey.slice(0, 9))
 })

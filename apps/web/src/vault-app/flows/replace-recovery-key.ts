@@ -1,5 +1,5 @@
 import { sentenceOf } from '../../lib/sentence-of.ts'
-import { needsPasswordToSignIn, signInAfresh } from '../account/sign-in-afresh.ts'
+import { mustSignInAfresh, signInAfresh } from '../account/sign-in-afresh.ts'
 import type { App } from '../app.ts'
 import { codeOf } from '../connection.ts'
 import { heldSession } from '../held-session.ts'
@@ -11,6 +11,9 @@ import { isUnconfirmed } from './unconfirmed-recovery-key.ts'
 
 /**
  * Makes a new Recovery Key and shows it. From then on the old one opens nothing.
+ *
+ * Always asks for the vault password first. Otherwise somebody who finds the page unlocked could take over the account
+ * with the new key.
  *
  * A person who has begun to write an item meanwhile isn't pulled away from it. A banner leads to the new key once they
  * are done.
@@ -25,14 +28,12 @@ export async function replaceRecoveryKey(app: App): Promise<void> {
 
 async function registerRecoveryKey(app: App, step: Step): Promise<void> {
   const session = heldSession(app)
+  const password = await step(app.passwordPrompt.ask())
   const earlier = await settleNewSecrets(app, step)
   if (earlier?.recoveryKey) return
-  if (await needsPasswordToSignIn(app, step)) {
-    const password = await step(app.passwordPrompt.ask())
-    await signInAfresh(app, step, password)
-    // A session without raw keys asks for the password next, and nobody should have to type it twice.
-    if (session.adapterKind !== 'js') app.unlocked?.reunlock?.arm(password)
-  }
+  if (await mustSignInAfresh(app, step)) await signInAfresh(app, step, password)
+  // A session without raw keys asks for the password next, and nobody should have to type it twice.
+  if (session.adapterKind !== 'js') app.unlocked?.reunlock?.arm(password)
   const { recoveryCode: recoveryKey, keyBundle } = await step(session.regenerateRecoveryKey(currentKeyBundle(app)))
   await registerNewSecrets(app, step, { recoveryKey, keyBundle })
 }

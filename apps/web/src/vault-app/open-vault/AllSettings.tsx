@@ -12,7 +12,7 @@ import { changeServer, setAutoLockSeconds } from '../flows/change-server.ts'
 import { changeVaultPassword } from '../flows/change-vault-password.ts'
 import { deleteVaultAccount } from '../flows/delete-vault-account.ts'
 import { replaceRecoveryKey } from '../flows/replace-recovery-key.ts'
-import { openPanel } from '../selection.ts'
+import { openPanel, setUnsaved } from '../selection.ts'
 import { stepsOf } from '../steps.ts'
 import type { PanelProps } from './panel-props.ts'
 
@@ -29,6 +29,7 @@ export function AllSettings({ app, state, preferences }: PanelProps) {
     onRestore: (text, password, onProgress) => restoreEncryptedBackup(app, text, password, onProgress),
     onCheckBackup: (text, password) => stepsOf(app)(checkEncryptedBackup(openEncryptedBackup, text, password)),
     onImport: () => openPanel(app, PANELS.import),
+    isUnsaved: open.isUnsaved,
     ...(app.desktop && {
       serverChoice,
       autoLockSeconds,
@@ -43,6 +44,7 @@ export function AllSettings({ app, state, preferences }: PanelProps) {
           onSetUp={() => setUpTwoStep(app)}
           onConfirm={(code) => confirmTwoStep(app, code)}
           onTurnOff={(code) => turnOffTwoStep(app, code)}
+          onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
         />
       ),
       devices: (

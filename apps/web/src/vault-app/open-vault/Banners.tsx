@@ -1,10 +1,13 @@
 import { itemCount } from '@orvane-tavra/tavra-ui'
+import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { useState } from 'react'
+import { PANELS } from '../../lib/places.ts'
 import { useFeedback } from '../../ui/use-feedback.ts'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { type App, updateOpen } from '../app.ts'
 import { acceptServerData } from '../flows/entry/unlock-vault.ts'
 import { currentKeyBundle } from '../flows/new-secrets.ts'
+import { unreadableVaults } from '../flows/renew-vault-keys.ts'
 import { replaceRecoveryKey } from '../flows/replace-recovery-key.ts'
 import { isUnconfirmed } from '../flows/unconfirmed-recovery-key.ts'
 import { ReenterPasswordDialog } from '../ReenterPasswordDialog.tsx'
@@ -12,16 +15,28 @@ import { opensKeyBundle } from '../reunlock.ts'
 import type { AppState } from '../state.ts'
 import { runFlow } from '../steps.ts'
 
+const ONLY_AFTER_RESTORE =
+  'Do this only right after a backup of the server was restored or your vault was set up again; otherwise somebody may be showing you old data.'
+const GETS_NEW_KEY =
+  "A vault whose newest key can't be opened gets a new one. People you share it with can't open it until you share it with them again."
+
 /** What the person has to know whatever they are looking at. */
 export function Banners({ app, state }: { app: App; state: AppState }) {
-  const { staleWarning, unreadableCount, notice, isUnsaved } = state.open
+  const { staleWarning, unreadableCount, notice, isUnsaved, isAddingItems, panel } = state.open
   const { keyBundle } = state.remote
+  // The import screen that has started an import shows how far it is. One that is opened later doesn't know.
+  const isShownByImport = panel === PANELS.import && isUnsaved
   return (
     <>
       {staleWarning && <StaleData app={app} warning={staleWarning} />}
       {unreadableCount > 0 && <Alert text={unreadableWarning(unreadableCount)} />}
       {keyBundle && isUnconfirmed(keyBundle) && <RecoveryKeyMissing app={app} isUnsaved={isUnsaved} />}
       {state.error && <Alert text={state.error} />}
+      {isAddingItems && !isShownByImport && (
+        <p className="banner" role="status">
+          <span>Your items are still being added. Keep this page open until they're saved.</span>
+        </p>
+      )}
       {notice && (
         <div className="banner" role="status">
           <p>{notice}</p>
@@ -45,26 +60,27 @@ function Alert({ text }: { text: string }) {
 /** Leads out of a warning that would otherwise never end: what the server has lost for good doesn't come back. */
 function StaleData({ app, warning }: { app: App; warning: string }) {
   const { busy, run } = useFeedback()
-  const [isAsking, setAsking] = useState(false)
+  /** The vaults whose key doesn't open, as they were when the person was asked. */
+  const [unreadable, setUnreadable] = useState<VaultRecord[] | null>(null)
   const keptFocus = useKeptFocus<HTMLDivElement>()
 
   function accept(password: string) {
-    setAsking(false)
-    void run(() => runFlow(app, () => acceptServerData(app, password)))
+    setUnreadable(null)
+    void run(() => runFlow(app, () => acceptServerData(app, password, unreadable ?? [])))
   }
   return (
     <div className="banner banner-danger" role="alert" {...keptFocus}>
       <p>{warning}</p>
-      <button type="button" className="button" disabled={busy} onClick={() => setAsking(true)}>
+      <button type="button" className="button" disabled={busy} onClick={() => setUnreadable(unreadableVaults(app))}>
         Accept this server's data
       </button>
-      {isAsking && (
+      {unreadable && (
         <ReenterPasswordDialog
           title="Accept this server's data?"
-          description="Do this only right after a backup of the server was restored or your vault was set up again; otherwise somebody may be showing you old data."
+          description={unreadable.length > 0 ? GETS_NEW_KEY : ONLY_AFTER_RESTORE}
           onCheck={(password) => opensKeyBundle(password, currentKeyBundle(app))}
           onDone={accept}
-          onCancel={() => setAsking(false)}
+          onCancel={() => setUnreadable(null)}
         />
       )}
     </div>

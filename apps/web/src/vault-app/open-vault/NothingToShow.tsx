@@ -6,7 +6,7 @@ import type { PanelProps } from './panel-props.ts'
 
 /** Stands in place of the items when there are none to show. */
 export function NothingToShow({ app, state, view }: Omit<PanelProps, 'preferences'>) {
-  const { filter, query, unreadableCount } = state.open
+  const { filter, query, unreadableCount, isAddingItems } = state.open
   if (filter.trash && query) return <p className="empty quiet">Nothing in Trash matches your search.</p>
   if (filter.trash) {
     return (
@@ -16,8 +16,10 @@ export function NothingToShow({ app, state, view }: Omit<PanelProps, 'preference
       </div>
     )
   }
-  // A vault whose items can't be opened isn't empty.
-  if (query || view.userItems.length > 0 || unreadableCount > 0) return <p className="empty quiet">Nothing here yet.</p>
+  // A vault whose items can't be opened, or are still being added, isn't empty.
+  if (query || view.userItems.length > 0 || unreadableCount > 0 || isAddingItems) {
+    return <p className="empty quiet">Nothing here yet.</p>
+  }
   const openImport = () => openPanel(app, PANELS.import)
   return (
     <EmptyVault

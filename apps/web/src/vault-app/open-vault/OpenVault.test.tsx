@@ -85,7 +85,11 @@ it('shows no conflict copy among the pinned items while its item is there', asyn
 it('keeps what was typed, and says why, when it can’t be saved', async () => {
   await page.viewport(390, 800)
   const app = await showVault()
-  const session = { isUnderOldKey: () => false, vaultIds: () => ['personal'], updateItem: async () => items[0]!.record }
+  const session = {
+    needsNewItemKey: () => false,
+    vaultIds: () => ['personal'],
+    updateItem: async () => items[0]!.record,
+  }
   app.unlocked = { session: session as unknown as VaultSession, keyBundle: undefined! }
   vi.spyOn(app.api, 'putItem').mockRejectedValue(new Error('The server is full.'))
 

@@ -9,7 +9,7 @@ import { usePasswordHealth } from '../../lib/use-password-health.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { AppShell } from '../../screens/shell/AppShell.tsx'
 import { paletteActions } from '../../screens/shell/palette/palette-actions.ts'
-import { tellStoppedRun } from '../actions/add-items.ts'
+import { rememberStoppedRun, tellStoppedRun } from '../actions/add-items.ts'
 import { type App, updateOpen } from '../app.ts'
 import { lockVault } from '../flows/lock-vault.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
@@ -40,7 +40,12 @@ export function OpenVault({ app, preferences }: OpenVaultProps) {
   const collections = useCollectionsOpen(preferences.calm)
   const lock = () => lockVault(app, { user: true })
 
-  useEffect(() => tellStoppedRun(app), [app])
+  useEffect(() => {
+    tellStoppedRun(app)
+    const remember = () => rememberStoppedRun(app)
+    window.addEventListener('pagehide', remember)
+    return () => window.removeEventListener('pagehide', remember)
+  }, [app])
   useEffect(() => {
     const openItem = (id: string, type?: NewItemType) => openPanel(app, id, type)
     followDeepLink({ ready: true, items: open.items, location, history, openItem })

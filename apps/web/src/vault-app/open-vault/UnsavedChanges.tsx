@@ -1,39 +1,32 @@
-import { useEffect } from 'react'
-import { ModalDialog } from '../../ui/ModalDialog.tsx'
+import { PANELS } from '../../lib/places.ts'
+import { LeaveQuestion, type LeaveWords, RECOVERY_CODES_SHOWN } from '../../ui/LeaveQuestion.tsx'
+import { useAskBeforeUnload } from '../../ui/use-ask-before-unload.ts'
 import { type App, updateOpen } from '../app.ts'
 import { leaveUnsaved } from '../selection.ts'
 import type { OpenVault } from '../state.ts'
 
-/** Asks before somebody leaves a half-written item, for another place in the vault or for another page. */
-export function UnsavedChanges({ app, open }: { app: App; open: OpenVault }) {
-  const { isUnsaved, leavingFor } = open
+const ITEM: LeaveWords = {
+  title: 'Leave without saving?',
+  description: 'What you changed in this item will be lost.',
+  stay: 'Keep editing',
+  leave: 'Discard changes',
+}
 
-  // The desktop window would ask nothing and simply refuse to close.
-  const asksBeforeUnload = isUnsaved && !app.desktop
-  useEffect(() => {
-    if (!asksBeforeUnload) return
-    const ask = (event: Event) => event.preventDefault()
-    window.addEventListener('beforeunload', ask)
-    return () => window.removeEventListener('beforeunload', ask)
-  }, [asksBeforeUnload])
+const IMPORT: LeaveWords = {
+  title: 'Leave while your import runs?',
+  description: 'It goes on as long as this page stays open. A message tells you when it has ended.',
+  stay: 'Stay here',
+  leave: 'Leave',
+}
+
+/** Asks before somebody leaves what they would lose, for another place in the vault or for another page. */
+export function UnsavedChanges({ app, open }: { app: App; open: OpenVault }) {
+  const { isUnsaved, isAddingItems, leavingFor, panel } = open
+  useAskBeforeUnload(isUnsaved || isAddingItems)
 
   if (!leavingFor) return null
-  const stay = () => updateOpen(app, { leavingFor: null })
+  const words = panel === PANELS.import ? IMPORT : panel === PANELS.account ? RECOVERY_CODES_SHOWN : ITEM
   return (
-    <ModalDialog
-      role="alertdialog"
-      title="Leave without saving?"
-      description="What you changed in this item will be lost."
-      onClose={stay}
-    >
-      <div className="actions">
-        <button type="button" className="button" onClick={stay}>
-          Keep editing
-        </button>
-        <button type="button" className="button button-danger" onClick={() => leaveUnsaved(app)}>
-          Discard changes
-        </button>
-      </div>
-    </ModalDialog>
+    <LeaveQuestion {...words} onStay={() => updateOpen(app, { leavingFor: null })} onLeave={() => leaveUnsaved(app)} />
   )
 }

@@ -12,8 +12,10 @@ import type { IncomingShare, Recipient, ShareTarget } from '../../lib/sharing-vi
 import { listDevices, signOutDevice, signOutOtherDevices } from '../account/devices.ts'
 import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from '../account/two-step-settings.ts'
 import { type App, createApp, update } from '../app.ts'
+import { readDevCode } from '../flows/entry/sign-up-flow.ts'
 import { acceptServerData } from '../flows/entry/unlock-vault.ts'
 import { lockVault } from '../flows/lock-vault.ts'
+import { renewVaultKeys } from '../flows/renew-vault-keys.ts'
 import { findBreaches } from '../health/find-breaches.ts'
 import { giveAccess, takeAccess } from '../sharing/change-access.ts'
 import { listIncomingShares, openShare, readTitle } from '../sharing/incoming-shares.ts'
@@ -60,9 +62,8 @@ async function adasApp() {
   return app
 }
 
-const vaultOf = ({ state }: App): ShareTarget => {
-  return { type: 'vault', vault: state.get().remote.vaults.get(ana.vaultId)! }
-}
+const ownVault = ({ state }: App) => state.get().remote.vaults.get(ana.vaultId)!
+const vaultOf = (app: App): ShareTarget => ({ type: 'vault', vault: ownVault(app) })
 const fromAna = (type: IncomingShare['type'], id: string): IncomingShare => {
   return { type, id, ownerUserId: ana.userId, signerKeyId: ana.phone.ownerPrivateIdentity.keyId }
 }
@@ -93,6 +94,7 @@ it.each<[string, () => Promise<App>, RegExp, (app: App) => Promise<unknown>]>([
   ['who has access',             anasApp, /members$/,  (app) => listAccess(app, vaultOf(app))],
   ['somebody to share with',     anasApp, /identity/,  (app) => lookUpRecipient(app, ben.userId)],
   ["the server's older data",    anasApp, /sync/,      (app) => acceptServerData(app, '')],
+  ["a vault's new key",          anasApp, /vaults/,    (app) => renewVaultKeys(app, [ownVault(app)])],
   ['a share',                    anasApp, /sync/,      (app) => giveAccess(app, vaultOf(app), toBen)],
   ['a share at its first step',  anasApp, /members$/, (app) => giveAccess(app, vaultOf(app), toBen)],
   ['a revocation',               anasApp, /sync/,      (app) => takeAccess(app, vaultOf(app), [ben.userId], access())],
@@ -104,7 +106,9 @@ it.each<[string, () => Promise<App>, RegExp, (app: App) => Promise<unknown>]>([
   ['whether two-step is on',     adasApp, /status$/,   (app) => isTwoStepOn(app)],
   ['a set-up of two-step',       adasApp, /setup$/,    (app) => setUpTwoStep(app)],
   ['a refused two-step code',    adasApp, /confirm$/,  (app) => confirmTwoStep(app, '000000')],
+  ['a doubt about that code',    adasApp, /status$/,   (app) => confirmTwoStep(app, '000000')],
   ['the end of two-step',        adasApp, /disable$/,  (app) => turnOffTwoStep(app, '000000')],
+  ['the code of a sign-up',      adasApp, /outbox/,    (app) => readDevCode(app, 'ada@example.org')],
   ['the devices',                adasApp, /sessions$/, (app) => listDevices(app)],
   ['the sign-out of a device',   adasApp, /revoke$/,   (app) => signOutDevice(app, 'tablet')],
   ['the sign-out of all others', adasApp, /others$/,   (app) => signOutOtherDevices(app)],

@@ -95,6 +95,7 @@ function Import({ app }: PanelProps) {
     <ImportScreen
       onImport={(payloads, onProgress) => importItems(app, payloads, onProgress)}
       onViewItems={() => setListFilter(app, ALL_ITEMS)}
+      onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
     />
   )
 }

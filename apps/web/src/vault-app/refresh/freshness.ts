@@ -6,7 +6,6 @@
  */
 import {
   CONFIRMED_KEYS,
-  checkFreshness,
   createWatermarkStore,
   type DecryptedItem,
   latestRevisions,
@@ -51,6 +50,11 @@ export function rememberSeen(userId: string, revisions: Revisions): Revisions {
   return remembered
 }
 
+/** Whether this device remembers anything of a person's vault. */
+export function hasSeen(userId: string): boolean {
+  return storage.getItem(watermarkStorageKey(userId)) !== null
+}
+
 /** Forgets what this device has seen of a person's vault. The server may then show any state of it. */
 export function forgetSeen(userId: string): void {
   const key = watermarkStorageKey(userId)
@@ -72,46 +76,92 @@ interface Answer {
   seen: Revisions
   changes: readonly SyncChange[]
   remote: SyncState
-  /** The items that the session could open. */
-  items: readonly DecryptedItem[]
+}
+
+/**
+ * The watermark's entries for the keys of vaults begin with this. Their numbers come from the session. The entry of a
+ * record in the feed always has a colon, so a server can't change these entries with an invented record.
+ */
+const VAULT_KEY = 'vaultKey/'
+
+/** Forgets what this device has seen of a person's vault, except which keys the session seals with from now on. */
+export function acceptOlderData(session: VaultSession): void {
+  forgetSeen(session.userId)
+  const keys = session.vaultIds().map((id) => [VAULT_KEY + id, session.vaultKeyNumber(id)])
+  rememberSeen(session.userId, Object.fromEntries(keys))
+}
+
+/**
+ * Tells the session which keys the server still has, and returns the ids of the vaults whose newest key, of those that
+ * this device has seen, is among them and opens. For the other vaults the session seals nothing.
+ */
+export function findVaultsToSealFor(session: VaultSession, { seen, changes, remote }: Answer): ReadonlySet<string> {
+  const latest = latestRevisions(changes.filter(({ entityType }) => entityType === 'vault'))
+  const hasNewestKey = (id: string) => {
+    const key = watermarkKey('vault', id)
+    const revision = Math.max(seen[key] ?? 0, latest[key] ?? 0)
+    return session.expectVaultKey(id, revision, seen[VAULT_KEY + id], remote.vaults.get(id))
+  }
+  return new Set(session.vaultIds().filter(hasNewestKey))
 }
 
 /**
  * Compares an answer with what this device has seen, and remembers what is new in it. Returns how many records are
- * missing or older than seen before, and whether the sharing keys that the person has confirmed are among them.
+ * missing or older than seen before, whether the sharing keys that the person has confirmed are among them, and whether
+ * there is a vault whose newest key doesn't open.
  *
  * A dishonest server can name the newest revision of a record in its feed and still hand out an old record last. The
- * person then sees the old one, so the revision of the record that is shown counts. A vault also counts when the session
- * lacks its newest key, and then nothing is sealed for it.
+ * person then sees the old one, so the revision of the record that is shown counts. A vault for which nothing can be sealed
+ * also counts.
  */
-export function compareWithSeen(session: VaultSession, { seen, changes, remote, items }: Answer) {
+export function compareWithSeen(
+  session: VaultSession,
+  {
+    seen,
+    changes,
+    remote,
+    vaultsToSealFor,
+    items,
+  }: Answer & {
+    vaultsToSealFor: ReadonlySet<string>
+    /** The items that the session could open. */
+    items: readonly DecryptedItem[]
+  },
+) {
   const sharing = sharingRevisions(items, seen)
-  const latest = Object.assign(latestRevisions(changes), sharing)
-  const { watermark } = checkFreshness(seen, latest)
+  const latest: Record<string, number> = Object.assign(latestRevisions(changes), sharing)
+  const shown = Object.assign(shownRevisions(remote), sharing)
+  // The feed doesn't name these. A vault whose key isn't the remembered one counts through its record.
+  for (const key of Object.keys(seen)) if (key.startsWith(VAULT_KEY)) shown[key] = seen[key]!
+  const newest = (key: string) => Math.max(seen[key] ?? 0, latest[key] ?? 0)
+
+  const closed = [...remote.vaults.values()].filter(({ id, deleted }) => !deleted && !vaultsToSealFor.has(id))
+  for (const { id } of closed) delete shown[watermarkKey('vault', id)]
+
+  const stale = new Set<string>()
+  for (const key of [...Object.keys(seen), ...Object.keys(latest)]) {
+    const revision = shown[key]
+    if (!Number.isSafeInteger(revision) || revision! < newest(key)) stale.add(key)
+  }
+  const staleItems = items.filter(({ record }) => stale.has(watermarkKey('item', record.id)))
+  for (const { record } of staleItems) session.distrustItemKey(record)
+
+  for (const id of vaultsToSealFor) latest[VAULT_KEY + id] = session.vaultKeyNumber(id)
   // Only what the answer holds: another tab may have forgotten meanwhile what was seen before.
   rememberSeen(session.userId, latest)
-
-  const expectKey = (id: string) => session.expectVaultKey(id, watermark[watermarkKey('vault', id)] ?? 0)
-  const withNewestKey = new Set(session.vaultIds().filter(expectKey))
-
-  const isFresh = (type: SyncChange['entityType'], id: string, { revision }: { revision: number }) =>
-    revision >= (watermark[watermarkKey(type, id)] ?? Number.POSITIVE_INFINITY)
-  const { keyBundle, vaults } = remote
-  let fresh = keyBundle && isFresh('userKeyBundle', keyBundle.userId, keyBundle) ? 1 : 0
-  for (const [id, record] of vaults) {
-    if (isFresh('vault', id, record) && (record.deleted || withNewestKey.has(id))) fresh++
+  return {
+    staleRecords: stale.size,
+    arePinsStale: stale.has(CONFIRMED_KEYS) || staleItems.some(({ payload }) => payload.type === RECIPIENT_PINS_TYPE),
+    isKeyUnreadable: closed.some((vault) => !session.holdsKeyOf(vault)),
   }
-  for (const [id, record] of remote.items) if (isFresh('item', id, record)) fresh++
-  for (const [key, held] of Object.entries(sharing)) if (held === watermark[key]) fresh++
-
-  const arePinsStale =
-    (sharing[CONFIRMED_KEYS] ?? 0) < (watermark[CONFIRMED_KEYS] ?? 0) ||
-    items.some(({ record, payload }) => payload.type === RECIPIENT_PINS_TYPE && !isFresh('item', record.id, record))
-  return { staleRecords: Object.keys(watermark).length - fresh, arePinsStale }
 }
 
-export function staleWarning(staleRecords: number): string {
+const KEY_UNREADABLE =
+  "The newest key of a vault can't be opened. Nothing can be saved there until you accept this server's data: the vault then gets a new key."
+
+export function staleWarning({ staleRecords, isKeyUnreadable }: ReturnType<typeof compareWithSeen>): string {
   if (staleRecords === 0) return ''
   const records = `${staleRecords} ${staleRecords === 1 ? 'record' : 'records'}`
-  return `The sync server returned older data than this device has already seen (${records}). Do not trust recent changes until this is resolved.`
+  const warning = `The sync server returned older data than this device has already seen (${records}). Do not trust recent changes until this is resolved.`
+  return isKeyUnreadable ? `${warning} ${KEY_UNREADABLE}` : warning
 }

@@ -1,6 +1,6 @@
 /** A server shows older data than Ana's device has seen, whether by mistake or to deceive her. */
-import { withRecipientPin } from '@orvane-tavra/web-core'
-import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
+import { decryptSharedItem, newVaultId, OrvaneTavraApi, VaultKind, withRecipientPin } from '@orvane-tavra/web-core'
+import type { Envelope, SyncAnswer, SyncChange, VaultRecord } from '@orvane-tavra/web-core/records'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { aCircle, type Person } from '../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
 import { anItem } from '../../../../../packages/web-core/test/a-vault.ts'
@@ -98,43 +98,130 @@ describe('after somebody was shut out', () => {
     // The vault and its item.
     expect(staleWarning(app)).toContain('(2 records)')
   })
+})
 
-  it('accepts the data of a restored backup with the vault password, and goes on from there', async () => {
-    const app = aDevice()
-    await unlockWithPassword(app, ana.password)
-    await vi.waitUntil(() => app.state.get().open.sharingIdentity, 10_000)
-    const restored = without(({ entityId, revision }) => entityId !== ana.userId && revision > 1)
-    const answers = tamper(app, restored)
-    await refreshVault(app)
-    expect(staleWarning(app)).toContain('older data')
-    const signedInSince = aDevice()
-    tamper(signedInSince, restored)
-    await unlockWithPassword(signedInSince, ana.password)
-    expect(await save(signedInSince, 'Typed now')).toBeUndefined()
+describe('a vault record whose key doesn’t open', () => {
+  const wrappedVaultKey: Envelope = {
+    version: 1,
+    algorithm: 1,
+    nonce: btoa('n'.repeat(12)),
+    ciphertext: btoa('c'.repeat(48)),
+  }
 
-    await expect(acceptServerData(app, 'wrong')).rejects.toThrow('could not unlock this vault')
-    await refreshVault(app)
-    expect(staleWarning(app)).toContain('older data')
+  it.each([
+    ['the newest of the personal vault', (vault: VaultRecord) => ({ ...vault, revision: 2, wrappedVaultKey })],
+    [
+      'that of another vault, which sorts before it',
+      (vault: VaultRecord) => ({
+        ...vault,
+        id: newVaultId(VaultKind.personal).replace(/-.{8}/, '-00000000'),
+        wrappedVaultKey,
+      }),
+    ],
+  ])('closes nothing else, and gets a new key when the data is accepted: %s', async (_which, junkOf) => {
+    const ana = await anAccount(server)
+    server.store.putKeyBundle(ana.userId, ana.keyBundle, null)
+    const { record } = await anItem(ana)
+    await ana.api.putItem(record)
+    const junk = junkOf(ana.vault)
+    await ana.api.putVault(junk, junk.revision - 1)
+
+    async function aDevice() {
+      const app = createApp({ baseUrl: server.url, desktop: null, reload: () => {} })
+      Object.assign(app.api, { userId: ana.userId, token: ana.api.token })
+      expect(await unlockWithPassword(app, ana.password)).toBe(true)
+      return app
+    }
+    const app = await aDevice()
+    expect(titles(app)).toContain('Bank')
+    expect(staleWarning(app)).toContain("newest key of a vault can't be opened")
+    const save = (title: string) => saveVaultItem(app, { type: 'login', title }, null)
+    expect(Boolean(await save('Before'))).toBe(junk.id !== ana.vault.id)
 
     await acceptServerData(app, ana.password)
     expect(staleWarning(app)).toBe('')
-    expect(titles(app)).toContain('Bank')
-
-    // The backup has only the old key, so that one seals again. Another device can open the item.
-    await save(app, 'New')
-    const other = aDevice()
-    tamper(other, restored)
-    await unlockWithPassword(other, ana.password)
+    const saved = await save('After')
+    await expect(ana.session.decryptItem(saved!.record)).rejects.toThrow()
+    const other = await aDevice()
+    expect(titles(other)).toEqual(expect.arrayContaining(['Bank', 'After']))
     expect(staleWarning(other)).toBe('')
-    expect(titles(other)).toContain('New')
 
-    answers.mockRestore()
+    // The device has forgotten nothing: a server can't spoil a key to make the person accept old data.
     tamper(
       app,
-      without(({ entityType }) => entityType === 'item'),
+      without(({ entityId }) => entityId === record.id),
     )
     await refreshVault(app)
-    expect(staleWarning(app)).toContain('older data')
+    expect(staleWarning(app)).toContain('(1 record)')
+  })
+})
+
+describe('of a shared item or vault', () => {
+  const junk = (index: number) => {
+    const record = {
+      kind: 'item',
+      id: `junk-${index}`,
+      vaultId: 'x',
+      userId: 'x',
+      revision: Number.POSITIVE_INFINITY,
+      deleted: true,
+    }
+    return { seq: 1, entityType: 'item', entityId: record.id, revision: Number.POSITIVE_INFINITY, record } as SyncChange
+  }
+
+  it('warns and keeps the text from somebody who had the old item, whatever else the server invents', async () => {
+    const { ana, ben } = await aCircle(server)
+    await ana.phone.shareItem('Bank', ben)
+    const old = ana.phone.record('Bank')
+    const bensKey = await ana.phone.session.withItemKey(old, (key) => new Uint8Array(key))
+    const app = await anAppThatShares(await ana.unlock())
+    await ana.phone.revokeItem('Bank', ben)
+    await refreshVault(app)
+    expect(staleWarning(app)).toBe('')
+
+    tamper(app, (answer) => {
+      const { changes } = without(({ entityId, revision }) => entityId === old.id && revision > old.revision)(answer)
+      return { ...answer, changes: [...changes, ...Array.from({ length: 9 }, (_, index) => junk(index))] }
+    })
+    await refreshVault(app)
+    expect(staleWarning(app)).toContain('(1 record)')
+
+    const put = vi.spyOn(app.api, 'putItem').mockImplementation(async (record) => ({ record, syncSeq: 1 }))
+    const shown = app.state.get().open.items.find(({ record }) => record.id === old.id)!
+    expect(shown.record.revision).toBe(old.revision)
+    await saveVaultItem(app, { type: 'login', title: 'Typed now' }, shown)
+    const [sent] = put.mock.lastCall!
+    await expect(decryptSharedItem(sent, bensKey)).rejects.toThrow('authentication failed')
+  })
+
+  it('saves nothing under a key that the server had refused, and serves later with the same revision', async () => {
+    const { ana, ben, cy } = await aCircle(server)
+    await ana.phone.share(ben)
+    await ana.phone.share(cy)
+    const commit = vi.spyOn(ana.api, 'commitVaultRotation').mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    await expect(ana.phone.revoke(ben)).rejects.toThrow('Failed to fetch')
+    const [, refused] = structuredClone(commit.mock.lastCall!)
+    await ana.phone.revoke(ben, { alsoRevokeUserIds: [cy.userId] })
+    const honest = await anAppThatShares(await ana.unlock())
+    expect(staleWarning(honest)).toBe('')
+
+    // Cy would have kept access with the refused key.
+    const sync = OrvaneTavraApi.prototype.sync
+    const deceived = vi.spyOn(OrvaneTavraApi.prototype, 'sync').mockImplementation(async function (
+      this: typeof ana.api,
+    ) {
+      const answer = await sync.call(this)
+      for (const change of answer.changes) {
+        const other = [refused.vault, ...refused.items].find(({ id }) => id === change.entityId)
+        if (other?.revision === change.revision) change.record = other
+      }
+      return answer
+    })
+    const app = await anAppThatShares(await ana.unlock())
+    expect(staleWarning(app)).toContain('(1 record)')
+    expect(await saveVaultItem(app, { type: 'login', title: 'Typed now' }, null)).toBeUndefined()
+    deceived.mockRestore()
+    expect(staleWarning(await anAppThatShares(await ana.unlock()))).toBe('')
   })
 })
 

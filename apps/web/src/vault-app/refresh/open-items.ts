@@ -30,8 +30,10 @@ export async function openItems(
   const own = live.filter(({ vaultId }) => ownVaultIds.has(vaultId))
 
   const knownVaults = lastVaults.get(session) ?? vaults
-  const hasNewKey = (vaultId: string) => knownVaults.get(vaultId)?.revision !== vaults.get(vaultId)?.revision
-  const unchanged = earlier.filter(({ record }) => !hasNewKey(record.vaultId) && isSame(record, items.get(record.id)))
+  const withNewKey = new Set([...vaults.keys()].filter((id) => !isSame(knownVaults.get(id), vaults.get(id))))
+  const isUnchanged = ({ record }: DecryptedItem) =>
+    !withNewKey.has(record.vaultId) && isSame(record, items.get(record.id))
+  const unchanged = earlier.filter(isUnchanged)
   const opened = new Map(unchanged.map((item) => [item.record.id, item]))
   const unopened = own.filter(({ id }) => !opened.has(id))
   for (const item of await decryptItemRecords(session, unopened, { onUnreadable: () => {} })) {

@@ -45,6 +45,22 @@ it('opens only what has changed, and keeps everything else as it is', async () =
   expect(decryptItem).toHaveBeenCalledTimes(1)
 })
 
+it('reads the lists of incoming shares one after another, however often the vault is refreshed', async () => {
+  const { app } = person
+  const arrivals: (() => void)[] = []
+  const list = vi.spyOn(app.api, 'listIncomingVaultShares').mockImplementation(async () => {
+    await new Promise<void>((resolve) => arrivals.push(resolve))
+    return []
+  })
+  for (let refreshes = 0; refreshes < 4; refreshes++) await refreshVault(app)
+  expect(list).toHaveBeenCalledTimes(1)
+  arrivals[0]!()
+  await vi.waitFor(() => expect(list).toHaveBeenCalledTimes(2))
+  arrivals[1]!()
+  await refreshVault(app)
+  await vi.waitFor(() => expect(list).toHaveBeenCalledTimes(3))
+})
+
 it('keeps on screen what this device has written, without opening it again', async () => {
   const { app, vault, addElsewhere } = person
   const { record, payload } = await addElsewhere('Bank')

@@ -17,9 +17,10 @@ import type { ItemRecord } from '@orvane-tavra/web-core/records'
 import { type App, update, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 import { LockedMeanwhile, stepsOf } from '../steps.ts'
-import { compareWithSeen, rememberSeen, shownRevisions, staleWarning } from './freshness.ts'
+import { compareWithSeen, findVaultsToSealFor, rememberSeen, shownRevisions, staleWarning } from './freshness.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { openItems } from './open-items.ts'
+import { readRecords } from './read-records.ts'
 import { refreshPendingCounts } from './refresh-pending-counts.ts'
 import { resealItems } from './reseal-items.ts'
 import { showItems, type Writes } from './show-items.ts'
@@ -67,6 +68,11 @@ function createRefresher(app: App, session: VaultSession) {
   let taken = shownRevisions(app.state.get().remote)
   app.api.onTaken = (write) => Object.assign(taken, writtenRevisions(write))
 
+  // Other accounts can make these lists megabytes long, and the person may save again before they have arrived.
+  const refreshCounts = oneAtATime(async () => {
+    if (app.unlocked?.session === session) await refreshPendingCounts(app)
+  })
+
   const refresh = oneAtATime(async (): Promise<Refreshed> => {
     // The vault may have been locked while this refresh waited for its turn.
     if (app.unlocked?.session !== session) throw new LockedMeanwhile()
@@ -76,8 +82,7 @@ function createRefresher(app: App, session: VaultSession) {
     // device remembers nothing, and serve old records without a warning.
     const seen = rememberSeen(session.userId, taken)
     taken = {}
-    const { changes } = await step(app.api.sync())
-    const remote = reduceSyncChanges({}, changes)
+    const { changes, remote } = await step(readRecords(app, session))
     for (const [id, item] of writtenBefore) {
       // If the server has lost an edit, the edit stays on screen.
       const isThere = !item || (remote.items.get(id)?.revision ?? 0) >= item.record.revision
@@ -87,12 +92,12 @@ function createRefresher(app: App, session: VaultSession) {
     // Ten thousand records take a while to go through, and the page must react to the person meanwhile.
     await step(nextTurn())
 
-    // All versions of the vault records: an item may still be sealed under a key that its vault no longer uses.
-    const vaultRecords = changes.flatMap((change) => (change.entityType === 'vault' ? change.record : []))
-    await step(session.takeVaultRecords(vaultRecords))
+    const answer = { seen, changes, remote }
+    const vaultsToSealFor = findVaultsToSealFor(session, answer)
     const opened = await step(openItems(session, remote, shown))
-    const { staleRecords, arePinsStale } = compareWithSeen(session, { seen, changes, remote, items: opened.items })
-    const warning = staleWarning(staleRecords)
+    const compared = compareWithSeen(session, { ...answer, vaultsToSealFor, items: opened.items })
+    const { arePinsStale } = compared
+    const warning = staleWarning(compared)
     const { open: before } = app.state.get()
     if (warning !== before.staleWarning || arePinsStale !== before.arePinsStale) {
       updateOpen(app, { staleWarning: warning, arePinsStale })
@@ -100,9 +105,10 @@ function createRefresher(app: App, session: VaultSession) {
     await step(nextTurn())
     shown = showItems(app, remote, opened, written)
 
-    const items = await step(resealItems(app, session, opened.items))
+    // Sealing an old item again would give it the revision of the newer one that is missing, and end the warning.
+    const items = warning ? opened.items : await step(resealItems(app, session, opened.items))
     if (items !== opened.items) shown = showItems(app, remote, { ...opened, items }, written)
-    void refreshPendingCounts(app)
+    void refreshCounts()
     const { remote: nextRemote, open } = app.state.get()
     return { nextRemote, decrypted: open.items }
   })

@@ -3,11 +3,11 @@ import type { App } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 
 /**
- * Whether a save or a share of an item takes it from other people. An item under an old key of its vault gets a new key
- * of its own then. Of the people who have the item by itself, only `newRecipientId` gets that key.
+ * Whether a save or a share of an item takes it from other people. An item whose key somebody who lost access may have
+ * gets a new one then. Of the people who have the item by itself, only `newRecipientId` gets that key.
  */
 export async function locksOthersOut(app: App, record: LiveItemRecord, newRecipientId = ''): Promise<boolean> {
-  if (!heldSession(app).isUnderOldKey(record)) return false
+  if (!heldSession(app).needsNewItemKey(record)) return false
   const shares = await app.api.listItemShares(record.id)
   return shares.some(({ status, recipientUserId }) => status === 'active' && recipientUserId !== newRecipientId)
 }

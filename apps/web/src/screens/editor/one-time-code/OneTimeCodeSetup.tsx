@@ -1,4 +1,5 @@
 import { useEffect, useId, useRef } from 'react'
+import { PIECE_MISSING } from '../../../lib/missing-piece.ts'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import {
@@ -38,8 +39,9 @@ export function OneTimeCodeSetup({ setup, isStart, codeFirst, change }: OneTimeC
   const id = useId()
   const panel = useRef<HTMLDivElement>(null)
   const { method, text } = setup
+  const isKeyWrong = setup.error && setup.error !== PIECE_MISSING
   const error =
-    setup.error && codeFirst ? 'That secret key is invalid. Check the Base32 characters and try again.' : setup.error
+    isKeyWrong && codeFirst ? 'That secret key is invalid. Check the Base32 characters and try again.' : setup.error
 
   useEffect(() => {
     if (isStart) enterSetup(panel.current!)

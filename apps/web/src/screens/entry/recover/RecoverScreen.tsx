@@ -12,12 +12,14 @@ import { recoveryGuidance } from './recovery-guidance.ts'
 interface RecoverScreenProps {
   onSubmit: (recoveryKey: string, newPassword: string, email: string) => Promise<unknown>
   onCancel: () => void
+  /** Something was typed, so the last error no longer holds. */
+  onEdit?: () => void
   error?: string
   /** The vault belongs to an account, which the Recovery Key signs in to. */
   withEmail?: boolean
 }
 
-export function RecoverScreen({ onSubmit, onCancel, error, withEmail = false }: RecoverScreenProps) {
+export function RecoverScreen({ onSubmit, onCancel, onEdit, error, withEmail = false }: RecoverScreenProps) {
   const [email, setEmail] = useState('')
   const [recoveryKey, setRecoveryKey] = useState('')
   const [password, setPassword] = useState('')
@@ -30,6 +32,11 @@ export function RecoverScreen({ onSubmit, onCancel, error, withEmail = false }: 
     setTried(true)
     return guidance || differ ? undefined : onSubmit(recoveryKey, password, email)
   })
+
+  const typeInto = (set: (text: string) => void) => (text: string) => {
+    set(text)
+    onEdit?.()
+  }
 
   return (
     <AuthCard narrow>
@@ -60,7 +67,7 @@ export function RecoverScreen({ onSubmit, onCancel, error, withEmail = false }: 
             autoComplete="username"
             ref={focusOnArrival}
             value={email}
-            onType={setEmail}
+            onType={typeInto(setEmail)}
           />
         ) : (
           <AccountName />
@@ -75,7 +82,7 @@ export function RecoverScreen({ onSubmit, onCancel, error, withEmail = false }: 
           isMono
           ref={withEmail ? undefined : focusOnArrival}
           value={recoveryKey}
-          onType={setRecoveryKey}
+          onType={typeInto(setRecoveryKey)}
         />
         <Field
           label="New password"
@@ -83,7 +90,7 @@ export function RecoverScreen({ onSubmit, onCancel, error, withEmail = false }: 
           name="password"
           autoComplete="new-password"
           value={password}
-          onType={setPassword}
+          onType={typeInto(setPassword)}
         />
         <Field
           label="Confirm password"
@@ -91,7 +98,7 @@ export function RecoverScreen({ onSubmit, onCancel, error, withEmail = false }: 
           name="confirm-password"
           autoComplete="new-password"
           value={confirmation}
-          onType={setConfirmation}
+          onType={typeInto(setConfirmation)}
         />
         <FormMessages
           texts={[password && confirmation && differ && "Passwords don't match.", tried && (guidance ?? ''), error]}

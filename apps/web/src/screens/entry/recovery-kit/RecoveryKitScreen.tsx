@@ -1,4 +1,6 @@
 import { useState } from 'react'
+import { LeaveQuestion } from '../../../ui/LeaveQuestion.tsx'
+import { useHeldPage } from '../../../ui/use-held-page.ts'
 import { ConfirmKeyStep } from './ConfirmKeyStep.tsx'
 import { GROUPS_TO_CONFIRM } from './key-groups.ts'
 import { SaveKeyStep } from './SaveKeyStep.tsx'
@@ -11,6 +13,8 @@ interface RecoveryKitScreenProps {
   onConfirmed?: () => void
   onDone: () => Promise<unknown>
   onBack?: () => void
+  /** The person goes on without having confirmed the key. Called only where there is no `onBack`. */
+  onLeave?: () => void
   error?: string
   /** The vault is new: the kit continues its numbered steps. */
   firstRun?: boolean
@@ -24,16 +28,38 @@ export function RecoveryKitScreen({
   onConfirmed,
   onDone,
   onBack,
+  onLeave,
   error,
   firstRun = false,
   skipReady = false,
 }: RecoveryKitScreenProps) {
   const [step, setStep] = useState<'save' | 'confirm' | 'ready'>('save')
   const [typed, setTyped] = useState(() => GROUPS_TO_CONFIRM.map(() => ''))
+  const [isLeaving, setLeaving] = useState(false)
   const numbered = (number: number) => (firstRun ? number : undefined)
 
+  const backTo = { save: onBack ?? (() => setLeaving(true)), confirm: () => setStep('save'), ready: null }
+  useHeldPage(backTo[step])
+
   if (step === 'save') {
-    return <SaveKeyStep step={numbered(2)} code={code} onBack={onBack} onSaved={() => setStep('confirm')} />
+    return (
+      <>
+        <SaveKeyStep step={numbered(2)} code={code} onBack={onBack} onSaved={() => setStep('confirm')} />
+        {isLeaving && (
+          <LeaveQuestion
+            title="Leave your recovery key?"
+            description="It will not be shown again, and older ones no longer work. Save it first."
+            stay="Stay here"
+            leave="Leave"
+            onStay={() => setLeaving(false)}
+            onLeave={() => {
+              setLeaving(false)
+              onLeave?.()
+            }}
+          />
+        )}
+      </>
+    )
   }
   if (step === 'confirm') {
     return (
@@ -42,7 +68,7 @@ export function RecoveryKitScreen({
         code={code}
         typed={typed}
         onType={setTyped}
-        onBack={() => setStep('save')}
+        onBack={backTo.confirm}
         onConfirmed={() => {
           onConfirmed?.()
           if (skipReady) return onDone()

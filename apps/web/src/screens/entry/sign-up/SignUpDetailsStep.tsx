@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
 import { Field } from '../../../ui/Field.tsx'
 import { AccountName } from '../pieces/AccountName.tsx'
@@ -19,9 +18,17 @@ export interface NewAccount {
   password: string
 }
 
+export interface TypedDetails {
+  code: string
+  password: string
+  confirmation: string
+}
+
 interface SignUpDetailsStepProps {
   inDesktop: boolean
   email: string
+  typed: TypedDetails
+  onType: (change: Partial<TypedDetails>) => void
   onSubmit: (account: NewAccount) => Promise<unknown>
   onBack: () => void
   onShowDevCode?: (email: string) => Promise<string | null | undefined>
@@ -29,10 +36,8 @@ interface SignUpDetailsStepProps {
 }
 
 export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
-  const { inDesktop, email, onSubmit, onBack, onShowDevCode, error } = props
-  const [code, setCode] = useState('')
-  const [password, setPassword] = useState('')
-  const [confirmation, setConfirmation] = useState('')
+  const { inDesktop, email, typed, onType, onSubmit, onBack, onShowDevCode, error } = props
+  const { code, password, confirmation } = typed
   const { busy, run } = useAction(() => onSubmit({ email, code, password }))
   const differ = password !== confirmation
   const isComplete = code.length === CODE_LENGTH && isLongEnough(password) && !differ
@@ -58,7 +63,7 @@ export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
           ref={focusOnArrival}
           value={code}
           // Not by `maxLength`: that would cut a pasted "123 456" before its space is gone.
-          onType={(text) => setCode(text.replace(/\D/g, '').slice(0, CODE_LENGTH))}
+          onType={(text) => onType({ code: text.replace(/\D/g, '').slice(0, CODE_LENGTH) })}
         >
           {onShowDevCode && <DevCodeButton readCode={() => onShowDevCode(email)} />}
         </Field>
@@ -69,7 +74,7 @@ export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
           autoComplete="new-password"
           placeholder="At least 12 characters"
           value={password}
-          onType={setPassword}
+          onType={(text) => onType({ password: text })}
         >
           <PasswordRuleMeter password={password} />
         </Field>
@@ -79,7 +84,7 @@ export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
           name="confirm-password"
           autoComplete="new-password"
           value={confirmation}
-          onType={setConfirmation}
+          onType={(text) => onType({ confirmation: text })}
         />
         <FormMessages texts={[password && confirmation && differ && "Passwords don't match.", error]} />
         <SubmitButton label="Create account" busyLabel="Creating account…" busy={busy} disabled={!isComplete} arrow />

@@ -31,4 +31,6 @@ it('goes on once the code was sent, and signs up with a long password of any kin
 
   await page.getByRole('button', { name: 'Back' }).click()
   await expect.element(page.getByLabelText('Email')).toHaveValue('maya@example.org')
+  await page.getByRole('button', { name: 'Send code' }).click()
+  await expect.element(page.getByLabelText('Vault password')).toHaveValue('abcdefghijkl')
 })

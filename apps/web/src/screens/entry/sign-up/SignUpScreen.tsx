@@ -1,7 +1,9 @@
 import { useState } from 'react'
 import { desktopBridge } from '../../../lib/desktop-bridge.ts'
+import { LeaveQuestion } from '../../../ui/LeaveQuestion.tsx'
+import { useHeldPage } from '../../../ui/use-held-page.ts'
 import { EmailStep } from './EmailStep.tsx'
-import { type NewAccount, SignUpDetailsStep } from './SignUpDetailsStep.tsx'
+import { type NewAccount, SignUpDetailsStep, type TypedDetails } from './SignUpDetailsStep.tsx'
 
 interface SignUpScreenProps {
   /** Returns true when the code was sent. */
@@ -10,37 +12,70 @@ interface SignUpScreenProps {
   onCancel: () => void
   /** Reads the code that a development server kept instead of mailing it. */
   onShowDevCode?: (email: string) => Promise<string | null | undefined>
+  /** Something was typed, so the last error no longer holds. */
+  onEdit?: () => void
   error?: string
 }
 
 /** An e-mail address, then the code that was sent there and the vault password. */
-export function SignUpScreen({ onSendCode, onSubmit, onCancel, onShowDevCode, error }: SignUpScreenProps) {
+export function SignUpScreen(props: SignUpScreenProps) {
+  const { onSendCode, onSubmit, onCancel, onShowDevCode, onEdit, error } = props
   const [email, setEmail] = useState('')
   const [codeSent, setCodeSent] = useState(false)
+  const [details, setDetails] = useState<TypedDetails>({ code: '', password: '', confirmation: '' })
+  const [isLeaving, setLeaving] = useState(false)
   const inDesktop = desktopBridge() !== null
 
   async function sendCode() {
     if (await onSendCode(email)) setCodeSent(true)
   }
 
+  /** What was typed stays, for when the person comes forward again. */
+  function backToEmail() {
+    setCodeSent(false)
+    onEdit?.()
+  }
+  const askToLeave = () => setLeaving(true)
+  useHeldPage(email ? (codeSent ? backToEmail : askToLeave) : null)
+
   if (!codeSent) {
     return (
-      <EmailStep
-        inDesktop={inDesktop}
-        email={email}
-        onType={setEmail}
-        onSend={sendCode}
-        onBack={onCancel}
-        error={error}
-      />
+      <>
+        <EmailStep
+          inDesktop={inDesktop}
+          email={email}
+          onType={(text) => {
+            setEmail(text)
+            onEdit?.()
+          }}
+          onSend={sendCode}
+          onBack={email ? askToLeave : onCancel}
+          error={error}
+        />
+        {isLeaving && (
+          <LeaveQuestion
+            title="Leave without an account?"
+            description="What you typed will be lost."
+            stay="Stay here"
+            leave="Leave"
+            onStay={() => setLeaving(false)}
+            onLeave={onCancel}
+          />
+        )}
+      </>
     )
   }
   return (
     <SignUpDetailsStep
       inDesktop={inDesktop}
       email={email}
+      typed={details}
+      onType={(change) => {
+        setDetails({ ...details, ...change })
+        onEdit?.()
+      }}
       onSubmit={onSubmit}
-      onBack={() => setCodeSent(false)}
+      onBack={backToEmail}
       onShowDevCode={onShowDevCode}
       error={error}
     />

@@ -1,20 +1,29 @@
 import { useEffect, useState } from 'react'
+import { sentenceOf } from '../../../lib/sentence-of.ts'
 
-/** The QR code for an authenticator app, black on white in every theme. If it can't be drawn, the setup key remains. */
+/** The QR code for an authenticator app, black on white in every theme. If it can't be drawn, it says why. */
 export function SetupQrCode({ uri }: { uri: string }) {
   const [picture, setPicture] = useState<string | null>(null)
+  const [problem, setProblem] = useState('')
 
   useEffect(() => {
     let isOvertaken = false
     drawQrCode(uri).then(
       (drawn) => !isOvertaken && setPicture(drawn),
-      () => {},
+      (error) => !isOvertaken && setProblem(sentenceOf(error)),
     )
     return () => {
       isOvertaken = true
     }
   }, [uri])
 
+  if (problem) {
+    return (
+      <p className="error" role="alert">
+        {problem}
+      </p>
+    )
+  }
   return (
     picture && (
       <img

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useFeedback } from '../../../ui/use-feedback.ts'
+import { type OnUnsavedChange, useUnsaved } from '../../../ui/use-unsaved.ts'
 
 /** The secret for an authenticator app: as text, and in the address that the QR code holds. */
 interface TwoStepSetup {
@@ -14,19 +15,21 @@ export interface TwoStepActions {
   /** Turns two-step sign-in on. Returns its recovery codes, or null when it is on but the codes didn't arrive. */
   onConfirm: (code: string) => Promise<string[] | null>
   onTurnOff: (code: string) => Promise<unknown>
+  onUnsavedChange?: OnUnsavedChange
 }
 
 const CODES_LOST =
   "Two-step sign-in is on, but its recovery codes didn't arrive. Turn it off and set it up again to get new ones."
 
 /** Two-step sign-in of the account. The recovery codes are held here only, until the person is done with them. */
-export function useTwoStep({ onReadStatus, onSetUp, onConfirm, onTurnOff }: TwoStepActions) {
+export function useTwoStep({ onReadStatus, onSetUp, onConfirm, onTurnOff, onUnsavedChange }: TwoStepActions) {
   const { feedback, busy, run } = useFeedback()
   /** Null until it is known. */
   const [enabled, setEnabled] = useState<boolean | null>(null)
   const [setup, setSetup] = useState<TwoStepSetup | null>(null)
   const [recoveryCodes, setRecoveryCodes] = useState<string[] | null>(null)
   const [code, setCode] = useState('')
+  useUnsaved(recoveryCodes !== null, onUnsavedChange)
 
   const readStatus = useEffectEvent(onReadStatus)
   useEffect(() => {

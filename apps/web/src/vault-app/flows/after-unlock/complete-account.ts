@@ -23,14 +23,13 @@ export async function completeAccount(app: App, step: Step, session: VaultSessio
 }
 
 async function makeWhatIsMissing(app: App, step: Step, session: VaultSession): Promise<void> {
-  const { open, remote } = app.state.get()
-  const { items, staleWarning } = open
+  const { items, staleWarning } = app.state.get().open
   const hasIdentity = items.some(
     ({ record, payload }) =>
       isVaultOfKind(record.vaultId, VaultKind.system) && payload.type === INTERNAL_SHARING_IDENTITY_TYPE,
   )
   if (staleWarning && !hasIdentity) return
-  if (!staleWarning && !personalVault(remote)) await step(makePersonalVault(app, session))
+  if (!staleWarning && !personalVault(app)) await step(makePersonalVault(app, session))
 
   const { privateIdentity } = await step(ensureSharingIdentity({ api: app.api, session, decryptedItems: items }))
   updateOpen(app, { sharingIdentity: privateIdentity })

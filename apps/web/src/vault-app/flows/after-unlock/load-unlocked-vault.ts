@@ -43,7 +43,7 @@ async function load(app: App, step: Step, unlocked: Unlocked, { password, newVau
   }
   const completion = completeInBackground(app, unlocked).finally(() => reunlock?.disarm())
   // Without a vault of their own the person could save nothing, so the unlock waits for it.
-  if (!personalVault(app.state.get().remote)) await step(completion)
+  if (!personalVault(app)) await step(completion)
 }
 
 /** Loads and shows the vault that was just unlocked. Locks it again if that fails. */
@@ -98,7 +98,7 @@ async function complete(app: App, step: Step, { session }: Unlocked): Promise<vo
 /** Making a vault takes raw keys, and those take the password. Nobody is asked for that without a reason they know. */
 function wouldAskForPassword(app: App, { session, reunlock }: Unlocked): boolean {
   if (session.adapterKind === 'js' || reunlock?.armed) return false
-  return !personalVault(app.state.get().remote) || ownVaultId(session.vaultIds(), VaultKind.system) === null
+  return !personalVault(app) || ownVaultId(session.vaultIds(), VaultKind.system) === null
 }
 
 function atNextRefresh({ state }: App, work: () => unknown): void {

@@ -64,12 +64,12 @@ it('unlocks again after a lock, and counts only a wrong password as a failed try
   await expect(unlockWithPassword(app, password)).resolves.toBe(true)
 })
 
-it('does not blame the password for a damaged vault', async () => {
+it('does not blame the password for a damaged key bundle', async () => {
   const { app, shown } = await start()
   const sync = app.api.sync.bind(app.api)
   vi.spyOn(app.api, 'sync').mockImplementation(async () => {
     const answer = await sync()
-    for (const { entityType, record } of answer.changes) if (entityType === 'vault') record.revision = 99
+    for (const { entityType, record } of answer.changes) if (entityType === 'userKeyBundle') record.salt = '?'
     return answer
   })
   await expect(unlockWithPassword(app, password)).resolves.toBe('not-tried')

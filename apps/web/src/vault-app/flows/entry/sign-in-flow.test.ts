@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { startAccountServer } from '../../../../../server/test/account-server.ts'
 import { saveVaultItem } from '../../actions/save-vault-item.ts'
 import { update } from '../../app.ts'
+import { rememberSeen } from '../../refresh/freshness.ts'
 import { refreshVault } from '../../refresh/refresh-vault.ts'
 import { initialState } from '../../state.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../../test/a-web-vault.ts'
@@ -59,6 +60,21 @@ it('leads from a sign-up to a vault that can hold items, although storing the va
   expect(ada.shown()).toBe('unlocked')
   await saveVaultItem(ada.app, { type: 'login', title: 'Bank' }, null)
   expect(ada.shown()).toBe('unlocked')
+})
+
+it('makes no vault for somebody who is given the account of another person in the same browser', async () => {
+  const ben = await aWebVault(server)
+  const { accountId } = ada.state().account!
+  const accounts = await ben.app.loadAccounts()
+  const finishSignup = accounts.finishSignup.bind(accounts)
+  vi.spyOn(accounts, 'finishSignup').mockImplementation(async (typed) => ({
+    ...(await finishSignup(typed)),
+    accountId,
+  }))
+  vi.spyOn(accounts, 'changeCredentials').mockResolvedValue(undefined as never)
+  await ben.signUp('ben@example.org')
+  expect(ben.shown()).toContain("This server gave you somebody else's account")
+  expect(rememberSeen(accountId, {})).not.toEqual({})
 })
 
 it('keeps nothing of the open vault after a lock, and ends the session on the server', async () => {

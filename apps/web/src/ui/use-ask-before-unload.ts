@@ -1,0 +1,12 @@
+import { useEffect } from 'react'
+import { desktopBridge } from '../lib/desktop-bridge.ts'
+
+/** The browser asks before it leaves the page. The desktop window would ask nothing and simply refuse to close. */
+export function useAskBeforeUnload(isAsking: boolean) {
+  useEffect(() => {
+    if (!isAsking || desktopBridge()) return
+    const ask = (event: Event) => event.preventDefault()
+    window.addEventListener('beforeunload', ask)
+    return () => window.removeEventListener('beforeunload', ask)
+  }, [isAsking])
+}
