@@ -68,9 +68,11 @@ export function assertMayReplaceKeys({ session }: Principal) {
 }
 
 async function putVault(asked: VaultRequest, vaultId: string) {
-  const { principal, store } = asked
+  const { authenticate, principal, store } = asked
   const { record, ifRevision } = writeRequest(await readCallerJson(asked))
   assertVaultRecord(record, principal.userId, vaultId)
+  // Without its record, nothing in the vault can be opened.
+  if (record.deleted) assertMayReplaceKeys(authenticate())
   return json(200, store.putVault(principal.userId, vaultId, record, ifRevision))
 }
 

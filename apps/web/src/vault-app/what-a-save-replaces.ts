@@ -6,7 +6,7 @@
  *
  * - **Another device has written the item.** A save replaces the version that the person began with, and no other. If
  *   another device has saved the item since, the server refuses the save, and the edit becomes a conflict copy beside
- *   the item.
+ *   the item. That also holds when the server's operator has restored a backup, and revisions are given out again.
  * - **The item was only sealed again.** A refresh or a share may seal an item under a new key, which makes a new
  *   revision with the same payload. An edit that was begun before then still replaces the new record: there is no text in
  *   it that the person hasn't seen.
@@ -20,7 +20,7 @@
  *
  * A lock drops all of this, since it belongs to the session. The records that were sent are kept sealed.
  */
-import type { DecryptedItem, ItemPayload, VaultSession } from '@orvane-tavra/web-core'
+import type { DecryptedItem, ItemPayload, OrvaneTavraApi, VaultSession } from '@orvane-tavra/web-core'
 import type { ItemRecord, LiveItemRecord } from '@orvane-tavra/web-core/records'
 import { type App, update } from './app.ts'
 import { heldSession } from './held-session.ts'
@@ -50,10 +50,32 @@ export function idOfEdit(edited: DecryptedItem | Draft): string {
 }
 
 /** Returns what a save or a deletion replaces: the newest record with the payload that the person knows. */
-export function storedRecord({ state }: App, item: DecryptedItem): LiveItemRecord {
-  const shown = state.get().open.items.find(({ record }) => record.id === item.record.id)
+export function storedRecord(app: App, item: DecryptedItem): LiveItemRecord {
+  const shown = shownVersion(app, item)
   const isNewer = shown && shown.record.revision > item.record.revision
   return isNewer && isSamePayload(shown.payload, item.payload) ? shown.record : item.record
+}
+
+/**
+ * Returns what writes a save or a deletion of an item.
+ *
+ * After a restored backup, another device's text can have the very revision that the person began with. Then the write
+ * names a revision that no record has, so the server refuses it as it refuses every outdated one.
+ */
+export function writerFor(app: App, item: DecryptedItem | null): Pick<OrvaneTavraApi, 'putItem'> {
+  const isReplaced = item !== null && isOtherVersion(item, shownVersion(app, item))
+  return {
+    putItem: (record, ifRevision) => app.api.putItem(record, isReplaced && ifRevision ? 0 : ifRevision),
+  }
+}
+
+/** Whether `shown` has the revision of `item`, but another payload. */
+function isOtherVersion(item: DecryptedItem, shown: DecryptedItem | undefined): boolean {
+  return shown?.record.revision === item.record.revision && !isSamePayload(shown.payload, item.payload)
+}
+
+function shownVersion({ state }: App, { record }: DecryptedItem): DecryptedItem | undefined {
+  return state.get().open.items.find((item) => item.record.id === record.id)
 }
 
 /** Each payload holds the time of its own save, so two saves of the same text differ. */

@@ -178,6 +178,13 @@ describe('a sign-in that is older than ten minutes', () => {
     await expect(api.getKeyBundle()).resolves.toEqual(keyBundle)
   })
 
+  it('deletes no vault, since nothing in it could be opened then', async () => {
+    const api = await anOldSession()
+    const home = await vault.createVault('home')
+    await api.putVault(home)
+    await expect(api.putVault({ ...home, revision: 2, deleted: true }, 1)).rejects.toMatchObject(refused)
+  })
+
   it('stores the first key bundle of an account', async () => {
     await client.startSignup('ben@example.org')
     const code = (await client.devCode('ben@example.org')) ?? ''

@@ -31,3 +31,11 @@ it('returns an equal state in new maps when nothing changed', () => {
   expect(same.vaults).not.toBe(state.vaults)
   expect(same.items).not.toBe(state.items)
 })
+
+it('ignores a revision that no vault ever reaches, since there could be none after it', () => {
+  const state = reduceSyncChanges({}, [
+    change('vault', vault, 'home'),
+    change('vault', { ...vault, revision: Number.MAX_SAFE_INTEGER }, 'home'),
+  ])
+  expect(state.vaults).toEqual(new Map([['home', vault]]))
+})

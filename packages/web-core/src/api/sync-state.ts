@@ -2,6 +2,12 @@ import { isObject } from '../is-object.ts'
 import type { ItemRecord, KeyBundle, SyncChange, VaultRecord } from '../records/index.ts'
 import { assertFromServer } from './from-server.ts'
 
+/**
+ * A vault gets a new revision with each new key, so no honest server names a higher one. An invented revision could
+ * leave no room for the next ones.
+ */
+const MAX_VAULT_REVISION = 2 ** 20
+
 /** The newest record of everything that an account's change feed has named. Deleted items stay, as tombstones. */
 export interface SyncState {
   keyBundle: KeyBundle | null
@@ -24,8 +30,9 @@ export function reduceSyncChanges(state: Partial<SyncState>, changes: readonly S
   for (const change of changes) {
     if (change.entityType === 'userKeyBundle') next.keyBundle = change.record
     else if (change.entityId !== change.record.id) continue
-    else if (change.entityType === 'vault') next.vaults.set(change.entityId, change.record)
-    else if (change.entityType === 'item') next.items.set(change.entityId, change.record)
+    else if (change.entityType === 'vault') {
+      if (change.record.revision <= MAX_VAULT_REVISION) next.vaults.set(change.entityId, change.record)
+    } else if (change.entityType === 'item') next.items.set(change.entityId, change.record)
   }
   return next
 }

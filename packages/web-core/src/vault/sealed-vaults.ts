@@ -35,12 +35,16 @@ export async function renewVault(keys: Keyring, { id, userId, revision }: VaultR
   return { kind: 'vault', id, userId, revision: next, wrappedVaultKey, deleted: false }
 }
 
-/** Seals a vault and its live items under a new Vault Key, one item after another. */
+/**
+ * Seals a vault and its live items under a new Vault Key, one item after another. `unreadableRecords` are the records of
+ * vaults that don't open.
+ */
 export async function rotateVault(
   keys: Keyring<Bytes>,
   newVaultKey: Bytes,
   vaultRecord: VaultRecord,
   itemRecords: ItemRecord[],
+  unreadableRecords: readonly VaultRecord[],
 ): Promise<Omit<RotatedVault, 'vaultKey'>> {
   keys.sealingKey(vaultRecord.id) // throws for a vault that this session must not write to
   const revision = vaultRecord.revision + 1
@@ -54,9 +58,9 @@ export async function rotateVault(
     } catch (error) {
       // The server refuses a rotation that leaves out a live item. So a damaged item goes along unopened: otherwise no
       // member could ever be shut out of its vault. Nobody can open the item at its new revision. That would ruin an
-      // intact item whose key this session only lacks, so the session must have every key that the vault ever had, one
-      // for each revision.
-      if (!isUnreadable(error) || !keys.holdsAllKeysUpTo(vaultRecord)) throw error
+      // intact item whose key this session only lacks, so the session must have had every record of the vault, one for
+      // each revision.
+      if (!isUnreadable(error) || !keys.knowsAllKeysUpTo(vaultRecord, unreadableRecords)) throw error
       items.push(atNextRevision(record))
     }
   }

@@ -169,6 +169,16 @@ describe('re-keying a vault', () => {
     expect(items).toEqual([{ ...late, revision: 2 }])
   })
 
+  it('shuts somebody out of a vault that also has a record without a key', async () => {
+    const junk = { ...original, revision: 2, wrappedVaultKey: item.encryptedItemKey }
+    const { session } = await onAnotherDevice(owner, rawKeyAdapter, [original, junk])
+    const renewed = await session.renewVaultKey(junk)
+    await session.takeVaultRecords([renewed])
+    const damaged = { ...item, id: 'damaged', encryptedItemKey: item.encryptedPayload }
+    const { items } = await session.rotateVaultKey(renewed, [damaged])
+    expect(items).toEqual([{ ...damaged, revision: 2 }])
+  })
+
   it('leaves a shared key alone, whatever records are served for its vault', async () => {
     const { session } = await onAnotherDevice(owner, rawKeyAdapter, [])
     const shared = new Uint8Array(32).fill(7)

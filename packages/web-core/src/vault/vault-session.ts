@@ -44,6 +44,8 @@ export class VaultSession {
   readonly #keyBundle: KeyBundle | null
   /** The records that the Vault Keys come from. An added key counts as that of its vault's newest record. */
   readonly #vaultRecords: VaultRecord[] = []
+  /** The own vaults' records that didn't open. No intact item is sealed under the key of such a record. */
+  readonly #unreadableRecords: VaultRecord[] = []
   /** The ciphertexts of the sealed Item Keys that only a replaced Vault Key opens. */
   readonly #underOldKey = new Set<string>()
   /** The ciphertexts of the sealed Item Keys that the device has seen replaced by newer ones. */
@@ -132,6 +134,7 @@ export class VaultSession {
           this.#vaultRecords.push({ ...record })
         } catch {
           // The record may have been tampered with. The session goes on with the keys that it has.
+          this.#unreadableRecords.push(record)
         }
       }
     })
@@ -210,7 +213,9 @@ export class VaultSession {
    */
   rotateVaultKey(vaultRecord: VaultRecord, itemRecords: ItemRecord[]): Promise<RotatedVault> {
     return withBytes(randomBytes(32), async (vaultKey) => {
-      const rotated = await this.#withRawKeys((keys) => rotateVault(keys, vaultKey, vaultRecord, itemRecords))
+      const rotated = await this.#withRawKeys((keys) =>
+        rotateVault(keys, vaultKey, vaultRecord, itemRecords, this.#unreadableRecords),
+      )
       this.#vaultRecords.push(rotated.vault)
       return { ...rotated, vaultKey: new Uint8Array(vaultKey) }
     })

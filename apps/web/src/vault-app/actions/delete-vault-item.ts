@@ -6,7 +6,7 @@ import { showWritten } from '../refresh/refresh-vault.ts'
 import { fromHere } from '../selection.ts'
 import { runFlow, type Step } from '../steps.ts'
 import { showToast } from '../toast.ts'
-import { storedRecord } from '../what-a-save-replaces.ts'
+import { storedRecord, writerFor } from '../what-a-save-replaces.ts'
 
 const CHANGED_MEANWHILE = 'This item changed on another device, so it was not deleted. Review the latest version first.'
 
@@ -37,7 +37,7 @@ export async function deleteVaultItem(app: App, item: DecryptedItem): Promise<vo
 async function deleteRecord(app: App, step: Step, item: DecryptedItem, goTo: (panel: null) => void): Promise<boolean> {
   const session = heldSession(app)
   const existing = storedRecord(app, item)
-  const { deleted } = await step(deleteItemUnlessChanged({ api: app.api, session, existing }))
+  const { deleted } = await step(deleteItemUnlessChanged({ api: writerFor(app, item), session, existing }))
   if (!deleted) return false
   goTo(null)
   await step(showWritten(app, [session.deleteItem(existing)]))

@@ -24,6 +24,7 @@ import {
   rememberSent,
   storedRecord,
   wasSent,
+  writerFor,
 } from '../what-a-save-replaces.ts'
 
 const SHARE_AGAIN = "Saved. The people you share this item with can't open it any more: share it with them again."
@@ -45,7 +46,7 @@ export async function storeItem(
   // An earlier try of an edit may have ended as a conflict copy, a record with an id of its own. This try replaces it.
   const copyOf = item && earlier && earlier.id !== item.record.id ? item.record.id : null
   const save = {
-    api: apiFor(app, editId),
+    api: rememberingSent(app, editId, writerFor(app, item)),
     session,
     vaultId: personalVaultId(session),
     payload: copyOf ? conflictCopyPayload(payload, copyOf) : withoutEndedConflict(app, payload),
@@ -64,12 +65,12 @@ export async function storeItem(
   return result
 }
 
-/** Remembers every record that it sends for an edit. */
-function apiFor(app: App, editId: string): ItemSave['api'] {
+/** Remembers every record that is sent for an edit. */
+function rememberingSent(app: App, editId: string, writer: ItemSave['api']): ItemSave['api'] {
   return {
     putItem(record, ifRevision) {
       rememberSent(app, editId, record)
-      return app.api.putItem(record, ifRevision)
+      return writer.putItem(record, ifRevision)
     },
   }
 }

@@ -13,6 +13,7 @@ import { CiphertextStore } from '../../../../server/src/store/ciphertext-store.t
 import { SNAPSHOT_FILE, snapshotDatabase } from '../../../../server/src/vault/snapshot.ts'
 import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
 import { importItems } from '../actions/add-items.ts'
+import { deleteVaultItem } from '../actions/delete-vault-item.ts'
 import { mergeConflictCopies } from '../actions/merge-conflict-copies.ts'
 import { saveVaultItem, togglePin } from '../actions/save-vault-item.ts'
 import { type App, createApp } from '../app.ts'
@@ -244,4 +245,23 @@ it('gives the lost key to a device that has never seen it, which then seals what
   expect(await readWithKeptKey(other)).toEqual([])
   useBrowser(browser)
   await expectAllToOpen(['Bank', 'Late', 'Mail'])
+})
+
+it.each<[string, (app: App, item: DecryptedItem) => Promise<unknown>, string[]]>([
+  ['edits', (app, item) => save(app, 'Typed on the laptop', item), ['Typed on the laptop', 'Typed on the phone']],
+  ['deletes', (app, item) => deleteVaultItem(app, item), ['Typed on the phone']],
+])('keeps what another device saved after the restore, when Ana %s the lost version', async (_what, change, kept) => {
+  const laptop = await signIn()
+  await save(laptop, 'Login')
+  const phone = await signIn()
+  await restoreAfter(() => togglePin(laptop, itemCalled(laptop, 'Login')), laptop)
+  phone.api.baseUrl = server.url
+  const lost = itemCalled(laptop, 'Login')
+
+  await save(phone, 'Typed on the phone', itemCalled(phone, 'Login'))
+  await refreshVault(laptop)
+  expect(itemCalled(laptop, 'Typed on the phone').record.revision).toBe(lost.record.revision)
+  await change(laptop, lost)
+  const shown = titles(await signIn()).map((title) => String(title).replace(/ \(.*/, ''))
+  expect(shown).toEqual(['Bank', 'Mail', ...kept].sort())
 })
