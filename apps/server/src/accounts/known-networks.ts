@@ -10,6 +10,8 @@ import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import type { AccountLimits } from './limits.ts'
 
+const ONE_DAY_MS = 24 * 60 * 60_000
+
 const FORGET_OLDEST = `
   DELETE FROM account_known_networks WHERE account_id = ?1 AND network_hash NOT IN (
     SELECT network_hash FROM account_known_networks WHERE account_id = ?1 ORDER BY expires_at DESC LIMIT ?2)`
@@ -17,9 +19,9 @@ const FORGET_OLDEST = `
 export type KnownNetworks = ReturnType<typeof createKnownNetworks>
 
 export function createKnownNetworks(db: Database, now: () => number, limits: AccountLimits, secret: string) {
-  const find = query(
+  const find = query<{ expires_at: number }>(
     db,
-    'SELECT 1 FROM account_known_networks WHERE account_id = ? AND network_hash = ? AND expires_at > ?',
+    'SELECT expires_at FROM account_known_networks WHERE account_id = ? AND network_hash = ? AND expires_at > ?',
   )
   const save = query(
     db,
@@ -36,7 +38,12 @@ export function createKnownNetworks(db: Database, now: () => number, limits: Acc
   }
 
   function remember(accountId: string, clientAddress: string) {
-    save.run(accountId, digestOf(accountId, clientAddress), now() + limits.knownNetworkTtlMs)
+    const digest = digestOf(accountId, clientAddress)
+    const expiresAt = now() + limits.knownNetworkTtlMs
+    // Most people sign in from the same network all day.
+    const remembered = find.get(accountId, digest, now())
+    if (remembered && remembered.expires_at > expiresAt - ONE_DAY_MS) return
+    save.run(accountId, digest, expiresAt)
     forgetOldest.run(accountId, limits.knownNetworksPerAccount)
   }
 

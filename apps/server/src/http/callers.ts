@@ -68,16 +68,19 @@ export function assertRouteAllowed(
   if (allowed === 'no' || (allowed === 'legacy' && !legacyPermitted)) throw wrongCaller()
 }
 
-const knownCallers = new WeakMap<IncomingMessage, string>()
+/** A field of the request itself: every request gets one, and a map beside them would cost more. */
+const CALLER = Symbol('caller')
+
+type KnownRequest = IncomingMessage & { [CALLER]?: string }
 
 /** Notes whose request it is, once that is proven. Until then it may send and hold only little. */
-export function noteCaller(request: IncomingMessage, { userId }: Principal): void {
-  knownCallers.set(request, userId)
+export function noteCaller(request: KnownRequest, { userId }: Principal): void {
+  request[CALLER] = userId
 }
 
 /** Returns the account for which the request is made, or undefined while that isn't proven. */
-export function knownCaller(request: IncomingMessage): string | undefined {
-  return knownCallers.get(request)
+export function knownCaller(request: KnownRequest): string | undefined {
+  return request[CALLER]
 }
 
 export function wrongCaller(): AuthError {

@@ -1,15 +1,17 @@
-import { isIPv6 } from 'node:net'
+import { isIPv4, isIPv6 } from 'node:net'
 
 /**
  * Returns what attempts from a client's address are counted under. Whoever has an IPv6 connection can use all 2^64
  * addresses of its network, so these count as one. An IPv4 address counts alone, also in its IPv6 form.
  */
 export function networkOf(address: string): string {
+  // How most servers see a client that comes over IPv4. Each request asks, so this doesn't go through all that follows.
+  if (address.startsWith('::ffff:') && isIPv4(address.slice(7))) return address.slice(7)
   const [ip = ''] = address.split('%', 1)
   if (!isIPv6(ip)) return address
   const groups = groupsOf(ip)
-  const isIPv4 = groups.slice(0, 6).join(':') === '0:0:0:0:0:ffff'
-  if (isIPv4) return groups.slice(6).flatMap(bytesOf).join('.')
+  const isMapped = groups.slice(0, 6).join(':') === '0:0:0:0:0:ffff'
+  if (isMapped) return groups.slice(6).flatMap(bytesOf).join('.')
   return `${groups.slice(0, 4).join(':')}::/64`
 }
 

@@ -14,6 +14,8 @@ const MIN_LENGTH_PER_VALUE = 16
 const MAX_NAMES = 200
 
 export function assertQuickToParse(json: string): void {
+  // Most requests are this short, and then the check would take longer than it could save.
+  if (json.length <= MAX_TINY_VALUES) return
   const maxValues = Math.max(MAX_TINY_VALUES, json.length / MIN_LENGTH_PER_VALUE)
   const names = new Set<string>()
   let values = 0

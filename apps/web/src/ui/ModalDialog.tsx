@@ -1,8 +1,8 @@
 import { type ReactNode, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { addBackHandler } from './back-handlers.ts'
 import { holdFocus } from './hold-focus.ts'
 import { Icon } from './Icon.tsx'
-import { countDialog } from './open-dialogs.ts'
 
 interface ModalDialogProps {
   title: ReactNode
@@ -41,7 +41,7 @@ export function ModalDialog(props: ModalDialogProps) {
 
   // The focus goes back before the layer leaves the page, so that a screen that opens in its place can still take it.
   useLayoutEffect(() => {
-    const onClosed = countDialog(() => close())
+    const onClosed = addBackHandler(() => close())
     const letGo = holdFocus(layer.current!, dialog.current!, () => close())
     return () => {
       onClosed()

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
-import { countDialog } from './open-dialogs.ts'
+import { addBackHandler } from './back-handlers.ts'
 import { useAskBeforeUnload } from './use-ask-before-unload.ts'
 
 /**
@@ -9,6 +9,6 @@ import { useAskBeforeUnload } from './use-ask-before-unload.ts'
 export function useHeldPage(onBack: (() => void) | null) {
   const isHeld = onBack !== null
   const goBack = useEffectEvent(() => onBack?.())
-  useEffect(() => (isHeld ? countDialog(() => goBack()) : undefined), [isHeld])
+  useEffect(() => (isHeld ? addBackHandler(() => goBack()) : undefined), [isHeld])
   useAskBeforeUnload(isHeld)
 }

@@ -6,7 +6,7 @@
  * something opens or closes by its own button, the history follows. So Forward reopens nothing, and a page that was
  * reloaded or locked returns to its first entry.
  */
-import { openDialogs } from '../ui/open-dialogs.ts'
+import { backHandlers } from '../ui/back-handlers.ts'
 import type { App } from './app.ts'
 import { closeEditor, closePanel, placesOverList } from './selection.ts'
 
@@ -16,7 +16,7 @@ export function followBackButton(app: App): () => void {
   let isReturning = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const openThings = () => placesOverList(app.state.get()) + openDialogs.get().length
+  const openThings = () => placesOverList(app.state.get()) + backHandlers.get().length
   const thingsAtEntry = () => Number(history.state?.openThings ?? 0)
 
   function follow() {
@@ -39,7 +39,7 @@ export function followBackButton(app: App): () => void {
     followSoon()
   }
 
-  const stops = [app.state.subscribe(followSoon), openDialogs.subscribe(followSoon)]
+  const stops = [app.state.subscribe(followSoon), backHandlers.subscribe(followSoon)]
   window.addEventListener('popstate', onPopState)
   followSoon()
   return () => {
@@ -50,7 +50,7 @@ export function followBackButton(app: App): () => void {
 }
 
 function closeInnermost(app: App) {
-  const closeDialog = openDialogs.get().at(-1)
+  const closeDialog = backHandlers.get().at(-1)
   if (closeDialog) closeDialog()
   else if (app.state.get().open.editing) closeEditor(app)
   else closePanel(app)

@@ -96,7 +96,8 @@ export async function shareItemWithRecipient({
 }
 
 /**
- * Returns the item as it is stored now. If somebody who lost access may have its key, it first gets a new one. Other recipients of the item can't open it then until the owner shares it with them again.
+ * Returns the item as it is stored now. If somebody who lost access may have its key, it first gets a new one. Other
+ * recipients of the item can't open it then until the owner shares it with them again.
  */
 async function readItemToShare({ api, session }: Pick<Share, 'api' | 'session'>, itemId: string) {
   const newest = (await readNewestRecords(api, session)).items.get(itemId)

@@ -141,10 +141,10 @@ export class VaultSession {
   }
 
   /**
-   * Tells the session which revision of an own vault the device has seen, now or earlier, the number of the newest key
-   * that it has used there, and the newest record that the server has. Returns whether the session holds that key or a
-   * newer one, and the key of that revision, and the server has its record. Otherwise the session seals nothing for this
-   * vault.
+   * Tells the session what the device has seen of an own vault, now or earlier: the newest revision, the number of the
+   * newest key that it has used there, and the newest record that the server has. Returns whether the session may seal
+   * for this vault. For that it must hold the key of the newest revision, no older key than the one used last, and the
+   * server must have that key's record.
    */
   expectVaultKey(vaultId: string, revision: number, keyNumber = 0, served?: VaultRecord): boolean {
     this.assertUnlocked()

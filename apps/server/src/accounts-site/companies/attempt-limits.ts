@@ -1,8 +1,8 @@
 /**
  * How often people may send invitations and try to accept one.
  *
- * Unlike elsewhere, a refused attempt counts too, in each of its buckets, and the refusal says how long the window still
- * lasts.
+ * Unlike at a sign-in, a refused attempt counts too, in each of its buckets, and the refusal says how long the window
+ * still lasts.
  */
 import type { AccountService } from '../../accounts/account-service.ts'
 import type { RateLimit } from '../../accounts/limits.ts'

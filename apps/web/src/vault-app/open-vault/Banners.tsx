@@ -28,7 +28,7 @@ export function Banners({ app, state }: { app: App; state: AppState }) {
   const isShownByImport = panel === PANELS.import && isUnsaved
   return (
     <>
-      {staleWarning && <StaleData app={app} warning={staleWarning} />}
+      {staleWarning && <StaleData app={app} warning={staleWarning} isAddingItems={isAddingItems} />}
       {unreadableCount > 0 && <Alert text={unreadableWarning(unreadableCount)} />}
       {keyBundle && isUnconfirmed(keyBundle) && <RecoveryKeyMissing app={app} isUnsaved={isUnsaved} />}
       {state.error && <Alert text={state.error} />}
@@ -58,7 +58,7 @@ function Alert({ text }: { text: string }) {
 }
 
 /** Leads out of a warning that would otherwise never end: what the server has lost for good doesn't come back. */
-function StaleData({ app, warning }: { app: App; warning: string }) {
+function StaleData({ app, warning, isAddingItems }: { app: App; warning: string; isAddingItems: boolean }) {
   const { busy, run } = useFeedback()
   /** The vaults whose key doesn't open, as they were when the person was asked. */
   const [unreadable, setUnreadable] = useState<VaultRecord[] | null>(null)
@@ -71,7 +71,13 @@ function StaleData({ app, warning }: { app: App; warning: string }) {
   return (
     <div className="banner banner-danger" role="alert" {...keptFocus}>
       <p>{warning}</p>
-      <button type="button" className="button" disabled={busy} onClick={() => setUnreadable(unreadableVaults(app))}>
+      <button
+        type="button"
+        className="button"
+        // To accept unlocks the vault anew, which would end an import.
+        disabled={busy || isAddingItems}
+        onClick={() => setUnreadable(unreadableVaults(app))}
+      >
         Accept this server's data
       </button>
       {unreadable && (
