@@ -93,7 +93,7 @@ export function update({ state }: App, change: Partial<AppState>): void {
 /** Adds to the notice above the open vault, which may hold other news that the person hasn't read yet. */
 export function addNotice(app: App, news: string): void {
   const { notice } = app.state.get().open
-  updateOpen(app, { notice: [notice, news].filter(Boolean).join(' ') })
+  if (!notice.includes(news)) updateOpen(app, { notice: [notice, news].filter(Boolean).join(' ') })
 }
 
 export function updateOpen(app: App, change: Partial<OpenVault>): void {

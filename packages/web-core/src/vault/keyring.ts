@@ -133,10 +133,10 @@ export class Keyring<Key = unknown> {
     return this.#keysOf(record.id).some((held) => isKeyOf(held, record))
   }
 
-  /** Whether the ring holds the key of each revision that the vault has had, but for those whose record doesn't open. */
-  knowsAllKeysUpTo({ id, revision }: VaultRecord, unreadableRecords: readonly VaultRecord[]): boolean {
-    const unreadable = unreadableRecords.filter((record) => record.id === id)
-    const revisions = [...this.#keysOf(id), ...unreadable].map((known) => known.revision)
+  /** Whether the ring holds the key of each revision that the vault has had, but for those whose record is damaged. */
+  knowsAllKeysUpTo({ id, revision }: VaultRecord, damagedRecords: readonly VaultRecord[]): boolean {
+    const damaged = damagedRecords.filter((record) => record.id === id)
+    const revisions = [...this.#keysOf(id), ...damaged].map((known) => known.revision)
     return new Set(revisions.filter((held) => held <= revision)).size === revision
   }
 

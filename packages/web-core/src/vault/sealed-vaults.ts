@@ -36,15 +36,15 @@ export async function renewVault(keys: Keyring, { id, userId, revision }: VaultR
 }
 
 /**
- * Seals a vault and its live items under a new Vault Key, one item after another. `unreadableRecords` are the records of
- * vaults that don't open.
+ * Seals a vault and its live items under a new Vault Key, one item after another. `damagedRecords` are records of
+ * vaults whose key can't be opened.
  */
 export async function rotateVault(
   keys: Keyring<Bytes>,
   newVaultKey: Bytes,
   vaultRecord: VaultRecord,
   itemRecords: ItemRecord[],
-  unreadableRecords: readonly VaultRecord[],
+  damagedRecords: readonly VaultRecord[],
 ): Promise<Omit<RotatedVault, 'vaultKey'>> {
   keys.sealingKey(vaultRecord.id) // throws for a vault that this session must not write to
   const revision = vaultRecord.revision + 1
@@ -60,7 +60,7 @@ export async function rotateVault(
       // member could ever be shut out of its vault. Nobody can open the item at its new revision. That would ruin an
       // intact item whose key this session only lacks, so the session must have had every record of the vault, one for
       // each revision.
-      if (!isUnreadable(error) || !keys.knowsAllKeysUpTo(vaultRecord, unreadableRecords)) throw error
+      if (!isUnreadable(error) || !keys.knowsAllKeysUpTo(vaultRecord, damagedRecords)) throw error
       items.push(atNextRevision(record))
     }
   }

@@ -179,6 +179,22 @@ describe('re-keying a vault', () => {
     expect(items).toEqual([{ ...damaged, revision: 2 }])
   })
 
+  it('treats no item as damaged when a key of its vault only failed to open for once', async () => {
+    let isFailing = false
+    const adapter: typeof rawKeyAdapter = {
+      ...rawKeyAdapter,
+      unwrap: (method, ...rest) =>
+        isFailing && method === 'unwrapVaultKey'
+          ? Promise.reject(new Error('out of memory'))
+          : rawKeyAdapter.unwrap(method, ...rest),
+    }
+    const { session } = await onAnotherDevice(owner, adapter, [rotated])
+    isFailing = true
+    await session.takeVaultRecords([original])
+    isFailing = false
+    await expect(session.rotateVaultKey(rotated, [{ ...item, id: 'late' }])).rejects.toThrow(unreadable)
+  })
+
   it('leaves a shared key alone, whatever records are served for its vault', async () => {
     const { session } = await onAnotherDevice(owner, rawKeyAdapter, [])
     const shared = new Uint8Array(32).fill(7)

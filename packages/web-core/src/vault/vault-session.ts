@@ -26,7 +26,7 @@ import { rawKeyAdapter } from './raw-key-adapter.ts'
 import { createItem, openItem, openItemKey, rekeyItem, tombstoneOf, updateItem } from './sealed-items.ts'
 import { openVaultKey, type RotatedVault, renewVault, rotateVault, sealVaultKey } from './sealed-vaults.ts'
 import { SessionLock } from './session-lock.ts'
-import { RawKeyFlowNeedsReunlockError } from './vault-errors.ts'
+import { isUnreadable, RawKeyFlowNeedsReunlockError } from './vault-errors.ts'
 
 /** Asks the person for the vault password and returns it. Any result but a text means that the person cancelled. */
 export type ReunlockHandler = () => unknown
@@ -44,8 +44,8 @@ export class VaultSession {
   readonly #keyBundle: KeyBundle | null
   /** The records that the Vault Keys come from. An added key counts as that of its vault's newest record. */
   readonly #vaultRecords: VaultRecord[] = []
-  /** The own vaults' records that didn't open. No intact item is sealed under the key of such a record. */
-  readonly #unreadableRecords: VaultRecord[] = []
+  /** The own vaults' damaged records, by their sealed keys. No intact item is under the key of such a record. */
+  readonly #damagedRecords = new Map<string, VaultRecord>()
   /** The ciphertexts of the sealed Item Keys that only a replaced Vault Key opens. */
   readonly #underOldKey = new Set<string>()
   /** The ciphertexts of the sealed Item Keys that the device has seen replaced by newer ones. */
@@ -132,9 +132,9 @@ export class VaultSession {
         try {
           keys.addKeyOf(record, await openVaultKey(keys, record))
           this.#vaultRecords.push({ ...record })
-        } catch {
+        } catch (error) {
           // The record may have been tampered with. The session goes on with the keys that it has.
-          this.#unreadableRecords.push(record)
+          if (isUnreadable(error)) this.#damagedRecords.set(JSON.stringify(record.wrappedVaultKey), record)
         }
       }
     })
@@ -214,7 +214,7 @@ export class VaultSession {
   rotateVaultKey(vaultRecord: VaultRecord, itemRecords: ItemRecord[]): Promise<RotatedVault> {
     return withBytes(randomBytes(32), async (vaultKey) => {
       const rotated = await this.#withRawKeys((keys) =>
-        rotateVault(keys, vaultKey, vaultRecord, itemRecords, this.#unreadableRecords),
+        rotateVault(keys, vaultKey, vaultRecord, itemRecords, [...this.#damagedRecords.values()]),
       )
       this.#vaultRecords.push(rotated.vault)
       return { ...rotated, vaultKey: new Uint8Array(vaultKey) }

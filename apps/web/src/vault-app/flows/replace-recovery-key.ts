@@ -33,8 +33,10 @@ async function registerRecoveryKey(app: App, step: Step): Promise<void> {
   if (earlier?.recoveryKey) return
   if (await mustSignInAfresh(app, step)) await signInAfresh(app, step, password)
   // A session without raw keys asks for the password next, and nobody should have to type it twice.
-  if (session.adapterKind !== 'js') app.unlocked?.reunlock?.arm(password)
-  const { recoveryCode: recoveryKey, keyBundle } = await step(session.regenerateRecoveryKey(currentKeyBundle(app)))
+  const reunlock = app.unlocked?.reunlock
+  reunlock?.arm(password)
+  const replacing = session.regenerateRecoveryKey(currentKeyBundle(app)).finally(() => reunlock?.disarm())
+  const { recoveryCode: recoveryKey, keyBundle } = await step(replacing)
   await registerNewSecrets(app, step, { recoveryKey, keyBundle })
 }
 
