@@ -23,6 +23,8 @@ export default defineConfig({
             'argon2id/lib/setup.js',
             '@noble/ciphers/aes.js',
             '@noble/hashes/argon2.js',
+            '@noble/hashes/sha2.js',
+            '@noble/hashes/utils.js',
             '@zxcvbn-ts/core',
             '@zxcvbn-ts/language-common',
             '@hpke/core',

@@ -11,16 +11,28 @@ export interface Load {
   callers: number
 }
 
+/** In milliseconds. */
+export interface LoadTimes {
+  total: number
+  /** How long the slowest request took. */
+  longest: number
+}
+
 parentPort?.on('message', async ({ requests, callers, ...common }: Load) => {
   const agent = new Agent({ keepAlive: true, maxSockets: callers })
   const startedAt = performance.now()
   let next = 0
+  let longest = 0
   async function call() {
-    while (next < requests.length) await send({ agent, ...common, ...requests[next++]! })
+    while (next < requests.length) {
+      const sentAt = performance.now()
+      await send({ agent, ...common, ...requests[next++]! })
+      longest = Math.max(longest, performance.now() - sentAt)
+    }
   }
   await Promise.all(Array.from({ length: callers }, call))
   agent.destroy()
-  parentPort?.postMessage(performance.now() - startedAt)
+  parentPort?.postMessage({ total: performance.now() - startedAt, longest } satisfies LoadTimes)
 })
 
 function send({

@@ -7,7 +7,7 @@ import { createOrvaneTavraServer } from '../apps/server/src/server.ts'
 import { CiphertextStore } from '../apps/server/src/store/ciphertext-store.ts'
 import { anItem, aVault } from '../apps/server/src/store/test/records.ts'
 import { type Figure, longestTaskDuring, median } from './compare.ts'
-import type { Load } from './load.worker.ts'
+import type { Load, LoadTimes } from './load.worker.ts'
 
 const TOKEN = 'token-of-the-bench'
 const headers = { authorization: `Bearer ${TOKEN}`, 'x-orvane-tavra-user': 'ada' }
@@ -20,8 +20,8 @@ async function compare(store: CiphertextStore, floor: RequestListener, loadOf: (
   let turn = 0
   const timeOf = async (server: Server) => {
     worker.postMessage({ port: (server.address() as AddressInfo).port, headers, ...loadOf(turn++) })
-    const [ms] = await once(worker, 'message')
-    return ms as number
+    const [times] = await once(worker, 'message')
+    return (times as LoadTimes).total
   }
   for (const server of [ours, bare]) await once(server.listen(0, '127.0.0.1'), 'listening')
 

@@ -1,6 +1,6 @@
 import { generateKeyPairSync, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, get, type Server } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -220,6 +220,16 @@ describe('with a store that the host has opened', () => {
     vi.useRealTimers()
     await Promise.all([closed, once(client, 'close')])
     expect(store.db.isOpen).toBe(false)
+  })
+
+  it('signs receipts with the key that the settings name', async () => {
+    const file = join(folder, 'receipts.pem')
+    writeFileSync(file, generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }))
+    const key = { ORVANE_TAVRA_RECEIPT_SIGNING_KEY_FILE: file, ORVANE_TAVRA_RECEIPT_KEY_ID: 'key-1' }
+    const signing = await openVaultServer({ env: { ...env, ...key }, store: new CiphertextStore() })
+    const answer = await fetch(`http://127.0.0.1:${await portOf(signing.server)}/api/agent/v1/receipt-keys`)
+    expect(await answer.json()).toMatchObject({ keys: [{ keyId: 'key-1' }] })
+    await Promise.all([signing.close(), vault.close()])
   })
 
   it('leaves the store to the host when a setting is wrong', async () => {

@@ -9,6 +9,7 @@ import type { Environment } from './lib/environment.ts'
 import { createOrvaneTavraServer } from './server.ts'
 import { authSettingsFromEnv, createAuth } from './settings/auth-settings.ts'
 import { openLocalStore } from './settings/local-store.ts'
+import { receiptSignerFromEnv } from './settings/receipt-settings.ts'
 import { DATA_FOLDER, serverSettingsFromEnv } from './settings/server-settings.ts'
 import { privacyPassIssuerFromEnv } from './settings/token-issuer-settings.ts'
 import type { CiphertextStore } from './store/ciphertext-store.ts'
@@ -76,6 +77,7 @@ export async function openVaultServer({
   const { port, bindAddress, webOrigin, allowInsecureTestKdf } = serverSettingsFromEnv(env)
   const authSettings = await authSettingsFromEnv(env, folder)
   const privacyPassIssuer = privacyPassIssuerFromEnv(env)
+  const receiptSigner = receiptSignerFromEnv(env)
   if (authSettings.mode === 'dev-token') console.warn(DEV_TOKEN_WARNING)
 
   // Opened only after all settings are checked, so that a wrong setting never creates a database.
@@ -97,7 +99,13 @@ export async function openVaultServer({
     auth = { ...auth, deletion: assembly.deletion }
   }
 
-  const server = createOrvaneTavraServer(store, { auth, webOrigin, allowInsecureTestKdf, privacyPassIssuer })
+  const server = createOrvaneTavraServer(store, {
+    auth,
+    webOrigin,
+    allowInsecureTestKdf,
+    privacyPassIssuer,
+    receiptSigner,
+  })
   const servers = [server]
   opened.defer(() => closeServers(servers))
   const peers: PeerServer[] = []

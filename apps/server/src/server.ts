@@ -2,6 +2,16 @@ import { createServer, type Server } from 'node:http'
 import { createAuthorityV1 } from './accounts-site/authority-v1.ts'
 import { delegationRegistry } from './accounts-site/back-channel/back-channel-server.ts'
 import { createOidcProvider } from './accounts-site/openid/provider.ts'
+import { Machines } from './agents/machines/machines.ts'
+import { AgentPassports } from './agents/passports/agent-passports.ts'
+import {
+  agentApprovalCategoriesMode,
+  createApprovalPosture,
+  strictAgentShieldMode,
+} from './agents/posture/agent-shield-approval.ts'
+import type { ReceiptSigner } from './agents/receipts/receipt-signer.ts'
+import { ReceiptTransparency } from './agents/transparency/receipt-transparency.ts'
+import { AgentUses } from './agents/uses/agent-uses.ts'
 import type { AuthConfig } from './api/auth-config.ts'
 import { createRequestHandler } from './api/pipeline.ts'
 import { tendConnections } from './http/connections.ts'
@@ -22,6 +32,10 @@ export interface ServerOptions {
   siteContinuityEvidence?: SiteEvidenceService | null
   /** Null issues no anonymous tokens. */
   privacyPassIssuer?: PrivacyPassIssuerConfig | null
+  /** Signs the receipts of agents' uses. Without it they are unsigned. */
+  receiptSigner?: ReceiptSigner | null
+  /** Keeps what proves why each use by an agent was allowed. Only for trying such proofs out; never in production. */
+  localProofValidation?: boolean
 }
 
 /**
@@ -37,29 +51,68 @@ export function createOrvaneTavraServer(
     allowInsecureTestKdf = false,
     siteContinuityEvidence,
     privacyPassIssuer = privacyPassIssuerFromEnv(),
+    receiptSigner = null,
+    localProofValidation = false,
   }: ServerOptions = {} as ServerOptions,
 ): Server {
   if (!auth) throw new Error('auth configuration is required')
   if (!['accounts', 'dev-token'].includes(auth.mode)) throw new Error(`unknown auth mode: ${auth.mode}`)
 
   const accountsAuth = auth.mode === 'accounts' ? auth : null
+  // A host that doesn't say whether it is in production may be.
+  if (localProofValidation !== false && !(localProofValidation === true && accountsAuth?.production === false)) {
+    throw new Error('local proof validation is restricted to non-production accounts instances')
+  }
   // The deletion of an account deletes its vault in the same database. In another one, the vault would stay.
   const store = given ?? accountsAuth?.accounts.store ?? localStore()
+  const now = accountsAuth?.accounts.now ?? Date.now
+  const posture = approvalPostureOf(auth)
+  const agentCredentials = accountsAuth?.accounts.agentCredentials ?? null
+  const passports = agentCredentials && new AgentPassports({ store, credentials: agentCredentials, now })
+  const agentUses =
+    agentCredentials &&
+    new AgentUses({
+      store,
+      credentials: agentCredentials,
+      passports,
+      now,
+      signer: receiptSigner,
+      localProofValidation,
+      requireAgentShieldApproval: posture.strictMode,
+      approvalCategories: posture.categoriesMode,
+      useIntentV2: accountsAuth?.useIntentV2,
+    })
   const services = {
+    now,
     store,
     accounts: accountsAuth?.accounts ?? null,
+    agentCredentials,
+    passports,
+    agentUses,
+    machines: accountsAuth && new Machines({ store, passports, signer: receiptSigner, now }),
+    posture,
+    intentKeys: agentUses?.intentKeys ?? null,
+    receiptSigner,
+    receiptTransparency: accountsAuth && receiptSigner && new ReceiptTransparency({ store, signer: receiptSigner }),
     devOutbox: accountsAuth?.devOutbox ?? null,
     deletion: accountsAuth?.deletion ?? null,
     siteEvidence: siteContinuityEvidence ?? createRdapEvidenceService(),
-    tokenIssuer: createPrivacyPassIssuer(privacyPassIssuer, store, accountsAuth?.accounts.now ?? Date.now),
+    tokenIssuer: createPrivacyPassIssuer(privacyPassIssuer, store, now),
     webOrigin,
     allowInsecureTestKdf: allowInsecureTestKdf && auth.production !== true,
   }
   const accountsSite = accountsSiteOf(auth, store)
   const oidc = oidcProviderOf(auth)
-  const server = createServer(createRequestHandler({ auth, services, accountsSite, oidc, strictApproval: false }))
+  const server = createServer(createRequestHandler({ auth, services, accountsSite, oidc }))
   tendConnections(server)
   return server
+}
+
+function approvalPostureOf(auth: AuthConfig) {
+  const strictMode = auth.agentShieldRequireApproval ?? strictAgentShieldMode()
+  const categoriesMode = auth.agentApprovalCategories ?? agentApprovalCategoriesMode()
+  // With the development token strict mode would only stop the calls that people make on behalf of agents.
+  return createApprovalPosture({ strictMode: auth.mode === 'accounts' && strictMode, categoriesMode })
 }
 
 function accountsSiteOf(auth: AuthConfig, store: CiphertextStore) {

@@ -1,3 +1,4 @@
+import { AgentCredentials } from '../agents/credentials/agent-credentials.ts'
 import { joinOrBegin } from '../database/transaction.ts'
 import type { AccountSession } from '../http/callers.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
@@ -34,6 +35,8 @@ export interface AccountServiceOptions {
   limits?: AccountLimits
   /** 32 bytes in base64 under which authenticator secrets are sealed. */
   twoFactorKey?: string
+  /** Lets people create credentials for their agents. */
+  agentCredentialIssue?: boolean
 }
 
 /**
@@ -48,6 +51,7 @@ export class AccountService {
   readonly mailer: Mailer
   readonly now: () => number
   readonly limits: AccountLimits
+  readonly agentCredentials: AgentCredentials
   readonly #accounts
   readonly #rateLimits
   readonly #housekeeping
@@ -73,6 +77,7 @@ export class AccountService {
     now = Date.now,
     limits = ACCOUNT_LIMITS,
     twoFactorKey = process.env.ORVANE_TAVRA_2FA_KEY,
+    agentCredentialIssue = true,
   }: AccountServiceOptions) {
     if (!serverSetup) throw new Error('AccountService needs an OPAQUE server setup')
     const { db } = store
@@ -112,6 +117,7 @@ export class AccountService {
     this.#credentialChange = createCredentialChange(context, store)
     this.#deletion = createAccountDeletion(context)
     this.#deletionProof = createDeletionProof(context, store, this.#twoStep)
+    this.agentCredentials = new AgentCredentials(db, { now, issueEnabled: agentCredentialIssue })
   }
 
   /** Stops the hourly sweep. To be called before the database is closed. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { proving, registering } from '../../test/opaque-client.ts'
 import type { AccountSession } from '../http/callers.ts'
-import { RevisionConflictError } from '../store/store-errors.ts'
+import { RevisionConflictError } from '../lib/refusals.ts'
 import { aKeyBundle } from '../store/test/records.ts'
 import { assertKeyBundleRecord } from '../validate/vault-records.ts'
 import { anAccountService, PASSWORD, refusal } from './test/an-account-service.ts'

@@ -6,6 +6,7 @@ import { deleteDelegations, endDelegations } from '../accounts-site/delegation/e
 import { isBeingDeleted } from '../accounts-site/deletion/pending-deletion.ts'
 import { deleteOpenIdGrants } from '../accounts-site/openid/delete-openid-grants.ts'
 import { deleteResourceGrants, endResourceGrants } from '../accounts-site/resource-tokens/end-resource-grants.ts'
+import { deleteAgents } from '../agents/delete-agent-data.ts'
 import { deleteStoredAccount } from '../store/delete-stored-account.ts'
 
 /** What each room does when something happens to an account. */
@@ -16,6 +17,7 @@ export const accountSteps: AccountSteps = {
   beforeDeletion: [refuseLastOwner],
   deletion: [
     deleteStoredAccount,
+    deleteAgents,
     deleteDelegations,
     deleteOpenIdGrants,
     deleteResourceGrants,

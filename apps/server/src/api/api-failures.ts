@@ -1,16 +1,18 @@
-import { json } from '../http/answers.ts'
+import type { IncomingMessage } from 'node:http'
+import { refusedUseAnswer, useFailures } from '../agents/decision/use-failures.ts'
+import { type Answer, json } from '../http/answers.ts'
 import { AuthError } from '../http/auth-error.ts'
 import { BodyTooLargeError } from '../http/bodies.ts'
 import { failure, failureTable } from '../http/failures.ts'
-import { AccessDeniedError, NotFoundError, RevisionConflictError, ShareLimitError } from '../store/store-errors.ts'
+import { AccessDeniedError, NotFoundError, RevisionConflictError, ShareLimitError } from '../lib/refusals.ts'
 import { ValidationError } from '../validate/checks.ts'
 import { roomFailures } from './api-routes.ts'
 
-/** Returns the answer that the vault API gives to a failure. */
-export const answerApiFailure = failureTable(
+const answerFailure = failureTable(
   [
     // First, since a room may have subclasses of the failures below.
     ...roomFailures,
+    ...useFailures,
     failure(RevisionConflictError, ({ currentRevision }) => json(409, { error: 'revision_conflict', currentRevision })),
     failure(NotFoundError, () => json(404, { error: 'not_found' })),
     failure(AccessDeniedError, () => json(403, { error: 'forbidden' })),
@@ -21,6 +23,11 @@ export const answerApiFailure = failureTable(
   ],
   () => json(500, { error: 'internal_error' }),
 )
+
+/** Returns the answer that the vault API gives to a failure. */
+export function answerApiFailure(error: unknown, request: IncomingMessage): Answer {
+  return refusedUseAnswer(error, request) ?? answerFailure(error)
+}
 
 function invalidRequest(message: string) {
   return { error: 'invalid_request', message }

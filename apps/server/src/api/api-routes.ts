@@ -6,6 +6,23 @@
  */
 import { accountRoutes, devOutboxRoutes, signInConfigRoutes } from '../accounts/account-routes.ts'
 import { deletionFailure, deletionRoutes } from '../accounts-site/deletion/deletion-routes.ts'
+import { grantRoutes } from '../agents/access/grant-routes.ts'
+import { approvalRoutes } from '../agents/approvals/approval-routes.ts'
+import { auditRoutes } from '../agents/audit/audit-routes.ts'
+import { limitRoutes } from '../agents/caps/limit-routes.ts'
+import { credentialRoutes } from '../agents/credentials/credential-routes.ts'
+import { delegationRoutes } from '../agents/delegation/delegation-routes.ts'
+import { intentKeyFailures, intentKeyRoutes } from '../agents/intent-keys/intent-key-routes.ts'
+import { machineRoutes } from '../agents/machines/machine-routes.ts'
+import { passportFailures } from '../agents/passports/passport-conflict.ts'
+import { passportRoutes } from '../agents/passports/passport-routes.ts'
+import { postureRoutes } from '../agents/posture/posture-routes.ts'
+import { receiptFailures, receiptRoutes } from '../agents/receipts/receipt-routes.ts'
+import { reserveRoutes } from '../agents/reservation/reserve-routes.ts'
+import { signedUseRoutes } from '../agents/signed-uses/signed-use-routes.ts'
+import { stopAllRoutes } from '../agents/stop-all/stop-all-routes.ts'
+import { transparencyRoutes } from '../agents/transparency/transparency-routes.ts'
+import { agentUseFailures, useRoutes } from '../agents/uses/use-routes.ts'
 import type { ApiRoute } from '../http/api-request.ts'
 import { type Callers, USER_ONLY } from '../http/callers.ts'
 import type { FailureRow } from '../http/failures.ts'
@@ -22,6 +39,22 @@ const rooms = [
   room(['accounts'],              accountRoutes),
   room(['devOutbox'],             devOutboxRoutes),
   room(['accounts', 'deletion'],  deletionRoutes, [deletionFailure]),
+  room(['agentCredentials'],      credentialRoutes),
+  room([],                        postureRoutes),
+  room([],                        passportRoutes, passportFailures),
+  room([],                        receiptRoutes, receiptFailures),
+  room([],                        transparencyRoutes),
+  room([],                        auditRoutes),
+  room([],                        approvalRoutes),
+  room([],                        grantRoutes),
+  room([],                        reserveRoutes),
+  room([],                        useRoutes, agentUseFailures),
+  room(['agentUses'],             stopAllRoutes),
+  room(['agentUses'],             delegationRoutes),
+  room(['agentUses'],             signedUseRoutes),
+  room([],                        limitRoutes),
+  room(['intentKeys'],            intentKeyRoutes, intentKeyFailures),
+  room(['machines'],              machineRoutes),
   room(['tokenIssuer'],           tokenRoutes),
   room([],                        recordRoutes),
   room([],                        siteCheckRoutes),

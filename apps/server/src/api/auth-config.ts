@@ -4,6 +4,7 @@ import type { AccountsSiteSettings } from '../accounts-site/authority-v1.ts'
 import type { DelegationSettings } from '../accounts-site/back-channel/back-channel-server.ts'
 import type { DeletionConfig } from '../accounts-site/deletion/assemble-deletion.ts'
 import type { OidcConfig } from '../accounts-site/openid/provider.ts'
+import type { SignedUses } from '../agents/signed-uses/intent-audience.ts'
 
 /** How callers prove who they are. A host may build it by itself. */
 export type AuthConfig = AccountsAuth | DevTokenAuth
@@ -20,6 +21,8 @@ export interface AccountsAuth extends CommonAuth {
   delegation?: DelegationSettings | null
   /** The OpenID Connect provider on that site. */
   oidc?: OidcConfig | null
+  /** Lets agents sign what they want to use. Absent counts as off. */
+  useIntentV2?: SignedUses
   /** Deletion across applications. No setting turns it on: a host assembles it. */
   deletion?: DeletionConfig | null
 }
@@ -35,6 +38,10 @@ interface CommonAuth {
   trustProxy?: boolean
   /** Lets a person's session make the older calls on behalf of an agent; absent counts as yes. */
   agentLegacyUserReserve?: boolean
+  /** The owner has to approve every use by an agent. When absent, the environment says so. */
+  agentShieldRequireApproval?: boolean | null
+  /** The owner has to approve every use whose category isn't "read". When absent, the environment says so. */
+  agentApprovalCategories?: boolean | null
   production?: boolean
   remoteMcp?: boolean
 }

@@ -4,21 +4,22 @@
  * The path is compared exactly as it was received, so that no other way of writing it gets past a gate.
  */
 import type { IncomingMessage, RequestListener } from 'node:http'
+import { isMachineBearer } from '../agents/machines/machines.ts'
 import { type Answer, corsHeadersFor, json } from '../http/answers.ts'
 import type { ApiRequest, ApiRoute } from '../http/api-request.ts'
 import { AuthError } from '../http/auth-error.ts'
-import { hasMachineToken } from '../http/bearer.ts'
+import { bearerOf } from '../http/bearer.ts'
 import { assertRouteAllowed, noteCaller, wrongCaller } from '../http/callers.ts'
 import { createListener } from '../http/listener.ts'
 import { clientIp, requestProtocol } from '../http/proxy.ts'
 import { ANYBODY, findRoute, pathValues, type Received } from '../http/routes.ts'
 import { networkOf } from '../lib/network-of.ts'
-import { NotFoundError } from '../store/store-errors.ts'
+import { NotFoundError } from '../lib/refusals.ts'
 import { isPrivacyPassIssuerPath } from '../vault/token-issuer/token-issuer.ts'
 import { answerApiFailure } from './api-failures.ts'
 import { apiRoutesOf, routePolicy } from './api-routes.ts'
 import { authenticate } from './authenticate.ts'
-import { isCloudPath, isRelayRoutesPath, isRemoteMcpPath } from './service-paths.ts'
+import { isCloudPath, isRelayRoutesPath, isRemoteMcpPath, isSignedUsePath } from './service-paths.ts'
 import type { HandlerParts, Services } from './services.ts'
 
 const HEALTHY: Answer = { status: 204, headers: { 'cache-control': 'no-store' }, cors: false }
@@ -38,7 +39,7 @@ async function answerRequest(
   routes: readonly ApiRoute<Services>[],
   request: IncomingMessage,
 ): Promise<Answer> {
-  const { auth, services, oidc, strictApproval } = parts
+  const { auth, services, oidc } = parts
   const { method = '' } = request
   const { path, query } = splitTarget(request.url ?? '')
   const received: Received = { request, query, address: networkOf(clientIp(request, auth)) }
@@ -47,8 +48,8 @@ async function answerRequest(
   if (path.startsWith('/internal/relay/')) throw new NotFoundError()
   if (!services.tokenIssuer && isPrivacyPassIssuerPath(path)) throw new NotFoundError()
   if (oidc?.owns(path, request)) return oidc.answer(path, { ...received, protocol: protocol() })
-  if (hasMachineToken(request)) {
-    authenticate(request, auth)
+  if (isMachineBearer(bearerOf(request))) {
+    authenticate(request, auth, services.machines)
     if (routePolicy(method, path).machine !== 'yes') throw wrongCaller()
   }
   if (isRemoteMcpPath(path)) throw new NotFoundError()
@@ -60,13 +61,17 @@ async function answerRequest(
   if (httpsOnly && protocol() !== 'https') throw new AuthError('HTTPS is required', 403, 'forbidden')
 
   const route = findRoute(routes, path, method)
-  const asked: ApiRequest & Services = { ...services, ...received, authenticate: () => authenticate(request, auth) }
+  // No row says whether agents may call an open route. A handler there that asks who is calling takes people alone.
+  const allowAgent = route?.callers !== ANYBODY
+  const prove = () => authenticate(request, auth, services.machines, { allowAgent })
+  const asked: ApiRequest & Services = { ...services, ...received, authenticate: prove }
   if (route?.callers === ANYBODY) return route.handle(asked, ...pathValues(route, path))
   if (isCloudPath(path)) throw new NotFoundError()
 
-  const principal = authenticate(request, auth)
+  const principal = prove()
   noteCaller(request, principal)
-  assertRouteAllowed(principal, routePolicy(method, path), auth, strictApproval)
+  assertRouteAllowed(principal, routePolicy(method, path), auth, services.posture.strictMode)
+  if (isSignedUsePath(path)) services.agentUses?.assertIntentV2Enabled()
   if (!route) throw new NotFoundError()
   return route.handle({ ...asked, principal }, ...pathValues(route, path))
 }

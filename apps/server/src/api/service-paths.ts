@@ -22,6 +22,11 @@ export function isRelayRoutesPath(path: string): boolean {
   return path === RELAY_ROUTES_PATH || path.startsWith(`${RELAY_ROUTES_PATH}/`)
 }
 
+/** While signed uses are off, these paths still tell callers who may use them that they are off. */
+export function isSignedUsePath(path: string): boolean {
+  return path.startsWith('/api/agent/v2/')
+}
+
 export function isCloudPath(path: string): boolean {
   return path === '/api/agent/v1/stop-epoch' || isRelayRoutesPath(path)
 }

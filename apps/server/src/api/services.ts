@@ -3,6 +3,14 @@ import type { DevOutbox } from '../accounts/mail/dev-outbox.ts'
 import type { AuthorityV1 } from '../accounts-site/authority-v1.ts'
 import type { DeletionConfig } from '../accounts-site/deletion/assemble-deletion.ts'
 import type { OidcProvider } from '../accounts-site/openid/provider.ts'
+import type { AgentCredentials } from '../agents/credentials/agent-credentials.ts'
+import type { AgentIntentKeys } from '../agents/intent-keys/agent-intent-keys.ts'
+import type { Machines } from '../agents/machines/machines.ts'
+import type { AgentPassports } from '../agents/passports/agent-passports.ts'
+import type { ApprovalPosture } from '../agents/posture/agent-shield-approval.ts'
+import type { ReceiptSigner } from '../agents/receipts/receipt-signer.ts'
+import type { ReceiptTransparency } from '../agents/transparency/receipt-transparency.ts'
+import type { AgentUses } from '../agents/uses/agent-uses.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import type { SiteEvidenceService } from '../vault/site-evidence/site-evidence-service.ts'
 import type { PrivacyPassIssuer } from '../vault/token-issuer/token-issuer.ts'
@@ -13,10 +21,27 @@ export interface Services {
   store: CiphertextStore
   /** Null with the development token. */
   accounts: AccountService | null
+  /** Null with the development token. */
+  agentCredentials: AgentCredentials | null
+  /** Null with the development token. */
+  agentUses: AgentUses | null
+  /** Null with the development token. */
+  machines: Machines | null
+  posture: ApprovalPosture
+  /** Null with the development token. */
+  passports: AgentPassports | null
+  /** Null with the development token. */
+  intentKeys: AgentIntentKeys | null
+  /** Null where receipts aren't signed. */
+  receiptSigner: ReceiptSigner | null
+  /** Null where receipts aren't signed, and with the development token. */
+  receiptTransparency: ReceiptTransparency | null
   /** Null when a mail provider sends the mail. */
   devOutbox: DevOutbox | null
   /** Null where deletions don't reach across applications. */
   deletion: DeletionConfig | null
+  /** The clock of the accounts. */
+  now: () => number
   siteEvidence: SiteEvidenceService
   /** Null while no anonymous tokens are issued. */
   tokenIssuer: PrivacyPassIssuer | null
@@ -32,6 +57,4 @@ export interface HandlerParts {
   accountsSite: AuthorityV1 | null
   /** Null while no other application can sign people in through OpenID Connect. */
   oidc: OidcProvider | null
-  /** The owner has to approve every use by an agent. */
-  strictApproval: boolean
 }

@@ -1,6 +1,6 @@
 /** What the handlers of the vault API get, and the type of its route rows. */
 import { readJson } from './bodies.ts'
-import type { Callers, Principal } from './callers.ts'
+import { type AccountSession, type Callers, type Principal, wrongCaller } from './callers.ts'
 import type { ANYBODY, Received, Route } from './routes.ts'
 
 export interface ApiRequest extends Received {
@@ -18,8 +18,19 @@ export type ApiRoute<Services = unknown> =
   Route<ApiRequest & Services, typeof ANYBODY> | Route<CallerRequest & Services, Callers>
 
 /** Reads the body of a signed-in caller. It can take minutes to arrive, so the caller is checked again after it. */
-export async function readCallerJson({ request, authenticate }: ApiRequest, maxBytes?: number): Promise<unknown> {
-  const body = await readJson(request, maxBytes)
+export async function readCallerJson(
+  { request, authenticate }: ApiRequest,
+  maxBytes?: number,
+  maxTinyValues?: number,
+): Promise<unknown> {
+  const body = await readJson(request, maxBytes, maxTinyValues)
   authenticate()
   return body
+}
+
+/** Returns the session of the person who calls, as it is at this moment, and refuses everybody else. */
+export function sessionOf({ authenticate }: ApiRequest): AccountSession {
+  const { session } = authenticate()
+  if (!session) throw wrongCaller()
+  return session
 }

@@ -19,7 +19,3 @@ export function bearerOf({ headers }: IncomingMessage): string {
 export function hasReservedPrefix(bearer: string): boolean {
   return [AGENT_CREDENTIAL_PREFIX, MACHINE_TOKEN_PREFIX].some((prefix) => bearer.startsWith(prefix))
 }
-
-export function hasMachineToken(request: IncomingMessage): boolean {
-  return bearerOf(request).startsWith(MACHINE_TOKEN_PREFIX)
-}

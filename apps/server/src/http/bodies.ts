@@ -1,7 +1,7 @@
 /** Request bodies, read whole and never beyond their limit. */
 import type { IncomingMessage } from 'node:http'
 import { assertShallow, isPlainObject, ValidationError } from '../validate/checks.ts'
-import { assertQuickToParse } from '../validate/quick-json.ts'
+import { assertQuickToParse, MAX_TINY_VALUES } from '../validate/quick-json.ts'
 import { knownCaller } from './callers.ts'
 import { hold } from './held-memory.ts'
 
@@ -17,10 +17,17 @@ export class BodyTooLargeError extends ValidationError {
   }
 }
 
-/** The body can be any JSON value: its shape is for the route to check. */
-export async function readJson(request: IncomingMessage, maxBytes = MAX_JSON_BYTES): Promise<unknown> {
+/**
+ * The body can be any JSON value: its shape is for the route to check. `maxTinyValues` is for a route whose honest
+ * requests hold many short values.
+ */
+export async function readJson(
+  request: IncomingMessage,
+  maxBytes = MAX_JSON_BYTES,
+  maxTinyValues = MAX_TINY_VALUES,
+): Promise<unknown> {
   const json = (await readBytes(request, maxBytes)).toString('utf8')
-  assertQuickToParse(json)
+  assertQuickToParse(json, maxTinyValues)
   const value = parseJson(json)
   assertShallow(value)
   return value

@@ -1,5 +1,6 @@
 /** Who calls the vault API, and which kinds of caller a route takes. */
 import type { IncomingMessage } from 'node:http'
+import { isPlainObject } from '../validate/checks.ts'
 import { AuthError } from './auth-error.ts'
 
 export type Principal = UserPrincipal | AgentPrincipal | MachinePrincipal
@@ -19,6 +20,8 @@ export interface AgentPrincipal {
   agentUid: string
   credentialId: string
   channel: 'cli' | 'mcp' | 'extension'
+  /** The agent came through the hosted MCP endpoint. */
+  hosted?: true
   session: null
 }
 
@@ -55,17 +58,32 @@ export interface Callers {
 
 /** For every route that says nothing else. */
 export const USER_ONLY: Callers = Object.freeze({ user: 'yes', agent: 'no', machine: 'no' })
+export const USER_AND_OWN_AGENT: Callers = Object.freeze({ user: 'yes', agent: 'own', machine: 'no' })
+export const AGENT_ONLY: Callers = Object.freeze({ user: 'no', agent: 'yes', machine: 'no' })
+export const MACHINE_ONLY: Callers = Object.freeze({ user: 'no', agent: 'no', machine: 'yes' })
+export const LEGACY_USER: Callers = Object.freeze({ user: 'legacy', agent: 'no', machine: 'no' })
 
 /** With `strictApproval` the owner approves every use by an agent, so a person's session can't call on its behalf. */
 export function assertRouteAllowed(
   principal: Principal,
   callers: Callers,
-  { agentLegacyUserReserve = true }: { agentLegacyUserReserve?: boolean },
+  auth: { agentLegacyUserReserve?: boolean },
   strictApproval: boolean,
 ): void {
   const allowed = callers[principal.kind]
-  const legacyPermitted = !strictApproval && agentLegacyUserReserve
-  if (allowed === 'no' || (allowed === 'legacy' && !legacyPermitted)) throw wrongCaller()
+  if (allowed === 'no') throw wrongCaller()
+  if (allowed === 'legacy' && !legacyAgentReservePermitted(auth, strictApproval)) throw wrongCaller()
+}
+
+/** Whether people's sessions may still make the older calls on behalf of an agent. */
+export function legacyAgentReservePermitted(
+  auth: { agentLegacyUserReserve?: boolean },
+  strictApproval: boolean,
+): boolean {
+  if (!isPlainObject(auth) || typeof strictApproval !== 'boolean') {
+    throw new TypeError('trusted authorisation policy and strict mode are required')
+  }
+  return !strictApproval && auth.agentLegacyUserReserve !== false
 }
 
 /** A field of the request itself: every request gets one, and a map beside them would cost more. */

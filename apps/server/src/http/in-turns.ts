@@ -17,6 +17,28 @@ export function jsonInTurns(pieces: Generator<string, void>): Answer {
   return jsonText(200, inTurns(firstPieces, pieces))
 }
 
+/**
+ * Returns an answer with a list of records behind its other members. A long list is made and sent in pieces, so that
+ * other requests get their turn.
+ */
+export function recordsInTurns(members: object, records: Iterable<unknown>): Answer {
+  return jsonInTurns(recordsText(members, records))
+}
+
+function* recordsText(members: object, records: Iterable<unknown>): Generator<string, void> {
+  let text = JSON.stringify({ ...members, records: [] }).slice(0, -']}'.length)
+  let separator = ''
+  for (const record of records) {
+    text += separator + JSON.stringify(record)
+    separator = ','
+    if (text.length >= SHORT_ANSWER) {
+      yield text
+      text = ''
+    }
+  }
+  yield `${text}]}`
+}
+
 async function* inTurns(firstPieces: string[], laterPieces: Iterable<string>) {
   // Removed from the list, which would otherwise keep the pieces in memory until a slow client has taken everything.
   yield* firstPieces.splice(0)

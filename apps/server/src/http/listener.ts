@@ -1,17 +1,17 @@
 import type { IncomingMessage, OutgoingHttpHeaders, RequestListener, ServerResponse } from 'node:http'
 import { type Answer, sendAnswer } from './answers.ts'
-import type { AnswerFailure } from './failures.ts'
 import { turnOf } from './sent-ahead.ts'
 
 /** Returns a listener that lets each request wait for its turn and answers it. `answerFailure` answers what fails. */
 export function createListener(
   answer: (request: IncomingMessage) => Promise<Answer>,
-  answerFailure: AnswerFailure,
+  answerFailure: (error: unknown, request: IncomingMessage) => Answer,
   corsHeaders: OutgoingHttpHeaders = {},
 ): RequestListener {
   async function respond(request: IncomingMessage, response: ServerResponse) {
     await turnOf(request, response)
-    await sendAnswer(request, response, await answer(request).catch(answerFailure), corsHeaders)
+    const given = await answer(request).catch((error) => answerFailure(error, request))
+    await sendAnswer(request, response, given, corsHeaders)
   }
 
   return (request, response) => {

@@ -2,8 +2,10 @@
  * The settings by which callers prove who they are.
  *
  * They are checked in a fixed order, and the first fault stops the start with a message that names the setting. The
- * switches for agents are checked before the mode, so a wrong switch stops the start in every mode.
+ * switches for agents are checked before the mode, so a wrong switch stops the start in every mode. Only the one for
+ * signed uses is read in accounts mode alone.
  */
+import { agentApprovalCategoriesMode, strictAgentShieldMode } from '../agents/posture/agent-shield-approval.ts'
 import { WholeAccountService } from '../api/all-account-steps.ts'
 import type { AccountsAuth, AuthConfig, DevTokenAuth } from '../api/auth-config.ts'
 import { type Environment, isExactHttpsOrigin, switchFromEnv } from '../lib/environment.ts'
@@ -13,9 +15,13 @@ import { accountsSiteFromEnv, delegationFromEnv } from './accounts-site-settings
 import { localStore } from './local-store.ts'
 import { oidcFromEnv, openIdSwitchesFromEnv } from './openid-settings.ts'
 import { DATA_FOLDER } from './server-settings.ts'
+import { useIntentV2FromEnv } from './signed-use-settings.ts'
 
 export type AuthSettings =
-  DevTokenAuth | (Omit<AccountsAuth, 'accounts'> & { accountSettings: Omit<AccountSettings, 'devOutbox'> })
+  | DevTokenAuth
+  | (Omit<AccountsAuth, 'accounts'> & {
+      accountSettings: Omit<AccountSettings, 'devOutbox'> & { agentCredentialIssue: boolean }
+    })
 
 /** In accounts mode `store` holds the accounts. By default it is this process's one default store. */
 export async function authFromEnv(env: Environment = process.env, store?: CiphertextStore): Promise<AuthConfig> {
@@ -27,29 +33,36 @@ export async function authFromEnv(env: Environment = process.env, store?: Cipher
 
 /** Checks all settings and opens no database. `folder` keeps the secrets that are generated when none are set. */
 export async function authSettingsFromEnv(env: Environment, folder = DATA_FOLDER): Promise<AuthSettings> {
-  if (remoteMcpEnabled(env) && !isExactHttpsOrigin(env.PUBLIC_ORIGIN)) {
+  const remoteMcp = remoteMcpEnabled(env)
+  if (remoteMcp && !isExactHttpsOrigin(env.PUBLIC_ORIGIN)) {
     throw new Error('PUBLIC_ORIGIN must be the exact HTTPS origin when TAVRA_REMOTE_MCP=1')
   }
-  agentCredentialIssueFromEnv(env)
-  const agentLegacyUserReserve = switchFromEnv(env, 'ORVANE_TAVRA_AGENT_LEGACY_USER_RESERVE') ?? true
+  // Connecting an agent through the hosted endpoint creates a credential.
+  const agentCredentialIssue = agentCredentialIssueFromEnv(env) || remoteMcp
+  const agentSwitches = {
+    agentLegacyUserReserve: switchFromEnv(env, 'ORVANE_TAVRA_AGENT_LEGACY_USER_RESERVE') ?? true,
+    agentShieldRequireApproval: strictAgentShieldMode(env),
+    agentApprovalCategories: agentApprovalCategoriesMode(env),
+  }
   const production = env.NODE_ENV === 'production'
 
   const mode = env.ORVANE_TAVRA_AUTH || 'accounts'
   if (mode === 'dev-token') {
-    return { mode, token: devTokenFromEnv(env), agentLegacyUserReserve, production, remoteMcp: false }
+    return { mode, token: devTokenFromEnv(env), ...agentSwitches, production, remoteMcp: false }
   }
   if (mode !== 'accounts') throw new Error(`unknown ORVANE_TAVRA_AUTH: ${mode}`)
 
-  const { devOutbox, ...accountSettings } = await accountSettingsFromEnv(env, folder)
+  const { devOutbox, ...secrets } = await accountSettingsFromEnv(env, folder)
   const v1 = accountsSiteFromEnv(env)
   const openId = openIdSwitchesFromEnv(env)
   const delegation = delegationFromEnv(env, v1, openId)
   const oidc = oidcFromEnv(env, openId, v1, delegation)
-  assertAccountSecrets(accountSettings)
+  assertAccountSecrets(secrets)
+  const accountSettings = { ...secrets, agentCredentialIssue }
   const trustProxy = env.ORVANE_TAVRA_TRUST_PROXY === '1'
-  const remoteMcp = remoteMcpEnabled(env)
   const site = { v1, delegation, ...(oidc && { oidc }) }
-  return { mode, accountSettings, devOutbox, ...site, trustProxy, agentLegacyUserReserve, production, remoteMcp }
+  const useIntentV2 = useIntentV2FromEnv(env)
+  return { mode, accountSettings, devOutbox, ...site, trustProxy, ...agentSwitches, useIntentV2, production, remoteMcp }
 }
 
 export function createAuth(settings: AuthSettings, store: CiphertextStore, now?: () => number): AuthConfig {

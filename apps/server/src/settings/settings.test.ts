@@ -43,12 +43,22 @@ describe('the server settings', () => {
 
 describe('the authentication settings', () => {
   const devToken = { ORVANE_TAVRA_AUTH: 'dev-token', NODE_ENV: 'development', ORVANE_TAVRA_API_TOKEN: 'secret' }
-  const auth = { mode: 'dev-token', token: 'secret', agentLegacyUserReserve: true, production: false, remoteMcp: false }
+  const auth = {
+    mode: 'dev-token',
+    token: 'secret',
+    agentLegacyUserReserve: true,
+    agentShieldRequireApproval: false,
+    agentApprovalCategories: false,
+    production: false,
+    remoteMcp: false,
+  }
 
   it.each([
     ['the development token', {}, {}],
     ['a test run', { NODE_ENV: 'test' }, {}],
     ['the older agent calls off', { ORVANE_TAVRA_AGENT_LEGACY_USER_RESERVE: '0' }, { agentLegacyUserReserve: false }],
+    ['approval of every use', { TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL: '1' }, { agentShieldRequireApproval: true }],
+    ['approval by category', { TAVRA_AGENT_APPROVAL_CATEGORIES: '1' }, { agentApprovalCategories: true }],
     ['hosted MCP, which stays off', { TAVRA_REMOTE_MCP: '1', PUBLIC_ORIGIN: 'https://vault.example' }, {}],
   ])('take %s', async (_about, env, settings) => {
     expect(await authFromEnv({ ...devToken, ...env })).toEqual({ ...auth, ...settings })
@@ -69,6 +79,21 @@ describe('the authentication settings', () => {
       'a public origin without HTTPS',
       { TAVRA_REMOTE_MCP: '1', PUBLIC_ORIGIN: 'http://vault.example' },
       'PUBLIC_ORIGIN must be the exact HTTPS origin when TAVRA_REMOTE_MCP=1',
+    ],
+    [
+      'an empty text as the switch for approvals',
+      { TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL: '' },
+      'TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL must be 0 or 1',
+    ],
+    [
+      'an empty text as the switch for categories',
+      { TAVRA_AGENT_APPROVAL_CATEGORIES: '' },
+      'TAVRA_AGENT_APPROVAL_CATEGORIES must be 0 or 1',
+    ],
+    [
+      'a switch for approvals with a space before it',
+      { TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL: ' 1' },
+      'TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL must be 0 or 1',
     ],
     [
       'a wrong agent switch, before the mode is looked at',
@@ -93,11 +118,40 @@ describe('in accounts mode', () => {
   afterEach(() => store.close())
 
   it('the account service runs on the given store', async () => {
-    const auth = await authFromEnv({ ...env, ORVANE_TAVRA_TRUST_PROXY: '1' }, store)
-    expect(auth).toMatchObject({ mode: 'accounts', devOutbox: expect.any(DevOutbox), trustProxy: true })
+    const signedUses = { ORVANE_TAVRA_USE_INTENT_V2: '1', PUBLIC_ORIGIN: 'https://vault.example' }
+    const auth = await authFromEnv({ ...env, ...signedUses, ORVANE_TAVRA_TRUST_PROXY: '1' }, store)
+    expect(auth).toMatchObject({
+      mode: 'accounts',
+      devOutbox: expect.any(DevOutbox),
+      trustProxy: true,
+      useIntentV2: { enabled: true, audience: 'https://vault.example' },
+    })
     if (auth.mode !== 'accounts') return
     auth.accounts.close()
     expect(auth.accounts.store).toBe(store)
+  })
+
+  const production = {
+    NODE_ENV: 'production',
+    RESEND_API_KEY: 'key',
+    ORVANE_TAVRA_MAIL_FROM: 'vault@example.org',
+    ORVANE_TAVRA_MAIL_API_URL: 'https://mail.example',
+    ORVANE_TAVRA_TRUST_PROXY: '1',
+  }
+  const hosted = { TAVRA_REMOTE_MCP: '1', PUBLIC_ORIGIN: 'https://vault.example' }
+
+  it.each([
+    ['can', 'by default', {}, 'reauth_required'],
+    ["can't", 'when that is off', { ORVANE_TAVRA_AGENT_CREDENTIALS: '0' }, 'agent_credentials_unavailable'],
+    ["can't", 'in production by default', production, 'agent_credentials_unavailable'],
+    ['can', 'in production when that is on', { ...production, ORVANE_TAVRA_AGENT_CREDENTIALS: '1' }, 'reauth_required'],
+    ['can', 'wherever agents connect online', { ...hosted, ORVANE_TAVRA_AGENT_CREDENTIALS: '0' }, 'reauth_required'],
+  ])('people %s create credentials for agents %s', async (_can, _where, more, code) => {
+    const auth = await authFromEnv({ ...env, ...more }, store)
+    if (auth.mode !== 'accounts') throw new Error('accounts mode is needed')
+    const issue = () => auth.accounts.agentCredentials.issue({ accountId: 'ada', fresh: false }, {})
+    expect(issue).toThrow(expect.objectContaining({ code }))
+    auth.accounts.close()
   })
 
   it.each([

@@ -1,6 +1,6 @@
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
-import { DeletionPendingError } from './store-errors.ts'
+import { DeletionPendingError } from '../lib/refusals.ts'
 
 export type AppId = 'mirel' | 'tavra' | 'kol'
 

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { isBusy } from '../database/sqlite-errors.ts'
 import { immediate } from '../database/transaction.ts'
+import { NotFoundError, RevisionConflictError } from '../lib/refusals.ts'
 import { CiphertextStore } from './ciphertext-store.ts'
-import { NotFoundError, RevisionConflictError } from './store-errors.ts'
 import { aKeyBundle, anItem, aVault } from './test/records.ts'
 
 let store: CiphertextStore

@@ -10,6 +10,7 @@ import type {
   VaultRecord,
   VaultRotationPlan,
 } from '@orvane-tavra/web-core/records'
+import { AgentStore } from '../agents/agent-store.ts'
 import { type Database, openDatabase } from '../database/open-database.ts'
 import { upgradeSchema } from '../database/schema/schema-steps.ts'
 import { immediate, joinOrBegin } from '../database/transaction.ts'
@@ -32,8 +33,7 @@ import { createVaultStore } from './vault-store.ts'
  * them has a transaction open, the methods called here take part in it; those that always begin a transaction of their
  * own throw instead and write nothing.
  */
-export class CiphertextStore {
-  readonly db: Database
+export class CiphertextStore extends AgentStore {
   readonly #feed
   readonly #keyBundles
   readonly #vaults
@@ -44,15 +44,8 @@ export class CiphertextStore {
   readonly #deletionIntentUses
 
   /** Opens the database file at `path` and upgrades its schema; without a path, opens a private database in memory. */
-  constructor(path?: string) {
-    this.db = openDatabase(path)
-    try {
-      upgradeSchema(this.db)
-    } catch (error) {
-      this.db.close()
-      throw error
-    }
-
+  constructor(path?: string, now?: () => number) {
+    super(openUpgraded(path), now)
     this.#feed = createChangeFeed(this.db)
     this.#keyBundles = createKeyBundleStore(this.db, this.#feed)
     this.#vaults = createVaultStore(this.db, this.#feed)
@@ -241,4 +234,15 @@ export class CiphertextStore {
   holdsVault(accountId: string) {
     return holdsVault(this.db, accountId)
   }
+}
+
+function openUpgraded(path?: string): Database {
+  const db = openDatabase(path)
+  try {
+    upgradeSchema(db)
+  } catch (error) {
+    db.close()
+    throw error
+  }
+  return db
 }

@@ -80,7 +80,10 @@ function fillColumnsForAccountIds(accountId: string) {
       BLOB: new Uint8Array(),
     }
     const row = columns.filter((column) => column.table === table)
-    const values = row.map((column) => (column.name === name ? accountId : others[column.type]!))
+    const values = row.map((column) => {
+      if (column.name === name) return accountId
+      return column.name.endsWith('_json') ? '{}' : others[column.type]!
+    })
     query(store.db, `INSERT OR REPLACE INTO ${table} VALUES (${row.map(() => '?')})`).run(...values)
   }
 }

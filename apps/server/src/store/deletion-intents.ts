@@ -1,7 +1,7 @@
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
+import { OperationConflictError } from '../lib/refusals.ts'
 import { sha256Hex } from '../lib/tokens.ts'
-import { OperationConflictError } from './store-errors.ts'
 
 /** Twice as long as an intent is valid, so that no valid intent is ever forgotten. */
 const REMEMBERED_MS = 120_000

@@ -1,17 +1,17 @@
 import type { ItemRecord, WriteResult } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
+import { NotFoundError } from '../lib/refusals.ts'
+import { assertNextRevision } from '../lib/revision-rule.ts'
 import type { ChangeFeed } from './change-feed.ts'
-import { assertNextRevision } from './revision-rule.ts'
-import { NotFoundError } from './store-errors.ts'
 
 /** The update sets `vault_id` too, since an item may move between vaults of its owner. */
 const SAVE_ITEM = `
-  INSERT INTO vault_items (id, vault_id, user_id, revision, record_json, sync_seq, updated_at)
-  VALUES (?, ?, ?, ?, ?, ?, ?)
+  INSERT INTO vault_items (id, vault_id, user_id, revision, record_json, sync_seq, updated_at, deleted)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?)
   ON CONFLICT (id) DO UPDATE SET
     vault_id = excluded.vault_id, revision = excluded.revision, record_json = excluded.record_json,
-    sync_seq = excluded.sync_seq, updated_at = excluded.updated_at`
+    sync_seq = excluded.sync_seq, updated_at = excluded.updated_at, deleted = excluded.deleted`
 
 export function createItemStore(db: Database, feed: ChangeFeed) {
   const find = query<{ user_id: string; revision: number }>(
@@ -30,7 +30,8 @@ export function createItemStore(db: Database, feed: ChangeFeed) {
     assertNextRevision(stored?.revision ?? 0, ifRevision, record.revision)
 
     const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'item', id, record)
-    save.run(id, record.vaultId, userId, record.revision, recordJson, syncSeq, writtenAt)
+    const isDeleted = Number(record.deleted === true)
+    save.run(id, record.vaultId, userId, record.revision, recordJson, syncSeq, writtenAt, isDeleted)
     return { record, syncSeq }
   }
 

@@ -1,8 +1,8 @@
 import type { KeyBundle, WriteResult } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
+import { assertNextRevision } from '../lib/revision-rule.ts'
 import type { ChangeFeed } from './change-feed.ts'
-import { assertNextRevision } from './revision-rule.ts'
 
 const SAVE_KEY_BUNDLE = `
   INSERT INTO key_bundles (user_id, revision, record_json, sync_seq, updated_at) VALUES (?, ?, ?, ?, ?)

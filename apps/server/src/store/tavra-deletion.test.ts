@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
+import { OperationConflictError } from '../lib/refusals.ts'
 import { CiphertextStore } from './ciphertext-store.ts'
-import { OperationConflictError } from './store-errors.ts'
 import { aVault } from './test/records.ts'
 import { rowsNaming, twoFriends } from './test/two-friends.ts'
 

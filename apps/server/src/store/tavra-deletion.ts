@@ -4,13 +4,14 @@
  * The instruction to delete may arrive more than once, so each deletion leaves a receipt. When it is repeated, only the
  * receipt is read: what the account has stored since then stays.
  */
+import { deleteAgentData } from '../agents/delete-agent-data.ts'
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { immediate } from '../database/transaction.ts'
+import { OperationConflictError } from '../lib/refusals.ts'
 import { sha256Hex } from '../lib/tokens.ts'
 import { changeMembership } from './app-memberships.ts'
 import { deleteVaultData } from './delete-stored-account.ts'
-import { OperationConflictError } from './store-errors.ts'
 
 export interface TavraDeletion {
   operationId: string
@@ -27,7 +28,7 @@ interface ReceiptRow {
 }
 
 /** Each step deletes one kind of the account's data, and returns whether there was any. */
-const DATA_STEPS: readonly ((db: Database, accountId: string) => boolean)[] = [deleteVaultData]
+const DATA_STEPS: readonly ((db: Database, accountId: string) => boolean)[] = [deleteVaultData, deleteAgentData]
 
 /** The account counts as not set up again. Its Recovery Key is forgotten too, since it opened only the deleted keys. */
 const RESET_VAULT_SETUP = 'UPDATE accounts SET vault_initialized = 0, recovery_record = NULL WHERE id = ?'

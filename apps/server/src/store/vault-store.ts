@@ -1,15 +1,15 @@
 import type { VaultRecord, WriteResult } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
+import { NotFoundError } from '../lib/refusals.ts'
+import { assertNextRevision } from '../lib/revision-rule.ts'
 import type { ChangeFeed } from './change-feed.ts'
-import { assertNextRevision } from './revision-rule.ts'
-import { NotFoundError } from './store-errors.ts'
 
 const SAVE_VAULT = `
-  INSERT INTO vaults (id, user_id, revision, record_json, sync_seq, updated_at) VALUES (?, ?, ?, ?, ?, ?)
+  INSERT INTO vaults (id, user_id, revision, record_json, sync_seq, updated_at, deleted) VALUES (?, ?, ?, ?, ?, ?, ?)
   ON CONFLICT (id) DO UPDATE SET
     revision = excluded.revision, record_json = excluded.record_json,
-    sync_seq = excluded.sync_seq, updated_at = excluded.updated_at`
+    sync_seq = excluded.sync_seq, updated_at = excluded.updated_at, deleted = excluded.deleted`
 
 export function createVaultStore(db: Database, feed: ChangeFeed) {
   const find = query<{ user_id: string; revision: number }>(db, 'SELECT user_id, revision FROM vaults WHERE id = ?')
@@ -23,7 +23,8 @@ export function createVaultStore(db: Database, feed: ChangeFeed) {
     assertNextRevision(stored?.revision ?? 0, ifRevision, record.revision)
 
     const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'vault', id, record)
-    save.run(id, userId, record.revision, recordJson, syncSeq, writtenAt)
+    const isDeleted = Number(record.deleted === true)
+    save.run(id, userId, record.revision, recordJson, syncSeq, writtenAt, isDeleted)
     return { record, syncSeq }
   }
 

@@ -29,6 +29,11 @@ export function isUuid(value: unknown): value is string {
   return typeof value === 'string' && WHOLE_UUID.test(value)
 }
 
+/** "sha256:" and 64 hexadecimal digits, as the ids of keys and the digests of inputs are written. */
+export function isKeyId(value: unknown): value is string {
+  return typeof value === 'string' && KEY_ID.test(value)
+}
+
 /** Standard base64 with padding, the empty text included. */
 export function isBase64(value: unknown): value is string {
   if (typeof value !== 'string' || value.length % 4 !== 0) return false
@@ -72,5 +77,5 @@ export function assertGeneration(value: unknown): asserts value is number {
 }
 
 export function assertKeyId(value: unknown, name = 'keyId'): asserts value is string {
-  if (typeof value !== 'string' || !KEY_ID.test(value)) throw new ValidationError(`${name} is invalid`)
+  if (!isKeyId(value)) throw new ValidationError(`${name} is invalid`)
 }

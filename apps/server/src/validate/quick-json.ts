@@ -8,15 +8,15 @@
 import { ValidationError } from './checks.ts'
 
 /** So few are never slow, however tiny they are. */
-const MAX_TINY_VALUES = 10_000
+export const MAX_TINY_VALUES = 10_000
 const MIN_LENGTH_PER_VALUE = 16
 /** All records together have some forty. */
 const MAX_NAMES = 200
 
-export function assertQuickToParse(json: string): void {
+export function assertQuickToParse(json: string, maxTinyValues = MAX_TINY_VALUES): void {
   // Most requests are this short, and then the check would take longer than it could save.
-  if (json.length <= MAX_TINY_VALUES) return
-  const maxValues = Math.max(MAX_TINY_VALUES, json.length / MIN_LENGTH_PER_VALUE)
+  if (json.length <= maxTinyValues) return
+  const maxValues = Math.max(maxTinyValues, json.length / MIN_LENGTH_PER_VALUE)
   const names = new Set<string>()
   let values = 0
   let [textStart, textEnd] = [0, 0]

@@ -11,9 +11,10 @@ import { type Principal, USER_ONLY } from '../http/callers.ts'
 import { requireFresh } from '../http/fresh.ts'
 import { jsonInTurns } from '../http/in-turns.ts'
 import { route } from '../http/routes.ts'
+import { writeRequest } from '../http/write-request.ts'
+import { NotFoundError } from '../lib/refusals.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
-import { NotFoundError } from '../store/store-errors.ts'
-import { isPlainObject, ValidationError } from '../validate/checks.ts'
+import { ValidationError } from '../validate/checks.ts'
 import { assertItemRecord, assertKeyBundleRecord, assertVaultRecord } from '../validate/vault-records.ts'
 
 export interface VaultServices {
@@ -88,21 +89,4 @@ export function readChanges({ query, principal, store }: Pick<VaultRequest, 'que
   const after = Number(query.get('after') ?? 0)
   if (!Number.isSafeInteger(after) || after < 0) throw new ValidationError('invalid sync cursor')
   return jsonInTurns(store.syncText(principal.userId, after))
-}
-
-interface WriteRequest {
-  record: unknown
-  /** The revision that the write replaces; null for a new record. */
-  ifRevision: number | null
-}
-
-/** Reads a body without checking it. For a body that is no object, `record` is undefined, which its check refuses. */
-export function writeRequest(body: unknown): WriteRequest {
-  const { record, ifRevision } = isPlainObject(body) ? body : {}
-  return { record, ifRevision: ifRevision == null ? null : revisionNumber(ifRevision) }
-}
-
-/** Returns NaN for a value that can't be read as a number: NaN conflicts with every revision. */
-function revisionNumber(value: unknown): number {
-  return typeof value === 'number' || typeof value === 'string' ? Number(value) : Number.NaN
 }

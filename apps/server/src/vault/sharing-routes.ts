@@ -12,8 +12,9 @@ import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-r
 import { USER_ONLY } from '../http/callers.ts'
 import { jsonInTurns } from '../http/in-turns.ts'
 import { route } from '../http/routes.ts'
+import { writeRequest } from '../http/write-request.ts'
+import { NotFoundError } from '../lib/refusals.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
-import { NotFoundError } from '../store/store-errors.ts'
 import { isPlainObject, type PlainObject, ValidationError } from '../validate/checks.ts'
 import {
   assertItemShareRecord,
@@ -22,7 +23,7 @@ import {
   assertVaultMembershipRecord,
 } from '../validate/sharing-records.ts'
 import { assertItemRecord, assertVaultRecord } from '../validate/vault-records.ts'
-import { assertMayReplaceKeys, writeRequest } from './record-routes.ts'
+import { assertMayReplaceKeys } from './record-routes.ts'
 
 /**
  * The largest bodies, in bytes. A vault's rotation holds all its items. An item's rotation holds the item, which may

@@ -13,7 +13,8 @@ import type {
   VaultRecord,
   VaultRotationPlan,
 } from '../records/index.ts'
-import { ApiRequestError, OrvaneTavraApi } from './client.ts'
+import { ApiRequestError } from './api-requests.ts'
+import { OrvaneTavraApi } from './client.ts'
 
 interface ReceivedRequest {
   line: string

@@ -1,2 +1,8 @@
-export * from './client.ts'
+export {
+  type ApiOptions,
+  ApiRequestError,
+  type ApiRequestOptions,
+  type HttpTransport,
+} from './api-requests.ts'
+export { OrvaneTavraApi } from './client.ts'
 export * from './sync-state.ts'

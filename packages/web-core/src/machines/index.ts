@@ -1,7 +1,3 @@
 /** Machines that use an API secret of their owner while nobody is there. */
 export { createMachineEnvelope } from './machine-envelope.ts'
-export {
-  type MachinePublicKeyRecord,
-  machinePublicKeyRecord,
-  verifyMachinePublicKeyRecord,
-} from './public-key-record.ts'
+export { machinePublicKeyRecord, verifyMachinePublicKeyRecord } from './public-key-record.ts'

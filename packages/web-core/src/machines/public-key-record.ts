@@ -7,20 +7,9 @@
 import { withBytes } from '../crypto.ts'
 import { type Bytes, base64ToBytes, bytesToBase64, utf8 } from '../encoding.ts'
 import { isObject } from '../is-object.ts'
-import type { SharingIdentity } from '../records/index.ts'
+import type { MachinePublicKeyRecord, SharingIdentity } from '../records/index.ts'
 import { isSharingKeyId } from '../sharing/ids.ts'
 import { assertPrivateIdentity, assertPublicIdentity, type PrivateSharingIdentity } from '../sharing/index.ts'
-
-export interface MachinePublicKeyRecord {
-  kind: 'machinePublicKey'
-  version: 1
-  ownerUserId: string
-  environment: string
-  keyId: string
-  hpkePublicKey: string
-  signerKeyId: string
-  signature: string
-}
 
 const KEY_ALGORITHM = { name: 'ECDSA', namedCurve: 'P-256' }
 const SIGNATURE_ALGORITHM = { name: 'ECDSA', hash: 'SHA-256' }

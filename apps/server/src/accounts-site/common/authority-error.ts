@@ -5,7 +5,7 @@ import { AuthError } from '../../http/auth-error.ts'
 import { BodyTooLargeError } from '../../http/bodies.ts'
 import { type AnswerFailure, failureTable } from '../../http/failures.ts'
 import { errorName } from '../../lib/error-name.ts'
-import { DeletionPendingError, OperationConflictError } from '../../store/store-errors.ts'
+import { DeletionPendingError, OperationConflictError } from '../../lib/refusals.ts'
 import { ValidationError } from '../../validate/checks.ts'
 import { siteJson } from './site-answers.ts'
 

@@ -4,11 +4,11 @@ import type { AccountService } from '../../accounts/account-service.ts'
 import { assertAccountDeletionOrigin } from '../../accounts/deletion/deletion-request.ts'
 import { DELETION_TARGETS } from '../../accounts/deletion/deletion-targets.ts'
 import { json } from '../../http/answers.ts'
-import type { ApiRequest, ApiRoute } from '../../http/api-request.ts'
+import { type ApiRequest, type ApiRoute, sessionOf } from '../../http/api-request.ts'
 import { AuthError } from '../../http/auth-error.ts'
 import { bearerOf } from '../../http/bearer.ts'
 import { readJson } from '../../http/bodies.ts'
-import { type AccountSession, wrongCaller } from '../../http/callers.ts'
+import type { AccountSession } from '../../http/callers.ts'
 import { failure } from '../../http/failures.ts'
 import { ANYBODY, type Handler, route } from '../../http/routes.ts'
 import { sha256Hex } from '../../lib/tokens.ts'
@@ -74,12 +74,6 @@ function proving(operation: (asked: DeletionRequest, proof: Proof) => object): H
     // A body can take minutes to arrive, and the session may have ended meanwhile.
     return json(200, operation(asked, { session: sessionOf(asked), body }))
   }
-}
-
-function sessionOf({ authenticate }: ApiRequest): AccountSession {
-  const { session } = authenticate()
-  if (!session) throw wrongCaller()
-  return session
 }
 
 /** A commit may end its own session. If the answer got lost, the client repeats the commit with the ended session. */

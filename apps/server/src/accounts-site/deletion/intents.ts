@@ -4,8 +4,9 @@
  * An intent is a compact JWS (RFC 7515) with an Ed25519 signature, valid for a minute. The verifier knows the keys
  * beforehand and takes only the id of a key from the intent.
  */
-import { createPrivateKey, KeyObject, randomUUID, sign as signBytes, verify as verifyBytes } from 'node:crypto'
+import { createPrivateKey, KeyObject, randomUUID, sign as signBytes } from 'node:crypto'
 import { type DeletionOrder, INTENT_LIFETIME_SECONDS, type SignIntent } from '../../accounts/deletion/deletion-order.ts'
+import { isSignedBy, readCompactJws } from '../../lib/compact-jws.ts'
 import { isPlainObject, isPositiveSafeInteger, isUuid, type PlainObject } from '../../validate/checks.ts'
 import { AuthorityError } from '../common/authority-error.ts'
 
@@ -32,7 +33,6 @@ interface Expectation {
 }
 
 const MAX_INTENT_BYTES = 16_384
-const SIGNATURE_BYTES = 64
 const ACCOUNT_ID = /^acct-[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
 
 export function createIntentSigner({ privateKey, kid, issuer, now = Date.now }: SignerOptions): SignIntent {
@@ -59,16 +59,14 @@ export function verifyDeletionIntent(intent: unknown, { keys, issuer, audience, 
 
 function readSigned(intent: unknown, keys: IntentKeys): PlainObject {
   if (typeof intent !== 'string' || Buffer.byteLength(intent) > MAX_INTENT_BYTES) throw invalidIntent()
-  const parts = intent.split('.')
-  if (parts.length !== 3) throw invalidIntent()
-  const [header, claims, signature] = parts.map(decoded) as [Buffer, Buffer, Buffer]
+  const jws = readCompactJws(intent)
+  if (!jws) throw invalidIntent()
 
-  const { alg, kid, ...others } = readObject(header)
+  const { alg, kid, ...others } = readObject(jws.header)
   const key = typeof kid === 'string' ? keys.get(kid) : undefined
   if (alg !== 'EdDSA' || !key || Object.keys(others).length > 0) throw invalidIntent()
-  const signed = Buffer.from(intent.slice(0, intent.lastIndexOf('.')))
-  if (signature.length !== SIGNATURE_BYTES || !verifyBytes(null, signed, key, signature)) throw invalidIntent()
-  return readObject(claims)
+  if (!isSignedBy(jws, key)) throw invalidIntent()
+  return readObject(jws.payload)
 }
 
 function isValid(claims: PlainObject, issuer: string, nowSeconds: number): claims is PlainObject & VerifiedIntent {
@@ -103,14 +101,7 @@ function encoded(value: object): string {
   return Buffer.from(JSON.stringify(value)).toString('base64url')
 }
 
-/** Refuses a text that isn't the canonical base64url form of its bytes, so that an intent has only one spelling. */
-function decoded(part: string): Buffer {
-  const bytes = Buffer.from(part, 'base64url')
-  if (part === '' || bytes.toString('base64url') !== part) throw invalidIntent()
-  return bytes
-}
-
-function readObject(json: Buffer): PlainObject {
+function readObject(json: Uint8Array): PlainObject {
   try {
     const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(json))
     if (isPlainObject(value)) return value

@@ -14,6 +14,7 @@ import { COMPANY_TABLES } from './company-tables.ts'
 import { CREATE_CREDENTIAL_CHALLENGES } from './credential-challenge-table.ts'
 import { DELEGATION_TABLES } from './delegation-tables.ts'
 import { DELETION_DELIVERY_TABLE, DELETION_OPERATION_TABLE, DELETION_RECORD_TABLES } from './deletion-tables.ts'
+import { addMissingColumns } from './missing-columns.ts'
 import { OAUTH_RATE_LIMIT_TABLE } from './oauth-rate-limit-table.ts'
 import { OPENID_TABLES } from './openid-tables.ts'
 import { RESOURCE_TOKEN_TABLES } from './resource-token-tables.ts'
@@ -58,23 +59,13 @@ const ADDED_COLUMNS = [
 
 export function createFirstTables(db: Database) {
   // Comes first, since FIRST_TABLES also creates indexes on these columns.
-  addMissingColumns(db)
+  addMissingColumns(db, ADDED_COLUMNS)
   upgradeAppCheckForKol(db, 'account_app_memberships', APP_MEMBERSHIP_TABLE)
   upgradeAppCheckForKol(db, 'deletion_deliveries', DELETION_DELIVERY_TABLE)
   db.exec(FIRST_TABLES)
   db.exec('DROP INDEX IF EXISTS oidc_rate_limits_by_start')
   completeOldSessions(db)
   completeOldRateLimits(db)
-}
-
-function addMissingColumns(db: Database) {
-  const findColumns = query<{ name: string }>(db, 'SELECT name FROM pragma_table_info(?)')
-  for (const [table, column, definition] of ADDED_COLUMNS) {
-    const columns = findColumns.all(table)
-    // A table that is missing altogether is created later, with all its columns.
-    if (columns.length === 0 || columns.some(({ name }) => name === column)) continue
-    db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${definition}`)
-  }
 }
 
 function completeOldSessions(db: Database) {

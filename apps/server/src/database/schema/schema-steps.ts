@@ -1,6 +1,7 @@
 import type { Database } from '../open-database.ts'
 import { query } from '../query.ts'
 import { immediate } from '../transaction.ts'
+import { createAgentTables } from './agent-tables/create-agent-tables.ts'
 import { createFirstTables } from './first-tables.ts'
 import { createGuessTables } from './guess-tables.ts'
 import { createShareListIndexes } from './share-list-indexes.ts'
@@ -20,6 +21,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createGuessTables, // 2
   createShareListIndexes, // 3
   createVaultEnrolment, // 4
+  createAgentTables, // 5
 ]
 
 const LATER_RELEASE =

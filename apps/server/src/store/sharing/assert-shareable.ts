@@ -1,7 +1,7 @@
 /** The checks that come first, in this order, whenever a vault's owner reads or changes its shares. */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
-import { AccessDeniedError } from '../store-errors.ts'
+import { AccessDeniedError } from '../../lib/refusals.ts'
 
 /** Internal vaults hold what keeps the others safe, such as the owner's private sharing keys. */
 export function assertShareableVault(vaultId: unknown): asserts vaultId is string {

@@ -1,7 +1,7 @@
 import type { SharingIdentity } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
-import { assertNextRevision } from '../revision-rule.ts'
+import { assertNextRevision } from '../../lib/revision-rule.ts'
 
 /** The key directory: every account's public sharing keys, which other people need to share something with it. */
 export function createSharingIdentities(db: Database) {

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
+import { AccessDeniedError } from '../../lib/refusals.ts'
 import { CiphertextStore } from '../ciphertext-store.ts'
-import { AccessDeniedError } from '../store-errors.ts'
 import { aMembership, anItemShare, aVaultKeyEnvelope } from '../test/a-share.ts'
 import { anItem, aVault } from '../test/records.ts'
 

@@ -2,8 +2,8 @@
 import type { IncomingVaultShare, ItemRecord, ItemShare, VaultRecord } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
+import { AccessDeniedError } from '../../lib/refusals.ts'
 import { PIECE_LENGTH } from '../change-feed.ts'
-import { AccessDeniedError } from '../store-errors.ts'
 import { type ListedRow, ROWS_AT_ONCE, recordListText } from './record-list.ts'
 
 type SharedVault = IncomingVaultShare & { vault: VaultRecord; items: ItemRecord[] }

@@ -1,8 +1,8 @@
 import type { ItemRotationPlan } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
+import { AccessDeniedError } from '../../lib/refusals.ts'
 import type { createItemStore } from '../item-store.ts'
-import { AccessDeniedError } from '../store-errors.ts'
 import type { createItemShares } from './item-share-store.ts'
 
 interface Writers {

@@ -1,7 +1,7 @@
 import type { ItemRotationPlan } from '@orvane-tavra/web-core/records'
 import { beforeEach, describe, expect, it } from 'vitest'
+import { AccessDeniedError, RevisionConflictError, ShareLimitError } from '../../lib/refusals.ts'
 import { CiphertextStore } from '../ciphertext-store.ts'
-import { AccessDeniedError, RevisionConflictError, ShareLimitError } from '../store-errors.ts'
 import { anItemShare } from '../test/a-share.ts'
 import { anItem, aVault } from '../test/records.ts'
 

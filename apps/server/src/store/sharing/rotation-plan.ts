@@ -5,7 +5,7 @@
  * to them, and a member or recipient whom it leaves out would lose what they should keep.
  */
 import type { ItemShare, VaultRotationPlan } from '@orvane-tavra/web-core/records'
-import { AccessDeniedError } from '../store-errors.ts'
+import { AccessDeniedError } from '../../lib/refusals.ts'
 import { matches } from './matches.ts'
 
 export interface ActiveMember {

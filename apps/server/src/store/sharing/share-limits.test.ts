@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { query } from '../../database/query.ts'
+import { ShareLimitError } from '../../lib/refusals.ts'
 import { CiphertextStore } from '../ciphertext-store.ts'
-import { ShareLimitError } from '../store-errors.ts'
 import { aMembership, anItemShare, aVaultKeyEnvelope } from '../test/a-share.ts'
 import { anItem, aVault } from '../test/records.ts'
 

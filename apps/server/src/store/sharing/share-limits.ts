@@ -8,7 +8,7 @@
  */
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
-import { ShareLimitError } from '../store-errors.ts'
+import { ShareLimitError } from '../../lib/refusals.ts'
 
 /** People who lost access count too, since their records stay in the list. */
 const MAX_PEOPLE = 2000

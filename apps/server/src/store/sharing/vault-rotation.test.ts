@@ -1,7 +1,7 @@
 import type { ItemRecord, VaultRotationPlan } from '@orvane-tavra/web-core/records'
 import { beforeEach, describe, expect, it } from 'vitest'
+import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
 import { CiphertextStore } from '../ciphertext-store.ts'
-import { AccessDeniedError, RevisionConflictError } from '../store-errors.ts'
 import { aMembership, anItemShare, aVaultKeyEnvelope, aVaultRotation } from '../test/a-share.ts'
 import { anItem, aVault } from '../test/records.ts'
 

@@ -1,7 +1,7 @@
 import type { VaultKeyEnvelope, VaultMembership } from '@orvane-tavra/web-core/records'
 import { beforeEach, expect, it } from 'vitest'
+import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
 import { CiphertextStore } from '../ciphertext-store.ts'
-import { AccessDeniedError, RevisionConflictError } from '../store-errors.ts'
 import { aMembership, aVaultKeyEnvelope, aVaultRotation } from '../test/a-share.ts'
 import { aVault } from '../test/records.ts'
 

@@ -79,3 +79,28 @@ export const ENROLMENT = ['key_bundle', 'vault']
   END;`,
   )
   .join('')
+
+/** From before credentials belonged to an install, and before the versions of a passport could share a grant. */
+export const AGENTS = `
+  ALTER TABLE accounts ADD COLUMN agent_stop_epoch INTEGER NOT NULL DEFAULT 0;
+  CREATE TABLE v1_agent_credentials (credential_id TEXT PRIMARY KEY,
+    account_id TEXT NOT NULL REFERENCES accounts(id) ON DELETE CASCADE, agent_id TEXT NOT NULL, label TEXT NOT NULL,
+    secret_hash BLOB NOT NULL, created_at INTEGER NOT NULL, expires_at INTEGER NOT NULL,
+    stop_epoch_at_issue INTEGER NOT NULL, revoked_at INTEGER,
+    channel TEXT NOT NULL CHECK (channel IN ('cli', 'mcp', 'extension')), last_used_at INTEGER, last_used_channel TEXT,
+    replaces_id TEXT, overlap_until INTEGER) STRICT;
+  CREATE INDEX idx_v1_agent_credentials_account ON v1_agent_credentials (account_id, agent_id);
+  CREATE TABLE v1_agent_uses (handle_hash TEXT PRIMARY KEY, account_id TEXT NOT NULL, agent_id TEXT NOT NULL,
+    credential_id TEXT NOT NULL, grant_id TEXT NOT NULL, grant_revision INTEGER NOT NULL, use_ordinal INTEGER NOT NULL,
+    run_id TEXT NOT NULL, trace_id TEXT NOT NULL, actor_id TEXT NOT NULL, operation TEXT NOT NULL,
+    target_type TEXT NOT NULL, target_id TEXT NOT NULL, purpose TEXT NOT NULL, approval_id TEXT, channel TEXT NOT NULL,
+    created_at INTEGER NOT NULL, result_status TEXT, result_at INTEGER, after_revocation INTEGER) STRICT;
+  CREATE TABLE v1_agent_passport_grants (account_id TEXT NOT NULL, agent_uid TEXT NOT NULL,
+    passport_version INTEGER NOT NULL, row_key TEXT NOT NULL, grant_id TEXT NOT NULL UNIQUE,
+    PRIMARY KEY (account_id, agent_uid, passport_version, row_key)) STRICT;
+
+  UPDATE accounts SET agent_stop_epoch = 1;
+  INSERT INTO v1_agent_uses VALUES ('handle', 'ada', 'worker', 'live', 'grant', 1, 1, 'run', 'run', 'worker', 'USE',
+    'item', 'login', 'Pay', NULL, 'cli', 1, NULL, NULL, NULL);
+  INSERT INTO v1_agent_passport_grants VALUES ('ada', 'install', 1, 'item:login:USE', 'grant');
+`

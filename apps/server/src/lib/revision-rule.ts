@@ -1,4 +1,4 @@
-import { RevisionConflictError } from './store-errors.ts'
+import { RevisionConflictError } from './refusals.ts'
 
 /**
  * A record starts at revision 1, and each accepted write raises it by exactly 1. The writer names the revision that it

@@ -1,0 +1,82 @@
+import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import { query } from '../../database/query.ts'
+import { once, remember } from '../../lib/remember.ts'
+import type { AgentCredentials } from '../credentials/agent-credentials.ts'
+import type { DecisionLookups } from '../decision/decision-lookups.ts'
+import type { DecisionSources } from '../decision/use-decision.ts'
+import { accountSignedOnly } from '../intent-keys/signed-only.ts'
+import { grantLineage } from '../lineage/child-grants.ts'
+import { type LimitsLeft, readLimitsLeft } from './limits-left.ts'
+import { readPlaces } from './places.ts'
+import { createSnapshotPassports, type SnapshotPassports } from './snapshot-passports.ts'
+import { targetKey } from './target-key.ts'
+
+export interface AccessSources extends DecisionSources {
+  credentials: Pick<AgentCredentials, 'liveAgentUids' | 'installsOf' | 'grantBoundTo' | 'grantBindings'> | null
+}
+
+/**
+ * A snapshot of one account, for answers that show many decisions. It belongs to one request.
+ *
+ * Each table is read whole, and once at most: when it is first needed.
+ */
+export interface AccessContext extends DecisionLookups {
+  readonly accountId: string
+  /** Newest first. */
+  grants(): readonly AccessGrant[]
+  /** Returns the installs by the ids of the grants that belong to them. */
+  bindings(): Readonly<Record<string, string>>
+  /** The agents' names by their installs, the oldest install first. */
+  readonly installNames: ReadonlyMap<string, string>
+  /** The installs that are connected through the hosted endpoint. */
+  readonly hostedInstalls: ReadonlySet<string>
+  /** The installs with a credential of their own that works. An install can be connected in both ways. */
+  readonly nativeInstalls: ReadonlySet<string>
+  readonly passports: SnapshotPassports
+  /** Every use needs an intent that the agent has signed. */
+  readonly signedOnly: boolean
+  readonly limits: LimitsLeft
+}
+
+export function createAccessContext(sources: AccessSources, accountId: string): AccessContext {
+  const { store, credentials } = sources
+  const now = sources.now()
+  const grants = once(() => store.listAgentGrants(accountId))
+  const grantsById = once(() => new Map(grants().map((grant) => [grant.id, grant])))
+  // Without a prototype, since "constructor" is a possible id of a grant.
+  const bindings = once((): Record<string, string> => credentials?.grantBindings(accountId) ?? Object.create(null))
+  const installNames = credentials ? readInstallNames(sources, accountId) : new Map<string, string>()
+  const installs = Map.groupBy(installNames.keys(), (agentUid) => installNames.get(agentUid))
+  const live = new Set(credentials?.liveAgentUids(accountId))
+  const passports = createSnapshotPassports(sources.passports, accountId)
+  const places = once(() => readPlaces(store.db, accountId))
+  const readGrant = { getAgentGrant: (_: string, id: string) => grantsById().get(id) ?? null }
+
+  return {
+    accountId,
+    now,
+    grants,
+    bindings,
+    installNames,
+    hostedInstalls: new Set(),
+    nativeInstalls: live,
+    passports,
+    signedOnly: accountSignedOnly(store.db, accountId),
+    limits: readLimitsLeft(store.db, accountId, now),
+
+    isLive: (agentUid) => live.has(agentUid),
+    boundInstall: (grantId) => bindings()[grantId] ?? null,
+    installsOf: (agentId) => installs.get(agentId) ?? [],
+    lineage: remember((grant: AccessGrant) => grantLineage(readGrant, accountId, grant)),
+    vaultOf: (type, id) => places().get(targetKey({ type, id })) ?? null,
+    passportRule: passports.rule,
+  }
+}
+
+function readInstallNames({ store }: AccessSources, accountId: string): Map<string, string> {
+  const rows = query<{ agent_uid: string; agent_id: string }>(
+    store.db,
+    'SELECT agent_uid, agent_id FROM v1_agents WHERE account_id = ? ORDER BY created_at, agent_uid',
+  ).all(accountId)
+  return new Map(rows.map(({ agent_uid, agent_id }) => [agent_uid, agent_id]))
+}

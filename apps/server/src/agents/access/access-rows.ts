@@ -1,0 +1,58 @@
+import type { GrantTarget } from '@orvane-tavra/agent-broker'
+import { type AccessContext, type AccessSources, createAccessContext } from './access-context.ts'
+import type { AccessDecision } from './access-decision.ts'
+import { mergeCredentialContexts } from './credential-contexts.ts'
+import { type InstallAccess, installAccess } from './install-access.ts'
+import type { ItemExceptions } from './item-exceptions.ts'
+
+/** What an install may use of one target. */
+export type AccessRow = { target: GrantTarget; vaultId: string | null; grantIds: string[] } & AccessDecision &
+  ItemExceptions & { grantDecisions?: ({ grantId: string } & AccessDecision)[] }
+
+export interface DescribedInstall {
+  accountId: string
+  agentUid: string
+  /** Describes one connection of the install: the hosted one, or that with its own credentials. By default both. */
+  hosted?: boolean | null
+  context?: AccessContext
+  /** Adds to each row what each of its grants decides by itself. */
+  includeGrantDecisions?: boolean
+}
+
+/**
+ * Returns a row for each target that the install's grants or its passport name. A row is worked out when it is asked for.
+ */
+export function* describeAccess(sources: AccessSources, asked: DescribedInstall): Generator<AccessRow, void> {
+  const { accountId, agentUid, hosted = null, includeGrantDecisions = false } = asked
+  const context = asked.context ?? createAccessContext(sources, accountId)
+  const access = accessOf(sources, context, agentUid, hosted)
+  for (const target of access.targets()) {
+    const grants = access.grantsFor(target)
+    const row: AccessRow = {
+      target,
+      vaultId: context.vaultOf(target.type, target.id),
+      grantIds: grants.map(({ id }) => id),
+      ...access.decide(target),
+      ...access.itemExceptions(target),
+    }
+    if (includeGrantDecisions) {
+      row.grantDecisions = grants.map((grant) => ({ grantId: grant.id, ...access.decideGrant(grant, target) }))
+    }
+    yield row
+  }
+}
+
+/** Returns what an install may use through one of its connections, or with `hosted` null through all that it has. */
+export function accessOf(
+  sources: AccessSources,
+  context: AccessContext,
+  agentUid: string,
+  hosted: boolean | null,
+): InstallAccess {
+  const { hostedInstalls, nativeInstalls } = context
+  const byConnection = (hosted: boolean) => installAccess(sources, context, agentUid, hosted)
+  if (hosted === null && hostedInstalls.has(agentUid) && nativeInstalls.has(agentUid)) {
+    return mergeCredentialContexts(byConnection(true), byConnection(false))
+  }
+  return byConnection(hosted ?? hostedInstalls.has(agentUid))
+}

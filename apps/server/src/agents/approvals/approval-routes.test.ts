@@ -1,0 +1,166 @@
+import type { VaultApproval } from '@orvane-tavra/agent-broker'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import type { CallerRequest } from '../../http/api-request.ts'
+import type { AgentPrincipal, Principal } from '../../http/callers.ts'
+import { type Agent, startAgentServer } from '../test/agent-server.ts'
+import { type ApprovalServices, approvalRoutes } from './approval-routes.ts'
+
+const APPROVALS = '/api/agent/approvals'
+
+let server: Awaited<ReturnType<typeof startAgentServer>>
+beforeAll(async () => {
+  server = await startAgentServer()
+})
+afterAll(() => server.stop())
+
+const asOwner = (method: string, path: string, body?: unknown) => server.send(server.sessionToken, method, path, body)
+const ask = (agent: Agent, record: unknown) => server.send(agent.credential, 'POST', APPROVALS, { record })
+const approvalsSeenBy = async (bearer: string) => (await server.send(bearer, 'GET', APPROVALS)).body.records
+const eventsOf = ({ agentId }: Agent) => server.store.listAgentAudit(server.accountId, { agent: agentId })
+
+const invalid = (message: string) => ({ status: 400, body: { error: 'invalid_request', message } })
+const refused = (message: string) => ({ status: 403, body: { error: 'forbidden_principal', message } })
+const forbidden = { status: 403, body: { error: 'forbidden' } }
+
+it('an agent asks, the owner sees who it is and answers, and the log tells of it', async () => {
+  const agent = server.anAgent()
+  const record = server.aRequestOf(agent)
+  expect(await ask(agent, record)).toEqual({ status: 200, body: { record } })
+  expect(await asOwner('GET', `${APPROVALS}?status=pending`)).toEqual({
+    status: 200,
+    body: { records: [{ ...record, agentUid: agent.agentUid }] },
+  })
+
+  const answered = await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'approve' })
+  const decided = { status: 'approved', decidedBy: `user:${server.accountId}`, decidedAt: expect.any(String) }
+  const approved = { ...record, ...decided }
+  expect(answered).toEqual({ status: 200, body: { record: approved } })
+  expect(await approvalsSeenBy(agent.credential)).toEqual([approved])
+  expect(eventsOf(agent)).toMatchObject([
+    {
+      eventType: 'approval.requested',
+      status: 'awaiting_approval',
+      approvalId: record.id,
+      agentUid: agent.agentUid,
+      actorId: agent.agentId,
+      traceId: record.runId,
+      channel: 'cli',
+    },
+  ])
+  expect(await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'deny' })).toEqual(forbidden)
+})
+
+it('an agent that asks again gets the first answer, and the log names only the install that created it', async () => {
+  const agent = server.anAgent()
+  const record = server.aRequestOf(agent)
+  await ask(agent, record)
+  const { body: denied } = await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'deny' })
+  expect(await ask(agent, server.aRequestOf(agent))).toEqual({ status: 200, body: denied })
+  const [again, first] = eventsOf(agent)
+  expect(first).toMatchObject({ approvalId: record.id, agentUid: agent.agentUid })
+  expect(again).toMatchObject({ approvalId: record.id })
+  expect(again).not.toHaveProperty('agentUid')
+})
+
+it('a later install of the same name neither sees nor asks for what belongs to the earlier one', async () => {
+  const earlier = server.anAgent()
+  await ask(earlier, server.aRequestOf(earlier))
+  earlier.revoke()
+  const later = server.anAgent(earlier.agentId)
+  expect(await approvalsSeenBy(later.credential)).toEqual([])
+  expect(await ask(later, server.aRequestOf(earlier, { runId: 'run-2' }))).toEqual(refused('grant unavailable'))
+  expect((await ask(later, server.aRequestOf(later))).status).toBe(200)
+})
+
+it('an agent whose credential is revoked while its request arrives asks for nothing', async () => {
+  const agent = server.anAgent()
+  const body = JSON.stringify({ record: server.aRequestOf(agent) })
+  const credential = () => server.agentCredentials.list(server).find(({ agentId }) => agentId === agent.agentId)
+
+  async function* slowly() {
+    yield body.slice(0, 10)
+    await vi.waitFor(() => expect(credential()?.lastUsedAt).not.toBeNull())
+    agent.revoke()
+    yield body.slice(10)
+  }
+  const request = { method: 'POST', headers: { authorization: `Bearer ${agent.credential}` }, duplex: 'half' }
+  const answer = await fetch(server.url + APPROVALS, { ...request, body: slowly() } as unknown as RequestInit)
+  expect(answer.status).toBe(401)
+  expect(eventsOf(agent)).toEqual([])
+})
+
+describe('a request for an approval', () => {
+  const intent = { intentHash: 'a'.repeat(64), maxSpendCents: 100 }
+  it.each<[string, Partial<VaultApproval>, unknown]>([
+    ['is already approved', { status: 'approved' }, invalid('new approval must be pending')],
+    [
+      'binds a signed intent',
+      { inputSummary: intent },
+      invalid('intent-bound approvals come only from /api/agent/v2/approvals'),
+    ],
+    ['names another agent', { agentId: 'other' }, refused('an agent can only ask for itself')],
+    ['names a grant that is missing', { grantId: 'unknown' }, refused('grant unavailable')],
+    ['names another revision', { grantRevision: 2 }, refused('grant unavailable')],
+    ['is for a target outside the grant', { targetId: 'login-2' }, refused('grant unavailable')],
+    ['is for another purpose', { purpose: 'Something else' }, forbidden],
+  ])('that %s leaves nothing behind', async (_about, over, answer) => {
+    const agent = server.anAgent()
+    expect(await ask(agent, server.aRequestOf(agent, over))).toEqual(answer)
+    expect(await approvalsSeenBy(agent.credential)).toEqual([])
+    expect(eventsOf(agent)).toEqual([])
+    // The grant is still free for the install that uses it first.
+    expect(server.agentCredentials.grantBoundTo(server.accountId, agent.grantId)).toBeNull()
+  })
+})
+
+it.each(['null', '[]', '"text"', '{}'])('a body of %s asks for nothing and decides nothing', async (body) => {
+  expect(await asOwner('POST', APPROVALS, body)).toEqual(invalid('approval must be an object'))
+  const decided = await asOwner('PUT', `${APPROVALS}/some-id`, body)
+  expect(decided).toEqual(invalid('invalid approval decision'))
+})
+
+it('only known statuses filter the list, and an empty one lists all', async () => {
+  expect(await asOwner('GET', `${APPROVALS}?status=open`)).toEqual(invalid('invalid approval status'))
+  expect(await asOwner('GET', `${APPROVALS}?status=`)).toEqual(await asOwner('GET', APPROVALS))
+})
+
+it('an older client asks under the session of its owner, and consumes the approval once', async () => {
+  const agent = server.anAgent()
+  const record = server.aRequestOf(agent)
+  expect(await asOwner('POST', APPROVALS, { record })).toEqual({ status: 200, body: { record } })
+  const consume = () => asOwner('POST', `${APPROVALS}/${record.id}/consume`, {})
+  expect(await consume()).toEqual(forbidden)
+  await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'approve' })
+  expect(await consume()).toMatchObject({ status: 200, body: { record: { status: 'consumed' } } })
+  expect(await consume()).toEqual(forbidden)
+})
+
+it('an approval for a signed intent is never consumed by itself', async () => {
+  const agent = server.anAgent()
+  const record = server.aRequestOf(agent, { inputSummary: { intentHash: 'a'.repeat(64), maxSpendCents: 100 } })
+  server.store.requestAgentApproval(server.accountId, record)
+  await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'approve' })
+  const consumed = await asOwner('POST', `${APPROVALS}/${record.id}/consume`)
+  expect(consumed).toEqual(invalid('this approval is bound to a signed intent'))
+})
+
+it('what another service asked on behalf of an install belongs to that install', async () => {
+  const agent = server.anAgent()
+  const [own, foreign] = [server.aRequestOf(agent), server.aRequestOf(agent, { runId: 'run-2' })]
+  for (const record of [own, foreign]) server.store.requestAgentApproval(server.accountId, record)
+  const origins = new Map([[foreign.id, 'agt_other']])
+
+  const listedFor = async (principal: Principal) => {
+    const [list] = approvalRoutes
+    const { store, agentCredentials } = server
+    const services = { store, agentCredentials, approvalOrigins: () => origins } as unknown as ApprovalServices
+    const asked = { ...services, principal, query: new URLSearchParams() } as ApprovalServices & CallerRequest
+    return JSON.parse(String((await list?.handle(asked))?.body)).records
+  }
+  const { accountId: userId } = server
+  const principal = { ...agent, kind: 'agent', userId, session: null } as unknown as AgentPrincipal
+  expect(await listedFor(principal)).toEqual([own])
+  const seenByOwner = await listedFor({ kind: 'user', userId, session: null })
+  expect(seenByOwner).toContainEqual({ ...foreign, agentUid: 'agt_other' })
+  expect(seenByOwner).toContainEqual(own)
+})

@@ -1,0 +1,153 @@
+/**
+ * The routes of approvals: agents ask, the owner decides.
+ *
+ * People's sessions may still ask and consume on behalf of an agent, as older clients do.
+ */
+import type { VaultApproval } from '@orvane-tavra/agent-broker'
+import { immediate } from '../../database/transaction.ts'
+import { json } from '../../http/answers.ts'
+import { type ApiRoute, type CallerRequest, readCallerJson } from '../../http/api-request.ts'
+import { AuthError } from '../../http/auth-error.ts'
+import { LEGACY_USER, USER_AND_OWN_AGENT, USER_ONLY } from '../../http/callers.ts'
+import { route } from '../../http/routes.ts'
+import { APPROVAL_STATUSES, assertAgentApprovalRecord } from '../../validate/agent-records/approval-record.ts'
+import { assertOneOf, isPlainObject, ValidationError } from '../../validate/checks.ts'
+import type { AgentStore } from '../agent-store.ts'
+import { createAuditWriter } from '../audit/audit-writer.ts'
+import type { AgentCredentials } from '../credentials/agent-credentials.ts'
+import { decideUse, type PassportRules, type UseActor } from '../decision/use-decision.ts'
+import { ownRecords } from '../own-records.ts'
+import type { ApprovalPosture } from '../posture/agent-shield-approval.ts'
+
+export interface ApprovalServices {
+  store: AgentStore
+  /** Null with the development token: then only people call. */
+  agentCredentials: AgentCredentials | null
+  passports: PassportRules | null
+  posture: ApprovalPosture
+  now: () => number
+  /**
+   * Returns, by the ids of approvals, the installs for which another service of this server has asked. That service
+   * knows better than the audit log who asked.
+   */
+  approvalOrigins?: (accountId: string) => ReadonlyMap<string, string>
+}
+
+type ApprovalRequest = CallerRequest & ApprovalServices
+
+const LEGACY_USER_AND_OWN_AGENT = { ...USER_AND_OWN_AGENT, user: 'legacy' } as const
+const DECISIONS = ['approve', 'deny'] as const
+
+// biome-ignore format: a table reads by its columns
+export const approvalRoutes: readonly ApiRoute<ApprovalServices>[] = [
+  route('GET',  '/api/agent/approvals',             USER_AND_OWN_AGENT,        listApprovals),
+  route('POST', '/api/agent/approvals',             LEGACY_USER_AND_OWN_AGENT, requestApproval),
+  route('PUT',  '/api/agent/approvals/:id',         USER_ONLY,                 decideApproval),
+  route('POST', '/api/agent/approvals/:id/consume', LEGACY_USER,               consumeApproval),
+]
+
+function listApprovals({ principal, query, store, agentCredentials, approvalOrigins }: ApprovalRequest) {
+  const { userId } = principal
+  const status = query.get('status') || null
+  if (status !== null) assertOneOf(status, APPROVAL_STATUSES, 'invalid approval status')
+  const approvals = store.listAgentApprovals(userId, status)
+  const origins = approvalOrigins?.(userId) ?? new Map<string, string>()
+
+  if (principal.kind === 'agent') {
+    const { agentUid } = principal
+    const own = ownRecords(principal, approvals, agentCredentials?.grantBindings(userId) ?? {})
+    return json(200, { records: own.filter(({ id }) => (origins.get(id) ?? agentUid) === agentUid) })
+  }
+
+  // Who asked is never read from the grant's binding: the owner or an earlier install may have asked.
+  const ids = approvals.map(({ id }) => id)
+  const requesters = new Map([...store.approvalRequesterInstalls(userId, ids), ...origins])
+  return json(200, { records: approvals.map((approval) => ({ ...approval, agentUid: requesters.get(approval.id) })) })
+}
+
+async function requestApproval(asked: ApprovalRequest) {
+  const { principal, store } = asked
+  const body = await readCallerJson(asked)
+  const record = isPlainObject(body) ? body.record : undefined
+  assertAgentApprovalRecord(record, principal.userId)
+  if (record.status !== 'pending') throw new ValidationError('new approval must be pending')
+  if ('intentHash' in record.inputSummary) {
+    throw new ValidationError('intent-bound approvals come only from /api/agent/v2/approvals')
+  }
+  if (principal.kind === 'agent' && record.agentId !== principal.agentId) {
+    throw forbidden('an agent can only ask for itself')
+  }
+  return json(200, { record: immediate(store.db, () => storeRequest(asked, record)) })
+}
+
+/** Stores the request with the event that tells of it. Returns the earlier approval where the same was asked before. */
+function storeRequest(asked: ApprovalRequest, requested: VaultApproval): VaultApproval {
+  const { principal, store, agentCredentials, now } = asked
+  const { userId } = principal
+  assertUsePossible(asked, requested)
+  if (principal.kind !== 'agent') return store.requestAgentApproval(userId, requested).record
+
+  const { agentId, agentUid, channel } = principal
+  const { grantId, runId, operation, targetType, targetId, purpose } = requested
+  if (!agentCredentials?.bindGrant(userId, grantId, agentUid)) throw forbidden('this grant belongs to another agent')
+  const { record, created } = store.requestAgentApproval(userId, requested)
+  createAuditWriter(
+    store,
+    now,
+  )({
+    accountId: userId,
+    agentId,
+    // The log says by this who created the approval.
+    agentUid: created ? agentUid : null,
+    actorId: agentId,
+    channel,
+    grantId,
+    runId,
+    traceId: runId,
+    operation,
+    targetType,
+    targetId,
+    purpose,
+    eventType: 'approval.requested',
+    status: 'awaiting_approval',
+    approvalId: record.id,
+  })
+  return record
+}
+
+/** Refuses to bother the owner with a use that would be refused even with their approval. */
+function assertUsePossible(
+  { principal, store, agentCredentials, passports, posture, now }: ApprovalRequest,
+  { grantId, grantRevision, agentId, runId, operation, targetType, targetId }: VaultApproval,
+) {
+  const accountId = principal.userId
+  const grant = store.getAgentGrant(accountId, grantId)
+  const sources = { store, credentials: agentCredentials, passports, now, ...posture }
+  const actor: UseActor =
+    principal.kind === 'agent'
+      ? { kind: 'agent', agentUid: principal.agentUid, hosted: principal.hosted === true }
+      : { kind: 'legacy_user', agentId }
+  const isCurrent = grant?.agentId === agentId && grant.revision === grantRevision
+  const use = { accountId, grant, actor, operation, targetType, targetId, runId }
+  if (!isCurrent || decideUse(sources, use).decision === 'deny') throw forbidden('grant unavailable')
+}
+
+async function decideApproval(asked: ApprovalRequest, approvalId: string) {
+  const { principal, store } = asked
+  const body = await readCallerJson(asked)
+  const decision = isPlainObject(body) ? body.decision : undefined
+  assertOneOf(decision, DECISIONS, 'invalid approval decision')
+  return json(200, store.decideAgentApproval(principal.userId, approvalId, decision, `user:${principal.userId}`))
+}
+
+function consumeApproval({ principal, store }: ApprovalRequest, approvalId: string) {
+  const approval = store.getAgentApproval(principal.userId, approvalId)
+  if (approval && 'intentHash' in approval.inputSummary) {
+    throw new ValidationError('this approval is bound to a signed intent')
+  }
+  return json(200, store.consumeAgentApproval(principal.userId, approvalId))
+}
+
+function forbidden(message: string): AuthError {
+  return new AuthError(message, 403, 'forbidden_principal')
+}

@@ -1,0 +1,152 @@
+/**
+ * How an agent hands a part of its grant to another agent.
+ *
+ * The child grant belongs to the other agent's install, lives for one run, and allows nothing that the owner hasn't given
+ * to the first agent already. Delegating spends no use: a use of the child counts on every grant above it, so all
+ * children of a grant share the uses that it has left.
+ */
+import { randomUUID } from 'node:crypto'
+import type { AccessGrant, GrantTarget } from '@orvane-tavra/agent-broker'
+import { immediate } from '../../database/transaction.ts'
+import type { AgentPrincipal } from '../../http/callers.ts'
+import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
+import type { AgentStore } from '../agent-store.ts'
+import type { AgentCredentials } from '../credentials/agent-credentials.ts'
+import { UseRefusal } from '../decision/reserve-decided.ts'
+import { decideUse, type PassportRules, type UseActor, type UseDecision } from '../decision/use-decision.ts'
+import {
+  assertDelegationRequest,
+  assertLineageLive,
+  buildChildGrant,
+  ChildGrantError,
+  type DelegationRequest,
+  grantLineage,
+} from '../lineage/child-grants.ts'
+import type { ReceiptSigner } from '../receipts/receipt-signer.ts'
+import { createReceiptWriter, type ServerReceipt } from '../receipts/receipt-writer.ts'
+import { findVaultId, itemIsInVault } from '../targets.ts'
+import { createDelegationProofs, type UseReceiptLinks } from './delegation-proofs.ts'
+import { delegationReceipt } from './delegation-receipt.ts'
+
+export interface GrantDelegationOptions {
+  store: AgentStore
+  credentials: AgentCredentials
+  /** Without it, nothing can be delegated, and no child grant can be used. */
+  signer: ReceiptSigner | null
+  /** Null where there are no passports. */
+  passports: PassportRules | null
+  /** Milliseconds. */
+  now: () => number
+  /** The owner has to approve every use. */
+  strictMode?: boolean
+  /** The owner has to approve every use whose category isn't "read". */
+  categoriesMode?: boolean
+}
+
+export interface Delegated {
+  status: 'delegated'
+  grant: AccessGrant
+  receipt: ServerReceipt
+}
+
+export class GrantDelegation {
+  readonly #options
+  readonly #proofs
+  readonly #writeReceipt
+
+  constructor(options: GrantDelegationOptions) {
+    const { store, signer } = options
+    this.#options = options
+    this.#proofs = createDelegationProofs(options)
+    // The chain needs both grants as they are. A child in which anything looks like a secret is refused before.
+    this.#writeReceipt = createReceiptWriter({ receipts: store, signer, redact: (receipt) => receipt })
+  }
+
+  /** Gives the child grant that the agent asks for to the other install. A refusal leaves nothing behind. */
+  delegate(principal: AgentPrincipal, request: unknown): Delegated {
+    assertDelegationRequest(request)
+    if (!this.#options.signer) throw new ChildGrantError('receipts_unsigned', 409)
+    return immediate(this.#options.store.db, () => this.#handOn(principal, request))
+  }
+
+  /**
+   * Refuses a grant that was handed on unless signed receipts still vouch for it and for what is above it, and every
+   * install above it has a credential that works. A grant from the owner is always accepted.
+   */
+  assertAuthority(ownerUserId: string, grant: AccessGrant) {
+    this.#proofs.assertAuthority(ownerUserId, grant)
+  }
+
+  /** Returns what the receipt of a use says about the delegation of its grant. */
+  useReceiptLinks(ownerUserId: string, grantId: string): UseReceiptLinks | null {
+    return this.#proofs.useReceiptLinks(ownerUserId, grantId)
+  }
+
+  #handOn(principal: AgentPrincipal, request: DelegationRequest): Delegated {
+    const { store, credentials, now } = this.#options
+    const { userId: accountId, agentUid, hosted = false } = principal
+    // The credential may have been revoked while the request was still arriving.
+    credentials.assertLive(principal.credentialId)
+    const parent = this.#parentGrant(principal, request)
+    const at = now()
+    const caller = { kind: 'agent', agentUid, hosted } as const
+    // The agent's own right comes first, so that nobody without it learns anything about the target.
+    this.assertAuthority(accountId, parent)
+    this.#decide(at, accountId, caller, parent, parent.target)
+
+    const itemInVault = (itemId: string, vaultId: string) => itemIsInVault(store.db, accountId, itemId, vaultId)
+    const lineage = grantLineage(store, accountId, parent)
+    assertLineageLive(lineage, at, itemInVault)
+    const { childAgentUid } = request
+    const agentId = this.#proofs.liveAgent(accountId, childAgentUid)
+    if (childAgentUid === agentUid) throw new ChildGrantError('distinct_subagent_required')
+
+    const options = { id: randomUUID(), receiptId: randomUUID(), agentId, now: at, itemInVault }
+    let child = buildChildGrant(parent, request, options)
+    const { decision } = this.#decide(at, accountId, caller, parent, child.target)
+    // Otherwise the agent could get around an approval by choosing an agent that doesn't need it.
+    if (decision === 'ask') child = buildChildGrant({ ...parent, approvalMode: 'per_use' }, request, options)
+    const isWithinUses = lineage.every(({ maxUses, usedCount }) => child.maxUses <= maxUses - usedCount)
+    if (!isWithinUses || child.operations.some((operation) => operation !== 'USE')) {
+      throw new ChildGrantError('consent_required', 409)
+    }
+    const recipient = { kind: 'agent', agentUid: childAgentUid, hosted: false } as const
+    this.#decide(at, accountId, recipient, null, child.target)
+
+    const receipt = delegationReceipt({
+      parent,
+      child,
+      above: parent.parentGrantId === undefined ? null : this.#proofs.vouchingReceipt(accountId, parent),
+      targetVaultId: findVaultId(store.db, accountId, child.target)!,
+      channel: principal.channel,
+    })
+    store.putChildAgentGrant(accountId, child)
+    if (!credentials.bindGrant(accountId, child.id, childAgentUid)) throw new AccessDeniedError()
+    return { status: 'delegated', grant: child, receipt: this.#writeReceipt(receipt) }
+  }
+
+  /** Returns the grant to hand on. If no install has used it yet, it becomes this one's. */
+  #parentGrant({ userId, agentId, agentUid }: AgentPrincipal, request: DelegationRequest): AccessGrant {
+    const { store, credentials } = this.#options
+    const parent = store.getAgentGrant(userId, request.parentGrantId)
+    if (parent?.agentId !== agentId || !credentials.bindGrant(userId, parent.id, agentUid)) {
+      throw new AccessDeniedError('grant unavailable')
+    }
+    if (parent.revision !== request.expectedRevision) throw new RevisionConflictError(parent.revision)
+    return parent
+  }
+
+  /** Refuses a target that the agent couldn't use itself. Otherwise the owner may still have to approve its uses. */
+  #decide(
+    at: number,
+    accountId: string,
+    actor: UseActor,
+    grant: AccessGrant | null,
+    { type: targetType, id: targetId }: GrantTarget,
+  ): UseDecision {
+    const asked = { accountId, grant, actor, operation: 'USE', targetType, targetId } as const
+    const decided = decideUse({ ...this.#options, now: () => at }, asked)
+    if (decided.decision === 'deny') throw new UseRefusal(decided.reason)
+    return decided
+  }
+}

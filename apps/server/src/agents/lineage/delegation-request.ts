@@ -1,0 +1,46 @@
+import type { ApprovalMode, GrantTarget, VaultOperation } from '@orvane-tavra/agent-broker'
+import { assertOpaqueId, isPlainObject, isPositiveSafeInteger, ValidationError } from '../../validate/checks.ts'
+
+/** What an agent asks for when it hands a part of its grant to another agent. What is missing is as in its own grant. */
+export interface DelegationRequest {
+  version: 1
+  parentGrantId: string
+  /** The revision of that grant which the agent has read. */
+  expectedRevision: number
+  childAgentUid: string
+  runId: string
+  maxUses?: number
+  expiresAt?: string | null
+  target?: GrantTarget
+  operations?: VaultOperation[]
+  allowedOrigins?: string[]
+  allowedHosts?: string[]
+  approvalMode?: ApprovalMode
+}
+
+const SCOPE_FIELDS = ['target', 'operations', 'allowedOrigins', 'allowedHosts', 'approvalMode']
+const FIELDS = [
+  'version',
+  'parentGrantId',
+  'expectedRevision',
+  'childAgentUid',
+  'runId',
+  'maxUses',
+  'expiresAt',
+  ...SCOPE_FIELDS,
+]
+
+/** Checks the form of the request. What is inside the scope's fields is checked with the grant that is made of them. */
+export function assertDelegationRequest(request: unknown): asserts request is DelegationRequest {
+  if (!isPlainObject(request) || request.version !== 1 || Object.keys(request).some((name) => !FIELDS.includes(name))) {
+    throw new ValidationError('invalid delegation request')
+  }
+  for (const name of ['parentGrantId', 'childAgentUid', 'runId']) assertOpaqueId(request[name], name)
+  if (!isPositiveSafeInteger(request.expectedRevision)) throw new ValidationError('expectedRevision is invalid')
+  if (request.maxUses !== undefined && !isPositiveSafeInteger(request.maxUses)) {
+    throw new ValidationError('maxUses is invalid')
+  }
+  if (SCOPE_FIELDS.some((name) => request[name] === null)) {
+    throw new ValidationError('delegation scope cannot be null')
+  }
+}

@@ -1,0 +1,120 @@
+import { randomUUID } from 'node:crypto'
+import { type AccessGrant, inputDigest, type VaultApproval } from '@orvane-tavra/agent-broker'
+import { immediate } from '../../database/transaction.ts'
+import type { AgentPrincipal } from '../../http/callers.ts'
+import { AccessDeniedError } from '../../lib/refusals.ts'
+import { decideUse } from '../decision/use-decision.ts'
+import { grantLineage } from '../lineage/child-grants.ts'
+import type { IntentSummary } from '../reservation/reservation-types.ts'
+import { SignedUseRefusal } from '../reservation/signed-use-refusal.ts'
+import { isInNamedVault } from '../targets.ts'
+import { mayReleaseTo } from '../uses/destination-refusal.ts'
+import { refusalForAgent } from '../uses/use-refusals.ts'
+import type { UseParts } from '../uses/use-transaction.ts'
+import { useRequestOf, type VerifiedIntent } from './verify-use-intent.ts'
+
+/** Returns what the owner reads of an intent. It also binds an approval to this very intent. */
+export function intentSummary({ intentHash, payload }: VerifiedIntent): IntentSummary {
+  const { maxSpendCents, destination } = payload
+  return { intentHash, maxSpendCents, ...(destination && { destination }) }
+}
+
+/** Returns the function with which an agent asks the owner to approve the use that it has signed. */
+export function createSignedApprovals(parts: UseParts) {
+  const { store, credentials, passports, now, posture, delegation, audit } = parts
+
+  /** Each request makes a new approval. A refused one leaves nothing behind. */
+  function request(principal: AgentPrincipal, intent: VerifiedIntent): VaultApproval {
+    try {
+      return immediate(store.db, () => ask(principal, intent))
+    } catch (error) {
+      throw refusalForAgent(error)
+    }
+  }
+
+  function ask(principal: AgentPrincipal, intent: VerifiedIntent): VaultApproval {
+    const { userId: accountId, agentId, agentUid, credentialId, channel } = principal
+    const { grantId, runId, operation, targetType, targetId, purpose } = intent.payload
+    credentials.assertLive(credentialId)
+    const grant = store.getAgentGrant(accountId, grantId)
+    if (!grant || !isPossible(principal, grant, intent)) throw new AccessDeniedError('grant unavailable')
+    const isSignedLineage = grantLineage(store, accountId, grant).some(({ signedUse }) => signedUse)
+    if (!isSignedLineage) throw new SignedUseRefusal('grant_not_signed_use')
+    if (!credentials.bindGrant(accountId, grantId, agentUid)) throw new AccessDeniedError('grant unavailable')
+
+    const requested = approvalOf(principal, intent, now())
+    const { record } = store.requestAgentApproval(accountId, requested, { fresh: true })
+    audit({
+      accountId,
+      agentId,
+      agentUid,
+      channel,
+      grantId,
+      runId,
+      traceId: runId,
+      actorId: agentId,
+      operation,
+      targetType,
+      targetId,
+      purpose,
+      eventType: 'approval.requested',
+      status: 'awaiting_approval',
+      approvalId: record.id,
+      detail: `intent ${intent.intentHash}`,
+    })
+    return record
+  }
+
+  /** Whether the use could be made if the owner approved it. The owner isn't asked about any other. */
+  function isPossible(principal: AgentPrincipal, grant: AccessGrant, { payload }: VerifiedIntent): boolean {
+    const { userId: accountId, agentId, agentUid, hosted = false } = principal
+    const use = useRequestOf(payload)
+    const sources = { store, credentials, passports, now, ...posture }
+    const actor = { kind: 'agent', agentUid, hosted } as const
+    return (
+      grant.agentId === agentId &&
+      grant.revision === use.expectedRevision &&
+      decideUse(sources, { ...use, accountId, grant, actor }).decision !== 'deny' &&
+      now() < payload.exp * 1000 &&
+      isInNamedVault(store.db, accountId, use) &&
+      hasAuthority(accountId, grant) &&
+      mayReleaseTo(grant, use.destination)
+    )
+  }
+
+  function hasAuthority(accountId: string, grant: AccessGrant): boolean {
+    try {
+      delegation.assertAuthority(accountId, grant)
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  return request
+}
+
+function approvalOf(principal: AgentPrincipal, intent: VerifiedIntent, now: number): VaultApproval {
+  const { grantId, expectedRevision, runId, operation, targetType, targetId, purpose } = intent.payload
+  const inputSummary = { ...intentSummary(intent) }
+  return {
+    kind: 'vaultApproval',
+    id: randomUUID(),
+    ownerUserId: principal.userId,
+    agentId: principal.agentId,
+    grantId,
+    grantRevision: expectedRevision,
+    runId,
+    operation,
+    targetType,
+    targetId,
+    purpose,
+    inputSummary,
+    inputDigest: inputDigest(inputSummary),
+    status: 'pending',
+    createdAt: new Date(now).toISOString(),
+    decidedAt: null,
+    consumedAt: null,
+    decidedBy: null,
+  }
+}

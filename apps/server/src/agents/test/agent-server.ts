@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto'
+import type { VaultApproval } from '@orvane-tavra/agent-broker'
+import { startTestServer } from '../../../test/test-server.ts'
+import { anAccountService } from '../../accounts/test/an-account-service.ts'
+import type { AccountsAuth } from '../../api/auth-config.ts'
+import type { ServerOptions } from '../../server.ts'
+import { anItem, aVault } from '../../store/test/records.ts'
+import { aGrant, anApproval } from './records.ts'
+
+export interface Agent {
+  agentId: string
+  agentUid: string
+  credential: string
+  grantId: string
+  revoke: () => void
+}
+
+/** The whole server with an owner who has the login "login-1", and with as many agents as a test needs. */
+export async function startAgentServer(
+  settings: Partial<AccountsAuth> = {},
+  options: Pick<ServerOptions, 'receiptSigner'> = {},
+) {
+  const accounts = anAccountService()
+  const { store } = accounts
+  const { agentCredentials } = accounts.service
+  const auth = { mode: 'accounts', accounts: accounts.service, ...settings } as const
+  const server = await startTestServer({ store, auth, ...options })
+  const { accountId, sessionToken } = await accounts.signUp('ada@example.org')
+  store.putVault(accountId, 'home', aVault({ id: 'home', userId: accountId }))
+  store.putItem(accountId, 'login-1', anItem({ id: 'login-1', vaultId: 'home', userId: accountId }))
+
+  /** A new install with a grant for the login. Without a name it gets one that no other agent has. */
+  function anAgent(agentId: string = randomUUID()): Agent {
+    const asked = { agentId, label: 'Laptop', channel: 'cli' }
+    const { credential, record } = agentCredentials.issue({ accountId, fresh: true }, asked)
+    const grant = aGrant({ id: randomUUID(), ownerUserId: accountId, agentId })
+    store.putAgentGrant(accountId, grant)
+    const revoke = () => agentCredentials.revoke({ accountId, fresh: true }, record.credentialId)
+    return { agentId, agentUid: record.agentUid, credential, grantId: grant.id, revoke }
+  }
+
+  /** What the agent sends to ask for a use of its grant. */
+  function aRequestOf({ agentId, grantId }: Agent, over: Partial<VaultApproval> = {}) {
+    return anApproval({ id: randomUUID(), ownerUserId: accountId, agentId, grantId, ...over })
+  }
+
+  async function send(bearer: string, method: string, path: string, body?: unknown) {
+    const answer = await server.send(method, path, { as: null, headers: { authorization: `Bearer ${bearer}` }, body })
+    return { status: answer.status, body: answer.body }
+  }
+
+  /** Returns a session of the owner that is too old to change what protects the account, and one that is fresh. */
+  function anOldAndAFreshSession() {
+    accounts.clock.advance(60 * 60_000)
+    const issued = accounts.signIn('ada@example.org')
+    if (!('sessionToken' in issued)) throw new Error('the owner has no second step')
+    return { old: sessionToken, fresh: issued.sessionToken }
+  }
+
+  async function stop() {
+    accounts.service.close()
+    await server.stop()
+  }
+
+  return {
+    url: server.url,
+    store,
+    agentCredentials,
+    accountId,
+    sessionToken,
+    now: accounts.clock.now,
+    anOldAndAFreshSession,
+    anAgent,
+    aRequestOf,
+    send,
+    stop,
+  }
+}

@@ -1,0 +1,285 @@
+/**
+ * The one way in which an agent uses a saved secret.
+ *
+ * One transaction holds everything from the check of the credential to the use that is counted and recorded. So no use
+ * is half made, and "Stop all agents" comes either before a use or after it. The agent gets a handle, with which it
+ * reports how the use went. The secret itself never passes through here: a client that has the vault open releases it.
+ */
+import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { AgentUse, AgentUseRequest } from '@orvane-tavra/web-core/records'
+import { immediateKeeping } from '../../database/transaction.ts'
+import type { AgentPrincipal } from '../../http/callers.ts'
+import { AccessDeniedError } from '../../lib/refusals.ts'
+import { randomToken, sha256Hex } from '../../lib/tokens.ts'
+import type { AgentStore } from '../agent-store.ts'
+import type { AgentCredentials } from '../credentials/agent-credentials.ts'
+import { type DecidedReservation, reserveDecided, UseRefusal } from '../decision/reserve-decided.ts'
+import { decideUse, type PassportRules, type UseDecision } from '../decision/use-decision.ts'
+import type { GrantDelegation } from '../delegation/grant-delegation.ts'
+import { accountSignedOnly } from '../intent-keys/signed-only.ts'
+import { type ApprovalPosture, agentUseCategory } from '../posture/agent-shield-approval.ts'
+import type { AgentUseProofExports } from '../proof-export/agent-use-proof-exports.ts'
+import type { ReceiptSigner } from '../receipts/receipt-signer.ts'
+import { SignedUseRefusal } from '../reservation/signed-use-refusal.ts'
+import { intentSummary } from '../signed-uses/signed-approvals.ts'
+import type { UsedIntents } from '../signed-uses/used-intents.ts'
+import type { VerifiedIntent } from '../signed-uses/verify-use-intent.ts'
+import { isInNamedVault } from '../targets.ts'
+import { mayReleaseTo, recordDestinationRefusal, type UseEvent, type UseRecords } from './destination-refusal.ts'
+import { assertUseRequest } from './use-bodies.ts'
+import {
+  DestinationRefusal,
+  joinNotes,
+  leavesReceipt,
+  type RefusalNotes,
+  refusalDetail,
+  refusalForAgent,
+  sourceNote,
+} from './use-refusals.ts'
+import type { UseTable } from './use-table.ts'
+
+export interface UseParts extends UseRecords {
+  store: AgentStore
+  credentials: AgentCredentials
+  passports: PassportRules | null
+  now: () => number
+  /** Null while receipts aren't signed. */
+  signer: ReceiptSigner | null
+  posture: ApprovalPosture
+  delegation: GrantDelegation
+  /** Null unless proofs of uses are tried out. */
+  proofExports: AgentUseProofExports | null
+  uses: UseTable
+  usedIntents: UsedIntents
+}
+
+export type MadeUse = Omit<AgentUse, 'version'>
+
+/** A use on its way through the checks. What they find out is added here, since a refusal is recorded with it. */
+interface Attempt extends RefusalNotes {
+  principal: AgentPrincipal
+  request: AgentUseRequest
+  /** Null for a use that the agent hasn't signed. */
+  intent: VerifiedIntent | null
+  event: UseEvent
+}
+
+/** Returns the function that makes a use, or refuses it. */
+export function createUseTransaction(parts: UseParts) {
+  const { store, credentials, passports, now, signer, posture, delegation, proofExports, uses, usedIntents, audit } =
+    parts
+  const { db } = store
+
+  function use(principal: AgentPrincipal, body: unknown, intent: VerifiedIntent | null = null): MadeUse {
+    assertUseRequest(body)
+    const attempt = beginAttempt(principal, body, intent)
+    try {
+      return immediateKeeping(db, leavesReceipt, () => makeUse(attempt))
+    } catch (error) {
+      recordRefusal(attempt, error)
+      throw refusalForAgent(error)
+    }
+  }
+
+  function makeUse(attempt: Attempt): MadeUse {
+    assertMayCall(attempt)
+    const reservedAt = now()
+    const grant = usedGrant(attempt)
+    const decision = decide(attempt, grant, reservedAt)
+    assertAuthority(attempt, grant)
+    assertAllowedHost(attempt, grant, reservedAt)
+    bind(attempt, grant)
+    const reserved = reserve(attempt, grant, decision, reservedAt)
+    return record(attempt, grant, reserved, reservedAt)
+  }
+
+  /** Checks the credential again: it may have been revoked while the request was still arriving. */
+  function assertMayCall({ principal, intent }: Attempt) {
+    credentials.assertLive(principal.credentialId)
+    if (intent) usedIntents.assertUsable(principal, intent)
+    else if (accountSignedOnly(db, principal.userId)) throw new SignedUseRefusal('signed_use_required')
+  }
+
+  function usedGrant({ principal, request, event }: Attempt): AccessGrant {
+    const grant = store.getAgentGrant(principal.userId, request.grantId)
+    if (grant?.agentId !== principal.agentId) throw new AccessDeniedError('grant unavailable')
+    if (posture.categoriesMode) event.category = agentUseCategory(grant)
+    return grant
+  }
+
+  function decide(attempt: Attempt, grant: AccessGrant, reservedAt: number): UseDecision {
+    const { principal, request } = attempt
+    const { userId: accountId, agentUid, hosted = false } = principal
+    const sources = { store, credentials, passports, now: () => reservedAt, ...posture }
+    const decision = decideUse(sources, { ...request, accountId, grant, actor: { kind: 'agent', agentUid, hosted } })
+    attempt.source = decision.source
+    if (decision.decision === 'deny') throw new UseRefusal(decision.reason)
+
+    if (!isInNamedVault(db, accountId, request)) throw new UseRefusal('target_unavailable')
+    return decision
+  }
+
+  /** What another agent has handed on needs more than a live grant. Why it fails is of no use to the agent. */
+  function assertAuthority({ principal }: Attempt, grant: AccessGrant) {
+    try {
+      delegation.assertAuthority(principal.userId, grant)
+    } catch {
+      throw new UseRefusal('grant_unavailable')
+    }
+  }
+
+  /** The refusal leaves a receipt for the owner. */
+  function assertAllowedHost(attempt: Attempt, grant: AccessGrant, reservedAt: number) {
+    if (mayReleaseTo(grant, attempt.request.destination)) return
+
+    recordDestinationRefusal(parts, attempt, grant, reservedAt)
+    throw new DestinationRefusal()
+  }
+
+  /** The first install that uses a grant keeps it. */
+  function bind({ principal }: Attempt, grant: AccessGrant) {
+    const { userId, agentUid } = principal
+    if (!credentials.bindGrant(userId, grant.id, agentUid)) throw new UseRefusal('grant_unavailable')
+  }
+
+  /** Counts the use and charges it to the owner's limits. When the owner has to approve it, their approval is consumed. */
+  function reserve(attempt: Attempt, grant: AccessGrant, decision: UseDecision, reservedAt: number) {
+    const { principal, request, intent, event } = attempt
+    const needsNoApproval = decision.decision === 'allow'
+    if (attempt.citation && needsNoApproval) attempt.citation += ', not required, ignored'
+
+    const reserved = reserveDecided({ store }, decision, {
+      accountId: principal.userId,
+      grant,
+      request: { ...request, agentId: principal.agentId },
+      approval: request.approvalId ? { id: request.approvalId, intentHash: intent?.intentHash } : null,
+      reservationContext: {
+        now: reservedAt,
+        allowDelegated: true,
+        signer,
+        channel: event.channel,
+        traceId: event.traceId,
+        actorId: event.actorId,
+        unverifiedApprovalCited: needsNoApproval && attempt.citation !== null,
+        signedIntent: intent && { maxSpendCents: intent.payload.maxSpendCents, summary: intentSummary(intent) },
+      },
+    })
+    if (!needsNoApproval) attempt.citation = null
+    return reserved
+  }
+
+  function record(
+    attempt: Attempt,
+    grantBefore: AccessGrant,
+    reserved: DecidedReservation,
+    reservedAt: number,
+  ): MadeUse {
+    const { principal, intent, event, citation, source } = attempt
+    const { grant, useOrdinal, approvalId, approvalConsumed, capApprovalId, capApprovalConsumed } = reserved
+    const { purpose } = grant
+    if (intent) usedIntents.add(principal.userId, intent)
+    const handle = randomToken()
+    const handleHash = sha256Hex(handle)
+    uses.add({
+      handle_hash: handleHash,
+      account_id: principal.userId,
+      agent_id: principal.agentId,
+      credential_id: principal.credentialId,
+      grant_id: grant.id,
+      grant_revision: grant.revision,
+      use_ordinal: useOrdinal,
+      run_id: event.runId,
+      trace_id: event.traceId,
+      actor_id: event.actorId,
+      operation: 'USE',
+      target_type: event.targetType,
+      target_id: event.targetId,
+      purpose,
+      approval_id: approvalId,
+      channel: principal.channel,
+      created_at: reservedAt,
+      spend_cents: reserved.accountCap.spendCents,
+      intent_hash: intent?.intentHash ?? null,
+      cap_approval_id: capApprovalId,
+    })
+    if (proofExports) captureProof(proofExports, handleHash, attempt, grantBefore, reserved, reservedAt)
+    const capNote = capApprovalId && `account cap approval ${capApprovalId}`
+    const intentNote = intent && `intent ${intent.intentHash}`
+    const detail = joinNotes(intentNote, capNote, citation, source && sourceNote(source))
+    audit({ ...event, purpose, eventType: 'execution.started', status: 'running', approvalId, useOrdinal, detail })
+    const { category } = event
+    return {
+      handle,
+      grant,
+      useOrdinal,
+      approvalConsumed,
+      capApprovalConsumed,
+      capApprovalId,
+      ...(category && { category }),
+    }
+  }
+
+  /** Keeps what allowed the use. All of it comes from the server's own records. */
+  function captureProof(
+    proofs: AgentUseProofExports,
+    handleHash: string,
+    { principal, request }: Attempt,
+    grant: AccessGrant,
+    { grant: { revision: grantRevision }, useOrdinal, approvalId, capApprovalId }: DecidedReservation,
+    reservedAt: number,
+  ) {
+    const { userId, agentId, agentUid, hosted = false } = principal
+    const { targetType, targetId: itemId, purpose, runId } = request
+    const passportMode = passports?.effectiveMode(userId, agentUid, 'USE', targetType, itemId) ?? null
+    proofs.capture(userId, handleHash, {
+      grant,
+      request: { ownerUserId: userId, agentId, itemId, purpose, runId, operation: 'USE' },
+      principal: { userId, agentId, hosted },
+      policy: { ...posture, passportMode },
+      reservation: { reservedAt, useOrdinal, grantRevision },
+      approval: approvalId === null ? null : store.getAgentApproval(userId, approvalId),
+      capApproval: capApprovalId === null ? null : store.getAgentApproval(userId, capApprovalId),
+    })
+  }
+
+  /** Writes the refusal into the log, now that everything else of the use is undone. */
+  function recordRefusal({ principal, event, ...notes }: Attempt, error: unknown) {
+    const detail = refusalDetail(error, notes)
+    if (detail === null) return
+    try {
+      // The account may have been deleted while the request was still arriving. Then nothing may be written for it.
+      const isDeleted = !credentials.install(principal.userId, principal.agentUid)
+      if (!isDeleted) audit({ ...event, eventType: 'grant.consume_failed', status: 'denied', detail })
+    } catch {
+      // The use stays refused, and the agent learns why.
+    }
+  }
+
+  return use
+}
+
+function beginAttempt(principal: AgentPrincipal, request: AgentUseRequest, intent: VerifiedIntent | null): Attempt {
+  const { userId: accountId, agentId, agentUid, channel } = principal
+  const { grantId, runId, operation, targetType, targetId, purpose } = request
+  return {
+    principal,
+    request,
+    intent,
+    event: {
+      accountId,
+      agentId,
+      agentUid,
+      channel,
+      grantId,
+      runId,
+      traceId: request.traceId ?? runId,
+      actorId: request.actorId ?? agentId,
+      operation,
+      targetType,
+      targetId,
+      purpose,
+    },
+    citation: request.approvalId ? 'unverified approval id cited' : null,
+    source: null,
+  }
+}

@@ -1,0 +1,67 @@
+import type { IncomingMessage } from 'node:http'
+import { expect, it } from 'vitest'
+import { AccountCapRefusal } from '../agents/caps/account-cap-refusal.ts'
+import { ApprovalRequiredError, UseRefusal } from '../agents/decision/reserve-decided.ts'
+import { ChildGrantError } from '../agents/lineage/child-grants.ts'
+import { SignedUseRefusal } from '../agents/reservation/signed-use-refusal.ts'
+import { anApproval } from '../agents/test/records.ts'
+import { answerApiFailure } from './api-failures.ts'
+
+const USE = '/api/agent/v1/use?trace=1'
+const SIGNED_USE = '/api/agent/v2/use'
+const RESERVE = '/api/agent/grants/grant-1/reserve'
+
+const needsApproval = new ApprovalRequiredError('grant_per_use')
+const refused = new UseRefusal('passport_never')
+const approval = anApproval()
+
+const forbidden = { error: 'forbidden' }
+const useRefused = { version: 1, error: 'use_refused', message: 'grant unavailable' }
+const approvalRequired = { error: 'approval_required', reason: 'grant_per_use' }
+
+it.each<[string, Error, string, string | undefined, number, object]>([
+  ['a use that needs an approval', needsApproval, USE, undefined, 403, useRefused],
+  ['a signed use that needs an approval', needsApproval, SIGNED_USE, undefined, 403, useRefused],
+  ['an older call that needs an approval', needsApproval, RESERVE, undefined, 403, forbidden],
+  ['a use of a caller that knows approvals', needsApproval, USE, '2', 403, approvalRequired],
+  ['an older call of a caller that knows approvals', needsApproval, RESERVE, '2', 403, approvalRequired],
+  ['a use of a caller that knows another contract', needsApproval, USE, '1', 403, useRefused],
+  ['a refused use', refused, USE, '2', 403, useRefused],
+  ['a refused older call', refused, RESERVE, '2', 403, forbidden],
+  [
+    'a paused agent',
+    new AccountCapRefusal('agent_velocity_paused', 'receipt-1', approval),
+    USE,
+    '2',
+    429,
+    { version: 1, error: 'agent_velocity_paused', receiptId: 'receipt-1', status: 'awaiting_approval', approval },
+  ],
+  [
+    'a use over the daily limit',
+    new AccountCapRefusal('account_daily_spend_limit', 'receipt-1'),
+    USE,
+    '2',
+    403,
+    { version: 1, error: 'account_daily_spend_limit', receiptId: 'receipt-1' },
+  ],
+  [
+    'a use without the signed intent that it needs',
+    new SignedUseRefusal('signed_use_required'),
+    USE,
+    '2',
+    403,
+    { version: 2, error: 'signed_use_required' },
+  ],
+  [
+    'more than an agent may hand on',
+    new ChildGrantError('consent_required', 409),
+    '/api/agent/v1/delegate',
+    '2',
+    409,
+    { version: 1, error: 'consent_required' },
+  ],
+])('%s is answered as its caller understands it', (_about, error, url, contract, status, body) => {
+  const headers = { 'x-orvane-tavra-approval-contract': contract }
+  const answer = answerApiFailure(error, { url, headers } as unknown as IncomingMessage)
+  expect([answer.status, JSON.parse(String(answer.body))]).toEqual([status, body])
+})

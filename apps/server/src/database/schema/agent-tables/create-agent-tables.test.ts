@@ -1,0 +1,85 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { vaultOfTarget } from '../../../agents/targets.ts'
+import { type Database, openDatabase } from '../../open-database.ts'
+import { query } from '../../query.ts'
+import { createFirstTables } from '../first-tables.ts'
+import { upgradeSchema } from '../schema-steps.ts'
+import { ACCOUNTS, AGENTS, VAULTS } from '../test/earlier-releases.ts'
+
+const NEVER = Number.MAX_SAFE_INTEGER
+const ADD_CREDENTIAL = `
+  INSERT INTO v1_agent_credentials (credential_id, account_id, agent_id, label, secret_hash, created_at, expires_at,
+    stop_epoch_at_issue, revoked_at, channel, overlap_until)
+  VALUES (?, 'ada', ?, 'Laptop', x'00', 1, ?, ?, ?, 'cli', ?)`
+
+describe('a database whose credentials belong to no install yet', () => {
+  let db: Database
+  beforeEach(() => {
+    db = openDatabase()
+    db.exec(VAULTS + ACCOUNTS + AGENTS)
+  })
+
+  it('gets one for each name, which is current where a credential still works', () => {
+    const add = query(db, ADD_CREDENTIAL)
+    add.run('live', 'worker', NEVER, 1, null, null)
+    add.run('dead', 'worker', NEVER, 1, 5, null)
+    add.run('revoked', 'a', NEVER, 1, 5, null)
+    add.run('expired', 'b', 5, 1, null, null)
+    add.run('replaced', 'c', NEVER, 1, null, 5)
+    add.run('stopped', 'd', NEVER, 0, null, null)
+    upgradeSchema(db)
+
+    const installs = query<Record<string, unknown>>(
+      db,
+      `SELECT agent_id, retired_at IS NULL AS current, group_concat(credential_id ORDER BY credential_id) AS credentials
+       FROM v1_agents JOIN v1_agent_credentials USING (agent_uid, account_id, agent_id) GROUP BY agent_uid`,
+    ).all()
+    expect(installs.sort((a, b) => (String(a.agent_id) < String(b.agent_id) ? -1 : 1))).toEqual([
+      { agent_id: 'a', current: 0, credentials: 'revoked' },
+      { agent_id: 'b', current: 0, credentials: 'expired' },
+      { agent_id: 'c', current: 0, credentials: 'replaced' },
+      { agent_id: 'd', current: 0, credentials: 'stopped' },
+      { agent_id: 'worker', current: 1, credentials: 'dead,live' },
+    ])
+    const uids = query<{ agent_uid: string }>(db, 'SELECT agent_uid FROM v1_agents').all()
+    for (const { agent_uid } of uids) expect(agent_uid).toMatch(/^agt_[a-z2-7]{26}$/)
+  })
+
+  it('takes no further credential without an install', () => {
+    upgradeSchema(db)
+    const add = () => query(db, ADD_CREDENTIAL).run('new', 'worker', NEVER, 1, null, null)
+    expect(add).toThrow('agent_uid is required')
+  })
+
+  it('keeps its uses, and lets versions of a passport share a grant', () => {
+    upgradeSchema(db)
+    expect(query(db, 'SELECT * FROM v1_agent_uses').all()).toMatchObject([
+      { handle_hash: 'handle', spend_cents: 0, intent_hash: null, cap_approval_id: null },
+    ])
+    db.exec("INSERT INTO v1_agent_passport_grants VALUES ('ada', 'install', 2, 'item:login:USE', 'grant')")
+    expect(query(db, 'SELECT passport_version FROM v1_agent_passport_grants').all()).toHaveLength(2)
+  })
+})
+
+it('a credential never loses its install', () => {
+  using db = openDatabase()
+  db.exec(VAULTS + ACCOUNTS)
+  upgradeSchema(db)
+  db.exec(`
+    INSERT INTO v1_agent_credentials VALUES
+      ('one', 'ada', 'worker', 'Laptop', x'00', 1, 2, 0, NULL, 'cli', NULL, NULL, NULL, NULL, 'agt_1')`)
+  expect(() => db.exec('UPDATE v1_agent_credentials SET agent_uid = NULL')).toThrow('agent_uid is required')
+})
+
+it('knows which vaults and items were deleted before the upgrade', () => {
+  using db = openDatabase()
+  createFirstTables(db)
+  db.exec(`
+    INSERT INTO vaults VALUES ('home', 'ada', 1, '{"deleted":false}', 1, ''), ('old', 'ada', 2, '{"deleted":true}', 2, '');
+    INSERT INTO vault_items VALUES ('login', 'home', 'ada', 1, '{}', 3, ''),
+      ('note', 'home', 'ada', 2, '{"deleted":true}', 4, '')`)
+  upgradeSchema(db)
+  const isFound = (type: string, id: string) => vaultOfTarget(db, 'ada', type, id) !== null
+  expect([isFound('vault', 'home'), isFound('vault', 'old')]).toEqual([true, false])
+  expect([isFound('item', 'login'), isFound('item', 'note')]).toEqual([true, false])
+})

@@ -1,0 +1,61 @@
+import type { Database } from '../../open-database.ts'
+import { query } from '../../query.ts'
+import { type AddedColumn, addMissingColumns } from '../missing-columns.ts'
+import { AGENT_CREDENTIAL_TABLES } from './credential-tables.ts'
+import { addDeletedColumns } from './deleted-columns.ts'
+import { GRANT_TABLES } from './grant-tables.ts'
+import { INTENT_KEY_TABLES } from './intent-key-tables.ts'
+import { AGENT_LIMIT_TABLES } from './limit-tables.ts'
+import { MACHINE_TABLES } from './machine-tables.ts'
+import { beginMissingInstalls } from './missing-installs.ts'
+import { PASSPORT_TABLES } from './passport-tables.ts'
+import { PROOF_EXPORT_TABLE } from './proof-export-table.ts'
+import { USE_TABLES } from './use-tables.ts'
+import { USED_INTENT_TABLE } from './used-intent-table.ts'
+
+const AGENT_TABLES = [
+  AGENT_CREDENTIAL_TABLES,
+  GRANT_TABLES,
+  AGENT_LIMIT_TABLES,
+  USE_TABLES,
+  PROOF_EXPORT_TABLE,
+  PASSPORT_TABLES,
+  INTENT_KEY_TABLES,
+  USED_INTENT_TABLE,
+  MACHINE_TABLES,
+].join('')
+
+const ADDED_COLUMNS: readonly AddedColumn[] = [
+  ['accounts', 'agent_stop_epoch', 'INTEGER NOT NULL DEFAULT 0'],
+  // SQLite adds no column to a table with rows that is NOT NULL and has no default.
+  ['v1_agent_credentials', 'agent_uid', 'TEXT'],
+  ['v1_agent_uses', 'spend_cents', 'INTEGER NOT NULL DEFAULT 0'],
+  ['v1_agent_uses', 'intent_hash', 'TEXT'],
+  ['v1_agent_uses', 'cap_approval_id', 'TEXT'],
+]
+
+/**
+ * Step 5 of the schema: everything that is recorded about agents.
+ *
+ * A database from before the steps were numbered may have some of these tables, a few of them in an older form. It gets
+ * what it lacks and keeps every row.
+ */
+export function createAgentTables(db: Database) {
+  addMissingColumns(db, ADDED_COLUMNS)
+  addDeletedColumns(db)
+  letPassportVersionsShareGrants(db)
+  db.exec(AGENT_TABLES)
+  beginMissingInstalls(db)
+}
+
+/** Rebuilds a table in which each grant could stand only once. SQLite can't drop the constraint of a column. */
+function letPassportVersionsShareGrants(db: Database) {
+  const findUnique = query(db, "SELECT 1 FROM pragma_index_list('v1_agent_passport_grants') WHERE origin = 'u'")
+  if (!findUnique.get()) return
+  const columns = 'account_id, agent_uid, passport_version, row_key, grant_id'
+  db.exec(`
+    ALTER TABLE v1_agent_passport_grants RENAME TO earlier_passport_grants;
+    ${PASSPORT_TABLES}
+    INSERT INTO v1_agent_passport_grants (${columns}) SELECT ${columns} FROM earlier_passport_grants;
+    DROP TABLE earlier_passport_grants`)
+}

@@ -1,0 +1,90 @@
+export {
+  approvalBinding,
+  approvalInputSummary,
+  approvalMatchesBinding,
+  editSecretValues,
+  PUBLIC_EDIT_FIELDS,
+} from './approval-binding.ts'
+export { canonicalJson } from './canonical-json.ts'
+export {
+  assertDestination,
+  destinationMatchesMaterial,
+  destinationOrigin,
+  hostAllowed,
+  hostListNarrows,
+  isAllowedHostEntry,
+  isDestination,
+  isExactOrigin,
+  isHostName,
+  WILDCARD,
+} from './destinations.ts'
+export { assertTrustedExecutionContext, type TrustedExecutionContext } from './execution-context.ts'
+export {
+  assertGrantCanAttempt,
+  type ExecutionTarget,
+  type GrantAttempt,
+  operationRequiresApproval,
+} from './grant-attempts.ts'
+export { GrantValidationError } from './grant-validation-error.ts'
+export { assertGrant, createGrant, MAX_DESTINATIONS, normalizePurpose, VAULT_GRANT_VERSION } from './grants.ts'
+export { approvalInputDigest, inputDigest } from './input-digest.ts'
+export type * from './records.ts'
+export { VaultOperation } from './records.ts'
+export {
+  MAX_ENCODING_DEPTH,
+  redactForPersistence,
+  secretValues,
+  secretVariants,
+  serializedContainsAnySecret,
+} from './redaction.ts'
+export {
+  type Attestation,
+  isReceiptDigest,
+  RECEIPT_ALGORITHM,
+  RECEIPT_CONTRACT_VERSION,
+  RECEIPT_CONTRACT_VERSION_V1,
+  receiptDigest,
+  signedBytes,
+  signedPart,
+  verifyAttestation,
+} from './transparency/attestation.ts'
+export {
+  type Checkpoint,
+  type CheckpointTrust,
+  cosignCheckpoint,
+  type ParsedCheckpoint,
+  parseCheckpoint,
+  receiptLogOrigin,
+  signCheckpoint,
+  type VerifiedCheckpoint,
+  verifyCheckpoint,
+  type Witness,
+} from './transparency/checkpoint.ts'
+export { base64urlToBytes } from './transparency/encodings.ts'
+export * from './transparency/merkle.ts'
+export {
+  type ConsistencyProof,
+  type HeldCheckpoint,
+  type InclusionProof,
+  type ProofVerdict,
+  verifyConsistency,
+  verifyReceiptInclusion,
+} from './transparency/receipt-proofs.ts'
+export { type NoteSigner, ValidationError } from './transparency/signed-note.ts'
+export {
+  claimsMatchUse,
+  claimsSoundSpend,
+  claimsUnknownApproval,
+  DESTINATION_FIELDS,
+  destinationBound,
+  LEGACY_PROOF_CAPTURE_VERSION,
+  PROOF_CAPTURE_VERSION,
+  PROOF_EXPORT_VERSION,
+  type UseProofExport,
+  type UseSnapshot,
+} from './transparency/use-proof.ts'
+export {
+  type ProofExportOptions,
+  type ProofExportVerdict,
+  verifyProofExport,
+} from './transparency/verify-proof-export.ts'

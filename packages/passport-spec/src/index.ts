@@ -1,0 +1,2 @@
+export * from './passport-rows.ts'
+export * from './passport-rule.ts'
