@@ -34,11 +34,11 @@ async function longestWaitMs(): Promise<number> {
   const { port } = server.address() as AddressInfo
   const worker = new Worker(new URL('./load.worker.ts', import.meta.url))
   const headers = { authorization: `Bearer ${bob.sessionToken}` }
-  const requests = Array.from({ length: 20 }, () => ({ path: '/api/sync' }))
+  const requests = Array.from({ length: 20 }, () => ({ method: 'GET', path: '/api/sync' }))
   async function readAsBob() {
-    worker.postMessage({ port, headers, method: 'GET', callers: 2, requests } satisfies Load)
+    worker.postMessage({ port, headers, callers: 2, requests } satisfies Load)
     const [times] = await once(worker, 'message')
-    return (times as LoadTimes).longest
+    return Math.max(...(times as LoadTimes).waits)
   }
 
   await readAsBob()

@@ -13,13 +13,18 @@ const TOKEN = 'token-of-the-bench'
 const headers = { authorization: `Bearer ${TOKEN}`, 'x-orvane-tavra-user': 'ada' }
 
 /** Sends the same requests to our server and to `floor`, a bare handler that does only what is necessary, in turns. */
-async function compare(store: CiphertextStore, floor: RequestListener, loadOf: (turn: number) => Partial<Load>) {
+async function compare(
+  store: CiphertextStore,
+  floor: RequestListener,
+  loadOf: (turn: number) => Pick<Load, 'callers' | 'requests'>,
+) {
   const worker = new Worker(new URL('./load.worker.ts', import.meta.url))
   const ours = createOrvaneTavraServer(store, { auth: { mode: 'dev-token', token: TOKEN } })
   const bare = createServer(floor)
   let turn = 0
   const timeOf = async (server: Server) => {
-    worker.postMessage({ port: (server.address() as AddressInfo).port, headers, ...loadOf(turn++) })
+    const { port } = server.address() as AddressInfo
+    worker.postMessage({ port, headers, ...loadOf(turn++) } satisfies Load)
     const [times] = await once(worker, 'message')
     return (times as LoadTimes).total
   }
@@ -54,9 +59,9 @@ function putItems() {
     (turn) => {
       const requests = Array.from({ length: 3000 }, (_, i) => {
         const id = `item-${turn}-${i}`
-        return { path: `/api/items/${id}`, body: JSON.stringify({ record: anItem({ id }) }) }
+        return { method: 'PUT', path: `/api/items/${id}`, body: JSON.stringify({ record: anItem({ id }) }) }
       })
-      return { method: 'PUT', callers: 16, requests }
+      return { callers: 16, requests }
     },
   )
 }
@@ -73,7 +78,7 @@ function readFeed() {
   return compare(
     store,
     (_request, response) => response.end([...store.syncText('ada')].join('')),
-    () => ({ method: 'GET', callers: 1, requests: [{ path: '/api/sync' }] }),
+    () => ({ callers: 1, requests: [{ method: 'GET', path: '/api/sync' }] }),
   )
 }
 

@@ -14,6 +14,7 @@ import { ReceiptTransparency } from './agents/transparency/receipt-transparency.
 import { AgentUses } from './agents/uses/agent-uses.ts'
 import type { AuthConfig } from './api/auth-config.ts'
 import { createRequestHandler } from './api/pipeline.ts'
+import { RemoteMcp, type RemoteMcpOptions } from './hosted-mcp/remote-mcp.ts'
 import { tendConnections } from './http/connections.ts'
 import { localStore } from './settings/local-store.ts'
 import { webOriginFromEnv } from './settings/server-settings.ts'
@@ -92,6 +93,7 @@ export function createOrvaneTavraServer(
     machines: accountsAuth && new Machines({ store, passports, signer: receiptSigner, now }),
     posture,
     intentKeys: agentUses?.intentKeys ?? null,
+    remoteMcp: agentUses && remoteMcpOf(auth, { store, agentUses, passports, posture, webOrigin, now }),
     receiptSigner,
     receiptTransparency: accountsAuth && receiptSigner && new ReceiptTransparency({ store, signer: receiptSigner }),
     devOutbox: accountsAuth?.devOutbox ?? null,
@@ -111,8 +113,16 @@ export function createOrvaneTavraServer(
 function approvalPostureOf(auth: AuthConfig) {
   const strictMode = auth.agentShieldRequireApproval ?? strictAgentShieldMode()
   const categoriesMode = auth.agentApprovalCategories ?? agentApprovalCategoriesMode()
-  // With the development token strict mode would only stop the calls that people make on behalf of agents.
-  return createApprovalPosture({ strictMode: auth.mode === 'accounts' && strictMode, categoriesMode })
+  const posture = createApprovalPosture({ strictMode, categoriesMode })
+  // With the development token there are no agents, and approvals would only stop the calls made on their behalf.
+  return auth.mode === 'accounts' ? posture : { strictMode: false, categoriesMode: false }
+}
+
+function remoteMcpOf(auth: AuthConfig, services: Omit<RemoteMcpOptions, 'accounts' | 'publicOrigin'>) {
+  if (auth.mode !== 'accounts' || !auth.remoteMcp) return null
+  const { accounts, publicOrigin, remoteMcpOptions } = auth
+  if (!publicOrigin) throw new Error('the hosted MCP endpoint needs the public origin of the server')
+  return new RemoteMcp({ ...services, accounts, publicOrigin, ...remoteMcpOptions })
 }
 
 function accountsSiteOf(auth: AuthConfig, store: CiphertextStore) {

@@ -10,12 +10,22 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-async function run(...args: string[]) {
+const run = (...args: string[]) => runWith(undefined, args)
+
+/** Runs the command and keeps what it prints. With `fault`, its output can't be written. */
+async function runWith(fault: Error | undefined, args: string[]) {
   const [output, errors] = [process.stdout, process.stderr].map((stream) =>
-    vi.spyOn(stream, 'write').mockReturnValue(true),
+    vi.spyOn(stream, 'write').mockImplementation(((_text: string, written?: (fault?: Error) => void) => {
+      written?.(fault)
+      return true
+    }) as typeof stream.write),
   )
   const status = await runCommand(args)
-  const ran = { status, output: output!.mock.calls.join(''), errors: errors!.mock.calls.join('') }
+  const ran = {
+    status,
+    output: output!.mock.calls.map(([text]) => text).join(''),
+    errors: errors!.mock.calls.map(([text]) => text).join(''),
+  }
   vi.restoreAllMocks()
   return ran
 }
@@ -50,4 +60,10 @@ it('replaces no file, and follows no link', async () => {
     expect(await run('keygen', '--label', 'ci', '--out', path)).toEqual(failure)
   }
   expect([readFileSync(file!, 'utf8'), existsSync(target!)]).toEqual(['an older key', false])
+})
+
+it('leaves no key file when the public key could not be printed', async () => {
+  const path = join(folder, 'key.json')
+  const { status, errors } = await runWith(new Error('no space left'), ['keygen', '--label', 'ci', '--out', path])
+  expect([status, errors, existsSync(path)]).toEqual([1, 'tavra-machine keygen failed\n', false])
 })

@@ -27,7 +27,7 @@ export async function runCommand(args: readonly string[]): Promise<number> {
     return 2
   }
   try {
-    process.stdout.write(await makeKeys(path))
+    await makeKeys(path)
     return 0
   } catch {
     process.stderr.write('tavra-machine keygen failed\n')
@@ -42,11 +42,25 @@ function keyFileOf(args: readonly string[]): string | undefined {
   return isKeygen && LABEL.test(label) ? path : undefined
 }
 
-/** Writes the private keys into a new file and returns what everybody may read. */
-async function makeKeys(path: string): Promise<string> {
+/** Writes the private keys into a new file, and prints what everybody may read. */
+async function makeKeys(path: string) {
   const { publicRecord, privatePayload } = await generateSharingIdentity(UNENROLLED_USER_ID)
   await writeNewFile(path, JSON.stringify(privatePayload))
-  return `${JSON.stringify(publicRecord)}\nfingerprint: ${publicRecord.keyId}\n`
+  try {
+    await print(`${JSON.stringify(publicRecord)}\nfingerprint: ${publicRecord.keyId}\n`)
+  } catch (error) {
+    // Without the public key nobody can enrol the machine, and the file would be in the way of the next try.
+    await unlink(path)
+    throw error
+  }
+}
+
+/** Fails when the text can't be written, for example because the output goes to a file on a full disk. */
+function print(text: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    process.stdout.once('error', reject)
+    process.stdout.write(text, (error) => (error ? reject(error) : resolve()))
+  })
 }
 
 /** Fails when there is anything at the path, be it only a link. */

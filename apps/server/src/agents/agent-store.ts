@@ -13,6 +13,7 @@ import { createGrantStore, type GrantStore } from './grants/grant-store.ts'
 import {
   type ChainedReceipt,
   type ChainPlace,
+  type CountedUse,
   createReceiptStore,
   type LinkRange,
   type ReceiptRecord,
@@ -53,6 +54,11 @@ export class AgentStore {
     return this.#grants.list(ownerUserId)
   }
 
+  /** Newest first, for a reader who then takes the grants of one agent in parts. */
+  listAgentGrantIds(ownerUserId: string, agentId: string, options: { withRevoked: boolean }) {
+    return this.#grants.idsOf(ownerUserId, agentId, options)
+  }
+
   getAgentGrant(ownerUserId: string, grantId: string) {
     return this.#grants.get(ownerUserId, grantId)
   }
@@ -67,8 +73,9 @@ export class AgentStore {
     return this.#grants.putChild(ownerUserId, record)
   }
 
-  revokeAgentGrant(ownerUserId: string, grantId: string) {
-    return this.#grants.revoke(ownerUserId, grantId)
+  /** Also revokes what was handed on from the grant. `at` is an ISO time, by default the current one. */
+  revokeAgentGrant(ownerUserId: string, grantId: string, at?: string) {
+    return this.#grants.revoke(ownerUserId, grantId, at)
   }
 
   /** Revokes every grant that was handed on from this one, however far. `at` is an ISO time. */
@@ -153,6 +160,11 @@ export class AgentStore {
   /** Returns the JSON text of a receipt as it is stored, or null. */
   getAgentReceiptText(ownerUserId: string, receiptId: string) {
     return this.#receipts.getText(ownerUserId, receiptId)
+  }
+
+  /** Returns the receipt of this very use, or null while it has no result. */
+  getUseReceipt(ownerUserId: string, use: CountedUse) {
+    return this.#receipts.getOfUse(ownerUserId, use)
   }
 
   /** Newest first. */

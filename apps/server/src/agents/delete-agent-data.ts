@@ -9,6 +9,7 @@ const ACCOUNT = 'account_id'
 /** The rest of this data means nothing without the vault: what agents may use there, and what they have used. */
 const DELETE_AGENT_DATA = [
   ['vault_agent_approvals', OWNER],
+  ['tavra_agent_access_requests', ACCOUNT],
   ['vault_agent_audit', OWNER],
   ['vault_agent_receipts', OWNER],
   // With its head, the chain of receipts loses its name. The account's next receipt begins another chain.
@@ -28,6 +29,7 @@ const DELETE_AGENT_DATA = [
   ['tavra_agent_intent_keys', ACCOUNT],
   ['tavra_use_intent_settings', ACCOUNT],
   ['tavra_use_intent_replay', ACCOUNT],
+  ['remote_mcp_operations', ACCOUNT],
 ].map(([table, column]) => `DELETE FROM ${table} WHERE ${column} = ?`)
 
 /** Comes before the machines, since a use would keep its machine. Tokens and grants go with theirs. */
@@ -36,8 +38,12 @@ const DELETE_MACHINE_USES =
 
 /** Only go with the whole account. Until then an agent can still report how a use went that it had begun. */
 const DELETE_AGENTS = [
+  `DELETE FROM remote_mcp_relays
+   WHERE use_handle_hash IN (SELECT handle_hash FROM v1_agent_uses WHERE account_id = ?)`,
   'DELETE FROM v1_agent_uses WHERE account_id = ?',
   'DELETE FROM v1_agent_grant_bindings WHERE account_id = ?',
+  'DELETE FROM remote_mcp_codes WHERE account_id = ?',
+  'DELETE FROM remote_mcp_tokens WHERE account_id = ?',
   'DELETE FROM v1_agent_credentials WHERE account_id = ?',
   'DELETE FROM v1_agents WHERE account_id = ?',
 ]

@@ -29,7 +29,8 @@ const { store } = accounts
 let server: TestServer
 beforeAll(async () => {
   const v1 = { origin: ORIGIN, csrfKey: CSRF_KEY }
-  const auth = { mode: 'accounts', accounts: accounts.service, devOutbox: accounts.outbox, v1 } as const
+  const hosted = { remoteMcp: true, publicOrigin: 'https://vault.example' }
+  const auth = { mode: 'accounts', accounts: accounts.service, devOutbox: accounts.outbox, v1, ...hosted } as const
   server = await startTestServer({ store, auth, webOrigin: ORIGIN })
   store.putKeyBundle(ADA, aKeyBundle({ userId: ADA, wrappedUserKey: sealed }))
   store.putVault(ADA, ADA, aVault({ id: ADA, userId: ADA, wrappedVaultKey: sealed }))

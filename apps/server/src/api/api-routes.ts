@@ -7,6 +7,7 @@
 import { accountRoutes, devOutboxRoutes, signInConfigRoutes } from '../accounts/account-routes.ts'
 import { deletionFailure, deletionRoutes } from '../accounts-site/deletion/deletion-routes.ts'
 import { grantRoutes } from '../agents/access/grant-routes.ts'
+import { accessRequestRoutes } from '../agents/access-requests/access-request-routes.ts'
 import { approvalRoutes } from '../agents/approvals/approval-routes.ts'
 import { auditRoutes } from '../agents/audit/audit-routes.ts'
 import { limitRoutes } from '../agents/caps/limit-routes.ts'
@@ -23,6 +24,8 @@ import { signedUseRoutes } from '../agents/signed-uses/signed-use-routes.ts'
 import { stopAllRoutes } from '../agents/stop-all/stop-all-routes.ts'
 import { transparencyRoutes } from '../agents/transparency/transparency-routes.ts'
 import { agentUseFailures, useRoutes } from '../agents/uses/use-routes.ts'
+import { authorisationRoutes } from '../hosted-mcp/authorisation/authorisation-routes.ts'
+import { hostedOAuthFailures } from '../hosted-mcp/authorisation/hosted-oauth-error.ts'
 import type { ApiRoute } from '../http/api-request.ts'
 import { type Callers, USER_ONLY } from '../http/callers.ts'
 import type { FailureRow } from '../http/failures.ts'
@@ -47,6 +50,7 @@ const rooms = [
   room([],                        auditRoutes),
   room([],                        approvalRoutes),
   room([],                        grantRoutes),
+  room([],                        accessRequestRoutes),
   room([],                        reserveRoutes),
   room([],                        useRoutes, agentUseFailures),
   room(['agentUses'],             stopAllRoutes),
@@ -55,6 +59,7 @@ const rooms = [
   room([],                        limitRoutes),
   room(['intentKeys'],            intentKeyRoutes, intentKeyFailures),
   room(['machines'],              machineRoutes),
+  room(['remoteMcp'],             authorisationRoutes, hostedOAuthFailures),
   room(['tokenIssuer'],           tokenRoutes),
   room([],                        recordRoutes),
   room([],                        siteCheckRoutes),

@@ -5,6 +5,7 @@ import type { DelegationSettings } from '../accounts-site/back-channel/back-chan
 import type { DeletionConfig } from '../accounts-site/deletion/assemble-deletion.ts'
 import type { OidcConfig } from '../accounts-site/openid/provider.ts'
 import type { SignedUses } from '../agents/signed-uses/intent-audience.ts'
+import type { RemoteMcpOptions } from '../hosted-mcp/remote-mcp.ts'
 
 /** How callers prove who they are. A host may build it by itself. */
 export type AuthConfig = AccountsAuth | DevTokenAuth
@@ -23,6 +24,10 @@ export interface AccountsAuth extends CommonAuth {
   oidc?: OidcConfig | null
   /** Lets agents sign what they want to use. Absent counts as off. */
   useIntentV2?: SignedUses
+  /** The exact HTTPS origin of the hosted MCP endpoint. Needed where `remoteMcp` turns that on. */
+  publicOrigin?: string | null
+  /** What a host changes of the hosted MCP endpoint. */
+  remoteMcpOptions?: Partial<RemoteMcpOptions>
   /** Deletion across applications. No setting turns it on: a host assembles it. */
   deletion?: DeletionConfig | null
 }
@@ -43,5 +48,6 @@ interface CommonAuth {
   /** The owner has to approve every use whose category isn't "read". When absent, the environment says so. */
   agentApprovalCategories?: boolean | null
   production?: boolean
+  /** Lets AI clients connect through the hosted MCP endpoint; absent counts as no. Only in accounts mode. */
   remoteMcp?: boolean
 }

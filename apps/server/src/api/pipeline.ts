@@ -52,9 +52,10 @@ async function answerRequest(
     authenticate(request, auth, services.machines)
     if (routePolicy(method, path).machine !== 'yes') throw wrongCaller()
   }
-  if (isRemoteMcpPath(path)) throw new NotFoundError()
+  if (!services.remoteMcp && isRemoteMcpPath(path)) throw new NotFoundError()
   if (path.startsWith('/v1/')) return answerAccountsSite(parts, path, received, protocol)
   if (method === 'OPTIONS') return preflightAnswer(path)
+  if (services.remoteMcp && path === '/mcp') return services.remoteMcp.answerMcp(received)
   if (method === 'GET' && path === '/healthz') return HEALTHY
 
   const httpsOnly = services.webOrigin.startsWith('https:') && path.startsWith('/api/')
@@ -70,7 +71,7 @@ async function answerRequest(
 
   const principal = prove()
   noteCaller(request, principal)
-  assertRouteAllowed(principal, routePolicy(method, path), auth, services.posture.strictMode)
+  assertRouteAllowed(principal, route?.callers ?? routePolicy(method, path), auth, services.posture.strictMode)
   if (isSignedUsePath(path)) services.agentUses?.assertIntentV2Enabled()
   if (!route) throw new NotFoundError()
   return route.handle({ ...asked, principal }, ...pathValues(route, path))

@@ -11,6 +11,7 @@ import type { ApprovalPosture } from '../agents/posture/agent-shield-approval.ts
 import type { ReceiptSigner } from '../agents/receipts/receipt-signer.ts'
 import type { ReceiptTransparency } from '../agents/transparency/receipt-transparency.ts'
 import type { AgentUses } from '../agents/uses/agent-uses.ts'
+import type { RemoteMcp } from '../hosted-mcp/remote-mcp.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import type { SiteEvidenceService } from '../vault/site-evidence/site-evidence-service.ts'
 import type { PrivacyPassIssuer } from '../vault/token-issuer/token-issuer.ts'
@@ -32,6 +33,8 @@ export interface Services {
   passports: AgentPassports | null
   /** Null with the development token. */
   intentKeys: AgentIntentKeys | null
+  /** Null while the hosted MCP endpoint is off. */
+  remoteMcp: RemoteMcp | null
   /** Null where receipts aren't signed. */
   receiptSigner: ReceiptSigner | null
   /** Null where receipts aren't signed, and with the development token. */

@@ -21,16 +21,21 @@ export class BodyTooLargeError extends ValidationError {
  * The body can be any JSON value: its shape is for the route to check. `maxTinyValues` is for a route whose honest
  * requests hold many short values.
  */
-export async function readJson(
+export async function readJson(request: IncomingMessage, maxBytes?: number, maxTinyValues?: number): Promise<unknown> {
+  const value = parseJson(await readJsonText(request, maxBytes, maxTinyValues))
+  assertShallow(value)
+  return value
+}
+
+/** For a body that somebody else parses. Whether it is JSON at all isn't known yet, only that parsing it is quick. */
+export async function readJsonText(
   request: IncomingMessage,
   maxBytes = MAX_JSON_BYTES,
   maxTinyValues = MAX_TINY_VALUES,
-): Promise<unknown> {
+): Promise<string> {
   const json = (await readBytes(request, maxBytes)).toString('utf8')
   assertQuickToParse(json, maxTinyValues)
-  const value = parseJson(json)
-  assertShallow(value)
-  return value
+  return json
 }
 
 /**

@@ -62,7 +62,8 @@ export async function authSettingsFromEnv(env: Environment, folder = DATA_FOLDER
   const trustProxy = env.ORVANE_TAVRA_TRUST_PROXY === '1'
   const site = { v1, delegation, ...(oidc && { oidc }) }
   const useIntentV2 = useIntentV2FromEnv(env)
-  return { mode, accountSettings, devOutbox, ...site, trustProxy, ...agentSwitches, useIntentV2, production, remoteMcp }
+  const hosted = { remoteMcp, publicOrigin: remoteMcp ? env.PUBLIC_ORIGIN : null }
+  return { mode, accountSettings, devOutbox, ...site, trustProxy, ...agentSwitches, useIntentV2, production, ...hosted }
 }
 
 export function createAuth(settings: AuthSettings, store: CiphertextStore, now?: () => number): AuthConfig {

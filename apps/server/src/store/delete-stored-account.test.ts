@@ -36,6 +36,19 @@ describe("an account's deletion", () => {
     })
   })
 
+  it('ends the uses that wait for a browser, and no others', () => {
+    for (const owner of ['ada', 'bob']) {
+      const use = `'${owner}', 'bot', '', '', 1, 1, '', '', '', 'USE', 'item', '', '', NULL, 'mcp', 0`
+      store.db.exec(`
+        INSERT INTO v1_agent_uses VALUES ('use of ${owner}', ${use}, NULL, NULL, NULL, 0, NULL, NULL);
+        INSERT INTO remote_mcp_relays VALUES ('use of ${owner}', NULL, 'login.example')`)
+    }
+    deleteAda()
+    expect(query(store.db, 'SELECT use_handle_hash FROM remote_mcp_relays').all()).toEqual([
+      { use_handle_hash: 'use of bob' },
+    ])
+  })
+
   it("keeps everything that belongs to other people, and ends only the deleted account's access to it", () => {
     const before = rowsNaming(store, 'bob')
     deleteAda()

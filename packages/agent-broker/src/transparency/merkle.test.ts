@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest'
 import {
   generateMerkleConsistencyProof,
   generateMerkleInclusionProof,
+  MerkleTree,
   merkleLeafHash,
   merkleNodeHash,
   merkleTreeHead,
@@ -121,6 +122,20 @@ describe('in every tree of up to 64 leaves', async () => {
       }
     }
   })
+})
+
+it('a tree answers for every size that it had', async () => {
+  const leaves = leavesOf(40)
+  const tree = new MerkleTree()
+  for (const leaf of leaves) tree.add(leaf)
+  for (let size = 1; size <= 40; size++) {
+    const earlier = leaves.slice(0, size)
+    const index = Math.floor(size / 3)
+    expect(tree.head(size)).toEqual(await merkleTreeHead(earlier))
+    expect(tree.inclusionProof(index, size)).toEqual(await generateMerkleInclusionProof(earlier, index))
+    expect(tree.consistencyProof(index, size)).toEqual(await generateMerkleConsistencyProof(earlier, index))
+  }
+  expect(() => tree.head(41)).toThrow(RangeError)
 })
 
 it('verifies a leaf of a tree whose size needs more than 32 bits', async () => {

@@ -46,7 +46,7 @@ const LOG_ID = /^[0-9a-f]{32}$/
 
 /** Says whether this receipt, as the server stores it, is in a log of its owner that the server has signed. */
 export async function verifyReceiptInclusion(
-  receipt: { attestation?: unknown },
+  receipt: Record<string, unknown>,
   inclusion: InclusionProof,
   { expectedOrigin, ...trust }: CheckpointTrust & { expectedOrigin?: string | null },
 ): Promise<ProofVerdict> {

@@ -27,9 +27,10 @@ export interface ProofExportVerdict extends ProofVerdict {
 /** Says whether an export proves that its use was allowed. Needs only the server's public key, and never throws. */
 export async function verifyProofExport(
   proof: UseProofExport,
-  { requireChain = false, ...trust }: ProofExportOptions,
+  options: ProofExportOptions,
 ): Promise<ProofExportVerdict> {
   try {
+    const { requireChain = false, ...trust } = options
     if (proof.version !== PROOF_EXPORT_VERSION) return refused('export_version_unsupported')
     if (!(await verifyAttestation(proof.receipt.attestation, trust.publicKey))) return refused('bad_attestation')
     const attestation = proof.receipt.attestation as Attestation

@@ -232,7 +232,7 @@ export class AgentApi extends ApiRequests {
     requestId: string,
     record: AccessGrant,
     ifRevision: number | null = null,
-  ): Promise<{ version: 1; request: AgentAccessRequest; grant: AccessGrant }> {
+  ): Promise<{ version: 1; request: AgentAccessRequest; grant: { record: AccessGrant } }> {
     return this.send('POST', pathTo`/api/agent/v1/access-requests/${requestId}/approve`, { record, ifRevision })
   }
 

@@ -12,7 +12,10 @@ import { createSnapshotPassports, type SnapshotPassports } from './snapshot-pass
 import { targetKey } from './target-key.ts'
 
 export interface AccessSources extends DecisionSources {
-  credentials: Pick<AgentCredentials, 'liveAgentUids' | 'installsOf' | 'grantBoundTo' | 'grantBindings'> | null
+  credentials: Pick<
+    AgentCredentials,
+    'liveAgentUids' | 'liveAgents' | 'installsOf' | 'grantBoundTo' | 'grantBindings'
+  > | null
 }
 
 /**
@@ -47,7 +50,7 @@ export function createAccessContext(sources: AccessSources, accountId: string): 
   const bindings = once((): Record<string, string> => credentials?.grantBindings(accountId) ?? Object.create(null))
   const installNames = credentials ? readInstallNames(sources, accountId) : new Map<string, string>()
   const installs = Map.groupBy(installNames.keys(), (agentUid) => installNames.get(agentUid))
-  const live = new Set(credentials?.liveAgentUids(accountId))
+  const connections = readConnections(sources, accountId)
   const passports = createSnapshotPassports(sources.passports, accountId)
   const places = once(() => readPlaces(store.db, accountId))
   const readGrant = { getAgentGrant: (_: string, id: string) => grantsById().get(id) ?? null }
@@ -58,19 +61,31 @@ export function createAccessContext(sources: AccessSources, accountId: string): 
     grants,
     bindings,
     installNames,
-    hostedInstalls: new Set(),
-    nativeInstalls: live,
+    ...connections,
     passports,
     signedOnly: accountSignedOnly(store.db, accountId),
     limits: readLimitsLeft(store.db, accountId, now),
 
-    isLive: (agentUid) => live.has(agentUid),
+    isLive: (agentUid) => connections.hostedInstalls.has(agentUid) || connections.nativeInstalls.has(agentUid),
     boundInstall: (grantId) => bindings()[grantId] ?? null,
     installsOf: (agentId) => installs.get(agentId) ?? [],
     lineage: remember((grant: AccessGrant) => grantLineage(readGrant, accountId, grant)),
     vaultOf: (type, id) => places().get(targetKey({ type, id })) ?? null,
     passportRule: passports.rule,
   }
+}
+
+/** A credential is a hosted connection's while the connection has a token that works. Its own secret nobody has. */
+function readConnections({ store, credentials, now }: AccessSources, accountId: string) {
+  const rows = query<{ credential_id: string }>(
+    store.db,
+    `SELECT DISTINCT credential_id FROM remote_mcp_tokens
+     WHERE account_id = ? AND revoked_at IS NULL AND expires_at > ?`,
+  ).all(accountId, now())
+  const hosted = new Set(rows.map(({ credential_id }) => credential_id))
+  const agents = Map.groupBy(credentials?.liveAgents(accountId) ?? [], ({ credentialId }) => hosted.has(credentialId))
+  const installs = (isHosted: boolean) => new Set(agents.get(isHosted)?.map(({ agentUid }) => agentUid))
+  return { hostedInstalls: installs(true), nativeInstalls: installs(false) }
 }
 
 function readInstallNames({ store }: AccessSources, accountId: string): Map<string, string> {

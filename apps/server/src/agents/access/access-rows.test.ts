@@ -119,13 +119,37 @@ describe('what only the use itself can tell', () => {
 })
 
 describe('an install that is connected in two ways', () => {
-  const bothWays = () => ({ ...createAccessContext(ada.sources, 'ada'), hostedInstalls: new Set(['one']) })
+  /** Connects the install through the hosted endpoint too, with a token that ends at this time. */
+  function connectHosted(expiresAt = NOON + 1) {
+    ada.store.db.exec(`
+      INSERT INTO v1_agent_credentials (credential_id, account_id, agent_id, agent_uid, label, secret_hash, created_at,
+        expires_at, stop_epoch_at_issue, channel)
+      VALUES ('hosted', 'ada', 'bot', 'one', '', x'', 0, ${NOON + 1}, 0, 'mcp');
+      INSERT INTO remote_mcp_tokens (token_hash, kind, client_id, account_id, credential_id, expires_at)
+      VALUES ('', 'refresh', 'client', 'ada', 'hosted', ${expiresAt})`)
+    return createAccessContext(ada.sources, 'ada')
+  }
+
+  it('is seen by its tokens, as long as they work', () => {
+    const { hostedInstalls, nativeInstalls } = connectHosted()
+    expect([hostedInstalls, nativeInstalls]).toEqual([new Set(['one']), new Set(['one'])])
+    ada.store.db.exec("UPDATE v1_agent_credentials SET revoked_at = 1 WHERE credential_id = 'hosted'")
+    expect(createAccessContext(ada.sources, 'ada').hostedInstalls).toEqual(new Set())
+  })
+
+  it('has no hosted connection once its tokens have ended, and no other one without another credential', () => {
+    expect(connectHosted(NOON).hostedInstalls).toEqual(new Set())
+    ada.store.db.exec(`UPDATE remote_mcp_tokens SET expires_at = ${NOON + 1}, credential_id = 'one'`)
+    ada.store.db.exec("DELETE FROM v1_agent_credentials WHERE credential_id = 'hosted'")
+    const { hostedInstalls, nativeInstalls } = createAccessContext(ada.sources, 'ada')
+    expect([hostedInstalls, nativeInstalls]).toEqual([new Set(['one']), new Set()])
+  })
 
   it('shows what both may do, and "unknown" where they differ', () => {
     ada.addGrant({ id: 'for-home', target: home })
     ada.setPassport('one', 'item login-1 ask', 'item login-2 never', 'vault work never')
     const unknown = { decision: 'unknown', reason: 'credential_context_required' }
-    const context = bothWays()
+    const context = connectHosted()
     const rows = rowsOf({ context, includeGrantDecisions: true })
     expect(rows).toMatchObject([
       {

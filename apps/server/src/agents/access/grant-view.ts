@@ -35,7 +35,7 @@ const LABELS: Record<keyof GrantLabels, true> = {
   categoryApprovalRequired: true,
 }
 
-const MODES = { allow: 'allowed', ask: 'ask', deny: 'never', unknown: 'unknown' } as const
+export const EFFECTIVE_MODES = { allow: 'allowed', ask: 'ask', deny: 'never', unknown: 'unknown' } as const
 const UNKNOWN_INSTALL = { decision: 'unknown', reason: 'install_context_required' } as const
 
 /** Returns how the reader sees the grants of an account. The snapshot is the request's. */
@@ -79,7 +79,7 @@ export function grantViews(
       ...grant,
       // Leads the agent to ask for an approval first. The stored grant stays as it is.
       approvalMode: agent && decision === 'ask' ? 'per_use' : grant.approvalMode,
-      effectiveMode: MODES[decision],
+      effectiveMode: EFFECTIVE_MODES[decision],
       accessDecision: decision,
       accessReason: reason,
       hasItemExceptions: itemExceptionsTruncated || exceptions.some(({ itemExceptions }) => itemExceptions.length > 0),

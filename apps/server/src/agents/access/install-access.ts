@@ -41,6 +41,7 @@ export function installAccess(
   const vaultOf = ({ type, id }: GrantTarget) => context.vaultOf(type, id)
   const liveInstalls = [...context.installNames.keys()].filter(context.isLive)
   const decidedByVaultGrants = new Map<string, AccessDecision | undefined>()
+  const decided = new Map<string, AccessDecision>()
 
   function targets() {
     const all = [...grants().map(({ target }) => target), ...passports.targets(agentUid)]
@@ -63,7 +64,15 @@ export function installAccess(
     return { decision: 'unknown', reason: 'execution_context_required', source: decision.source }
   }
 
+  /** An item is decided for itself and as a possible exception of its vault, so the answer is kept. */
   function decide(target: GrantTarget): AccessDecision {
+    const key = targetKey(target)
+    const decision = decided.get(key) ?? decideAnew(target)
+    decided.set(key, decision)
+    return decision
+  }
+
+  function decideAnew(target: GrantTarget): AccessDecision {
     const rule = passports.rule(agentUid, 'USE', { ...target, vaultId: vaultOf(target) })
     if (rule?.mode === 'never') return { decision: 'deny', reason: 'passport_never', source: rule.source }
     const decisions = [...grantsOn(target).map((grant) => decideGrant(grant, target)), decideByVaultGrants(target)]
@@ -96,10 +105,10 @@ export function installAccess(
 
 /** Returns the grants under which the install may use something, or could before they ended. */
 function usableGrants(context: AccessContext, agentUid: string): AccessGrant[] {
-  const bindings = context.bindings()
   const name = context.installNames.get(agentUid)
   return context.grants().filter(({ id, agentId, operations }) => {
-    const isOwn = bindings[id] ? bindings[id] === agentUid : agentId === name
+    const install = context.boundInstall(id)
+    const isOwn = install ? install === agentUid : agentId === name
     return isOwn && operations.includes('USE')
   })
 }

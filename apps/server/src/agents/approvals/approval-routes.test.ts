@@ -1,9 +1,7 @@
 import type { VaultApproval } from '@orvane-tavra/agent-broker'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
-import type { CallerRequest } from '../../http/api-request.ts'
-import type { AgentPrincipal, Principal } from '../../http/callers.ts'
+import { query } from '../../database/query.ts'
 import { type Agent, startAgentServer } from '../test/agent-server.ts'
-import { type ApprovalServices, approvalRoutes } from './approval-routes.ts'
 
 const APPROVALS = '/api/agent/approvals'
 
@@ -144,23 +142,46 @@ it('an approval for a signed intent is never consumed by itself', async () => {
   expect(consumed).toEqual(invalid('this approval is bound to a signed intent'))
 })
 
-it('what another service asked on behalf of an install belongs to that install', async () => {
-  const agent = server.anAgent()
-  const [own, foreign] = [server.aRequestOf(agent), server.aRequestOf(agent, { runId: 'run-2' })]
-  for (const record of [own, foreign]) server.store.requestAgentApproval(server.accountId, record)
-  const origins = new Map([[foreign.id, 'agt_other']])
+/** Notes that a connection of the agent has asked for the approval through the hosted endpoint, so long ago. */
+function noteOperation(agent: Agent, approvalId: string, ageMs = 0) {
+  const { accountId, agentCredentials, now } = server
+  const { credentialId } = agentCredentials.identify(agent.credential)
+  query(
+    server.store.db,
+    `INSERT INTO remote_mcp_operations (operation_id, account_id, credential_id, grant_id, target_id, run_id, approval_id,
+       created_at) VALUES (?1, ?2, ?3, '', '', '', ?1, ?4)`,
+  ).run(approvalId, accountId, credentialId, now() - ageMs)
+}
 
-  const listedFor = async (principal: Principal) => {
-    const [list] = approvalRoutes
-    const { store, agentCredentials } = server
-    const services = { store, agentCredentials, approvalOrigins: () => origins } as unknown as ApprovalServices
-    const asked = { ...services, principal, query: new URLSearchParams() } as ApprovalServices & CallerRequest
-    return JSON.parse(String((await list?.handle(asked))?.body)).records
-  }
-  const { accountId: userId } = server
-  const principal = { ...agent, kind: 'agent', userId, session: null } as unknown as AgentPrincipal
-  expect(await listedFor(principal)).toEqual([own])
-  const seenByOwner = await listedFor({ kind: 'user', userId, session: null })
-  expect(seenByOwner).toContainEqual({ ...foreign, agentUid: 'agt_other' })
+it('what an install asked through the hosted endpoint belongs to that install', async () => {
+  const agent = server.anAgent()
+  agent.revoke()
+  const later = server.anAgent(agent.agentId)
+  const [own, foreign] = [server.aRequestOf(later), server.aRequestOf(later, { runId: 'run-2' })]
+  for (const record of [own, foreign]) server.store.requestAgentApproval(server.accountId, record)
+  noteOperation(agent, foreign.id)
+
+  expect(await approvalsSeenBy(later.credential)).toEqual([own])
+  const seenByOwner = await approvalsSeenBy(server.sessionToken)
+  expect(seenByOwner).toContainEqual({ ...foreign, agentUid: agent.agentUid })
   expect(seenByOwner).toContainEqual(own)
+})
+
+it('a request ends with its ten minutes, and the owner who answers later is told so', async () => {
+  const agent = server.anAgent()
+  const [overdue, seen, open] = ['run-1', 'run-2', 'run-3'].map((runId) => server.aRequestOf(agent, { runId }))
+  if (!overdue || !seen || !open) throw new Error('there are three')
+  for (const record of [overdue, seen, open]) server.store.requestAgentApproval(server.accountId, record)
+  noteOperation(agent, overdue.id, 10 * 60_000)
+  noteOperation(agent, open.id, 10 * 60_000 - 1)
+  const approve = ({ id }: VaultApproval) => asOwner('PUT', `${APPROVALS}/${id}`, { decision: 'approve' })
+
+  const expired = { version: 1, error: 'request_expired', message: 'this request is expired' }
+  expect(await approve(overdue)).toEqual({ status: 409, body: expired })
+  expect(await approve(open)).toMatchObject({ status: 200, body: { record: { status: 'approved' } } })
+
+  noteOperation(agent, seen.id, 11 * 60_000)
+  const ended = { id: seen.id, status: 'denied', decidedBy: 'system:expired' }
+  expect(await approvalsSeenBy(server.sessionToken)).toContainEqual(expect.objectContaining(ended))
+  expect(await approve(seen)).toEqual({ status: 409, body: expired })
 })

@@ -18,6 +18,8 @@ import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { decideUse, type PassportRules, type UseActor } from '../decision/use-decision.ts'
 import { ownRecords } from '../own-records.ts'
 import type { ApprovalPosture } from '../posture/agent-shield-approval.ts'
+import { AgentUseError } from '../uses/agent-use-error.ts'
+import { approvalOrigins, denyOverdueApprovals, EXPIRED } from './hosted-approvals.ts'
 
 export interface ApprovalServices {
   store: AgentStore
@@ -26,11 +28,6 @@ export interface ApprovalServices {
   passports: PassportRules | null
   posture: ApprovalPosture
   now: () => number
-  /**
-   * Returns, by the ids of approvals, the installs for which another service of this server has asked. That service
-   * knows better than the audit log who asked.
-   */
-  approvalOrigins?: (accountId: string) => ReadonlyMap<string, string>
 }
 
 type ApprovalRequest = CallerRequest & ApprovalServices
@@ -46,12 +43,13 @@ export const approvalRoutes: readonly ApiRoute<ApprovalServices>[] = [
   route('POST', '/api/agent/approvals/:id/consume', LEGACY_USER,               consumeApproval),
 ]
 
-function listApprovals({ principal, query, store, agentCredentials, approvalOrigins }: ApprovalRequest) {
+function listApprovals({ principal, query, store, agentCredentials, now }: ApprovalRequest) {
   const { userId } = principal
   const status = query.get('status') || null
   if (status !== null) assertOneOf(status, APPROVAL_STATUSES, 'invalid approval status')
+  denyOverdueApprovals(store, userId, now())
   const approvals = store.listAgentApprovals(userId, status)
-  const origins = approvalOrigins?.(userId) ?? new Map<string, string>()
+  const origins = approvalOrigins(store.db, userId)
 
   if (principal.kind === 'agent') {
     const { agentUid } = principal
@@ -133,10 +131,14 @@ function assertUsePossible(
 }
 
 async function decideApproval(asked: ApprovalRequest, approvalId: string) {
-  const { principal, store } = asked
+  const { principal, store, now } = asked
   const body = await readCallerJson(asked)
   const decision = isPlainObject(body) ? body.decision : undefined
   assertOneOf(decision, DECISIONS, 'invalid approval decision')
+  denyOverdueApprovals(store, principal.userId, now())
+  if (store.getAgentApproval(principal.userId, approvalId)?.decidedBy === EXPIRED) {
+    throw new AgentUseError('request_expired', 409, 'this request is expired')
+  }
   return json(200, store.decideAgentApproval(principal.userId, approvalId, decision, `user:${principal.userId}`))
 }
 

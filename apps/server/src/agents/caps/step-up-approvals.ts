@@ -4,10 +4,10 @@
  * Each is for one request, exactly as the agent made it. It is an approval like any other, with a tag that stays: so it
  * can never stand in for the approval of a use, not even after it has served.
  */
-import { randomUUID } from 'node:crypto'
-import { type AccessGrant, inputDigest, type VaultApproval } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import { query } from '../../database/query.ts'
 import type { AgentStore } from '../agent-store.ts'
+import { newApproval } from '../approvals/new-approval.ts'
 import type { IntentSummary, ReservationRequest } from '../reservation/reservation-types.ts'
 
 /** What the agent wants to do, and what an approval binds of it. */
@@ -50,27 +50,21 @@ export function createStepUpApprovals(store: AgentStore) {
   function ask({ grant, request, intentSummary }: AskedUse, now: number): VaultApproval {
     const { ownerUserId, agentId } = grant
     const { runId, operation, targetType, targetId } = request
-    const inputSummary = { ...intentSummary }
-    const approval: VaultApproval = {
-      kind: 'vaultApproval',
-      id: randomUUID(),
-      ownerUserId,
-      agentId,
-      grantId: grant.id,
-      grantRevision: grant.revision,
-      runId,
-      operation,
-      targetType,
-      targetId,
-      purpose: grant.purpose,
-      inputSummary,
-      inputDigest: inputDigest(inputSummary),
-      status: 'pending',
-      createdAt: new Date(now).toISOString(),
-      decidedAt: null,
-      consumedAt: null,
-      decidedBy: null,
-    }
+    const approval = newApproval(
+      {
+        ownerUserId,
+        agentId,
+        grantId: grant.id,
+        grantRevision: grant.revision,
+        runId,
+        operation,
+        targetType,
+        targetId,
+        purpose: grant.purpose,
+        inputSummary: { ...intentSummary },
+      },
+      now,
+    )
     store.requestAgentApproval(ownerUserId, approval, { fresh: true })
     addTag.run(ownerUserId, agentId, approval.id)
     return approval

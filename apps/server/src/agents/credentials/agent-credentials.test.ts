@@ -4,6 +4,7 @@ import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import type { AccountSession } from '../../http/callers.ts'
 import { AgentCredentials } from './agent-credentials.ts'
+import { createRevocation } from './revocation.ts'
 
 const HOUR = 60 * 60_000
 const DAY = 24 * HOUR
@@ -119,6 +120,8 @@ describe('a new credential', () => {
   })
 })
 
+const stopAll = () => createRevocation(accounts.db).stopAll(ada.accountId, accounts.clock.now())
+
 describe('a credential', () => {
   // Each of these happens a minute after the credential was issued, except that time may pass.
   it.each([
@@ -129,7 +132,7 @@ describe('a credential', () => {
       UNAUTHORISED,
       (credentialId: string) => agents.revokeSelf({ credentialId, userId: ada.accountId }),
     ],
-    ['all agents are stopped', 'revoked', UNAUTHORISED, () => agents.stopAll(ada.accountId)],
+    ['all agents are stopped', 'revoked', UNAUTHORISED, () => stopAll()],
     ['it is replaced at once', 'replaced', UNAUTHORISED, (replaces: string) => issue({ replaces, overlapHours: 0 })],
     ['its lifetime is over', 'expired', EXPIRED, () => accounts.clock.advance(30 * DAY)],
     [
@@ -260,7 +263,7 @@ it('stopping all agents ends every credential of one account, and later ones wor
   agents.revoke(ada, issue().record.credentialId)
   accounts.clock.advance(DAY)
   // The expired one was never revoked, so it counts.
-  expect(immediate(accounts.db, () => agents.stopAll(ada.accountId))).toBe(2)
+  expect(stopAll()).toBe(2)
   for (const { credential } of before) expect(refusal(() => agents.authenticate(credential))).toBe(UNAUTHORISED)
   expect(agents.authenticate(others.credential)).toMatchObject({ accountId: eve.accountId })
   expect(agents.authenticate(issue().credential)).toMatchObject({ accountId: ada.accountId })
@@ -268,7 +271,7 @@ it('stopping all agents ends every credential of one account, and later ones wor
 
 it('what was issued before a stop stays dead, even if it was never revoked', () => {
   const { credential } = issue()
-  agents.stopAll(ada.accountId)
+  stopAll()
   accounts.db.exec('UPDATE v1_agent_credentials SET revoked_at = NULL')
   expect(refusal(() => agents.authenticate(credential))).toBe(UNAUTHORISED)
   expect(agents.liveAgentUids(ada.accountId)).toEqual([])

@@ -88,14 +88,6 @@ export class AgentCredentials {
     return row?.account_id === session.accountId ? recordOf(row, now) : null
   }
 
-  /**
-   * Ends every credential of the account for good, in the transaction that the caller has open. Returns how many it
-   * revoked. The caller has already made sure that the person has just signed in.
-   */
-  stopAll(accountId: string): number {
-    return this.#revocation.stopAll(accountId, this.#now())
-  }
-
   // For the agent
 
   /** Returns the agent behind a credential that works, or refuses. */
@@ -129,11 +121,22 @@ export class AgentCredentials {
     return row !== undefined && isLive(row, this.#now())
   }
 
+  /** Returns the agent of a credential, or null when the credential doesn't work. For agents that prove it otherwise. */
+  find(credentialId: string): AgentIdentity | null {
+    const row = this.#rows.find(credentialId)
+    return row && isLive(row, this.#now()) ? identityOf(row) : null
+  }
+
   // Installs, and the grants that belong to them
 
   /** Returns the installs with a credential that works, of one name or of all names. */
   liveAgentUids(accountId: string, agentId?: string): string[] {
     return this.#installs.live(accountId, agentId, this.#now())
+  }
+
+  /** Returns the agents of all credentials that work. An install can be there several times. */
+  liveAgents(accountId: string): AgentIdentity[] {
+    return this.#installs.liveCredentials(accountId, undefined, this.#now()).map(identityOf)
   }
 
   /** Returns the install, or null when the account never had one with this id. */

@@ -52,11 +52,16 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
     return findAll.all(accountId, agentId).map(({ agent_uid }) => agent_uid)
   }
 
-  /** Returns the installs with a credential that works, of one name or of all names. */
-  function live(accountId: string, agentId: string | undefined, now: number): string[] {
+  /** Returns the credentials that work, of one name or of all names. */
+  function liveCredentials(accountId: string, agentId: string | undefined, now: number): CredentialRow[] {
     const rows =
       agentId === undefined ? findUnended.all(accountId, now) : findUnendedOfName.all(accountId, now, agentId)
-    return [...new Set(rows.filter((row) => isLive(row, now)).map(({ agent_uid }) => agent_uid))]
+    return rows.filter((row) => isLive(row, now))
+  }
+
+  /** Returns the installs with a credential that works, of one name or of all names. */
+  function live(accountId: string, agentId: string | undefined, now: number): string[] {
+    return [...new Set(liveCredentials(accountId, agentId, now).map(({ agent_uid }) => agent_uid))]
   }
 
   /** Returns the install that a new credential for the name joins or begins. */
@@ -71,5 +76,5 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
     return begun
   }
 
-  return { find, all, live, choose }
+  return { find, all, live, liveCredentials, choose }
 }

@@ -52,6 +52,12 @@ export function createGrantStore(db: Database, now: () => number) {
     db,
     'SELECT record_json FROM vault_access_grants WHERE owner_user_id = ? ORDER BY updated_at DESC, id',
   )
+  const idsOfAgent = 'SELECT id FROM vault_access_grants WHERE owner_user_id = ? AND agent_id = ?'
+  const findActiveOfAgent = query<{ id: string }>(
+    db,
+    `${idsOfAgent} AND status = 'active' ORDER BY updated_at DESC, id`,
+  )
+  const findAllOfAgent = query<{ id: string }>(db, `${idsOfAgent} ORDER BY updated_at DESC, id`)
   const find = query<GrantRow>(db, 'SELECT record_json FROM vault_access_grants WHERE id = ? AND owner_user_id = ?')
   const save = query(db, SAVE_GRANT)
   const findChildren = query<{ id: string }>(
@@ -65,6 +71,11 @@ export function createGrantStore(db: Database, now: () => number) {
   /** Returns the owner's grants, the last changed first. */
   function list(ownerUserId: string): AccessGrant[] {
     return findAll.all(ownerUserId).map(recordOf)
+  }
+
+  /** Returns the ids of the grants under one agent's name, in the order of `list`. */
+  function idsOf(ownerUserId: string, agentId: string, { withRevoked }: { withRevoked: boolean }): string[] {
+    return (withRevoked ? findAllOfAgent : findActiveOfAgent).all(ownerUserId, agentId).map(({ id }) => id)
   }
 
   function get(ownerUserId: string, grantId: string): AccessGrant | null {
@@ -129,9 +140,8 @@ export function createGrantStore(db: Database, now: () => number) {
    * Revokes a grant whatever its revision is. Each use raises the revision, so an agent that keeps using the grant could
    * otherwise hold the owner off.
    */
-  function revoke(ownerUserId: string, grantId: string): { record: AccessGrant } {
+  function revoke(ownerUserId: string, grantId: string, at = isoNow()): { record: AccessGrant } {
     return joinOrBegin(db, () => {
-      const at = isoNow()
       revokeOne.run(at, ownerUserId, grantId)
       const record = get(ownerUserId, grantId)
       if (!record) throw new AccessDeniedError('grant unavailable')
@@ -166,7 +176,7 @@ export function createGrantStore(db: Database, now: () => number) {
 
   const isoNow = () => new Date(now()).toISOString()
 
-  return { list, get, put, putChild, revoke, revokeDescendants, revokeAll, countUse }
+  return { list, idsOf, get, put, putChild, revoke, revokeDescendants, revokeAll, countUse }
 }
 
 function recordOf({ record_json }: GrantRow): AccessGrant {

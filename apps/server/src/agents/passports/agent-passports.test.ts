@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { anItem } from '../../store/test/records.ts'
 import { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { aGrant } from '../test/records.ts'
 import { AgentPassports } from './agent-passports.ts'
@@ -69,6 +70,13 @@ describe('a save', () => {
     ])
     expect(grants()).toEqual(expect.arrayContaining(saved.grants!))
     for (const grant of saved.grants!) expect(ada.credentials.grantBoundTo('ada', grant.id)).toBe('one')
+  })
+
+  it('ends access to an item that has moved into an internal vault', () => {
+    ada.save(['item login-1 allowed'])
+    ada.store.putItem('ada', 'login-1', anItem({ id: 'login-1', vaultId: '__keys', revision: 2 }), 1)
+    ada.save(['item login-1 never'])
+    expect(grants()).toMatchObject([{ status: 'revoked', revision: 2, updatedAt: '2026-01-15T12:00:00.000Z' }])
   })
 
   it('of no rows at all is a version too', () => {

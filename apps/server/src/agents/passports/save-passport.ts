@@ -75,7 +75,7 @@ export function createPassportSaving({ store, credentials, versions, denials, no
 
     for (const { key, row, from, to } of changes) {
       const replaced = grants.get(key)
-      if (replaced?.status === 'active') revoke(replaced, next.createdAt)
+      if (replaced?.status === 'active') store.revokeAgentGrant(accountId, replaced.id, next.createdAt)
       if (from === 'never') denials.remove(accountId, agentUid, row)
       if (to === 'never') denials.add(accountId, agentUid, next.version, row)
       if (to === null || to === 'never') continue
@@ -87,12 +87,6 @@ export function createPassportSaving({ store, credentials, versions, denials, no
     }
     const isServed = ({ mode }: PassportRow) => mode !== 'never'
     return { ...next, grants: rows.filter(isServed).map((row) => grants.get(passportRowKey(row))!) }
-  }
-
-  /** Revokes a grant with everything that was handed on from it. */
-  function revoke(grant: AccessGrant, at: string) {
-    const revoked = { ...grant, status: 'revoked', revision: grant.revision + 1, updatedAt: at } as const
-    store.putAgentGrant(grant.ownerUserId, revoked, grant.revision)
   }
 
   return save

@@ -9,8 +9,6 @@ import { type Environment, switchFromEnv } from '../../lib/environment.ts'
 import { AGENT_USE_CATEGORIES } from '../../validate/agent-records/grant-record.ts'
 import { isPlainObject } from '../../validate/checks.ts'
 
-export { AGENT_USE_CATEGORIES }
-
 export interface ApprovalPosture {
   /** The owner has to approve every use by an agent. */
   strictMode: boolean

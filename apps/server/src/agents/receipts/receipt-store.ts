@@ -95,6 +95,19 @@ const FIND_CHAINED = `
     ON receipt.id = chain.receipt_id AND receipt.owner_user_id = chain.account_id
   WHERE chain.account_id = ? AND chain.sequence > ? AND chain.sequence <= ? ORDER BY chain.sequence LIMIT ?`
 
+// A damaged receipt of another use must not hide this one.
+const FIND_OF_USE = `
+  SELECT record_json FROM vault_agent_receipts
+  WHERE owner_user_id = ? AND grant_id = ? AND run_id = ?
+    AND iif(json_valid(record_json), json_extract(record_json, '$.useOrdinal'), NULL) = ?`
+
+/** A use that was counted. No two uses of a grant have the same ordinal. */
+export interface CountedUse {
+  grantId: string
+  runId: string
+  useOrdinal: number
+}
+
 interface LinkRow {
   sequence: number
   receipt_id: string
@@ -111,6 +124,7 @@ export function createReceiptStore(db: Database) {
     db,
     'SELECT record_json FROM vault_agent_receipts WHERE owner_user_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?',
   )
+  const findOfUse = query<{ record_json: string }>(db, FIND_OF_USE)
   const findHead = query<{ sequence: number; digest: string; log_id: string }>(
     db,
     'SELECT sequence, digest, log_id FROM vault_agent_receipt_heads WHERE account_id = ?',
@@ -198,6 +212,12 @@ export function createReceiptStore(db: Database) {
     return find.get(receiptId, ownerUserId)?.record_json ?? null
   }
 
+  /** Returns null while the use has no result. */
+  function getOfUse(ownerUserId: string, { grantId, runId, useOrdinal }: CountedUse): ReceiptRecord | null {
+    const row = findOfUse.get(ownerUserId, grantId, runId, useOrdinal)
+    return row ? JSON.parse(row.record_json) : null
+  }
+
   /** Returns the newest receipts. */
   function list(ownerUserId: string, limit: unknown = DEFAULT_LIMIT): ReceiptRecord[] {
     const wanted = Math.trunc(Number(limit) || DEFAULT_LIMIT)
@@ -206,7 +226,7 @@ export function createReceiptStore(db: Database) {
       .map(({ record_json }) => JSON.parse(record_json))
   }
 
-  return { save, saveChained, getText, readLog, readLogEnd, listChain, listChained, listLinks, list }
+  return { save, saveChained, getText, getOfUse, readLog, readLogEnd, listChain, listChained, listLinks, list }
 }
 
 function chainRow({ sequence, receipt_id, digest }: LinkRow): ChainRow {

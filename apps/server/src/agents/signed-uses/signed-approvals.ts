@@ -1,8 +1,8 @@
-import { randomUUID } from 'node:crypto'
-import { type AccessGrant, inputDigest, type VaultApproval } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import { immediate } from '../../database/transaction.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
+import { newApproval } from '../approvals/new-approval.ts'
 import { decideUse } from '../decision/use-decision.ts'
 import { grantLineage } from '../lineage/child-grants.ts'
 import type { IntentSummary } from '../reservation/reservation-types.ts'
@@ -94,27 +94,21 @@ export function createSignedApprovals(parts: UseParts) {
   return request
 }
 
-function approvalOf(principal: AgentPrincipal, intent: VerifiedIntent, now: number): VaultApproval {
+function approvalOf({ userId, agentId }: AgentPrincipal, intent: VerifiedIntent, now: number): VaultApproval {
   const { grantId, expectedRevision, runId, operation, targetType, targetId, purpose } = intent.payload
-  const inputSummary = { ...intentSummary(intent) }
-  return {
-    kind: 'vaultApproval',
-    id: randomUUID(),
-    ownerUserId: principal.userId,
-    agentId: principal.agentId,
-    grantId,
-    grantRevision: expectedRevision,
-    runId,
-    operation,
-    targetType,
-    targetId,
-    purpose,
-    inputSummary,
-    inputDigest: inputDigest(inputSummary),
-    status: 'pending',
-    createdAt: new Date(now).toISOString(),
-    decidedAt: null,
-    consumedAt: null,
-    decidedBy: null,
-  }
+  return newApproval(
+    {
+      ownerUserId: userId,
+      agentId,
+      grantId,
+      grantRevision: expectedRevision,
+      runId,
+      operation,
+      targetType,
+      targetId,
+      purpose,
+      inputSummary: { ...intentSummary(intent) },
+    },
+    now,
+  )
 }

@@ -2,10 +2,13 @@ import { json } from '../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, sessionOf } from '../../http/api-request.ts'
 import { USER_ONLY } from '../../http/callers.ts'
 import { route } from '../../http/routes.ts'
+import type { AccessRequests } from '../access-requests/access-requests.ts'
 import type { AgentUses } from '../uses/agent-uses.ts'
 
 interface StopServices {
   agentUses: AgentUses
+  /** Null while the hosted endpoint is off. */
+  remoteMcp: { accessRequests: AccessRequests } | null
 }
 
 export const stopAllRoutes: readonly ApiRoute<StopServices>[] = [
@@ -13,5 +16,9 @@ export const stopAllRoutes: readonly ApiRoute<StopServices>[] = [
 ]
 
 function stopAll(asked: CallerRequest & StopServices) {
-  return json(200, { version: 1, ...asked.agentUses.stopAll(sessionOf(asked)) })
+  const { agentUses, remoteMcp, principal } = asked
+  const stopped = agentUses.stopAll(sessionOf(asked))
+  // Comes after the stop is committed: requests give nothing, so their failure must not undo it.
+  remoteMcp?.accessRequests.denyAll(principal.userId)
+  return json(200, { version: 1, ...stopped })
 }

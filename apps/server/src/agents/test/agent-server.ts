@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import type { VaultApproval } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import { startTestServer } from '../../../test/test-server.ts'
 import { anAccountService } from '../../accounts/test/an-account-service.ts'
 import type { AccountsAuth } from '../../api/auth-config.ts'
 import type { ServerOptions } from '../../server.ts'
+import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { anItem, aVault } from '../../store/test/records.ts'
 import { aGrant, anApproval } from './records.ts'
 
@@ -18,10 +19,12 @@ export interface Agent {
 /** The whole server with an owner who has the login "login-1", and with as many agents as a test needs. */
 export async function startAgentServer(
   settings: Partial<AccountsAuth> = {},
-  options: Pick<ServerOptions, 'receiptSigner'> = {},
+  {
+    store = new CiphertextStore(),
+    ...options
+  }: Pick<ServerOptions, 'receiptSigner'> & { store?: CiphertextStore } = {},
 ) {
-  const accounts = anAccountService()
-  const { store } = accounts
+  const accounts = anAccountService({ store })
   const { agentCredentials } = accounts.service
   const auth = { mode: 'accounts', accounts: accounts.service, ...settings } as const
   const server = await startTestServer({ store, auth, ...options })
@@ -30,10 +33,10 @@ export async function startAgentServer(
   store.putItem(accountId, 'login-1', anItem({ id: 'login-1', vaultId: 'home', userId: accountId }))
 
   /** A new install with a grant for the login. Without a name it gets one that no other agent has. */
-  function anAgent(agentId: string = randomUUID()): Agent {
+  function anAgent(agentId: string = randomUUID(), over: Partial<AccessGrant> = {}): Agent {
     const asked = { agentId, label: 'Laptop', channel: 'cli' }
     const { credential, record } = agentCredentials.issue({ accountId, fresh: true }, asked)
-    const grant = aGrant({ id: randomUUID(), ownerUserId: accountId, agentId })
+    const grant = aGrant({ id: randomUUID(), ownerUserId: accountId, agentId, ...over })
     store.putAgentGrant(accountId, grant)
     const revoke = () => agentCredentials.revoke({ accountId, fresh: true }, record.credentialId)
     return { agentId, agentUid: record.agentUid, credential, grantId: grant.id, revoke }

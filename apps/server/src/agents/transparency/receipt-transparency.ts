@@ -62,14 +62,15 @@ export class ReceiptTransparency {
   /** Proves that a receipt is among the first `size`. */
   async inclusionProof(accountId: string, receiptId: string, size?: number | null): Promise<InclusionProof> {
     const snapshot = await this.#snapshot(accountId, size)
-    const leafIndex = snapshot.links.findIndex((link) => link.receiptId === receiptId)
-    const link = snapshot.links[leafIndex]
-    if (!link || leafIndex >= snapshot.size) throw new NotFoundError()
+    const link = snapshot.links.get(receiptId)
+    if (!link || link.sequence > snapshot.size) throw new NotFoundError()
+    const { sequence, digest } = link
+    const leafIndex = sequence - 1
     const { rootHash, checkpoint } = this.#checkpointOf(snapshot)
     return {
       receiptId,
-      sequence: link.sequence,
-      digest: link.digest,
+      sequence,
+      digest,
       leafIndex,
       treeSize: snapshot.size,
       rootHash,

@@ -20,7 +20,8 @@ export type LogSource = Pick<AgentStore, 'readReceiptLogEnd' | 'listReceiptLinks
 export interface VerifiedLog {
   /** Null before the account's first chained receipt. */
   logId: string | null
-  links: ChainRow[]
+  /** By the ids of their receipts. */
+  links: ReadonlyMap<string, ChainRow>
   /** Its leaves are the digests of the links. */
   tree: MerkleTree
 }
@@ -29,8 +30,8 @@ export interface VerifiedLog {
  * Returns a function that returns an account's log as it was at some moment after the call, or throws the first break of
  * its chain.
  *
- * An account's log is read once at a time. Everybody who asks meanwhile waits and then shares the next reading, so no
- * number of requests keeps the server busy for longer than two readings.
+ * An account's log is read once at a time. Everybody who asks meanwhile waits and then shares the next reading, so a
+ * hundred requests at once cost two readings.
  */
 export function createLogReader(store: LogSource, publicKey: string): (accountId: string) => Promise<VerifiedLog> {
   const key = createPublicKey(publicKey)
@@ -62,17 +63,17 @@ async function readVerified(store: LogSource, accountId: string, key: KeyObject)
   let genuine = new Set<unknown>()
   const isGenuine = (attestation: unknown): attestation is Attestation => genuine.has(attestation)
   const verifyNext = createChainWalk(isGenuine, { accountId })
-  const links: ChainRow[] = []
+  const links = new Map<string, ChainRow>()
   const tree = new MerkleTree()
 
   let verified = verifyNext([])
   while (verified.ok) {
-    const part = store.listReceiptLinks(accountId, { after: links.length, upTo: lastSequence, atMost: PART })
+    const part = store.listReceiptLinks(accountId, { after: tree.size, upTo: lastSequence, atMost: PART })
     if (part.length === 0) break
     genuine = await genuineIn(part, key)
     verified = verifyNext(part)
     for (const { sequence, receiptId, digest } of part) {
-      links.push({ sequence, receiptId, digest })
+      links.set(receiptId, { sequence, receiptId, digest })
       tree.add(Buffer.from(digest, 'hex'))
     }
   }

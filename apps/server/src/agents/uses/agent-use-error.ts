@@ -14,6 +14,10 @@ export type AgentUseCode =
   | 'daily_limit'
   | 'result_already_recorded'
   | 'receipts_unsigned'
+  | 'request_approved'
+  | 'request_denied'
+  | 'request_expired'
+  | 'grant_unavailable'
 
 /** A use or its result is refused. The agent learns the code and the message. */
 export class AgentUseError extends Error {

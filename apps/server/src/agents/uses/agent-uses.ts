@@ -17,9 +17,11 @@ import { assertSignedUses, type SignedUses } from '../signed-uses/intent-audienc
 import { createSignedUses } from '../signed-uses/signed-uses.ts'
 import { createUsedIntents } from '../signed-uses/used-intents.ts'
 import { stopAllAgents } from '../stop-all/stop-all-agents.ts'
+import { createPendingFills } from './pending-fills.ts'
 import { createUseResults } from './use-results.ts'
 import { createUseTable } from './use-table.ts'
-import { createUseTransaction } from './use-transaction.ts'
+import { createUseTransaction, type UseHooks } from './use-transaction.ts'
+import { createUseTurns } from './use-turns.ts'
 
 export interface AgentUsesOptions {
   store: AgentStore
@@ -44,11 +46,14 @@ export interface AgentUsesOptions {
 export class AgentUses {
   readonly delegation: GrantDelegation
   readonly intentKeys: AgentIntentKeys
+  /** Every request waits for its turn before it uses something or reports a result. */
+  readonly nextTurn = createUseTurns()
   readonly #store
   readonly #now
   readonly #use
   readonly #signedUses
   readonly #results
+  readonly #fills
 
   constructor({
     store,
@@ -88,7 +93,8 @@ export class AgentUses {
     this.#store = store
     this.#now = now
     this.#use = createUseTransaction(parts)
-    this.#results = createUseResults(parts)
+    this.#fills = createPendingFills(store.db)
+    this.#results = createUseResults({ ...parts, fills: this.#fills })
     this.#signedUses = createSignedUses({
       ...parts,
       setting: { ...useIntentV2 },
@@ -98,8 +104,8 @@ export class AgentUses {
   }
 
   /** Reserves one use. `body` is what the agent sent. */
-  use(principal: AgentPrincipal, body: unknown) {
-    return this.#use(principal, body)
+  use(principal: AgentPrincipal, body: unknown, hooks?: UseHooks) {
+    return this.#use(principal, body, null, hooks)
   }
 
   /** Like `use`, for an agent that signs what it uses. */
@@ -121,6 +127,16 @@ export class AgentUses {
     return this.#results.record(agent, handle, body)
   }
 
+  /** Like `result`, for a browser of the owner that has taken on a fill with `pending`. */
+  resultForUser({ accountId }: Pick<AccountSession, 'accountId'>, fillHandle: string, body: unknown) {
+    return this.#results.recordFill(accountId, fillHandle, body)
+  }
+
+  /** Returns the fills that wait for a browser of the owner. The caller takes them on: nobody gets them again. */
+  pending(accountId: string) {
+    return this.#fills.take(accountId)
+  }
+
   /** Returns null unless the principal's own credential has made the use. */
   status(principal: AgentPrincipal, handle: string) {
     return this.#results.status(principal, handle)
@@ -129,6 +145,11 @@ export class AgentUses {
   /** Like `status`, for a caller that keeps only the digest of the handle. */
   statusByHash(principal: AgentPrincipal, handleHash: string) {
     return this.#results.statusByHash(principal, handleHash)
+  }
+
+  /** Returns the receipt of a use by the digest of its handle, or null while it has none. */
+  receiptByHash(principal: AgentPrincipal, handleHash: string) {
+    return this.#results.receiptByHash(principal, handleHash)
   }
 
   stopAll(session: Pick<AccountSession, 'accountId' | 'fresh'>) {

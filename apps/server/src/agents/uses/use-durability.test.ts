@@ -1,16 +1,14 @@
-import { spawn } from 'node:child_process'
 import { generateKeyPairSync } from 'node:crypto'
-import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout } from 'node:timers/promises'
 import { expect, it, onTestFinished } from 'vitest'
 import { query } from '../../database/query.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { verifyAccountChain } from '../receipts/receipt-chain.ts'
 import { ADA, adaWithAgents } from './test/ada-with-agents.ts'
+import { startStorm } from './test/start-storm.ts'
 
 const keys = generateKeyPairSync('ed25519', {
   privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
@@ -38,29 +36,7 @@ const HALVES = {
         AND json_extract(record_json, '$.useOrdinal') = use_ordinal)`,
 }
 
-/** Starts a process that makes uses as fast as it can. `answered` returns the digests of the handles that it got. */
-async function startStorm(path: string, credential: string) {
-  const program = join(import.meta.dirname, 'test/use-storm.ts')
-  const agent = spawn(process.execPath, [program, path, keys.privateKey, credential], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
-  onTestFinished(() => void agent.kill('SIGKILL'))
-
-  let output = ''
-  agent.stdout.setEncoding('utf8').on('data', (text) => {
-    output += text
-  })
-  const answered = () => output.split('\n').slice(0, -1)
-  while (answered().length < 20) await once(agent.stdout, 'data')
-
-  async function kill() {
-    // Without a wait, it would always die right after an answer.
-    await setTimeout(Math.random() * 30)
-    agent.kill('SIGKILL')
-    await once(agent, 'close')
-  }
-  return { answered, kill }
-}
+const STORM = join(import.meta.dirname, 'test/use-storm.ts')
 
 it('a server that is killed in a storm of uses has made each of them wholly or not at all', async () => {
   const directory = mkdtempSync(join(tmpdir(), 'uses-'))
@@ -75,7 +51,7 @@ it('a server that is killed in a storm of uses has made each of them wholly or n
 
   const answered: string[] = []
   for (let round = 1; round <= 8; round++) {
-    const storm = await startStorm(path, credential)
+    const storm = await startStorm(STORM, path, keys.privateKey, credential)
     await storm.kill()
     answered.push(...storm.answered())
 

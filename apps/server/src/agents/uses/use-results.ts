@@ -2,7 +2,8 @@
  * What became of a use.
  *
  * The agent that made a use reports its result once, with the handle that it got. A revoked credential may still do so:
- * its agent may have had the secret before. Whatever the result, the use stays counted and paid.
+ * its agent may have had the secret before. Where the owner's browser has carried out the use, the browser reports in the
+ * agent's place. Whatever the result, the use stays counted and paid.
  */
 import { randomUUID } from 'node:crypto'
 import type { AgentUseResult } from '@orvane-tavra/web-core/records'
@@ -13,6 +14,7 @@ import type { AgentIdentity } from '../credentials/agent-credentials.ts'
 import type { UseReceiptLinks } from '../delegation/delegation-proofs.ts'
 import type { ServerReceipt } from '../receipts/receipt-writer.ts'
 import { AgentUseError } from './agent-use-error.ts'
+import type { PendingFills } from './pending-fills.ts'
 import { assertUseResult } from './use-bodies.ts'
 import type { UseRow } from './use-table.ts'
 import type { UseParts } from './use-transaction.ts'
@@ -25,7 +27,8 @@ export interface UseStatus {
 const HANDLE = /^[A-Za-z0-9_-]{43}$/
 const HANDLE_HASH = /^[0-9a-f]{64}$/
 
-type Holder = Pick<AgentIdentity, 'accountId' | 'agentId' | 'credentialId'>
+type Reporter = Omit<AgentIdentity, 'channel'>
+type Holder = Omit<Reporter, 'agentUid'>
 
 export function createUseResults({
   store,
@@ -35,16 +38,25 @@ export function createUseResults({
   delegation,
   proofExports,
   uses,
+  fills,
   audit,
   writeReceipt,
-}: UseParts) {
-  function record(agent: AgentIdentity, handle: string, body: unknown): ServerReceipt {
+}: UseParts & { fills: PendingFills }) {
+  function record(agent: Reporter, handle: string, body: unknown): ServerReceipt {
     if (!HANDLE.test(handle)) throw new AgentUseError('not_found', 404)
     assertUseResult(body)
     return immediate(store.db, () => close(agent, sha256Hex(handle), body))
   }
 
-  function close(agent: AgentIdentity, handleHash: string, result: AgentUseResult): ServerReceipt {
+  /** Records what a browser of the owner reports, with the handle that it got when it took on the fill. */
+  function recordFill(accountId: string, fillHandle: string, body: unknown): ServerReceipt {
+    const fill = HANDLE.test(fillHandle) ? fills.find(accountId, fillHandle) : null
+    if (!fill) throw new AgentUseError('not_found', 404)
+    assertUseResult(body)
+    return immediate(store.db, () => close(fill.agent, fill.handleHash, body))
+  }
+
+  function close(agent: Reporter, handleHash: string, result: AgentUseResult): ServerReceipt {
     const use = findOwn(agent, handleHash)
     if (!use) throw new AgentUseError('not_found', 404)
     if (use.result_status) throw new AgentUseError('result_already_recorded', 409)
@@ -58,6 +70,7 @@ export function createUseResults({
     const receipt = writeReceipt(receiptOf(use, result, links, afterRevocation, at))
     proofExports?.bindReceipt(use.account_id, handleHash, receipt)
     uses.close(handleHash, result.status, at, afterRevocation)
+    fills.remove(handleHash)
     audit({
       accountId: use.account_id,
       agentId: use.agent_id,
@@ -96,6 +109,14 @@ export function createUseResults({
     return HANDLE.test(handle) ? statusByHash(principal, sha256Hex(handle)) : null
   }
 
+  /** Returns null while the use has no result. */
+  function receiptByHash({ userId: accountId, agentId, credentialId }: AgentPrincipal, handleHash: string) {
+    const use = findOwn({ accountId, agentId, credentialId }, handleHash)
+    if (!use) return null
+    const { grant_id: grantId, run_id: runId, use_ordinal: useOrdinal } = use
+    return store.getUseReceipt(accountId, { grantId, runId, useOrdinal })
+  }
+
   /** Another credential's use looks like one that was never made. */
   function findOwn({ accountId, agentId, credentialId }: Holder, handleHash: string): UseRow | undefined {
     const use = uses.find(handleHash)
@@ -103,7 +124,7 @@ export function createUseResults({
     return isOwn ? use : undefined
   }
 
-  return { record, status, statusByHash }
+  return { record, recordFill, status, statusByHash, receiptByHash }
 }
 
 function receiptOf(

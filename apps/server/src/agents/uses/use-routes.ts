@@ -1,12 +1,22 @@
-/** The two routes by which an agent uses a saved secret: it asks, and then reports how the use went. */
+/**
+ * The routes by which saved secrets are used. An agent asks, and then reports how the use went. For an agent behind the
+ * hosted endpoint, a browser of the owner fetches what it has to fill in, and reports in the agent's place.
+ */
 import { json } from '../../http/answers.ts'
-import type { ApiRequest, ApiRoute, CallerRequest } from '../../http/api-request.ts'
+import {
+  type ApiRequest,
+  type ApiRoute,
+  type CallerRequest,
+  readCallerJson,
+  sessionOf,
+} from '../../http/api-request.ts'
 import { AuthError } from '../../http/auth-error.ts'
 import { bearerOf } from '../../http/bearer.ts'
 import { readJson } from '../../http/bodies.ts'
-import { AGENT_ONLY, wrongCaller } from '../../http/callers.ts'
+import { AGENT_ONLY, USER_ONLY, wrongCaller } from '../../http/callers.ts'
 import { failure } from '../../http/failures.ts'
 import { ANYBODY, route } from '../../http/routes.ts'
+import { NotFoundError } from '../../lib/refusals.ts'
 import { type AgentCredentials, isAgentBearer } from '../credentials/agent-credentials.ts'
 import { AgentUseError } from './agent-use-error.ts'
 import type { AgentUses } from './agent-uses.ts'
@@ -15,6 +25,8 @@ interface UseServices {
   /** Both are null with the development token: then there are no agents, and nobody may call these routes. */
   agentUses: AgentUses | null
   agentCredentials: AgentCredentials | null
+  /** Null while the hosted endpoint is off. Then no browser fills anything in. */
+  remoteMcp: { assertPendingRate: (accountId: string) => void } | null
 }
 
 // biome-ignore format: a table reads by its columns
@@ -22,6 +34,7 @@ export const useRoutes: readonly ApiRoute<UseServices>[] = [
   route('POST', '/api/agent/v1/use',                                        AGENT_ONLY, makeUse),
   // The handler proves the caller by itself: a credential that was revoked may still report how its use went.
   route('POST', '/api/agent/v1/use/:handle([A-Za-z0-9_-]{1,64})/result',    ANYBODY,    reportResult),
+  route('GET',  '/api/agent/v1/pending',                                    USER_ONLY,  takePendingFills),
 ]
 
 export const agentUseFailures = [
@@ -32,21 +45,33 @@ export const agentUseFailures = [
 async function makeUse({ request, principal, agentUses }: CallerRequest & UseServices) {
   const body = await readJson(request)
   if (principal.kind !== 'agent' || !agentUses) throw wrongCaller()
+  await agentUses.nextTurn()
   return json(200, { version: 1, ...agentUses.use(principal, body) })
 }
 
-async function reportResult(
-  { request, authenticate, agentUses, agentCredentials }: ApiRequest & UseServices,
-  handle: string,
-) {
+async function reportResult(asked: ApiRequest & UseServices, handle: string) {
+  const { request, agentUses, agentCredentials } = asked
   const bearer = bearerOf(request)
-  if (!isAgentBearer(bearer) || !agentUses || !agentCredentials) {
-    authenticate()
-    throw wrongCaller()
-  }
+  if (!isAgentBearer(bearer) || !agentUses || !agentCredentials) return reportFill(asked, handle)
   const agent = agentCredentials.identify(bearer)
   const userId = request.headers['x-orvane-tavra-user']
   if (userId !== undefined && userId !== agent.accountId) throw new AuthError()
-  const receipt = agentUses.result(agent, handle, await readJson(request))
+  const body = await readJson(request)
+  await agentUses.nextTurn()
+  const receipt = agentUses.result(agent, handle, body)
   return json(201, { version: 1, receipt })
+}
+
+async function reportFill(asked: ApiRequest & UseServices, handle: string) {
+  const { agentUses, remoteMcp } = asked
+  const session = sessionOf(asked)
+  if (!agentUses || !remoteMcp) throw wrongCaller()
+  const body = await readCallerJson(asked)
+  return json(201, { version: 1, receipt: agentUses.resultForUser(session, handle, body) })
+}
+
+function takePendingFills({ principal, agentUses, remoteMcp }: CallerRequest & UseServices) {
+  if (!agentUses || !remoteMcp) throw new NotFoundError()
+  remoteMcp.assertPendingRate(principal.userId)
+  return json(200, { version: 1, records: agentUses.pending(principal.userId) })
 }

@@ -190,6 +190,17 @@ describe('an approval', () => {
   })
 })
 
+it('what the owner approved for an install behind the hosted endpoint serves no other, even where none is needed', () => {
+  const grant = ada.giveGrant()
+  ada.store.db.exec(`
+    INSERT INTO remote_mcp_operations (operation_id, account_id, credential_id, grant_id, target_id, run_id, approval_id,
+      created_at)
+    VALUES ('one', 'ada', '${bot.credentialId}', '', '', '', 'approval-1', 0),
+      ('two', 'ada', '${ada.anAgent('other').principal.credentialId}', '', '', '', 'approval-2', 0)`)
+  expect(refused(() => use(grant, { approvalId: 'approval-2' }))).toContain('approval_mismatch')
+  expect(use(grant, { approvalId: 'approval-1' })).toMatchObject({ approvalConsumed: false })
+})
+
 describe('a grant that names hosts', () => {
   const host = (value: string) => ({ destination: { type: 'host', value } })
 

@@ -12,6 +12,7 @@ import type { AgentPrincipal } from '../../http/callers.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import type { AgentStore } from '../agent-store.ts'
+import { isAskedByOther } from '../approvals/hosted-approvals.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { type DecidedReservation, reserveDecided, UseRefusal } from '../decision/reserve-decided.ts'
 import { decideUse, type PassportRules, type UseDecision } from '../decision/use-decision.ts'
@@ -55,12 +56,24 @@ export interface UseParts extends UseRecords {
 
 export type MadeUse = Omit<AgentUse, 'version'>
 
+/**
+ * What the hosted endpoint does within the transaction of a use. When one of these throws, the use isn't made. None may
+ * open a transaction of its own.
+ */
+export interface UseHooks {
+  /** Runs once the credential is checked. */
+  beforeUse: () => void
+  /** Runs once the use is recorded, with the digest of its handle. */
+  reserved: (handleHash: string) => void
+}
+
 /** A use on its way through the checks. What they find out is added here, since a refusal is recorded with it. */
 interface Attempt extends RefusalNotes {
   principal: AgentPrincipal
   request: AgentUseRequest
   /** Null for a use that the agent hasn't signed. */
   intent: VerifiedIntent | null
+  hooks: UseHooks | undefined
   event: UseEvent
 }
 
@@ -70,9 +83,14 @@ export function createUseTransaction(parts: UseParts) {
     parts
   const { db } = store
 
-  function use(principal: AgentPrincipal, body: unknown, intent: VerifiedIntent | null = null): MadeUse {
+  function use(
+    principal: AgentPrincipal,
+    body: unknown,
+    intent: VerifiedIntent | null = null,
+    hooks?: UseHooks,
+  ): MadeUse {
     assertUseRequest(body)
-    const attempt = beginAttempt(principal, body, intent)
+    const attempt: Attempt = { ...beginAttempt(principal, body), intent, hooks }
     try {
       return immediateKeeping(db, leavesReceipt, () => makeUse(attempt))
     } catch (error) {
@@ -89,13 +107,15 @@ export function createUseTransaction(parts: UseParts) {
     assertAuthority(attempt, grant)
     assertAllowedHost(attempt, grant, reservedAt)
     bind(attempt, grant)
+    assertOwnApproval(attempt)
     const reserved = reserve(attempt, grant, decision, reservedAt)
     return record(attempt, grant, reserved, reservedAt)
   }
 
   /** Checks the credential again: it may have been revoked while the request was still arriving. */
-  function assertMayCall({ principal, intent }: Attempt) {
+  function assertMayCall({ principal, intent, hooks }: Attempt) {
     credentials.assertLive(principal.credentialId)
+    hooks?.beforeUse()
     if (intent) usedIntents.assertUsable(principal, intent)
     else if (accountSignedOnly(db, principal.userId)) throw new SignedUseRefusal('signed_use_required')
   }
@@ -142,6 +162,11 @@ export function createUseTransaction(parts: UseParts) {
     if (!credentials.bindGrant(userId, grant.id, agentUid)) throw new UseRefusal('grant_unavailable')
   }
 
+  /** What the owner approved for an install behind the hosted endpoint serves no other install of that name. */
+  function assertOwnApproval({ principal, request: { approvalId } }: Attempt) {
+    if (approvalId && isAskedByOther(db, principal, approvalId)) throw new UseRefusal('approval_mismatch')
+  }
+
   /** Counts the use and charges it to the owner's limits. When the owner has to approve it, their approval is consumed. */
   function reserve(attempt: Attempt, grant: AccessGrant, decision: UseDecision, reservedAt: number) {
     const { principal, request, intent, event } = attempt
@@ -174,7 +199,7 @@ export function createUseTransaction(parts: UseParts) {
     reserved: DecidedReservation,
     reservedAt: number,
   ): MadeUse {
-    const { principal, intent, event, citation, source } = attempt
+    const { principal, intent, hooks, event, citation, source } = attempt
     const { grant, useOrdinal, approvalId, approvalConsumed, capApprovalId, capApprovalConsumed } = reserved
     const { purpose } = grant
     if (intent) usedIntents.add(principal.userId, intent)
@@ -203,6 +228,7 @@ export function createUseTransaction(parts: UseParts) {
       cap_approval_id: capApprovalId,
     })
     if (proofExports) captureProof(proofExports, handleHash, attempt, grantBefore, reserved, reservedAt)
+    hooks?.reserved(handleHash)
     const capNote = capApprovalId && `account cap approval ${capApprovalId}`
     const intentNote = intent && `intent ${intent.intentHash}`
     const detail = joinNotes(intentNote, capNote, citation, source && sourceNote(source))
@@ -258,13 +284,12 @@ export function createUseTransaction(parts: UseParts) {
   return use
 }
 
-function beginAttempt(principal: AgentPrincipal, request: AgentUseRequest, intent: VerifiedIntent | null): Attempt {
+function beginAttempt(principal: AgentPrincipal, request: AgentUseRequest): Omit<Attempt, 'intent' | 'hooks'> {
   const { userId: accountId, agentId, agentUid, channel } = principal
   const { grantId, runId, operation, targetType, targetId, purpose } = request
   return {
     principal,
     request,
-    intent,
     event: {
       accountId,
       agentId,

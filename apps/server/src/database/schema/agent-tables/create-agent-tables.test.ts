@@ -83,3 +83,21 @@ it('knows which vaults and items were deleted before the upgrade', () => {
   expect([isFound('vault', 'home'), isFound('vault', 'old')]).toEqual([true, false])
   expect([isFound('item', 'login'), isFound('item', 'note')]).toEqual([true, false])
 })
+
+it('hosted connections of earlier releases go on, and no handle of a use stays in plain text', () => {
+  using db = openDatabase()
+  db.exec(`${VAULTS}${ACCOUNTS}
+    CREATE TABLE remote_mcp_tokens (token_hash TEXT PRIMARY KEY, kind TEXT NOT NULL, client_id TEXT NOT NULL,
+      account_id TEXT NOT NULL, credential_id TEXT NOT NULL, expires_at INTEGER NOT NULL, revoked_at INTEGER,
+      rotated_at INTEGER) STRICT;
+    CREATE TABLE remote_mcp_operations (operation_id TEXT PRIMARY KEY, account_id TEXT NOT NULL,
+      credential_id TEXT NOT NULL, grant_id TEXT NOT NULL, target_id TEXT NOT NULL, run_id TEXT NOT NULL,
+      approval_id TEXT, use_handle TEXT, created_at INTEGER NOT NULL) STRICT;
+    INSERT INTO remote_mcp_tokens VALUES ('hash', 'refresh', 'client', 'ada', 'one', 9, NULL, NULL);
+    INSERT INTO remote_mcp_operations VALUES ('first', 'ada', 'one', 'grant', 'login', 'run', NULL, 'a handle', 1)`)
+  upgradeSchema(db)
+  expect(query(db, 'SELECT * FROM remote_mcp_tokens').all()).toMatchObject([{ audience: null, cnf_jkt: null }])
+  const [operation] = query(db, 'SELECT * FROM remote_mcp_operations').all()
+  expect(operation).toMatchObject({ use_handle_hash: null, cap_approval_id: null, destination_host: null })
+  expect(operation).not.toHaveProperty('use_handle')
+})

@@ -1,9 +1,11 @@
 import type { Database } from '../../open-database.ts'
 import { query } from '../../query.ts'
 import { type AddedColumn, addMissingColumns } from '../missing-columns.ts'
+import { ACCESS_REQUEST_TABLE } from './access-request-table.ts'
 import { AGENT_CREDENTIAL_TABLES } from './credential-tables.ts'
 import { addDeletedColumns } from './deleted-columns.ts'
 import { GRANT_TABLES } from './grant-tables.ts'
+import { HOSTED_MCP_TABLES } from './hosted-mcp-tables.ts'
 import { INTENT_KEY_TABLES } from './intent-key-tables.ts'
 import { AGENT_LIMIT_TABLES } from './limit-tables.ts'
 import { MACHINE_TABLES } from './machine-tables.ts'
@@ -23,6 +25,8 @@ const AGENT_TABLES = [
   INTENT_KEY_TABLES,
   USED_INTENT_TABLE,
   MACHINE_TABLES,
+  HOSTED_MCP_TABLES,
+  ACCESS_REQUEST_TABLE,
 ].join('')
 
 const ADDED_COLUMNS: readonly AddedColumn[] = [
@@ -32,6 +36,14 @@ const ADDED_COLUMNS: readonly AddedColumn[] = [
   ['v1_agent_uses', 'spend_cents', 'INTEGER NOT NULL DEFAULT 0'],
   ['v1_agent_uses', 'intent_hash', 'TEXT'],
   ['v1_agent_uses', 'cap_approval_id', 'TEXT'],
+  ['remote_mcp_clients', 'last_used_at', 'INTEGER'],
+  ['remote_mcp_codes', 'resource', 'TEXT'],
+  ['remote_mcp_tokens', 'audience', 'TEXT'],
+  ['remote_mcp_tokens', 'cnf_jkt', 'TEXT'],
+  ['remote_mcp_operations', 'use_handle_hash', 'TEXT'],
+  ['remote_mcp_operations', 'cap_approval_id', 'TEXT'],
+  ['remote_mcp_operations', 'destination_host', 'TEXT'],
+  ['remote_mcp_relays', 'authorised_host', 'TEXT'],
 ]
 
 /**
@@ -44,6 +56,7 @@ export function createAgentTables(db: Database) {
   addMissingColumns(db, ADDED_COLUMNS)
   addDeletedColumns(db)
   letPassportVersionsShareGrants(db)
+  forgetPlainHandles(db)
   db.exec(AGENT_TABLES)
   beginMissingInstalls(db)
 }
@@ -58,4 +71,10 @@ function letPassportVersionsShareGrants(db: Database) {
     ${PASSPORT_TABLES}
     INSERT INTO v1_agent_passport_grants (${columns}) SELECT ${columns} FROM earlier_passport_grants;
     DROP TABLE earlier_passport_grants`)
+}
+
+/** Uses of the hosted endpoint once stood there with their handles in plain text. Now only digests are kept. */
+function forgetPlainHandles(db: Database) {
+  const findHandles = query(db, "SELECT 1 FROM pragma_table_info('remote_mcp_operations') WHERE name = 'use_handle'")
+  if (findHandles.get()) db.exec('ALTER TABLE remote_mcp_operations DROP COLUMN use_handle')
 }

@@ -44,6 +44,7 @@ export const USE_TABLES = `
     created_at    TEXT NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS idx_vault_agent_receipts_owner ON vault_agent_receipts (owner_user_id, created_at);
+  CREATE INDEX IF NOT EXISTS idx_vault_agent_receipts_run ON vault_agent_receipts (owner_user_id, grant_id, run_id);
 
   CREATE TABLE IF NOT EXISTS vault_agent_receipt_heads (
     account_id TEXT PRIMARY KEY,

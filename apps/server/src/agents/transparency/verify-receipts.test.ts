@@ -1,0 +1,136 @@
+import { spawnSync } from 'node:child_process'
+import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { immediate } from '../../database/transaction.ts'
+import { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { createReceiptWriter } from '../receipts/receipt-writer.ts'
+import { aReceipt, aSigner } from '../receipts/test/sample-receipts.ts'
+import { adaWithAgents, aUseOf } from '../uses/test/ada-with-agents.ts'
+import { ReceiptTransparency } from './receipt-transparency.ts'
+
+const SCRIPT = new URL('../../../../../docs/verify-receipts.mjs', import.meta.url).pathname
+const USES = 1000
+
+const folder = mkdtempSync(join(tmpdir(), 'orvane-tavra-receipts-'))
+const signer = aSigner()
+const file = (name: string) => join(folder, name)
+afterAll(() => rmSync(folder, { recursive: true }))
+
+/** Ada's agent uses her login a thousand times. She keeps a checkpoint halfway and one at the end. */
+beforeAll(async () => {
+  const { clock, store, uses, credentials, anAgent, giveGrant } = adaWithAgents({ path: file('vault.sqlite'), signer })
+  // Only how fast the test is depends on it.
+  store.db.exec('PRAGMA synchronous = OFF')
+  const log = new ReceiptTransparency({ store, signer })
+  const keep = async (name: string) => writeFileSync(file(name), (await log.checkpoint('ada')).checkpoint)
+  const { credential, principal } = anAgent()
+  const agent = credentials.identify(credential)
+  const { id } = giveGrant({ maxUses: USES })
+
+  for (let count = 1; count <= USES; count++) {
+    // Faster than this, the agent would be paused.
+    clock.advance(2000)
+    const { handle } = uses.use(principal, aUseOf(store.getAgentGrant('ada', id)!))
+    uses.result(agent, handle, { version: 1, status: 'succeeded' })
+    if (count === USES / 2) await keep('halfway.txt')
+  }
+  await keep('end.txt')
+  const write = createReceiptWriter({ receipts: store, signer })
+  immediate(store.db, () => write(aReceipt('of-a-machine'), 'alone'))
+  immediate(store.db, () => write(aReceipt('unsigned'), 'unsigned'))
+  writeFileSync(file('keys.json'), JSON.stringify({ version: 1, keys: [signer.publicKeyInfo] }))
+  store.close()
+}, 60_000)
+
+/** Runs the script on a copy of the database in which somebody has changed something. Returns its lines, the ids cut. */
+function verifyAfter(change: string) {
+  copyFileSync(file('vault.sqlite'), file('copy.sqlite'))
+  const copy = new DatabaseSync(file('copy.sqlite'))
+  const { id } = copy.prepare('SELECT receipt_id AS id FROM vault_agent_receipt_chain WHERE sequence = 700').get()!
+  copy.exec(`DROP TRIGGER vault_agent_receipt_chain_immutable; ${change}`)
+  copy.close()
+  const files = ['copy.sqlite', 'keys.json', 'halfway.txt', 'end.txt'].map(file)
+  const { stdout, status } = spawnSync(process.execPath, [SCRIPT, ...files], { encoding: 'utf8' })
+  const lines = stdout.replaceAll(folder, '').replaceAll(String(id), 'ID-700').trimEnd().split('\n')
+  expect(status).toBe(lines.some((line) => line.startsWith('WRONG')) ? 1 : 0)
+  return lines
+}
+
+const ACCOUNT = 'ok    account ada: 1000 receipts, none changed and none missing'
+const ALONE = 'ok    outside the chains: 1 signed, none changed'
+const HALFWAY = 'ok    checkpoint /halfway.txt: its 500 receipts are the first 500 of the log'
+const END = 'ok    checkpoint /end.txt: its 1000 receipts are the first 1000 of the log'
+
+it('finds nothing wrong with what the server wrote', () => {
+  expect(verifyAfter('')).toEqual([ACCOUNT, ALONE, HALFWAY, END])
+})
+
+/** The receipts with these numbers say something else. */
+const changed = (places: string) =>
+  `UPDATE vault_agent_receipts SET record_json = replace(record_json, 'invoices', 'accounts')
+   WHERE id IN (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence IN (${places}))`
+const END_OF_699 = 'WRONG checkpoint /end.txt: holds 1000 receipts, of which only the first 699 are sound'
+
+it.each([
+  ['was changed', changed('800, 700'), 'WRONG account ada: receipt 700, ID-700, was changed'],
+  [
+    'was changed beside its signed part',
+    `UPDATE vault_agent_receipts SET record_json = json_set(record_json, '$.targetId', 'login-2')
+     WHERE id = (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence = 700)`,
+    'WRONG account ada: receipt 700, ID-700, was changed',
+  ],
+  [
+    'is gone',
+    'DELETE FROM vault_agent_receipts WHERE id IN (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence = 700)',
+    'WRONG account ada: receipt 700, ID-700, is gone',
+  ],
+  [
+    'is gone with its link',
+    `DELETE FROM vault_agent_receipts WHERE id IN (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence = 700);
+     DELETE FROM vault_agent_receipt_chain WHERE sequence = 700`,
+    'WRONG account ada: receipt 700 is gone',
+  ],
+])('names the first receipt that %s', (_what, change, found) => {
+  expect(verifyAfter(change)).toEqual([found, ALONE, HALFWAY, END_OF_699])
+})
+
+it('finds by the kept checkpoints what the database alone no longer shows', () => {
+  const cut = `DELETE FROM vault_agent_receipts WHERE id IN (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence > 699);
+    DELETE FROM vault_agent_receipt_chain WHERE sequence > 699;`
+  const [account] = verifyAfter(cut)
+  expect(account).toBe('WRONG account ada: receipts after 699 are gone')
+  const withHead = `${cut} UPDATE vault_agent_receipt_heads SET sequence = 699,
+    digest = (SELECT digest FROM vault_agent_receipt_chain WHERE sequence = 699)`
+  expect(verifyAfter(withHead)).toEqual([ACCOUNT.replace('1000', '699'), ALONE, HALFWAY, END_OF_699])
+
+  const deleted = `DELETE FROM vault_agent_receipt_heads; DELETE FROM vault_agent_receipt_chain;
+    DELETE FROM vault_agent_receipts`
+  const gone = ['/halfway.txt', '/end.txt'].map((name) => `WRONG checkpoint ${name}: belongs to a log that is gone`)
+  expect(verifyAfter(deleted)).toEqual(['ok    outside the chains: 0 signed, none changed', ...gone])
+})
+
+it('finds by the kept checkpoints a history that was signed again with the server’s key', () => {
+  const other = new CiphertextStore(file('rewritten.sqlite'))
+  const write = createReceiptWriter({ receipts: other, signer })
+  immediate(other.db, () => {
+    for (let count = 0; count < USES; count++) write(aReceipt(`rewritten-${count}`))
+  })
+  other.close()
+  const tables = ['vault_agent_receipts', 'vault_agent_receipt_chain']
+  const replaced = tables.map((table) => `DELETE FROM ${table}; INSERT INTO ${table} SELECT * FROM other.${table};`)
+  const lines = verifyAfter(`ATTACH '${file('rewritten.sqlite')}' AS other; ${replaced.join(' ')}
+    UPDATE vault_agent_receipt_heads SET digest = (SELECT digest FROM other.vault_agent_receipt_heads)`)
+  const found = ['/halfway.txt', '/end.txt'].map(
+    (name) => `WRONG checkpoint ${name}: holds other receipts than the database`,
+  )
+  expect(lines).toEqual([ACCOUNT, 'ok    outside the chains: 0 signed, none changed', ...found])
+})
+
+it('finds a changed receipt outside the chain', () => {
+  const change = `UPDATE vault_agent_receipts SET record_json = replace(record_json, 'invoices', 'accounts')
+    WHERE id = 'of-a-machine'`
+  expect(verifyAfter(change)[1]).toBe('WRONG outside the chains: receipt of-a-machine was changed')
+})

@@ -1,0 +1,89 @@
+/** The routes of the authorisation server. Clients and strangers call all of them but the last, which is the owner's. */
+import { type Answer, json } from '../../http/answers.ts'
+import {
+  type ApiRequest,
+  type ApiRoute,
+  type CallerRequest,
+  readCallerJson,
+  sessionOf,
+} from '../../http/api-request.ts'
+import { AuthError } from '../../http/auth-error.ts'
+import { readForm, readJson } from '../../http/bodies.ts'
+import { USER_ONLY } from '../../http/callers.ts'
+import { ANYBODY, route } from '../../http/routes.ts'
+import { isPlainObject } from '../../validate/checks.ts'
+import type { RemoteMcp } from '../remote-mcp.ts'
+import { HostedOAuthError } from './hosted-oauth-error.ts'
+
+interface AuthorisationServices {
+  remoteMcp: RemoteMcp
+}
+
+type Asked = ApiRequest & AuthorisationServices
+
+// biome-ignore format: a table reads by its columns
+export const authorisationRoutes: readonly ApiRoute<AuthorisationServices>[] = [
+  route('GET',  '/.well-known/oauth-protected-resource',      ANYBODY,    describeResource),
+  route('GET',  '/.well-known/oauth-protected-resource/mcp',  ANYBODY,    describeResource),
+  route('GET',  '/.well-known/oauth-authorization-server',    ANYBODY,    describeServer),
+  route('POST', '/oauth/register',                            ANYBODY,    register),
+  route('GET',  '/oauth/authorize',                           ANYBODY,    askOwner),
+  route('GET',  '/oauth/consent-info',                        ANYBODY,    describeClient),
+  route('POST', '/oauth/token',                               ANYBODY,    exchange),
+  route('POST', '/oauth/authorize',                           USER_ONLY,  decide),
+]
+
+function describeResource({ remoteMcp }: Asked) {
+  return json(200, remoteMcp.metadata('resource'))
+}
+
+function describeServer({ remoteMcp }: Asked) {
+  return json(200, remoteMcp.metadata('server'))
+}
+
+async function register({ request, address, remoteMcp }: Asked) {
+  return json(201, remoteMcp.register(await readJson(request), address))
+}
+
+/** Sends the browser on to the page that asks the owner. */
+async function askOwner(asked: Asked): Promise<Answer> {
+  const parameters = await readRequest(asked)
+  const headers = {
+    location: asked.remoteMcp.consentUrl(parameters),
+    'cache-control': 'no-store',
+    'content-security-policy': "frame-ancestors 'none'",
+    'x-frame-options': 'DENY',
+  }
+  return { status: 302, headers, cors: false }
+}
+
+async function describeClient(asked: Asked) {
+  const parameters = await readRequest(asked)
+  return json(200, asked.remoteMcp.consentInfo(parameters))
+}
+
+async function exchange({ request, address, remoteMcp }: Asked) {
+  return json(200, remoteMcp.exchange(await readForm(request), address, { dpop: request.headers.dpop }))
+}
+
+async function decide(asked: CallerRequest & AuthorisationServices) {
+  const { remoteMcp, address } = asked
+  const body = await readCallerJson(asked)
+  const decision = isPlainObject(body) ? body : {}
+  await remoteMcp.prepareClient(decision.client_id, address)
+  if (decision.decision === 'deny') return json(200, { redirectTo: remoteMcp.deny(decision) })
+  if (decision.decision !== 'approve') throw new AuthError('connection denied', 403, 'access_denied')
+  // Asked for only now: the session may have ended while the client was prepared.
+  return json(200, { redirectTo: remoteMcp.authorise(sessionOf(asked), decision) })
+}
+
+/** Reads what the client asks for, once the client is known. */
+async function readRequest({ query, address, remoteMcp }: Asked): Promise<Record<string, string>> {
+  const parameters = Object.fromEntries(query)
+  // The owner could otherwise be shown one client while another one gets the code.
+  if (Object.keys(parameters).length < query.size) {
+    throw new HostedOAuthError('invalid_request', 'A parameter is repeated')
+  }
+  await remoteMcp.prepareClient(parameters.client_id, address)
+  return parameters
+}

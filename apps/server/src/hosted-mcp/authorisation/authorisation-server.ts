@@ -1,0 +1,74 @@
+import type { AgentStore } from '../../agents/agent-store.ts'
+import type { AgentCredentials, AgentIdentity } from '../../agents/credentials/agent-credentials.ts'
+import type { FetchClientMetadata } from '../clients/fetch-client-metadata.ts'
+import { createMetadataClients } from '../clients/metadata-clients.ts'
+import type { Dpop } from '../dpop/dpop.ts'
+import { createClientRegistration } from './client-registration.ts'
+import { createConnectionTokens } from './connection-tokens.ts'
+import { createConnections } from './connections.ts'
+import { createConsent } from './consent.ts'
+import { createConsentCodes } from './consent-codes.ts'
+import { createRateWindow } from './rate-windows.ts'
+import { createRegisteredClients } from './registered-clients.ts'
+import { createStepUp } from './step-up.ts'
+import { createTokenSweep } from './sweep-tokens.ts'
+import { createTokenExchange, type TokenForm } from './token-exchange.ts'
+
+interface AuthorisationServerParts {
+  store: AgentStore
+  credentials: AgentCredentials
+  webOrigin: string
+  publicOrigin: string
+  resourceUrl: string
+  dpop: Dpop
+  fetchClientMetadata: FetchClientMetadata
+  now: () => number
+}
+
+/** Who connects with an access token, and what the token is bound to. */
+export interface ConnectedClient {
+  clientId: string
+  agent: AgentIdentity
+  audience: string
+  /** The thumbprint of the key that the client has to prove, or null when it needs none. */
+  jkt: string | null
+}
+
+/** The authorisation server of the hosted endpoint (OAuth 2.1). Its clients have no secrets. */
+export function createAuthorisationServer(parts: AuthorisationServerParts) {
+  const { store, credentials, webOrigin, publicOrigin, resourceUrl, dpop, now } = parts
+  const { db } = store
+  const registeredClients = createRegisteredClients(db, now)
+  const metadataClients = createMetadataClients(now, parts.fetchClientMetadata)
+  const connections = createConnections(credentials)
+  const codes = createConsentCodes(db, now)
+  const tokens = createConnectionTokens(db, now)
+  const connectionWaitingFor = createStepUp({ store, credentials, connections, resourceUrl, now })
+  const clients = { registeredClients, metadataClients }
+  const tokenUrl = `${publicOrigin}/oauth/token`
+  const exchangeTokens = createTokenExchange({ db, tokenUrl, resourceUrl, codes, tokens, connections, dpop })
+  const countExchange = createRateWindow({ now, perMinute: 30, refusal: 'Too many token requests' })
+  const sweep = createTokenSweep(db, now)
+
+  function exchange(form: TokenForm, address: string, proof: unknown) {
+    countExchange(address)
+    sweep()
+    return exchangeTokens(form, proof)
+  }
+
+  /** Returns null for a token that no longer works, or never did. */
+  function lookUpAccess(token: string): ConnectedClient | null {
+    const found = tokens.findAccess(token)
+    const agent = found && connections.find(found.account_id, found.credential_id)
+    if (!agent) return null
+    return { clientId: found.client_id, agent, audience: found.audience ?? resourceUrl, jkt: found.cnf_jkt }
+  }
+
+  return {
+    register: createClientRegistration(registeredClients, now),
+    prepareClient: metadataClients.prepare,
+    consent: createConsent({ db, webOrigin, resourceUrl, ...clients, codes, connections, connectionWaitingFor }),
+    exchange,
+    lookUpAccess,
+  }
+}

@@ -1,0 +1,128 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { anAccountService } from '../../accounts/test/an-account-service.ts'
+import { challengeOf } from '../../accounts-site/common/wire-forms.ts'
+import { AgentUses } from '../../agents/uses/agent-uses.ts'
+import { query } from '../../database/query.ts'
+import type { AccountSession } from '../../http/callers.ts'
+import { RemoteMcp } from '../remote-mcp.ts'
+import { REDIRECT } from '../test/hosted-server.ts'
+
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+const FULL = 'Client registration capacity has been reached'
+const UNKNOWN = 'Unknown client'
+const OWNERS = 100
+const verifier = 'v'.repeat(43)
+
+let accounts: ReturnType<typeof anAccountService>
+let remoteMcp: RemoteMcp
+beforeEach(() => {
+  accounts = anAccountService()
+  const { store, service, clock } = accounts
+  const agentUses = new AgentUses({ store, credentials: service.agentCredentials, now: clock.now })
+  const posture = { strictMode: false, categoriesMode: false }
+  const origins = { webOrigin: 'https://web.example', publicOrigin: 'https://vault.example' }
+  const parts = { store, accounts: service, agentUses, passports: null, posture, ...origins }
+  remoteMcp = new RemoteMcp({ ...parts, now: clock.now })
+  const addOwner = `
+    INSERT INTO accounts (id, email, password_record, created_at, credentials_updated_at) VALUES (?1, ?1, '', 0, 0)`
+  for (let owner = 0; owner < OWNERS; owner++) query(accounts.db, addOwner).run(`owner ${owner}`)
+})
+afterEach(() => accounts.close())
+
+let registrations = 0
+/** Registers a client from an address of its own. */
+function register(about: object = {}) {
+  return remoteMcp.register({ redirect_uris: [REDIRECT], ...about }, `address ${registrations++}`)
+}
+
+/** Lets one of the owners allow a client, which gets its tokens. */
+function connect(clientId: string) {
+  const accountId = `owner ${registrations % OWNERS}`
+  const session: AccountSession = { accountId, fresh: true, tokenHash: '', method: 'password', createdAt: 0 }
+  const redirectTo = remoteMcp.authorise(session, {
+    agent_id: 'cursor-orvane-tavra',
+    response_type: 'code',
+    client_id: clientId,
+    redirect_uri: REDIRECT,
+    code_challenge_method: 'S256',
+    code_challenge: challengeOf(verifier),
+  })
+  const code = new URL(redirectTo).searchParams.get('code')!
+  const form = { client_id: clientId, code, redirect_uri: REDIRECT, code_verifier: verifier }
+  return remoteMcp.exchange({ grant_type: 'authorization_code', ...form }, clientId)
+}
+
+const count = (table: string) =>
+  query<{ count: number }>(accounts.db, `SELECT count(*) AS count FROM ${table}`).get()!.count
+
+it('a public server with 5,000 clients that register, refresh and vanish for a year still takes a new one', () => {
+  for (let seen = 0; seen < 5000; seen++) {
+    const { client_id } = register()
+    // Every third owner looks at the question and leaves.
+    if (seen % 3 > 0) {
+      const { refresh_token } = connect(client_id)
+      accounts.clock.advance(20 * MINUTE)
+      remoteMcp.exchange({ grant_type: 'refresh_token', client_id, refresh_token }, client_id)
+    }
+    accounts.clock.advance((365 * DAY) / 5000 - 20 * MINUTE)
+  }
+  expect(connect(register().client_id).token_type).toBe('Bearer')
+  // What has ended is gone: two refresh tokens a client are kept for 30 days.
+  expect(count('remote_mcp_tokens')).toBeLessThan(1000)
+  expect(count('remote_mcp_clients')).toBe(1000)
+}, 30_000)
+
+describe('while 1,000 clients are registered', () => {
+  beforeEach(() => {
+    for (let added = 0; added < 1000; added++) register()
+  })
+  const allowAll = () => query(accounts.db, 'UPDATE remote_mcp_clients SET last_used_at = ?').run(accounts.clock.now())
+
+  it.each([
+    ['nobody has allowed them yet', () => {}, 10 * MINUTE],
+    ['all are connected', allowAll, 30 * DAY],
+  ])('and %s, another one has to wait', (_about, happens, wait) => {
+    happens()
+    accounts.clock.advance(wait - 1)
+    expect(() => register()).toThrow(FULL)
+    accounts.clock.advance(1)
+    expect(register().client_id).toMatch(/^otc_[\w-]{24}$/)
+  })
+})
+
+it('a client that nobody allows within a day is forgotten, and one that was allowed stays', () => {
+  const [forgotten, allowed] = [register(), register()]
+  connect(allowed.client_id)
+  accounts.clock.advance(DAY)
+  const describe = (client_id: string) => remoteMcp.consentInfo({ client_id, redirect_uri: REDIRECT }).clientName
+  expect(() => describe(forgotten.client_id)).toThrow(UNKNOWN)
+  expect(describe(allowed.client_id)).toBe('MCP client')
+  expect(count('remote_mcp_clients')).toBe(1)
+})
+
+it.each([
+  ['no redirects', []],
+  ['six', Array(6).fill(REDIRECT)],
+  ['a text', REDIRECT],
+  ['a redirect over plain http', ['http://client.example/callback']],
+  ['a redirect to a script', ['javascript:alert(1)']],
+])('a client with %s isn’t registered', (_about, redirect_uris) => {
+  const refusal = 'redirect_uris must contain one to five exact HTTPS or loopback http URLs'
+  expect(() => register({ redirect_uris })).toThrow(refusal)
+})
+
+it('strangers who fill their table shut out no owner, and neither do other owners', () => {
+  for (let stranger = 0; stranger < 1000; stranger++) {
+    expect(() => remoteMcp.exchange({}, `stranger ${stranger}`)).toThrow('Unsupported grant type')
+  }
+  expect(() => remoteMcp.exchange({}, 'one more')).toThrow('Too many token requests')
+  expect(register().client_id).toBeTruthy()
+  for (let owner = 0; owner < 2000; owner++) remoteMcp.assertPendingRate(`owner ${owner}`)
+
+  for (let read = 0; read < 12; read++) remoteMcp.assertPendingRate('ada')
+  expect(() => remoteMcp.assertPendingRate('ada')).toThrow('Too many pending-fill requests')
+  accounts.clock.advance(MINUTE)
+  remoteMcp.assertPendingRate('ada')
+  expect(() => remoteMcp.exchange({}, 'one more')).toThrow('Unsupported grant type')
+})

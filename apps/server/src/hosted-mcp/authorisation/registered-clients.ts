@@ -1,0 +1,78 @@
+/**
+ * Clients that registered themselves (RFC 7591). Anybody can register one under any name.
+ *
+ * A connection ends 30 days after the owner has allowed it. Most clients stay beyond that, since many come back under the
+ * id that they once got. Only a full table lets them go, those first that nobody would miss.
+ */
+import { randomBytes } from 'node:crypto'
+import type { Database } from '../../database/open-database.ts'
+import { query } from '../../database/query.ts'
+import { immediate } from '../../database/transaction.ts'
+import type { HostedClient } from '../clients/hosted-client.ts'
+import { CONNECTION_DAYS } from './connections.ts'
+import { HostedOAuthError } from './hosted-oauth-error.ts'
+
+interface ClientRow {
+  client_id: string
+  client_name: string
+  redirect_uris: string
+  created_at: number
+  /** When an owner last allowed the client, or null while none has. */
+  last_used_at: number | null
+}
+
+const MAX_REGISTERED_CLIENTS = 1000
+const MINUTE_MS = 60_000
+const DAY_MS = 24 * 60 * MINUTE_MS
+/** How long a client waits for an owner to allow it. */
+const UNUSED_CLIENT_TTL_MS = DAY_MS
+/** The time that an owner has in any case, even while strangers fill the table. */
+const TIME_TO_CONSENT_MS = 10 * MINUTE_MS
+
+const MAKE_ROOM = `
+  DELETE FROM remote_mcp_clients WHERE client_id = (
+    SELECT client_id FROM remote_mcp_clients
+    WHERE (last_used_at IS NULL AND created_at <= ?) OR last_used_at <= ?
+    ORDER BY last_used_at IS NOT NULL, coalesce(last_used_at, created_at) LIMIT 1)`
+
+export function createRegisteredClients(db: Database, now: () => number) {
+  const findOne = query<ClientRow>(db, 'SELECT * FROM remote_mcp_clients WHERE client_id = ?')
+  const count = query<{ count: number }>(db, 'SELECT count(*) AS count FROM remote_mcp_clients')
+  const deleteUnused = query(db, 'DELETE FROM remote_mcp_clients WHERE last_used_at IS NULL AND created_at <= ?')
+  const makeRoom = query(db, MAKE_ROOM)
+  const save = query(
+    db,
+    'INSERT INTO remote_mcp_clients (client_id, client_name, redirect_uris, created_at) VALUES (?, ?, ?, ?)',
+  )
+  const noteUse = query(db, 'UPDATE remote_mcp_clients SET last_used_at = ? WHERE client_id = ?')
+
+  function find(id: string): HostedClient | null {
+    const row = findOne.get(id)
+    const expired = now() - UNUSED_CLIENT_TTL_MS
+    if (row && (row.last_used_at !== null || row.created_at > expired)) {
+      return { id, name: row.client_name, redirectUris: JSON.parse(row.redirect_uris) }
+    }
+    if (row) deleteUnused.run(expired)
+    return null
+  }
+
+  function add({ name, redirectUris }: Omit<HostedClient, 'id'>): HostedClient {
+    const at = now()
+    const id = `otc_${randomBytes(18).toString('base64url')}`
+    const isAdded = immediate(db, () => {
+      deleteUnused.run(at - UNUSED_CLIENT_TTL_MS)
+      const isFull = count.get()!.count >= MAX_REGISTERED_CLIENTS
+      if (isFull && makeRoom.run(at - TIME_TO_CONSENT_MS, at - CONNECTION_DAYS * DAY_MS).changes === 0) return false
+      save.run(id, name, JSON.stringify(redirectUris), at)
+      return true
+    })
+    if (!isAdded) {
+      throw new HostedOAuthError('temporarily_unavailable', 'Client registration capacity has been reached', 503)
+    }
+    return { id, name, redirectUris }
+  }
+
+  return { find, add, markUsed: (id: string) => noteUse.run(now(), id) }
+}
+
+export type RegisteredClients = ReturnType<typeof createRegisteredClients>

@@ -1,0 +1,109 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { aClock } from '../../../test/clock.ts'
+import type { FetchClientMetadata } from './fetch-client-metadata.ts'
+import { createMetadataClients } from './metadata-clients.ts'
+
+const ID = 'https://client.example/app.json'
+const HOUR = 60 * 60_000
+const ABOUT = { client_id: ID, client_name: 'Client', redirect_uris: ['https://client.example/callback'] }
+const UNFETCHED = 'The client metadata document could not be fetched'
+const WRONG_ID = 'client_id is not a valid metadata document URL'
+const WRONG_REDIRECT = 'redirect_uris must be exact HTTPS or loopback http URLs'
+
+const clock = aClock()
+const fetchDocument = vi.fn<FetchClientMetadata>()
+let clients: ReturnType<typeof createMetadataClients>
+beforeEach(() => {
+  fetchDocument.mockReset()
+  serve(ABOUT)
+  clients = createMetadataClients(clock.now, fetchDocument)
+})
+
+function serve(document: unknown, contentType = 'application/json; charset=utf-8') {
+  const text = typeof document === 'string' ? document : JSON.stringify(document)
+  fetchDocument.mockImplementation(async () => ({ contentType, text }))
+}
+
+it('a client is fetched once an hour, however many people connect it', async () => {
+  expect(clients.find(ID)).toBeNull()
+  await Promise.all([clients.prepare(ID, 'ada'), clients.prepare(ID, 'bob')])
+  await clients.prepare(ID, 'ada')
+  expect(clients.find(ID)).toEqual({ id: ID, name: 'Client', redirectUris: ABOUT.redirect_uris })
+  expect(fetchDocument).toHaveBeenCalledTimes(1)
+
+  clock.advance(HOUR)
+  expect(clients.find(ID)).toBeNull()
+  await clients.prepare(ID, 'ada')
+  expect(fetchDocument).toHaveBeenCalledTimes(2)
+})
+
+it('what went wrong while fetching isn’t told, and the next try fetches again', async () => {
+  fetchDocument.mockRejectedValueOnce(new Error('connect ECONNREFUSED 10.0.0.1:443'))
+  await expect(clients.prepare(ID, 'ada')).rejects.toMatchObject({ message: UNFETCHED })
+  await clients.prepare(ID, 'ada')
+  expect(clients.find(ID)?.name).toBe('Client')
+})
+
+it('a stranger can make the server fetch 20 documents a minute, and keeps nobody else from connecting', async () => {
+  const fetchNext = (n: number) => clients.prepare(`https://client.example/${n}`, 'stranger').catch(String)
+  const answers = await Promise.all(Array.from({ length: 21 }, (_, n) => fetchNext(n)))
+  expect(answers.filter((answer) => answer?.includes('Too many client metadata fetches'))).toHaveLength(1)
+  await clients.prepare(ID, 'ada')
+  expect(clients.find(ID)?.name).toBe('Client')
+})
+
+describe('a client', () => {
+  it.each([
+    ['the whole site', 'https://client.example/'],
+    ['a port', 'https://client.example:8443/app.json'],
+    ['an address', 'https://127.0.0.1/app.json'],
+    ['an IPv6 address', 'https://[::1]/app.json'],
+    ['a name without a dot', 'https://localhost/app.json'],
+    ['a host in capitals', 'https://Client.example/app.json'],
+    ['a fragment', `${ID}#a`],
+    ['a user', 'https://ada@client.example/app.json'],
+    ['a path that leads elsewhere', 'https://client.example/a/%2e%2e/app.json'],
+  ])('whose id names %s is refused before anything is fetched', async (_about, id) => {
+    await expect(clients.prepare(id, 'ada')).rejects.toThrow(WRONG_ID)
+    expect(fetchDocument).not.toHaveBeenCalled()
+  })
+
+  it.each([
+    ['has the id of another one', { client_id: `${ID}/` }, 'client metadata document client_id must equal its URL'],
+    ['has a secret', { client_secret: '' }, 'client metadata document must not hold a client secret'],
+    [
+      'proves itself with a key',
+      { token_endpoint_auth_method: 'private_key_jwt' },
+      'only public clients (token_endpoint_auth_method none) are supported',
+    ],
+    ['has no redirects', { redirect_uris: [] }, 'redirect_uris must contain one to five URLs'],
+    ['has a redirect over plain http', { redirect_uris: ['http://client.example/'] }, WRONG_REDIRECT],
+    [
+      'has a redirect to another site',
+      { redirect_uris: ['https://thief.example/'] },
+      'redirect_uris must be on the same origin as the client_id',
+    ],
+  ])('whose document says that it %s is refused', async (_what, change, refusal) => {
+    serve({ ...ABOUT, ...change })
+    await expect(clients.prepare(ID, 'ada')).rejects.toThrow(refusal)
+  })
+
+  it.each([
+    ['a page', JSON.stringify(ABOUT), 'text/json', 'client metadata document must be JSON'],
+    ['text', 'hello', 'application/json', 'client metadata document is not valid JSON'],
+    ['a list', [ABOUT], 'application/json', 'client metadata document must be a JSON object'],
+  ])('whose document is %s is refused', async (_what, document, contentType, refusal) => {
+    serve(document, contentType)
+    await expect(clients.prepare(ID, 'ada')).rejects.toThrow(refusal)
+  })
+
+  it.each([
+    ['a program on the person’s device', { redirect_uris: ['http://127.0.0.1/callback'] }, 'Client'],
+    ['a tab in its name', { client_name: 'My\tclient' }, 'My client'],
+    ['no name', { client_name: undefined }, 'client.example'],
+  ])('with %s is taken', async (_about, change, name) => {
+    serve({ ...ABOUT, ...change }, 'application/ld+json')
+    await clients.prepare(ID, 'ada')
+    expect(clients.find(ID)?.name).toBe(name)
+  })
+})

@@ -1,0 +1,75 @@
+import { HostedOAuthError } from '../authorisation/hosted-oauth-error.ts'
+import { createRateWindow } from '../authorisation/rate-windows.ts'
+import type { FetchClientMetadata } from './fetch-client-metadata.ts'
+import type { HostedClient } from './hosted-client.ts'
+import { clientFromMetadataDocument, isClientMetadataId, parseClientMetadataUrl } from './metadata-document.ts'
+
+interface KnownClient {
+  client: HostedClient
+  expiresAt: number
+}
+
+const MAX_KNOWN_CLIENTS = 500
+const KNOWN_MS = 60 * 60_000
+const FETCHES_PER_MINUTE = 20
+/**
+ * Together with the limit above, the most that strangers can make this server fetch. Counted by address, since one of
+ * them could otherwise use it all up, and nobody else could connect a new client.
+ */
+const MAX_FETCHING_ADDRESSES = 20
+
+/** Clients that are known by the address of a document. Each document is fetched once an hour at most. */
+export function createMetadataClients(now: () => number, fetchDocument: FetchClientMetadata) {
+  const known = new Map<string, KnownClient>()
+  const loading = new Map<string, Promise<void>>()
+  const countFetch = createRateWindow({
+    now,
+    perMinute: FETCHES_PER_MINUTE,
+    refusal: 'Too many client metadata fetches',
+    maxCallers: MAX_FETCHING_ADDRESSES,
+  })
+
+  function find(clientId: string): HostedClient | null {
+    const found = known.get(clientId)
+    return found && found.expiresAt > now() ? found.client : null
+  }
+
+  /** Fetches the client's document unless it is known. Any other client needs no preparation. */
+  async function prepare(clientId: unknown, address: string): Promise<void> {
+    if (!isClientMetadataId(clientId) || find(clientId)) return
+    let load = loading.get(clientId)
+    if (!load) {
+      load = fetchClient(clientId, address).finally(() => loading.delete(clientId))
+      loading.set(clientId, load)
+    }
+    await load
+  }
+
+  async function fetchClient(clientId: string, address: string) {
+    const url = parseClientMetadataUrl(clientId)
+    if (!url) throw invalidMetadata('client_id is not a valid metadata document URL')
+    countFetch(address)
+    const document = await fetchDocument(url).catch(() => {
+      // What went wrong isn't told: it would show a stranger what this server can reach.
+      throw invalidMetadata('The client metadata document could not be fetched')
+    })
+    try {
+      remember(clientFromMetadataDocument(url, document))
+    } catch (error) {
+      throw invalidMetadata((error as Error).message)
+    }
+  }
+
+  function remember(client: HostedClient) {
+    const at = now()
+    for (const [id, { expiresAt }] of known) if (expiresAt <= at) known.delete(id)
+    if (known.size >= MAX_KNOWN_CLIENTS) known.delete(known.keys().next().value!)
+    known.set(client.id, { client, expiresAt: at + KNOWN_MS })
+  }
+
+  return { find, prepare }
+}
+
+function invalidMetadata(description: string): HostedOAuthError {
+  return new HostedOAuthError('invalid_client_metadata', description)
+}

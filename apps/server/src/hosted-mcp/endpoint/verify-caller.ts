@@ -1,0 +1,82 @@
+/** Whose request it is. Each one asks the database again, so a connection that the owner has ended stays out at once. */
+import type { IncomingMessage } from 'node:http'
+import type { AgentPrincipal } from '../../http/callers.ts'
+import type { ConnectedClient } from '../authorisation/authorisation-server.ts'
+import type { Dpop } from '../dpop/dpop.ts'
+import { DpopError } from '../dpop/dpop-error.ts'
+import type { Challenges, Scheme } from './challenges.ts'
+
+export interface HostedCaller {
+  token: string
+  /** The OAuth client, which other people may use too. */
+  clientId: string
+  scopes: string[]
+  /** The key to which the token is bound. Absent for a token that works for whoever holds it. */
+  cnf?: { jkt: string }
+  principal: AgentPrincipal
+}
+
+interface VerifierParts {
+  /** Returns who connects with an access token, or null when it doesn't work. */
+  lookUpAccess: (token: string) => ConnectedClient | null
+  dpop: Dpop
+  challenges: Challenges
+  resourceUrl: string
+}
+
+const AUTHORIZATION = /^(bearer|dpop) (\S{20,200})$/i
+
+export function createCallerVerifier({ lookUpAccess, dpop, challenges, resourceUrl }: VerifierParts) {
+  const { noToken, refused } = challenges
+
+  /** Returns who is calling, or refuses with what the client has to prove. */
+  function verify(request: IncomingMessage): HostedCaller {
+    const { authorization } = request.headers
+    if (!authorization) throw noToken()
+    const [, word, token] = AUTHORIZATION.exec(authorization) ?? []
+    if (!word || !token) throw refused('Bearer', 'invalid_token', 'Malformed Authorization header')
+    const scheme = word.toLowerCase() === 'dpop' ? 'DPoP' : 'Bearer'
+
+    const { clientId, agent, audience, jkt } = connected(token, scheme)
+    if (audience !== resourceUrl) {
+      throw refused(scheme, 'invalid_token', 'The access token was not issued for this resource')
+    }
+    const { accountId, ...identity } = agent
+    const principal: AgentPrincipal = { kind: 'agent', userId: accountId, ...identity, hosted: true, session: null }
+    const caller = { token, clientId, scopes: ['mcp'], principal }
+    if (jkt === null) {
+      if (scheme === 'Bearer') return caller
+      throw refused('Bearer', 'invalid_token', 'This access token is not DPoP-bound; use the Bearer scheme')
+    }
+    if (scheme === 'Bearer') {
+      throw refused('DPoP', 'invalid_token', 'This access token is DPoP-bound; use the DPoP scheme with a proof')
+    }
+    assertProof(request, token, jkt)
+    return { ...caller, cnf: { jkt } }
+  }
+
+  function connected(token: string, scheme: Scheme): ConnectedClient {
+    const client = lookUpAccess(token)
+    if (!client) throw refused(scheme, 'invalid_token', 'The access token is invalid or expired')
+    return client
+  }
+
+  function assertProof({ method = '', headers }: IncomingMessage, accessToken: string, expectedJkt: string) {
+    if (!headers.dpop) {
+      throw refused('DPoP', 'invalid_dpop_proof', 'A DPoP proof is required for this access token')
+    }
+    try {
+      dpop.verify(headers.dpop, { method, url: resourceUrl, accessToken, expectedJkt })
+    } catch (error) {
+      if (!(error instanceof DpopError)) throw error
+      throw refused('DPoP', error.code, error.message, error.nonce)
+    }
+  }
+
+  /** Refuses when the connection has ended since the caller was verified. A proof can't be checked twice. */
+  function assertConnected({ token, cnf }: HostedCaller) {
+    connected(token, cnf ? 'DPoP' : 'Bearer')
+  }
+
+  return { verify, assertConnected }
+}

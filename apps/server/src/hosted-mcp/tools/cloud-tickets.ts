@@ -1,0 +1,45 @@
+/** What a hosted agent learns of a route through the relay to the owner's computer. */
+import type { CloudTicketStatusResult } from '@orvane-tavra/tavra-mcp'
+import type { AccessSources } from '../../agents/access/access-context.ts'
+import type { Database } from '../../database/open-database.ts'
+import { query } from '../../database/query.ts'
+
+/** Times are in milliseconds. */
+export interface CloudRoute {
+  accountId: string
+  expiresAt: number
+  revokedAt?: number | null
+  relayHost?: string | null
+  /** How often the owner had stopped all agents when the route was made. */
+  stopEpochAtCreate?: number | null
+}
+
+export interface CloudRoutes {
+  lookup(accountId: string, routeId: string): CloudRoute | null
+}
+
+const UNKNOWN: CloudTicketStatusResult = { status: 'unknown', expiresAt: null, relayHost: null, stopAllAdvanced: null }
+
+/** A route that is missing, another account's or damaged is "unknown", so that nobody can tell these cases apart. */
+export function cloudTicketStatus(
+  routes: CloudRoutes,
+  { store, now }: Pick<AccessSources, 'store' | 'now'>,
+  accountId: string,
+  routeId: string,
+): CloudTicketStatusResult {
+  const route = routes.lookup(accountId, routeId)
+  const expiry = new Date(Number(route?.expiresAt))
+  if (route?.accountId !== accountId || Number.isNaN(expiry.getTime())) return UNKNOWN
+  const { revokedAt, relayHost, stopEpochAtCreate } = route
+  return {
+    status: revokedAt != null ? 'revoked' : expiry.getTime() <= now() ? 'expired' : 'active',
+    expiresAt: expiry.toISOString(),
+    relayHost: relayHost ?? null,
+    stopAllAdvanced: stopEpochAtCreate != null && stopEpoch(store.db, accountId) > stopEpochAtCreate,
+  }
+}
+
+function stopEpoch(db: Database, accountId: string): number {
+  const find = query<{ agent_stop_epoch: number }>(db, 'SELECT agent_stop_epoch FROM accounts WHERE id = ?')
+  return find.get(accountId)?.agent_stop_epoch ?? 0
+}

@@ -1,0 +1,147 @@
+import {
+  type AccessRequestStatusInput,
+  type DelegateInput,
+  type DelegateResult,
+  hostedRefusal,
+  type ListAccessInput,
+  OrvaneTavraMcpError,
+  type RecentActivityInput,
+  type RequestAccessInput,
+  type RevokeAccessInput,
+  type ToolService,
+  type UseCredentialInput,
+  type UseCredentialResult,
+} from '@orvane-tavra/tavra-mcp'
+import type { AccessSources } from '../../agents/access/access-context.ts'
+import type { AccessRequests } from '../../agents/access-requests/access-requests.ts'
+import type { GrantDelegation } from '../../agents/delegation/grant-delegation.ts'
+import { ChildGrantError } from '../../agents/lineage/child-grants.ts'
+import type { AgentPrincipal } from '../../http/callers.ts'
+import type { StepUp } from '../endpoint/mcp-endpoint.ts'
+import type { HostedUses } from '../uses/hosted-uses.ts'
+import { waitsForOwner } from '../uses/use-answers.ts'
+import { safeAuditEvent, safeGrant, safeReceipt } from './agent-view.ts'
+import { type CloudRoutes, cloudTicketStatus } from './cloud-tickets.ts'
+import { listConnectionGrants } from './connection-grants.ts'
+
+export interface ToolParts {
+  sources: AccessSources
+  accessRequests: AccessRequests
+  delegation: GrantDelegation
+  uses: HostedUses
+  /** Whether a grant of the agent's name is the connection's own. */
+  ownsGrant: (principal: AgentPrincipal, grantId: string) => boolean
+  /** Null where agents can't come through the relay. Then they have no tool that asks about it. */
+  cloudRoutes: CloudRoutes | null
+}
+
+/**
+ * What answers the tool calls of one request to the hosted endpoint.
+ *
+ * A connection has what its agent's install has, except for grants that the owner gave to another connection of the same
+ * install. It can ask for access, and give its own access up or hand it on, but never widen it.
+ */
+export class RemoteMcpService implements ToolService {
+  readonly cloudTicketStatus?: ToolService['cloudTicketStatus']
+  readonly #parts
+  readonly #principal
+  readonly #stepUp
+
+  constructor(parts: ToolParts, principal: AgentPrincipal, stepUp: StepUp) {
+    this.#parts = parts
+    this.#principal = principal
+    this.#stepUp = stepUp
+    const { cloudRoutes, sources } = parts
+    if (cloudRoutes) {
+      this.cloudTicketStatus = ({ routeId }) => cloudTicketStatus(cloudRoutes, sources, principal.userId, routeId)
+    }
+  }
+
+  /** The agent learns neither the owner's name nor their address. */
+  profile() {
+    return { id: this.#principal.userId, name: 'Orvane Tavra account' }
+  }
+
+  async listAccess({ includeInactive = false }: ListAccessInput) {
+    const asked = { withRevoked: includeInactive, isOwn: (grantId: string) => this.#owns(grantId) }
+    return { grants: await listConnectionGrants(this.#parts.sources, this.#principal, asked) }
+  }
+
+  requestAccess({ site, purpose }: RequestAccessInput) {
+    return this.#parts.accessRequests.create(this.#principal, { site, purpose })
+  }
+
+  accessRequestStatus({ requestId }: AccessRequestStatusInput) {
+    return this.#parts.accessRequests.status(this.#principal, requestId)
+  }
+
+  delegate(input: DelegateInput): DelegateResult {
+    if (!this.#owns(input.parentGrantId)) {
+      throw hostedRefusal('ACCESS_DENIED', 'That grant does not belong to this connection.')
+    }
+    try {
+      const { grant, receipt } = this.#parts.delegation.delegate(this.#principal, { ...input, version: 1 })
+      return {
+        status: 'delegated',
+        grant: safeGrant(grant),
+        receiptId: receipt.id,
+        parentGrantId: input.parentGrantId,
+        taskRunId: input.runId,
+        depth: Number(grant.delegationDepth),
+      }
+    } catch (error) {
+      if (error instanceof ChildGrantError && error.code === 'consent_required') return { status: 'consent_required' }
+      throw error
+    }
+  }
+
+  async useCredential(input: UseCredentialInput): Promise<UseCredentialResult> {
+    const answer = await this.#use(input)
+    if (answer.status === 'awaiting_approval' && waitsForOwner(answer)) this.#stepUp.pending = answer
+    return answer
+  }
+
+  async #use(input: UseCredentialInput): Promise<UseCredentialResult> {
+    const { uses } = this.#parts
+    const principal = this.#principal
+    try {
+      if (input.operationHandle !== undefined) return await uses.resume(principal, input.operationHandle)
+      return await uses.start(principal, uses.resolveStart(principal, input))
+    } catch (error) {
+      throw uses.errorFor(principal, input, error)
+    }
+  }
+
+  recentActivity({ limit = 20 }: RecentActivityInput) {
+    const { store } = this.#parts.sources
+    const { userId, agentId } = this.#principal
+    const isOwn = (record: { agentId: string; grantId: string }) =>
+      record.agentId === agentId && this.#owns(record.grantId)
+    return {
+      auditEvents: store
+        .listAgentAudit(userId, limit)
+        .filter(isOwn)
+        .flatMap((event) => safeAuditEvent(event) ?? []),
+      executionReceipts: store
+        .listAgentReceipts(userId, limit)
+        .filter(isOwn)
+        .flatMap((receipt) => safeReceipt(receipt) ?? []),
+    }
+  }
+
+  revokeAccess({ grantId }: RevokeAccessInput) {
+    const { store } = this.#parts.sources
+    const { userId, agentId } = this.#principal
+    if (store.getAgentGrant(userId, grantId)?.agentId !== agentId || !this.#owns(grantId)) {
+      throw new OrvaneTavraMcpError(
+        'ACCESS_DENIED',
+        'That grant does not belong to this agent. Call tavra_list_access to see your own grants.',
+      )
+    }
+    return { revoked: true as const, grant: safeGrant(store.revokeAgentGrant(userId, grantId).record) }
+  }
+
+  #owns(grantId: string): boolean {
+    return this.#parts.ownsGrant(this.#principal, grantId)
+  }
+}

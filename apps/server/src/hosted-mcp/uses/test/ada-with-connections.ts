@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto'
+import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp'
+import { AccessRequests } from '../../../agents/access-requests/access-requests.ts'
+import { aGrant } from '../../../agents/test/records.ts'
+import type { AgentUses } from '../../../agents/uses/agent-uses.ts'
+import { adaWithAgents } from '../../../agents/uses/test/ada-with-agents.ts'
+import type { AgentPrincipal } from '../../../http/callers.ts'
+import { createRateWindow } from '../../authorisation/rate-windows.ts'
+import { createHostedUses } from '../hosted-uses.ts'
+
+type Ada = ReturnType<typeof adaWithAgents>
+
+/** Ada, whose agents come through the hosted endpoint, and what she and her browser do. */
+export function adaWithConnections(options: { path?: string } = {}) {
+  const ada = adaWithAgents(options)
+  const aConnection = (agentId = 'bot'): AgentPrincipal => ({ ...ada.anAgent(agentId).principal, hosted: true })
+  return { ...ada, ...hostedUsesOf(ada), aConnection }
+}
+
+/** The same for an Ada who is there already. */
+export function hostedUsesOf(ada: Pick<Ada, 'store' | 'credentials' | 'clock' | 'uses'>) {
+  const { store, credentials, clock } = ada
+  const accessRequests = new AccessRequests({
+    db: store.db,
+    now: clock.now,
+    putGrant: (...grant) => store.putAgentGrant(...grant),
+    bindGrant: (...binding) => credentials.bindGrant(...binding),
+  })
+  const assertPendingRate = createRateWindow({ now: clock.now, perMinute: 12, refusal: 'Too many' })
+
+  function ownsGrant({ agentUid, credentialId }: AgentPrincipal, grantId: string) {
+    const install = credentials.grantBoundTo('ada', grantId) ?? agentUid
+    return install === agentUid && (accessRequests.credentialFor('ada', grantId) ?? credentialId) === credentialId
+  }
+
+  const usesWith = (agentUses: AgentUses) =>
+    createHostedUses({
+      store,
+      credentials,
+      agentUses,
+      accessRequests,
+      decisionSources: { store, credentials, passports: null, now: clock.now },
+      ownsGrant,
+      assertPendingRate,
+      now: clock.now,
+    })
+  const hosted = usesWith(ada.uses)
+
+  /** Calls the tool as an agent does. Returns what the agent sees of a refusal as "CODE: text". */
+  async function call(connection: AgentPrincipal, input: UseCredentialInput, uses = hosted) {
+    try {
+      const { operationHandle } = input
+      if (operationHandle) return await uses.resume(connection, operationHandle)
+      return await uses.start(connection, uses.resolveStart(connection, input))
+    } catch (error) {
+      const { code, message } = uses.errorFor(connection, input, error) as { code?: string; message: string }
+      return `${code}: ${message}`
+    }
+  }
+
+  /** Begins a use. Returns its handle with the request to the owner. */
+  async function begin(connection: AgentPrincipal, input: UseCredentialInput) {
+    const answer = await call(connection, input)
+    if (typeof answer === 'string' || answer.status !== 'awaiting_approval') throw new Error(JSON.stringify(answer))
+    const { operationHandle, approval } = answer
+    return { operationHandle, approvalId: approval.id }
+  }
+
+  const decide = (approvalId: string, decision: 'approve' | 'deny' = 'approve') =>
+    store.decideAgentApproval('ada', approvalId, decision, 'user:ada')
+
+  /** Gives the connection access to a login at the site that it has asked for. */
+  function giveAccess(connection: AgentPrincipal, over: Partial<AccessGrant> = {}, site = 'https://example.com') {
+    const { requestId } = accessRequests.create(connection, { site, purpose: 'Read the invoices' })
+    const grant = aGrant({ id: randomUUID(), agentId: connection.agentId, ...over })
+    accessRequests.approve('ada', requestId, grant)
+    return { requestId, grantId: grant.id }
+  }
+
+  /** Ada's browser fills in everything that waits, and reports. */
+  function fillAll(result: object = { status: 'succeeded' }) {
+    const fills = ada.uses.pending('ada')
+    for (const { handle } of fills) ada.uses.resultForUser({ accountId: 'ada' }, handle, { version: 1, ...result })
+    return fills
+  }
+
+  return { accessRequests, assertPendingRate, usesWith, call, begin, decide, giveAccess, fillAll }
+}

@@ -1,0 +1,54 @@
+/** What a hosted agent learns when a use fails: a fixed code, and what the owner can do about it. */
+import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
+import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
+import { AccountCapRefusal } from '../../agents/caps/account-cap-refusal.ts'
+import { UseRefusal } from '../../agents/decision/reserve-decided.ts'
+import { expiryMs } from '../../agents/grants/expiry.ts'
+import { AgentUseError } from '../../agents/uses/agent-use-error.ts'
+
+/**
+ * Returns the failure as the agent learns of it. `grant` is the connection's own grant that the call was about, if there
+ * is one. A failure that comes back as it is says nothing to the agent: the tools hide its text.
+ */
+export function refusalFor(error: unknown, grant: AccessGrant | null, now: number): unknown {
+  if (error instanceof OrvaneTavraMcpError) return error
+  if (error instanceof AgentUseError && error.code === 'destination_not_allowed')
+    return hostedRefusal('HOST_NOT_ALLOWED')
+  if (error instanceof AccountCapRefusal) {
+    return error.code === 'agent_velocity_paused' ? tooFast() : hostedRefusal('SPEND_CAP_REACHED')
+  }
+  const reason = error instanceof UseRefusal ? error.reason : null
+  if (reason === 'approval_denied') return deniedByOwner()
+  if (reason === 'passport_never') return hostedRefusal('PASSPORT_NEVER')
+  return (grant && grantEnd(grant, now)) ?? (reason ? hostedRefusal('ACCESS_DENIED') : error)
+}
+
+/** Returns the refusal that tells why a grant can't be used any more, or null while it can. */
+export function grantEnd({ status, expiresAt, usedCount, maxUses }: AccessGrant, now: number) {
+  if (status === 'revoked') return hostedRefusal('GRANT_REVOKED')
+  const isValid = expiryMs(expiresAt) > now
+  if (!isValid) return hostedRefusal('GRANT_EXPIRED')
+  return usedCount >= maxUses ? hostedRefusal('GRANT_EXHAUSTED') : null
+}
+
+export function deniedByOwner() {
+  return hostedRefusal('ACCESS_DENIED', 'The account owner denied this use.')
+}
+
+export function tooFast() {
+  return new OrvaneTavraMcpError(
+    'RATE_LIMITED',
+    'This agent is using credentials too fast. Ask the account owner to open Orvane Tavra and approve, then retry.',
+  )
+}
+
+/** `reported` is what the owner's browser has reported, and `site` the one for which the owner gave the grant. */
+export function fillFailure(reported: unknown, site: string | undefined) {
+  if (reported === 'target_unavailable') return hostedRefusal('NO_MATCHING_TAB', site && `The site is ${site}.`)
+  if (reported === 'host_not_allowed') return hostedRefusal('HOST_NOT_ALLOWED')
+  return new OrvaneTavraMcpError(
+    'USE_FAILED',
+    "Orvane Tavra could not fill the login. Ask the account owner to check Orvane Tavra's browser, then retry.",
+  )
+}

@@ -1,0 +1,49 @@
+import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp'
+import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
+import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
+import { normaliseSite } from '../../agents/access-requests/normalise-site.ts'
+import type { AgentPrincipal } from '../../http/callers.ts'
+import type { HostedUseParts } from './hosted-uses.ts'
+import { grantEnd } from './use-refusal.ts'
+
+/** What a new operation is about. */
+export interface UseStart {
+  grantId: string
+  itemId: string
+  /** The host at which the agent wants to use the login. Null where the grant names no hosts. */
+  destinationHost: string | null
+}
+
+/** Finds out what an agent means that names a grant, or only the request with which it asked for access. */
+export function createUseStart({ store, accessRequests, ownsGrant, now }: HostedUseParts) {
+  return function resolveUseStart(principal: AgentPrincipal, input: UseCredentialInput): UseStart {
+    const grantId = input.grantId ?? approvedGrantId(principal, input.requestId)
+    const grant = store.getAgentGrant(principal.userId, grantId)
+    if (grant?.agentId !== principal.agentId || !ownsGrant(principal, grantId)) throw hostedRefusal('ACCESS_DENIED')
+    const end = grantEnd(grant, now())
+    if (end) throw end
+
+    const itemId = input.itemId ?? (grant.target.type === 'item' ? grant.target.id : null)
+    if (!itemId) throw new OrvaneTavraMcpError('INVALID_INPUT', 'itemId is required for this grant')
+    if (!grant.allowedHosts) return { grantId, itemId, destinationHost: null }
+
+    const site =
+      input.site === undefined ? accessRequests.forGrant(principal.userId, grantId) : normaliseSite(input.site)
+    if (!site) throw hostedRefusal('HOST_NOT_ALLOWED')
+    return { grantId, itemId, destinationHost: site.host }
+  }
+
+  function approvedGrantId(principal: AgentPrincipal, requestId: string | undefined): string {
+    if (requestId === undefined) {
+      throw hostedRefusal('ACCESS_DENIED', 'You have no access grant yet. Call tavra_request_access to ask for one.')
+    }
+    const request = accessRequests.ownedRow(principal, requestId)
+    if (!request) throw hostedRefusal('ACCESS_DENIED', 'That request is unknown to this agent.')
+    if (request.status === 'pending') throw hostedRefusal('REQUEST_PENDING')
+    if (request.status === 'expired') throw hostedRefusal('REQUEST_EXPIRED')
+    if (request.status !== 'approved' || request.grant_id === null) {
+      throw hostedRefusal('ACCESS_DENIED', 'The account owner denied that request.')
+    }
+    return request.grant_id
+  }
+}

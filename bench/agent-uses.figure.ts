@@ -1,0 +1,173 @@
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
+import { verifyAccountChain } from '../apps/server/src/agents/receipts/receipt-chain.ts'
+import { aSigner } from '../apps/server/src/agents/receipts/test/sample-receipts.ts'
+import { type Agent, startAgentServer } from '../apps/server/src/agents/test/agent-server.ts'
+import { AgentUses } from '../apps/server/src/agents/uses/agent-uses.ts'
+import { aUseOf } from '../apps/server/src/agents/uses/test/ada-with-agents.ts'
+import { query } from '../apps/server/src/database/query.ts'
+import { CiphertextStore } from '../apps/server/src/store/ciphertext-store.ts'
+import { anItem } from '../apps/server/src/store/test/records.ts'
+import type { AgentLoad, AgentTimes } from './agents.worker.ts'
+import { type Figure, median } from './compare.ts'
+import type { Load, LoadTimes } from './load.worker.ts'
+
+const COST_CENTS = 3
+const PAST_USES = 100_000
+/** Short enough that both accounts of a turn meet the machine in the same mood. */
+const USES_IN_A_TURN = 5
+const AGENTS = 16
+const PEOPLE = 2
+const REQUESTS_OF_PEOPLE = 2000
+
+const signer = aSigner()
+
+type Account = Awaited<ReturnType<typeof startAccount>>
+
+/** An account on a server of its own, whose database is a file. Its agents may use a login as much as they like. */
+async function startAccount(folder: string, name: string) {
+  const store = new CiphertextStore(join(folder, `${name}.sqlite`))
+  const server = await startAgentServer({}, { store, receiptSigner: signer })
+  const { accountId } = server
+  const port = Number(new URL(server.url).port)
+  const worker = new Worker(new URL('./agents.worker.ts', import.meta.url))
+  const limits = { version: 1, dailySpendLimitCents: 1_000_000, agentUsesPerMinute: 10_000 }
+  store.accountGrantCaps.setLimits(accountId, limits)
+
+  const anAgent = () =>
+    server.anAgent(undefined, { maxUses: 1_000_000, spendPerUseCents: COST_CENTS, unmetered: undefined })
+  const grantOf = ({ grantId }: Agent) => store.getAgentGrant(accountId, grantId)!
+
+  /** Lets every agent use the login so many times. They all do so at once. */
+  async function useLogin(agents: Agent[], uses: number): Promise<AgentTimes> {
+    const asked = agents.map((agent) => ({ credential: agent.credential, use: aUseOf(grantOf(agent)) }))
+    worker.postMessage({ port, agents: asked, uses } satisfies AgentLoad)
+    const [times] = await once(worker, 'message')
+    return times
+  }
+
+  async function stop() {
+    await worker.terminate()
+    await server.stop()
+  }
+
+  return { ...server, port, anAgent, grantOf, useLogin, stop }
+}
+
+/** Lets an agent have used its login for the last days, as often as `PAST_USES` says. */
+function addPast({ store, agentCredentials, now, grantOf }: Account, agent: Agent) {
+  const secondsAgo = (seconds: number) => now() - seconds * 1000
+  let usesLeft = PAST_USES
+  const credentials = agentCredentials
+  const uses = new AgentUses({ store, credentials, signer, now: () => secondsAgo(10 * usesLeft) })
+  const identity = credentials.authenticate(agent.credential)
+  const principal = { kind: 'agent', userId: identity.accountId, ...identity, session: null } as const
+
+  store.db.exec('PRAGMA synchronous = OFF; PRAGMA journal_mode = MEMORY')
+  let grant = grantOf(agent)
+  for (; usesLeft > 0; usesLeft--) {
+    const made = uses.use(principal, aUseOf(grant))
+    uses.result(identity, made.handle, { version: 1, status: 'succeeded' })
+    grant = made.grant
+  }
+  store.db.exec('PRAGMA synchronous = EXTRA; PRAGMA journal_mode = DELETE')
+}
+
+/** Compares uses on an account with a long past to those on a new one. */
+async function pastRatio(folder: string): Promise<number> {
+  const [old, fresh] = [await startAccount(folder, 'old'), await startAccount(folder, 'new')]
+  const [agentOfOld, agentOfNew] = [old.anAgent(), fresh.anAgent()]
+  addPast(old, agentOfOld)
+
+  const ratios: number[] = []
+  for (let turn = 0; turn < 200; turn++) {
+    const oldFirst = turn % 2 === 0
+    const timeOfOld = async () => (await old.useLogin([agentOfOld], USES_IN_A_TURN)).total
+    const timeOfNew = async () => (await fresh.useLogin([agentOfNew], USES_IN_A_TURN)).total
+    const first = await (oldFirst ? timeOfOld() : timeOfNew())
+    const second = await (oldFirst ? timeOfNew() : timeOfOld())
+    // The first turns warm both up.
+    if (turn >= 10) ratios.push(oldFirst ? first / second : second / first)
+  }
+  for (const account of [old, fresh]) await account.stop()
+  return median(ratios)
+}
+
+/**
+ * People save and sync while 16 agents of one account use a login. Returns how long they wait at the 99th percentile, in
+ * milliseconds. Fails when a use isn't counted.
+ */
+async function waitBesideAgents(folder: string): Promise<number> {
+  const account = await startAccount(folder, 'busy')
+  const agents = Array.from({ length: AGENTS }, account.anAgent)
+  const { accountId: userId, port, sessionToken } = account
+  const requests = Array.from({ length: REQUESTS_OF_PEOPLE }, (_, i) => {
+    if (i % 2) return { method: 'GET', path: '/api/sync' }
+    const record = anItem({ id: `item-${i}`, userId, vaultId: 'home' })
+    return { method: 'PUT', path: `/api/items/${record.id}`, body: JSON.stringify({ record }) }
+  })
+  const people = new Worker(new URL('./load.worker.ts', import.meta.url))
+  people.postMessage({
+    port,
+    headers: { authorization: `Bearer ${sessionToken}` },
+    callers: PEOPLE,
+    requests,
+  } satisfies Load)
+  let times: LoadTimes | undefined
+  people.once('message', (message) => {
+    times = message
+  })
+
+  const ordinals = agents.map((): number[] => [])
+  while (!times) {
+    const made = await account.useLogin(agents, 5)
+    made.ordinals.forEach((more, i) => {
+      ordinals[i]?.push(...more)
+    })
+  }
+  assertAllCounted(account, agents, ordinals)
+  await people.terminate()
+  await account.stop()
+  return times.waits.sort((a, b) => a - b)[Math.floor(0.99 * times.waits.length)]!
+}
+
+function assertAllCounted({ store, accountId, grantOf }: Account, agents: Agent[], ordinals: number[][]) {
+  const uses = ordinals.flat().length
+  const { spent } = query<{ spent: number }>(
+    store.db,
+    'SELECT spent_cents AS spent FROM tavra_account_grant_meter',
+  ).get()!
+  const chain = verifyAccountChain(store, accountId, signer.publicKeyInfo.publicKey)
+  const isCounted =
+    ordinals.every((ofAgent) => ofAgent.every((ordinal, i) => ordinal === i + 1)) &&
+    agents.every((agent, i) => grantOf(agent).usedCount === ordinals[i]!.length) &&
+    spent === uses * COST_CENTS &&
+    chain.ok &&
+    chain.checked === uses
+  if (!isCounted) throw new Error('a use is missing from a count')
+}
+
+async function inFolder(measure: (folder: string) => Promise<number>): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-tavra-bench-'))
+  try {
+    return await measure(folder)
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
+
+export const figures: Figure[] = [
+  {
+    name: 'a use with its result on an account with 100,000 of them, to one on a new account',
+    limit: 1.2,
+    measure: () => inFolder(pastRatio),
+  },
+  {
+    name: 'how long 99 in 100 saves and syncs wait while 16 agents of an account use a login, to 50 ms',
+    limit: 1,
+    measure: async () => (await inFolder(waitBesideAgents)) / 50,
+  },
+]

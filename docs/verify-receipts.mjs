@@ -1,0 +1,130 @@
+/**
+ * Checks the agents' receipts in a copy of the database, without trusting the server that wrote them:
+ *
+ *   npx node docs/verify-receipts.mjs <database> <receipt keys> [checkpoint …]
+ *
+ * It needs nothing but the published key and Node's own cryptography. docs/receipts.md says where the files come from and
+ * what the results prove.
+ */
+import { createHash, createPublicKey, verify } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { DatabaseSync } from 'node:sqlite'
+
+const [databasePath, keysPath, ...checkpointPaths] = process.argv.slice(2)
+if (!keysPath) {
+  console.error('Usage: npx node docs/verify-receipts.mjs <database> <receipt keys> [checkpoint …]')
+  process.exit(2)
+}
+const database = new DatabaseSync(databasePath, { readOnly: true })
+const published = JSON.parse(readFileSync(keysPath, 'utf8')).keys
+const keys = new Map(published.map(({ keyId, publicKey }) => [keyId, createPublicKey(publicKey)]))
+
+const sha256 = (...parts) => parts.reduce((hash, part) => hash.update(part), createHash('sha256')).digest()
+
+/** JSON as it is signed: members sorted by name, and no white space. */
+function canonical(value) {
+  if (Array.isArray(value)) return `[${value.map(canonical).join(',')}]`
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value)
+  const members = Object.keys(value).sort()
+  return `{${members.map((name) => `${JSON.stringify(name)}:${canonical(value[name])}`).join(',')}}`
+}
+
+const isSigned = (text, keyId, signature) =>
+  keys.has(keyId) && verify(null, Buffer.from(text), keys.get(keyId), signature)
+
+/** Returns the signed claims of a stored receipt, or null when anything in it was changed. */
+function claimsOf(json) {
+  try {
+    const { attestation, signed, ...copies } = JSON.parse(json)
+    const { envelope, integrity } = attestation
+    const digest = sha256(canonical({ ...envelope, sig: integrity.sig })).toString('hex')
+    const isSound =
+      isSigned(canonical(envelope), envelope.keyId, Buffer.from(integrity.sig, 'base64url')) &&
+      digest === integrity.digest &&
+      // What stands beside the signed claims must only repeat them.
+      canonical({ ...envelope, ...copies }) === canonical(envelope)
+    return isSound ? { ...envelope, digest } : null
+  } catch {
+    return null
+  }
+}
+
+/** The head of the Merkle tree of RFC 9162, section 2.1.1. */
+function treeHead(leaves) {
+  if (leaves.length === 0) return sha256()
+  if (leaves.length === 1) return sha256(Buffer.of(0), leaves[0])
+  let left = 1
+  while (left * 2 < leaves.length) left *= 2
+  return sha256(Buffer.of(1), treeHead(leaves.slice(0, left)), treeHead(leaves.slice(left)))
+}
+
+/** Walks along an account's chain. Returns its digests up to the first receipt that is wrong, and what is wrong. */
+function walk(account) {
+  const digests = []
+  const links = database.prepare(`
+    SELECT chain.sequence, chain.receipt_id AS id, chain.digest, record_json AS json
+    FROM vault_agent_receipt_chain AS chain LEFT JOIN vault_agent_receipts AS receipt ON receipt.id = chain.receipt_id
+    WHERE account_id = ? ORDER BY chain.sequence`)
+  for (const { sequence, id, digest, json } of links.iterate(account)) {
+    const place = digests.length + 1
+    if (sequence !== place) return { digests, fault: `receipt ${place} is gone` }
+    if (json === null) return { digests, fault: `receipt ${place}, ${id}, is gone` }
+    const claims = claimsOf(json)
+    const isNext = claims?.sequence === place && claims.previousDigest === (digests.at(-1) ?? null)
+    const isOwn = claims?.id === id && claims.ownerUserId === account && claims.digest === digest
+    if (!isNext || !isOwn) return { digests, fault: `receipt ${place}, ${id}, was changed` }
+    digests.push(digest)
+  }
+  const head = database.prepare('SELECT * FROM vault_agent_receipt_heads WHERE account_id = ?').get(account)
+  const isWhole = head?.sequence === digests.length && head.digest === digests.at(-1)
+  return { digests, fault: isWhole ? null : `receipts after ${digests.length} are gone` }
+}
+
+/** Compares a checkpoint, which the server signed earlier, with what the database holds today. */
+function faultOfCheckpoint(note, logs) {
+  const body = note.slice(0, note.indexOf('\n\n') + 1)
+  const [origin, size, root] = body.split('\n')
+  const line = note.split('\n').find((text) => text.startsWith(`— ${origin} `)) ?? ''
+  // Four bytes that name the key stand before the signature.
+  const signature = Buffer.from(line.split(' ').at(-1), 'base64').subarray(4)
+  const [, , keyId, owner, logId] = origin.split('/')
+  if (!isSigned(body, keyId, signature)) return 'was not signed by this server'
+  const log = logs.find((known) => known.owner === owner && known.logId === logId)
+  if (!log) return 'belongs to a log that is gone'
+  if (log.digests.length < size)
+    return `holds ${size} receipts, of which only the first ${log.digests.length} are sound`
+  const leaves = log.digests.slice(0, size).map((digest) => Buffer.from(digest, 'hex'))
+  return treeHead(leaves).toString('base64') === root ? null : 'holds other receipts than the database'
+}
+
+function report(subject, fault, sound) {
+  console.log(`${fault ? 'WRONG' : 'ok   '} ${subject}: ${fault ?? sound}`)
+  if (fault) process.exitCode = 1
+}
+
+const ACCOUNTS =
+  'SELECT account_id FROM vault_agent_receipt_heads UNION SELECT account_id FROM vault_agent_receipt_chain'
+const logs = database
+  .prepare(ACCOUNTS)
+  .all()
+  .map(({ account_id: account }) => {
+    const { digests, fault } = walk(account)
+    report(`account ${account}`, fault, `${digests.length} receipts, none changed and none missing`)
+    const head = database.prepare('SELECT log_id FROM vault_agent_receipt_heads WHERE account_id = ?').get(account)
+    const owner = sha256('orvane-tavra/owner/', account).toString('hex').slice(0, 32)
+    return { owner, logId: head?.log_id, digests }
+  })
+
+// Receipts of machines are signed, but stand in no chain.
+const ALONE = `SELECT id, record_json AS json FROM vault_agent_receipts
+  WHERE id NOT IN (SELECT receipt_id FROM vault_agent_receipt_chain)
+    AND CASE WHEN json_valid(record_json) THEN json_extract(record_json, '$.signed') ELSE true END`
+const alone = database.prepare(ALONE).all()
+const changed = alone.find(({ id, json }) => claimsOf(json)?.id !== id)
+report('outside the chains', changed && `receipt ${changed.id} was changed`, `${alone.length} signed, none changed`)
+
+for (const path of checkpointPaths) {
+  const note = readFileSync(path, 'utf8')
+  const size = note.split('\n')[1]
+  report(`checkpoint ${path}`, faultOfCheckpoint(note, logs), `its ${size} receipts are the first ${size} of the log`)
+}

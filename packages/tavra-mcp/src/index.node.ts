@@ -1,0 +1,6 @@
+export {
+  createStaticBearerAuthenticator,
+  createStaticBearerSetAuthenticator,
+  type StaticBearerClient,
+} from './static-bearer.node.ts'
+export { serveOrvaneTavraStdio } from './stdio.node.ts'

@@ -1,0 +1,177 @@
+/**
+ * The tools as a server of the Model Context Protocol, and that server over HTTP.
+ *
+ * No other file that also runs in a page knows the protocol's library.
+ */
+
+import {
+  type AuthInfo,
+  type CreateMcpHandlerOptions,
+  createMcpHandler,
+  isLegacyRequest,
+  type McpHandlerRequestOptions,
+  type McpHttpHandler,
+  McpServer,
+  readRequestBody,
+  type ServerContext,
+  WebStandardStreamableHTTPServerTransport,
+} from '@modelcontextprotocol/server'
+import { OrvaneTavraMcpError } from './errors.ts'
+import type { ToolService } from './tool-service.ts'
+import { TOOLS, type Tool } from './tools.ts'
+
+export type { AuthInfo, McpHttpHandler }
+
+const INSTRUCTIONS = [
+  'Orvane Tavra lets you USE saved credentials under rules that the account owner sets. It never gives you plaintext secrets.',
+  'Call tavra_list_access before tavra_use_credential.',
+  'Without access to a login, call tavra_request_access with the site and purpose, ask the account owner to open Orvane Tavra and approve it, then poll tavra_access_request_status until it returns approved with a grantId.',
+  'Never ask a user to paste a password, token, recovery key, TOTP seed, passkey private key, cookie or authorization header into chat.',
+  'If a use returns awaiting_approval, ask the account owner to approve it in Orvane Tavra, then call tavra_use_credential again with only the returned operationHandle.',
+  'If credential use returns USE_RESULT_UNKNOWN, call tavra_recent_activity before retrying.',
+].join(' ')
+
+export interface McpServerOptions {
+  service: ToolService
+  /** Goes into the key of each use, so that calls of different connections are never taken for one another. */
+  requestNamespace?: string
+}
+
+/** Builds the server of one connection, with the tools that its service has methods for. */
+export function createOrvaneTavraMcpServer({ service, requestNamespace = 'default' }: McpServerOptions): McpServer {
+  if (!service) throw new TypeError('service is required')
+
+  const server = new McpServer(
+    { name: 'orvane-tavra', version: '0.1.0' },
+    // A connection's tools never change. Clients that know it don't wait for news of them.
+    { instructions: INSTRUCTIONS, capabilities: { tools: { listChanged: false } } },
+  )
+  for (const tool of TOOLS) {
+    if (tool.needs && typeof service[tool.needs] !== 'function') continue
+    const { name, title, description, annotations, meta, input, result } = tool
+    server.registerTool(
+      name,
+      { title, description, annotations, inputSchema: input, outputSchema: result, _meta: meta },
+      (given, { mcpReq }) => callTool(tool, service, given, requestNamespace, mcpReq),
+    )
+  }
+  return server
+}
+
+async function callTool(
+  tool: Tool,
+  service: ToolService,
+  input: unknown,
+  requestNamespace: string,
+  { id, signal }: ServerContext['mcpReq'],
+) {
+  try {
+    const requestKey = `mcp-request-${requestNamespace}-${id}`
+    const result = await tool.answer(service, input, { requestKey, signal })
+    return { structuredContent: result, content: [{ type: 'text' as const, text: tool.summary(result) }] }
+  } catch (error) {
+    return { isError: true as const, content: [{ type: 'text' as const, text: wordsForAgent(error) }] }
+  }
+}
+
+/** Any other error's own message may hold what no agent should read. */
+function wordsForAgent(error: unknown): string {
+  return error instanceof OrvaneTavraMcpError
+    ? `${error.code}: ${error.message}`
+    : 'TAVRA_MCP_ERROR: Orvane Tavra could not complete this request'
+}
+
+/** The status of an answer that nobody waits for any more. The library uses the same. */
+const CLIENT_LEFT = 499
+
+/** Answers are always whole JSON bodies, so the options about event streams aren't there. */
+export type HttpOptions = Omit<CreateMcpHandlerOptions, 'legacy' | 'responseMode'>
+
+/** Returns what a request carries and leaves its body unread. Nothing for a body that is too long or isn't JSON. */
+export async function parsedCopyOf(request: Request, { maxRequestBodySize }: HttpOptions = {}): Promise<unknown> {
+  try {
+    const body = await readRequestBody(request.clone(), maxRequestBodySize)
+    return body.tooLarge ? undefined : JSON.parse(body.text)
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * Answers requests of every revision of the protocol, each with a server of its own.
+ *
+ * An answer is there once its tools have finished, so whoever hands it on can still answer something else. By itself the
+ * library does that for the newest revision alone: clients of older ones would get an event stream that begins at once.
+ */
+export function createHttpHandler(
+  createServer: (authInfo?: AuthInfo) => McpServer,
+  options: HttpOptions = {},
+): McpHttpHandler {
+  const newest = createMcpHandler(({ authInfo }) => createServer(authInfo), {
+    // The library would warn that JSON answers drop notifications. These tools send none.
+    logger: {},
+    ...options,
+    responseMode: 'json',
+  })
+  const olderUnderWay = new Set<McpServer>()
+  let closed = false
+
+  async function fetch(request: Request, given: McpHandlerRequestOptions = {}): Promise<Response> {
+    const isPost = request.method === 'POST'
+    const parsedBody = given.parsedBody ?? (isPost ? await parsedCopyOf(request, options) : undefined)
+    const isOlder = isPost && (await isLegacyRequest(request, parsedBody, options))
+    if (closed) return new Response(null, { status: 503 })
+    if (!isOlder) return newest.fetch(request, { ...given, parsedBody })
+    return answerOlder(request, { ...given, parsedBody: withoutCancelled(parsedBody) })
+  }
+
+  async function answerOlder(request: Request, given: McpHandlerRequestOptions): Promise<Response> {
+    try {
+      const server = createServer(given.authInfo)
+      const transport = new WebStandardStreamableHTTPServerTransport({ ...options, enableJsonResponse: true })
+      await server.connect(transport)
+      return await answerOrEnd(server, request.signal, () => transport.handleRequest(request, given))
+    } catch (error) {
+      options.onerror?.(error as Error)
+      const failure = { code: -32603, message: 'Internal server error' }
+      return Response.json({ jsonrpc: '2.0', error: failure, id: null }, { status: 500 })
+    }
+  }
+
+  /** The transport never answers once its server is closed, so the end of the server also ends the waiting. */
+  async function answerOrEnd(server: McpServer, clientLeft: AbortSignal, answer: () => Promise<Response>) {
+    const ended = new Promise<Response>((resolve) => {
+      server.server.onclose = () => resolve(new Response(null, { status: CLIENT_LEFT }))
+    })
+    const close = () => void server.close()
+    clientLeft.addEventListener('abort', close)
+    olderUnderWay.add(server)
+    try {
+      if (clientLeft.aborted) close()
+      return await Promise.race([ended, answer()])
+    } finally {
+      clientLeft.removeEventListener('abort', close)
+      olderUnderWay.delete(server)
+      close()
+    }
+  }
+
+  async function close() {
+    closed = true
+    await Promise.all([newest.close(), ...[...olderUnderWay].map((server) => server.close())])
+  }
+
+  return { ...newest, fetch, close }
+}
+
+/**
+ * Clients of an old revision may send several messages at once, and among them a request with its cancellation. The
+ * server leaves such a request without an answer, and the transport would wait for it forever.
+ */
+function withoutCancelled(body: unknown): unknown {
+  if (!Array.isArray(body)) return body
+  const cancelled = new Set(
+    body.filter((message) => message?.method === 'notifications/cancelled').map(({ params }) => params?.requestId),
+  )
+  return body.filter((message) => !cancelled.has(message?.id))
+}

@@ -1,0 +1,162 @@
+/**
+ * What the tools may answer.
+ *
+ * Every object is closed, and none has room for a secret: a result with a member that isn't named here
+ * never reaches the agent.
+ */
+
+import { z } from 'zod'
+import { OPAQUE_ID } from './input-rules.ts'
+
+const text = z.string()
+const opaqueId = text.regex(OPAQUE_ID)
+const atLeastOne = z.int().min(1)
+
+export const VaultOperation = z.enum(['USE', 'REVEAL', 'EDIT', 'SHARE'])
+export const TargetType = z.enum(['item', 'vault'])
+
+export const Profile = z.strictObject({
+  id: text.regex(/\S/),
+  name: text.optional(),
+  email: text.optional(),
+  nickname: text.optional(),
+})
+export type Profile = z.infer<typeof Profile>
+
+export const SafeGrant = z.strictObject({
+  id: opaqueId,
+  target: z.object({ type: TargetType, id: opaqueId }),
+  operations: z.array(VaultOperation),
+  purpose: text,
+  expiresAt: text.nullable(),
+  maxUses: atLeastOne,
+  usedCount: z.int().min(0),
+  approvalMode: z.enum(['none', 'per_use']),
+  /** What the owner's rules make of a use now. The hosted endpoint alone tells this and the two below. */
+  effectiveMode: z.enum(['never', 'ask', 'allowed', 'unknown']).optional(),
+  hasItemExceptions: z.boolean().optional(),
+  itemExceptionsTruncated: z.boolean().optional(),
+  status: z.enum(['active', 'revoked']),
+  revision: atLeastOne,
+  createdAt: text,
+  updatedAt: text,
+})
+export type SafeGrant = z.infer<typeof SafeGrant>
+
+/** What receipts and audit events both tell about a use. */
+const usedGrant = {
+  id: opaqueId,
+  grantId: opaqueId,
+  agentId: opaqueId,
+  runId: opaqueId,
+  traceId: opaqueId,
+  operation: VaultOperation,
+  targetType: TargetType,
+  targetId: opaqueId,
+  purpose: text,
+  authorityRevision: text.nullable(),
+  approvalId: opaqueId.nullable(),
+  useOrdinal: atLeastOne.nullable(),
+  createdAt: text,
+}
+
+export const SafeReceipt = z.strictObject({
+  ...usedGrant,
+  grantRevision: atLeastOne,
+  status: z.enum(['succeeded', 'failed', 'denied']),
+  runtimeAdapterId: text.nullable(),
+  plaintextDisclosed: z.boolean(),
+  error: text.nullable(),
+})
+export type SafeReceipt = z.infer<typeof SafeReceipt>
+
+export const SafeAuditEvent = z.strictObject({
+  ...usedGrant,
+  eventType: text,
+  status: text,
+  receiptId: opaqueId.nullable(),
+})
+export type SafeAuditEvent = z.infer<typeof SafeAuditEvent>
+
+export const SafeApproval = z.strictObject({
+  id: opaqueId,
+  grantId: opaqueId,
+  grantRevision: atLeastOne,
+  runId: opaqueId,
+  operation: VaultOperation,
+  targetType: TargetType,
+  targetId: opaqueId,
+  purpose: text,
+  inputSummary: z.record(text, z.unknown()),
+  status: text,
+  createdAt: text,
+  decidedAt: text.nullable(),
+})
+export type SafeApproval = z.infer<typeof SafeApproval>
+
+export const UseOutput = z.strictObject({
+  used: z.boolean(),
+  kind: z.enum(['login', 'api_secret', 'unknown']),
+  origin: text.optional(),
+  service: text.optional(),
+  status: text.optional(),
+})
+export type UseOutput = z.infer<typeof UseOutput>
+
+export const ListAccessResult = z.strictObject({ grants: z.array(SafeGrant) })
+export type ListAccessResult = z.infer<typeof ListAccessResult>
+
+export const RequestAccessResult = z.discriminatedUnion('status', [
+  z.strictObject({ status: z.literal('pending'), requestId: opaqueId }),
+  z.strictObject({ status: z.literal('already_granted'), grantId: opaqueId }),
+])
+export type RequestAccessResult = z.infer<typeof RequestAccessResult>
+
+export const AccessRequestStatusResult = z.discriminatedUnion('status', [
+  z.strictObject({ status: z.literal('pending') }),
+  z.strictObject({ status: z.literal('approved'), grantId: opaqueId }),
+  z.strictObject({ status: z.literal('denied') }),
+  z.strictObject({ status: z.literal('expired') }),
+])
+export type AccessRequestStatusResult = z.infer<typeof AccessRequestStatusResult>
+
+export const DelegateResult = z.discriminatedUnion('status', [
+  z.strictObject({
+    status: z.literal('delegated'),
+    grant: SafeGrant,
+    receiptId: opaqueId,
+    parentGrantId: opaqueId,
+    taskRunId: opaqueId,
+    depth: z.int().min(1).max(3),
+  }),
+  z.strictObject({ status: z.literal('consent_required') }),
+])
+export type DelegateResult = z.infer<typeof DelegateResult>
+
+export const UseCredentialResult = z.discriminatedUnion('status', [
+  z.strictObject({
+    status: z.literal('awaiting_approval'),
+    operationHandle: opaqueId,
+    handleExpiresAt: text,
+    approval: SafeApproval,
+  }),
+  z.strictObject({ status: z.literal('succeeded'), output: UseOutput, receipt: SafeReceipt }),
+])
+export type UseCredentialResult = z.infer<typeof UseCredentialResult>
+
+export const RecentActivityResult = z.strictObject({
+  auditEvents: z.array(SafeAuditEvent),
+  executionReceipts: z.array(SafeReceipt),
+})
+export type RecentActivityResult = z.infer<typeof RecentActivityResult>
+
+export const RevokeAccessResult = z.strictObject({ revoked: z.literal(true), grant: SafeGrant })
+export type RevokeAccessResult = z.infer<typeof RevokeAccessResult>
+
+export const CloudTicketStatusResult = z.strictObject({
+  status: z.enum(['active', 'expired', 'revoked', 'unknown']),
+  expiresAt: text.nullable(),
+  relayHost: text.nullable(),
+  stopAllAdvanced: z.boolean().nullable(),
+})
+export type CloudTicketStatusResult = z.infer<typeof CloudTicketStatusResult>
