@@ -8,10 +8,10 @@ export interface VaultAndBrowser {
 }
 
 /** A vault and a browser for the journeys of one file. Both fields are set before the first test runs. */
-export function aVaultAndBrowser(): VaultAndBrowser {
+export function aVaultAndBrowser(settings?: Record<string, string>): VaultAndBrowser {
   const both = {} as VaultAndBrowser
   beforeAll(async () => {
-    ;[both.vault, both.browser] = await Promise.all([startVault(), startBrowser()])
+    ;[both.vault, both.browser] = await Promise.all([startVault(settings), startBrowser()])
   })
   afterAll(async () => {
     await both.browser.close()

@@ -132,9 +132,8 @@ export type AuditEventType =
 
 export type AuditStatus = 'denied' | 'awaiting_approval' | 'running' | 'succeeded' | 'failed'
 
-/** One line of the account's log of what agents asked for and did. */
-export interface VaultAuditEvent {
-  kind: 'vaultAuditEvent'
+/** What the log and receipts both say about a use, or about the attempt of one. */
+interface UseRecord {
   version: 1
   id: string
   grantId: string
@@ -147,13 +146,18 @@ export interface VaultAuditEvent {
   targetType: TargetType
   targetId: string
   purpose: string
-  eventType: AuditEventType
-  status: AuditStatus
   authorityRevision: string | null
   approvalId: string | null
   useOrdinal: number | null
-  receiptId: string | null
   createdAt: string
+}
+
+/** One line of the account's log of what agents asked for and did. */
+export interface VaultAuditEvent extends UseRecord {
+  kind: 'vaultAuditEvent'
+  eventType: AuditEventType
+  status: AuditStatus
+  receiptId: string | null
   /** Only the server writes the next four. */
   agentUid?: string
   channel?: AgentChannel | 'machine' | null
@@ -162,29 +166,13 @@ export interface VaultAuditEvent {
 }
 
 /** What became of one use. */
-export interface ExecutionReceipt {
+export interface ExecutionReceipt extends UseRecord {
   kind: 'vaultExecutionReceipt'
-  version: 1
-  id: string
-  grantId: string
   grantRevision: number
-  ownerUserId: string
-  agentId: string
-  actorId: string
-  runId: string
-  traceId: string
-  operation: VaultOperation
-  targetType: TargetType
-  targetId: string
-  purpose: string
   status: 'succeeded' | 'failed' | 'denied'
-  authorityRevision: string | null
-  approvalId: string | null
-  useOrdinal: number | null
   runtimeAdapterId: string | null
   plaintextDisclosed: boolean
   error: string | null
-  createdAt: string
   /** The server's own receipts say more: who signed them, and what they cost. */
   [more: string]: unknown
 }

@@ -14,6 +14,7 @@ import {
   McpServer,
   readRequestBody,
   type ServerContext,
+  type StandardSchemaWithJSON,
   WebStandardStreamableHTTPServerTransport,
 } from '@modelcontextprotocol/server'
 import { OrvaneTavraMcpError } from './errors.ts'
@@ -31,6 +32,28 @@ const INSTRUCTIONS = [
   'If credential use returns USE_RESULT_UNKNOWN, call tavra_recent_activity before retrying.',
 ].join(' ')
 
+/** The tools with what clients see of them. */
+const SHOWN_TOOLS = TOOLS.map((tool) => {
+  const { title, description, annotations, meta, input, result } = tool
+  const schemas = { inputSchema: describedOnce(input), outputSchema: describedOnce(result) }
+  return { tool, shown: { title, description, annotations, ...schemas, _meta: meta } }
+})
+
+/**
+ * The same schema, with its JSON Schema made only once. The library asks for it with each request, and making it anew would
+ * take as long as everything else that the request needs.
+ */
+function describedOnce(schema: Tool['input']): StandardSchemaWithJSON {
+  const standard = schema['~standard']
+  const { input, output } = standard.jsonSchema
+  const made: Partial<Record<'input' | 'output', Record<string, unknown>>> = {}
+  const jsonSchema: typeof standard.jsonSchema = {
+    input: (options) => (made.input ??= input(options)),
+    output: (options) => (made.output ??= output(options)),
+  }
+  return { '~standard': { ...standard, jsonSchema } }
+}
+
 export interface McpServerOptions {
   service: ToolService
   /** Goes into the key of each use, so that calls of different connections are never taken for one another. */
@@ -46,13 +69,10 @@ export function createOrvaneTavraMcpServer({ service, requestNamespace = 'defaul
     // A connection's tools never change. Clients that know it don't wait for news of them.
     { instructions: INSTRUCTIONS, capabilities: { tools: { listChanged: false } } },
   )
-  for (const tool of TOOLS) {
+  for (const { tool, shown } of SHOWN_TOOLS) {
     if (tool.needs && typeof service[tool.needs] !== 'function') continue
-    const { name, title, description, annotations, meta, input, result } = tool
-    server.registerTool(
-      name,
-      { title, description, annotations, inputSchema: input, outputSchema: result, _meta: meta },
-      (given, { mcpReq }) => callTool(tool, service, given, requestNamespace, mcpReq),
+    server.registerTool(tool.name, shown, (given, { mcpReq }) =>
+      callTool(tool, service, given, requestNamespace, mcpReq),
     )
   }
   return server

@@ -49,12 +49,12 @@ export class AgentStore {
 
   // Grants
 
-  /** Newest first. */
+  /** The last changed first. */
   listAgentGrants(ownerUserId: string) {
     return this.#grants.list(ownerUserId)
   }
 
-  /** Newest first, for a reader who then takes the grants of one agent in parts. */
+  /** The last changed first, for a reader who then takes the grants of one agent in parts. */
   listAgentGrantIds(ownerUserId: string, agentId: string, options: { withRevoked: boolean }) {
     return this.#grants.idsOf(ownerUserId, agentId, options)
   }

@@ -1,4 +1,10 @@
-/** What the handlers of the vault API get, and the type of its route rows. */
+/**
+ * What the handlers of the vault API get, and the type of its route rows.
+ *
+ * A body can take minutes to arrive, and the caller's proof may have ended by then. So a handler asks who is calling
+ * after it has read the body: `readCallerJson` does both. A handler that needs the session as it is then reads the body
+ * with `readJson`, and gets the session from `sessionOf`.
+ */
 import { readJson } from './bodies.ts'
 import { type AccountSession, type Callers, type Principal, wrongCaller } from './callers.ts'
 import type { ANYBODY, Received, Route } from './routes.ts'
@@ -17,13 +23,9 @@ export interface CallerRequest extends ApiRequest {
 export type ApiRoute<Services = unknown> =
   Route<ApiRequest & Services, typeof ANYBODY> | Route<CallerRequest & Services, Callers>
 
-/** Reads the body of a signed-in caller. It can take minutes to arrive, so the caller is checked again after it. */
-export async function readCallerJson(
-  { request, authenticate }: ApiRequest,
-  maxBytes?: number,
-  maxTinyValues?: number,
-): Promise<unknown> {
-  const body = await readJson(request, maxBytes, maxTinyValues)
+/** Reads the body of a signed-in caller, and checks the caller again after it. */
+export async function readCallerJson({ request, authenticate }: ApiRequest, maxBytes?: number): Promise<unknown> {
+  const body = await readJson(request, maxBytes)
   authenticate()
   return body
 }

@@ -1,3 +1,5 @@
+import type { IncomingMessage } from 'node:http'
+
 export interface FetchLimits {
   /** Names the other server in error messages. */
   from: string
@@ -38,4 +40,17 @@ export async function fetchBounded(
     // A body that nobody reads would keep its connection open. One that broke off can't be cancelled, and needn't be.
     await response.body?.cancel().catch(() => {})
   }
+}
+
+/** Returns the text of an answer. When it is too long, the connection is closed and `refusal` thrown. */
+export async function readBoundedText(response: IncomingMessage, maxBytes: number, refusal: string): Promise<string> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of response) {
+    size += chunk.length
+    // Leaving the loop closes the connection.
+    if (size > maxBytes) throw new Error(refusal)
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString('utf8')
 }

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { type HostedServer, startHostedServer } from '../../hosted-mcp/test/hosted-server.ts'
-import { anItem, aVault } from '../../store/test/records.ts'
 import { startAgentServer } from '../test/agent-server.ts'
 import { aGrant } from '../test/records.ts'
 import { AccessRequests } from './access-requests.ts'
@@ -13,8 +12,6 @@ describe('with the hosted endpoint', () => {
   beforeEach(async () => {
     server = await startHostedServer()
     const { store, accountId, accounts } = server
-    store.putVault(accountId, 'home', aVault({ id: 'home', userId: accountId }))
-    store.putItem(accountId, 'login-1', anItem({ id: 'login-1', vaultId: 'home', userId: accountId }))
     const asked = { agentId: 'bot', label: 'Remote', channel: 'mcp' }
     const agent = accounts.service.agentCredentials.issue({ accountId, fresh: true }, asked).record
     const parts = { db: store.db, now: server.clock.now, putGrant: expect.fail, bindGrant: expect.fail }

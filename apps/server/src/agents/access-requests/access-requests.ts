@@ -9,7 +9,7 @@ import type { AgentPrincipal } from '../../http/callers.ts'
 import { assertOpaqueId, ValidationError } from '../../validate/checks.ts'
 import type { AgentStore } from '../agent-store.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
-import { AgentUseError } from '../uses/agent-use-error.ts'
+import { AgentUseError } from '../uses/refusals/agent-use-error.ts'
 import { type AccessRequestRow, createAccessRequestRows, requestView } from './access-request-rows.ts'
 import { normaliseSite } from './normalise-site.ts'
 

@@ -6,15 +6,15 @@ import type { DecisionLookups } from '../decision/decision-lookups.ts'
 import type { DecisionSources } from '../decision/use-decision.ts'
 import { accountSignedOnly } from '../intent-keys/signed-only.ts'
 import { grantLineage } from '../lineage/child-grants.ts'
-import { type LimitsLeft, readLimitsLeft } from './limits-left.ts'
-import { readPlaces } from './places.ts'
-import { createSnapshotPassports, type SnapshotPassports } from './snapshot-passports.ts'
-import { targetKey } from './target-key.ts'
+import { type LimitsLeft, readLimitsLeft } from './snapshot/limits-left.ts'
+import { readPlaces } from './snapshot/places.ts'
+import { createSnapshotPassports, type SnapshotPassports } from './snapshot/snapshot-passports.ts'
+import { targetKey } from './snapshot/target-key.ts'
 
 export interface AccessSources extends DecisionSources {
   credentials: Pick<
     AgentCredentials,
-    'liveAgentUids' | 'liveAgents' | 'installsOf' | 'grantBoundTo' | 'grantBindings'
+    'liveAgentUids' | 'liveAgents' | 'installsOf' | 'installNames' | 'grantBoundTo' | 'grantBindings'
   > | null
 }
 
@@ -25,7 +25,7 @@ export interface AccessSources extends DecisionSources {
  */
 export interface AccessContext extends DecisionLookups {
   readonly accountId: string
-  /** Newest first. */
+  /** The last changed first. */
   grants(): readonly AccessGrant[]
   /** Returns the installs by the ids of the grants that belong to them. */
   bindings(): Readonly<Record<string, string>>
@@ -48,7 +48,7 @@ export function createAccessContext(sources: AccessSources, accountId: string): 
   const grantsById = once(() => new Map(grants().map((grant) => [grant.id, grant])))
   // Without a prototype, since "constructor" is a possible id of a grant.
   const bindings = once((): Record<string, string> => credentials?.grantBindings(accountId) ?? Object.create(null))
-  const installNames = credentials ? readInstallNames(sources, accountId) : new Map<string, string>()
+  const installNames = credentials?.installNames(accountId) ?? new Map<string, string>()
   const installs = Map.groupBy(installNames.keys(), (agentUid) => installNames.get(agentUid))
   const connections = readConnections(sources, accountId)
   const passports = createSnapshotPassports(sources.passports, accountId)
@@ -86,12 +86,4 @@ function readConnections({ store, credentials, now }: AccessSources, accountId: 
   const agents = Map.groupBy(credentials?.liveAgents(accountId) ?? [], ({ credentialId }) => hosted.has(credentialId))
   const installs = (isHosted: boolean) => new Set(agents.get(isHosted)?.map(({ agentUid }) => agentUid))
   return { hostedInstalls: installs(true), nativeInstalls: installs(false) }
-}
-
-function readInstallNames({ store }: AccessSources, accountId: string): Map<string, string> {
-  const rows = query<{ agent_uid: string; agent_id: string }>(
-    store.db,
-    'SELECT agent_uid, agent_id FROM v1_agents WHERE account_id = ? ORDER BY created_at, agent_uid',
-  ).all(accountId)
-  return new Map(rows.map(({ agent_uid, agent_id }) => [agent_uid, agent_id]))
 }

@@ -10,7 +10,7 @@ import { decideUse } from '../decision/use-decision.ts'
 import type { AccessContext, AccessSources } from './access-context.ts'
 import { type AccessDecision, bestOf } from './access-decision.ts'
 import { createItemExceptions, type ItemExceptions } from './item-exceptions.ts'
-import { targetKey } from './target-key.ts'
+import { targetKey } from './snapshot/target-key.ts'
 
 export interface InstallAccess {
   /** Returns what the install's grants name, then what only its passport names. */

@@ -1,7 +1,8 @@
 import type { VaultApproval } from '@orvane-tavra/agent-broker'
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { query } from '../../database/query.ts'
 import { type Agent, startAgentServer } from '../test/agent-server.ts'
+import { sendWhileRevoked } from '../test/send-while-revoked.ts'
 
 const APPROVALS = '/api/agent/approvals'
 
@@ -72,17 +73,7 @@ it('a later install of the same name neither sees nor asks for what belongs to t
 
 it('an agent whose credential is revoked while its request arrives asks for nothing', async () => {
   const agent = server.anAgent()
-  const body = JSON.stringify({ record: server.aRequestOf(agent) })
-  const credential = () => server.agentCredentials.list(server).find(({ agentId }) => agentId === agent.agentId)
-
-  async function* slowly() {
-    yield body.slice(0, 10)
-    await vi.waitFor(() => expect(credential()?.lastUsedAt).not.toBeNull())
-    agent.revoke()
-    yield body.slice(10)
-  }
-  const request = { method: 'POST', headers: { authorization: `Bearer ${agent.credential}` }, duplex: 'half' }
-  const answer = await fetch(server.url + APPROVALS, { ...request, body: slowly() } as unknown as RequestInit)
+  const answer = await sendWhileRevoked(server, agent, APPROVALS, { record: server.aRequestOf(agent) })
   expect(answer.status).toBe(401)
   expect(eventsOf(agent)).toEqual([])
 })

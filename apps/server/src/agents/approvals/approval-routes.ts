@@ -18,8 +18,9 @@ import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { decideUse, type PassportRules, type UseActor } from '../decision/use-decision.ts'
 import { ownRecords } from '../own-records.ts'
 import type { ApprovalPosture } from '../posture/agent-shield-approval.ts'
-import { AgentUseError } from '../uses/agent-use-error.ts'
+import { AgentUseError } from '../uses/refusals/agent-use-error.ts'
 import { approvalOrigins, denyOverdueApprovals, EXPIRED } from './hosted-approvals.ts'
+import { approvalRequested } from './new-approval.ts'
 
 export interface ApprovalServices {
   store: AgentStore
@@ -85,31 +86,13 @@ function storeRequest(asked: ApprovalRequest, requested: VaultApproval): VaultAp
   assertUsePossible(asked, requested)
   if (principal.kind !== 'agent') return store.requestAgentApproval(userId, requested).record
 
-  const { agentId, agentUid, channel } = principal
-  const { grantId, runId, operation, targetType, targetId, purpose } = requested
-  if (!agentCredentials?.bindGrant(userId, grantId, agentUid)) throw forbidden('this grant belongs to another agent')
+  const { agentUid } = principal
+  const isOwn = agentCredentials?.bindGrant(userId, requested.grantId, agentUid)
+  if (!isOwn) throw forbidden('this grant belongs to another agent')
   const { record, created } = store.requestAgentApproval(userId, requested)
-  createAuditWriter(
-    store,
-    now,
-  )({
-    accountId: userId,
-    agentId,
-    // The log says by this who created the approval.
-    agentUid: created ? agentUid : null,
-    actorId: agentId,
-    channel,
-    grantId,
-    runId,
-    traceId: runId,
-    operation,
-    targetType,
-    targetId,
-    purpose,
-    eventType: 'approval.requested',
-    status: 'awaiting_approval',
-    approvalId: record.id,
-  })
+  const writeAuditEvent = createAuditWriter(store, now)
+  // Only the request that created the approval names its install in the log.
+  writeAuditEvent({ ...approvalRequested(principal, record), agentUid: created ? agentUid : null })
   return record
 }
 

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { type ApprovalBinding, inputDigest, type VaultApproval } from '@orvane-tavra/agent-broker'
+import type { AgentPrincipal } from '../../http/callers.ts'
+import type { AuditFields } from '../audit/audit-writer.ts'
 
 /** Returns a request to the owner, for the store to keep. `now` is in milliseconds. */
 export function newApproval(binding: Omit<ApprovalBinding, 'inputDigest'>, now: number): VaultApproval {
@@ -13,5 +15,29 @@ export function newApproval(binding: Omit<ApprovalBinding, 'inputDigest'>, now: 
     decidedAt: null,
     consumedAt: null,
     decidedBy: null,
+  }
+}
+
+/** Returns what the log says when an agent has asked for this approval. */
+export function approvalRequested(
+  { userId, agentId, agentUid, channel }: AgentPrincipal,
+  { id, grantId, runId, operation, targetType, targetId, purpose }: VaultApproval,
+): AuditFields {
+  return {
+    accountId: userId,
+    agentId,
+    agentUid,
+    actorId: agentId,
+    channel,
+    grantId,
+    runId,
+    traceId: runId,
+    operation,
+    targetType,
+    targetId,
+    purpose,
+    eventType: 'approval.requested',
+    status: 'awaiting_approval',
+    approvalId: id,
   }
 }

@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Database } from '../../database/open-database.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import type { AuditFilter } from '../agent-store.ts'
+import { anAuditEvent } from '../test/records.ts'
 import { approvalRequesters } from './approval-requesters.ts'
 import { createAuditLog } from './audit-log.ts'
 
@@ -14,43 +15,17 @@ beforeEach(() => {
   log = createAuditLog(db)
 })
 
-function anEvent(over: Partial<VaultAuditEvent> = {}): VaultAuditEvent {
-  return {
-    kind: 'vaultAuditEvent',
-    version: 1,
-    id: 'event-1',
-    grantId: 'grant-1',
-    ownerUserId: 'ada',
-    agentId: 'bot',
-    actorId: 'bot',
-    runId: 'run-1',
-    traceId: 'run-1',
-    operation: 'USE',
-    targetType: 'item',
-    targetId: 'login-1',
-    purpose: 'Read the invoices',
-    eventType: 'execution.started',
-    status: 'running',
-    authorityRevision: null,
-    approvalId: null,
-    useOrdinal: 1,
-    receiptId: null,
-    createdAt: '2027-01-01T12:00:00.000Z',
-    ...over,
-  }
-}
-
 const append = (...events: Partial<VaultAuditEvent>[]) => {
-  for (const event of events) log.append('ada', anEvent(event))
+  for (const event of events) log.append('ada', anAuditEvent(event))
 }
 const listed = (filter: number | AuditFilter) => log.list('ada', filter).map(({ id }) => id)
 
 it("takes each event once, and only the owner's", () => {
   append({})
-  expect(log.list('ada')).toEqual([{ ...anEvent(), channel: null }])
+  expect(log.list('ada')).toEqual([{ ...anAuditEvent(), channel: null }])
   expect(() => append({})).toThrow('revision conflict')
-  expect(() => log.append('bob', anEvent())).toThrow('access denied')
-  expect(() => log.append('bob', anEvent({ ownerUserId: 'bob' }))).toThrow('id is unavailable')
+  expect(() => log.append('bob', anAuditEvent())).toThrow('access denied')
+  expect(() => log.append('bob', anAuditEvent({ ownerUserId: 'bob' }))).toThrow('id is unavailable')
   expect(log.list('bob')).toEqual([])
 })
 

@@ -26,7 +26,7 @@ function readLimits({ principal, store }: LimitRequest) {
 
 async function changeLimits({ request, authenticate, store: { accountGrantCaps } }: LimitRequest) {
   const body = await readJson(request)
-  // A body can take minutes to arrive, so the session is read again after it.
+  // With the development token there is no session, and limits can only be lowered.
   const { userId, session } = authenticate()
   if (raisesLimit(body, accountGrantCaps.limits(userId))) {
     requireFresh(session, 'sign in again to raise account limits')

@@ -1,9 +1,8 @@
 /** What the account keeps of a use that one of the owner's limits has stopped: a receipt, and a line in the audit log. */
-import { randomUUID } from 'node:crypto'
 import type { VaultApproval } from '@orvane-tavra/agent-broker'
 import type { AgentStore } from '../agent-store.ts'
 import { createAuditWriter } from '../audit/audit-writer.ts'
-import { createReceiptWriter, proofOfRefusal } from '../receipts/receipt-writer.ts'
+import { createReceiptWriter, proofOfRefusal, refusalReceipt } from '../receipts/receipt-writer.ts'
 import type { AccountCapOptions } from '../reservation/reservation-types.ts'
 import { type AccountCapCode, AccountCapRefusal } from './account-cap-refusal.ts'
 import type { AskedUse } from './step-up-approvals.ts'
@@ -21,7 +20,6 @@ export function recordRefusal(
   stepUp: VaultApproval | null = null,
 ): AccountCapRefusal {
   const { grant, request, now, signer = null, channel = null } = use
-  const receiptId = randomUUID()
   const about = {
     grantId: grant.id,
     grantRevision: grant.revision,
@@ -44,29 +42,8 @@ export function recordRefusal(
   }
 
   const writeReceipt = createReceiptWriter({ receipts: store, signer })
-  writeReceipt(
-    {
-      version: 1,
-      id: receiptId,
-      ...about,
-      ...approvals,
-      useOrdinal: null,
-      status: 'denied',
-      channel,
-      createdAt: new Date(now).toISOString(),
-      kind: 'vaultExecutionReceipt',
-      receiptId,
-      authorityRevision: null,
-      runtimeAdapterId: null,
-      plaintextDisclosed: false,
-      error: code,
-      afterRevocation: false,
-      spendCents: 0,
-      attemptedSpendCents: use.costCents,
-      currency: 'AUD',
-    },
-    proofOfRefusal(grant),
-  )
+  const refusal = { error: code, refusedAt: now, channel, attemptedSpendCents: use.costCents }
+  const { id: receiptId } = writeReceipt(refusalReceipt({ ...about, ...approvals }, refusal), proofOfRefusal(grant))
 
   const writeAuditEvent = createAuditWriter(store, () => now)
   const event = { eventType: 'grant.consume_failed', status: 'denied', receiptId, detail: code } as const

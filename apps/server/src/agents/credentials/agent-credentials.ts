@@ -10,8 +10,8 @@ import { createCredentialRows, recordOf } from './credential-rows.ts'
 import { isCredentialId } from './credential-text.ts'
 import { createGrantBindings } from './grant-bindings.ts'
 import { createInstalls, type Install } from './installs.ts'
-import { createIssuing, type IssuedCredential } from './issue-credential.ts'
-import { readIssueRequest } from './issue-request.ts'
+import { createIssuing, type IssuedCredential } from './issuing/issue-credential.ts'
+import { readIssueRequest } from './issuing/issue-request.ts'
 import { assertLive, isLive } from './liveness.ts'
 import { createRevocation } from './revocation.ts'
 
@@ -147,6 +147,11 @@ export class AgentCredentials {
   /** Returns every install that ever had the name, oldest first. */
   installsOf(accountId: string, agentId: string): string[] {
     return this.#installs.all(accountId, agentId)
+  }
+
+  /** Returns the agents' names by their installs, retired ones included, the oldest install first. */
+  installNames(accountId: string): Map<string, string> {
+    return this.#installs.names(accountId)
   }
 
   /** Returns the install to which the grant belongs, or null while it belongs to none. */

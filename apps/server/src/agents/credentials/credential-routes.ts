@@ -28,7 +28,6 @@ function listCredentials({ agentCredentials, principal }: CredentialRequest) {
 
 async function issueCredential(asked: CredentialRequest) {
   const body = await readJson(asked.request)
-  // A body can take minutes to arrive, so the session is read again after it.
   const session = sessionOf(asked)
   if (!isPlainObject(body) || body.version !== 1) throw new ValidationError('version must be 1')
   return json(201, { version: 1, ...asked.agentCredentials.issue(session, body) })

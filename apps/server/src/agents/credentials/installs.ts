@@ -16,7 +16,10 @@ interface InstallRow {
 }
 
 export interface Install {
-  /** The agent's name. */
+  /**
+   * The agent's name, and a key: grants, credentials, uses, intent keys and limits keep copies of it. So an agent can't be
+   * renamed. A credential under another name begins another agent, which gets nothing of what this one has.
+   */
   agentId: string
   /** The name belongs to a later install. */
   isRetired: boolean
@@ -26,6 +29,10 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
   const findAll = query<InstallRow>(
     db,
     'SELECT agent_uid FROM v1_agents WHERE account_id = ? AND agent_id = ? ORDER BY created_at, agent_uid',
+  )
+  const findNames = query<InstallRow & { agent_id: string }>(
+    db,
+    'SELECT agent_uid, agent_id FROM v1_agents WHERE account_id = ? ORDER BY created_at, agent_uid',
   )
   const findOne = query<{ agent_id: string; retired_at: number | null }>(
     db,
@@ -52,6 +59,11 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
     return findAll.all(accountId, agentId).map(({ agent_uid }) => agent_uid)
   }
 
+  /** Returns the agents' names by their installs, retired ones included, the oldest install first. */
+  function names(accountId: string): Map<string, string> {
+    return new Map(findNames.all(accountId).map(({ agent_uid, agent_id }) => [agent_uid, agent_id]))
+  }
+
   /** Returns the credentials that work, of one name or of all names. */
   function liveCredentials(accountId: string, agentId: string | undefined, now: number): CredentialRow[] {
     const rows =
@@ -76,5 +88,5 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
     return begun
   }
 
-  return { find, all, live, liveCredentials, choose }
+  return { find, all, names, live, liveCredentials, choose }
 }

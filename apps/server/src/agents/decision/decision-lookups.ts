@@ -5,7 +5,7 @@
  * from there. Both answer alike, and the decision can't tell them apart.
  */
 import type { AccessGrant, TargetType, VaultOperation } from '@orvane-tavra/agent-broker'
-import type { PassportMode, PassportRow } from '@orvane-tavra/passport-spec'
+import { covers, type PassportMode, type PassportRow } from '@orvane-tavra/passport-spec'
 import type { AgentStore } from '../agent-store.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { grantLineage } from '../lineage/child-grants.ts'
@@ -97,13 +97,9 @@ export function lookupsFromStores(
       const mode = passports?.effectiveMode(accountId, agentUid, operation, target.type, target.id)
       if (!mode) return null
       const { version = 0, rows = [] } = passports?.latest(accountId, agentUid) ?? {}
-      const row = rows.find((row) => row.operation === operation && row.mode === mode && covers(row, target))
+      const asked = { operation, targetType: target.type, targetId: target.id, vaultId: target.vaultId }
+      const row = rows.find((row) => row.mode === mode && covers(row, asked))
       return { mode, source: { kind: 'passport', agentUid, rowType: row?.targetType ?? target.type, version } }
     },
   }
-}
-
-/** A rule for a vault covers the items in it. A rule for an item covers nothing else. */
-function covers({ targetType, targetId }: PassportRow, { type, id, vaultId }: PlacedTarget): boolean {
-  return targetType === 'vault' ? targetId === vaultId : type === 'item' && targetId === id
 }

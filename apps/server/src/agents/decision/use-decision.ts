@@ -6,7 +6,7 @@
  * approval away; the decision only names it as its source.
  */
 import type { AccessGrant, TargetType, VaultOperation } from '@orvane-tavra/agent-broker'
-import { expiryMs } from '../grants/expiry.ts'
+import { isUsable } from '../grants/grant-end.ts'
 import { assertLineageLive } from '../lineage/child-grants.ts'
 import { askReason } from '../posture/agent-shield-approval.ts'
 import { type DecisionLookups, type LookupStores, lookupsFromStores, type PassportSource } from './decision-lookups.ts'
@@ -104,14 +104,12 @@ export function decideUse(sources: DecisionSources, asked: AskedUse): UseDecisio
 /** Whether the grant itself lets this use through. Whether an item lies in the grant's vault is seen later. */
 function coversUse(grant: AccessGrant, asked: AskedUse, now: number): boolean {
   const { accountId, operation, targetType, targetId, runId = null } = asked
-  const { target, taskRunId, expiresAt } = grant
+  const { target, taskRunId } = grant
   const isTarget = targetType === target.type && targetId === target.id
   return (
     grant.ownerUserId === accountId &&
     grant.operations.includes(operation) &&
-    grant.status === 'active' &&
-    expiryMs(expiresAt) > now &&
-    grant.usedCount < grant.maxUses &&
+    isUsable(grant, now) &&
     (runId === null || !taskRunId || runId === taskRunId) &&
     (isTarget || (target.type === 'vault' && targetType === 'item'))
   )

@@ -11,6 +11,7 @@ import { query } from '../../database/query.ts'
 import { joinOrBegin } from '../../database/transaction.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { assertNextRevision } from '../../lib/revision-rule.ts'
+import { LINEAGE_FIELDS } from '../../validate/agent-records/grant-record.ts'
 import { assertGrantSpend, assertSpendCents } from '../../validate/agent-records/grant-spend.ts'
 import { isIdTaken } from '../available-id.ts'
 import { assertGrantTarget } from '../targets.ts'
@@ -42,8 +43,6 @@ const REVOKE_ACTIVE = `
 const COUNT_USE = `
   UPDATE vault_access_grants SET used_count = used_count + 1, revision = revision + 1, updated_at = ?, record_json = ?
   WHERE id = ? AND owner_user_id = ? AND revision = ? AND status = 'active' AND used_count < max_uses`
-
-const LINEAGE_FIELDS = ['parentGrantId', 'taskRunId', 'delegationDepth', 'delegationReceiptId'] as const
 
 export type GrantStore = ReturnType<typeof createGrantStore>
 

@@ -1,5 +1,6 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { AccessDeniedError } from '../../lib/refusals.ts'
+import { LINEAGE_FIELDS } from '../../validate/agent-records/grant-record.ts'
 import { expiryMs } from './expiry.ts'
 
 const FIXED_FIELDS = [
@@ -14,10 +15,7 @@ const FIXED_FIELDS = [
   'allowedOrigins',
   'allowedHosts',
   'createdAt',
-  'parentGrantId',
-  'taskRunId',
-  'delegationDepth',
-  'delegationReceiptId',
+  ...LINEAGE_FIELDS,
   'unmetered',
 ] as const
 

@@ -10,6 +10,7 @@ import { assertAgentGrantRecord, MAX_DELEGATION_DEPTH } from '../../validate/age
 import { ValidationError } from '../../validate/checks.ts'
 import type { AgentStore } from '../agent-store.ts'
 import { expiryMs } from '../grants/expiry.ts'
+import { isUsable } from '../grants/grant-end.ts'
 import { assertDelegationRequest } from './delegation-request.ts'
 import { type ItemInVault, scopeOnlyNarrows } from './grant-scope.ts'
 
@@ -134,10 +135,6 @@ export function assertLineageLive(lineage: readonly AccessGrant[], now: number, 
     const child = lineage[position - 1]
     if (!isUsable(grant, now) || (child && !scopeOnlyNarrows(grant, child, itemInVault))) throw new ChildGrantError()
   })
-}
-
-export function isUsable({ status, expiresAt, usedCount, maxUses }: AccessGrant, now: number): boolean {
-  return status === 'active' && expiryMs(expiresAt) > now && Number.isSafeInteger(usedCount) && usedCount < maxUses
 }
 
 function depthOf(grant: AccessGrant): number {

@@ -18,7 +18,8 @@ export interface DelegationRequest {
   approvalMode?: ApprovalMode
 }
 
-const SCOPE_FIELDS = ['target', 'operations', 'allowedOrigins', 'allowedHosts', 'approvalMode']
+/** The fields by which the agent makes the scope narrower than that of its own grant. */
+const REQUESTED_SCOPE = ['target', 'operations', 'allowedOrigins', 'allowedHosts', 'approvalMode']
 const FIELDS = [
   'version',
   'parentGrantId',
@@ -27,10 +28,10 @@ const FIELDS = [
   'runId',
   'maxUses',
   'expiresAt',
-  ...SCOPE_FIELDS,
+  ...REQUESTED_SCOPE,
 ]
 
-/** Checks the form of the request. What is inside the scope's fields is checked with the grant that is made of them. */
+/** Checks the form of the request. What is inside the requested scope is checked with the grant that is made of it. */
 export function assertDelegationRequest(request: unknown): asserts request is DelegationRequest {
   if (!isPlainObject(request) || request.version !== 1 || Object.keys(request).some((name) => !FIELDS.includes(name))) {
     throw new ValidationError('invalid delegation request')
@@ -40,7 +41,7 @@ export function assertDelegationRequest(request: unknown): asserts request is De
   if (request.maxUses !== undefined && !isPositiveSafeInteger(request.maxUses)) {
     throw new ValidationError('maxUses is invalid')
   }
-  if (SCOPE_FIELDS.some((name) => request[name] === null)) {
+  if (REQUESTED_SCOPE.some((name) => request[name] === null)) {
     throw new ValidationError('delegation scope cannot be null')
   }
 }

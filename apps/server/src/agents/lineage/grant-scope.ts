@@ -1,41 +1,13 @@
 import { type AccessGrant, hostListNarrows } from '@orvane-tavra/agent-broker'
+import { GRANT_SCOPE_FIELDS } from '../../validate/agent-records/grant-record.ts'
 import { expiryMs } from '../grants/expiry.ts'
 
 /** Returns whether an item of the owner is in a vault now. It must ask the owner's own items, never the agent. */
 export type ItemInVault = (itemId: string, vaultId: string) => boolean
 
-const SCOPE_FIELDS = [
-  'kind',
-  'version',
-  'id',
-  'ownerUserId',
-  'agentId',
-  'target',
-  'operations',
-  'purpose',
-  'expiresAt',
-  'maxUses',
-  'usedCount',
-  'approvalMode',
-  'createdAt',
-  'updatedAt',
-  'category',
-  'allowedOrigins',
-  'allowedHosts',
-  'spendPerUseCents',
-  'unmetered',
-  'dailySpendLimitCents',
-  'revision',
-  'status',
-  'parentGrantId',
-  'taskRunId',
-  'delegationDepth',
-  'delegationReceiptId',
-] as const
-
 /** Returns the copy of a grant that the receipt of a delegation keeps. */
 export function grantScope(grant: AccessGrant): Partial<AccessGrant> {
-  const present = SCOPE_FIELDS.filter((field) => grant[field] !== undefined)
+  const present = GRANT_SCOPE_FIELDS.filter((field) => grant[field] !== undefined)
   return structuredClone(Object.fromEntries(present.map((field) => [field, grant[field]])))
 }
 

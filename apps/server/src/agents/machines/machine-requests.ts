@@ -1,6 +1,7 @@
 /** What owners and machines send. All of it is checked before anything is read or written. */
 import type { AgentUseResult } from '@orvane-tavra/web-core/records'
 import { AccessDeniedError } from '../../lib/refusals.ts'
+import { isWholeNumber } from '../../validate/agent-records/shared-forms.ts'
 import {
   assertOneOf,
   assertOpaqueId,
@@ -9,7 +10,7 @@ import {
   type PlainObject,
   ValidationError,
 } from '../../validate/checks.ts'
-import { isLabel, isWholeNumber } from '../credentials/issue-request.ts'
+import { isLabel } from '../credentials/issuing/issue-request.ts'
 import { isInternalVault } from '../targets.ts'
 import { AGENT_USE_ERROR_CODES } from '../uses/use-bodies.ts'
 import { isEnvironment } from './machine-token.ts'

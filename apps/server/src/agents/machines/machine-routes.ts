@@ -44,7 +44,6 @@ function listMachines({ principal, machines }: MachineRequest) {
 
 async function enrolMachine(asked: MachineRequest) {
   const body = await readJson(asked.request)
-  // The session is read again after a body, which can take minutes to arrive.
   return json(201, asked.machines.create(sessionOf(asked), body))
 }
 

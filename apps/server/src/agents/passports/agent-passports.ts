@@ -10,9 +10,9 @@ import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import type { PassportRules } from '../decision/decision-lookups.ts'
 import { findVaultId } from '../targets.ts'
 import { createDenials, type Denial } from './denials.ts'
-import { readSaveRequest } from './passport-request.ts'
 import { createPassportVersions, type NewestVersion } from './passport-versions.ts'
-import { createPassportSaving } from './save-passport.ts'
+import { readSaveRequest } from './saving/passport-request.ts'
+import { createPassportSaving } from './saving/save-passport.ts'
 
 export interface AgentPassportsOptions {
   store: AgentStore

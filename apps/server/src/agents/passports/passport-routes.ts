@@ -1,12 +1,13 @@
 /** The routes of passports. Without accounts there are no installs, and so no passports. */
 import { json } from '../../http/answers.ts'
-import { type ApiRoute, type CallerRequest, readCallerJson } from '../../http/api-request.ts'
+import { type ApiRoute, type CallerRequest, sessionOf } from '../../http/api-request.ts'
+import { readJson } from '../../http/bodies.ts'
 import { USER_ONLY } from '../../http/callers.ts'
 import { jsonInTurns } from '../../http/in-turns.ts'
 import { route } from '../../http/routes.ts'
 import { NotFoundError } from '../../lib/refusals.ts'
 import type { AgentPassports } from './agent-passports.ts'
-import { MAX_PASSPORT_ROWS } from './passport-request.ts'
+import { MAX_PASSPORT_ROWS } from './saving/passport-request.ts'
 
 export interface PassportServices {
   /** Null with the development token. */
@@ -31,9 +32,9 @@ function listVersions({ principal, passports }: PassportRequest, agentUid: strin
 }
 
 async function savePassport(asked: PassportRequest, agentUid: string) {
-  const { passports, authenticate } = asked
+  const { request, passports } = asked
   if (!passports) throw new NotFoundError()
-  const body = await readCallerJson(asked, MAX_BYTES, MAX_VALUES)
-  const record = passports.save(authenticate().session, agentUid, body)
+  const body = await readJson(request, MAX_BYTES, MAX_VALUES)
+  const record = passports.save(sessionOf(asked), agentUid, body)
   return json(record.unchanged ? 200 : 201, { version: 1, record })
 }

@@ -34,6 +34,7 @@ export type UnsupportedReason =
 
 export const UNSUPPORTED_DESTINATION_BOUND_GRANT = 'UNSUPPORTED_DESTINATION_BOUND_GRANT'
 
+/** Every proof has these fields and no others, whatever fields grants may get. */
 const GRANT_FIELDS = [
   'kind',
   'version',

@@ -1,4 +1,5 @@
 /** The one way in which the server writes receipts: it redacts them, signs them, chains them and stores them. */
+import { randomUUID } from 'node:crypto'
 import {
   type AccessGrant,
   RECEIPT_CONTRACT_VERSION,
@@ -6,6 +7,7 @@ import {
   redactForPersistence,
 } from '@orvane-tavra/agent-broker'
 import type { AgentStore } from '../agent-store.ts'
+import type { AuditFields } from '../audit/audit-writer.ts'
 import type { ReceiptSigner } from './receipt-signer.ts'
 import type { ReceiptRecord } from './receipt-store.ts'
 
@@ -43,6 +45,48 @@ export function createReceiptWriter({ receipts, signer, redact = redactForPersis
       const attestation = signer.attest({ contractVersion: RECEIPT_CONTRACT_VERSION, ...receipt, ...place })
       return { ...receipt, signed: true, ...place, attestation }
     }).record
+  }
+}
+
+/** What is said of a refused use beside the reason: whose it was, for what, and about which approvals. */
+interface RefusedUse extends Pick<ReceiptRecord, 'grantId' | 'ownerUserId' | 'agentId' | 'runId'> {
+  approvalId: null
+}
+
+interface Refusal {
+  /** The reason, as a code. */
+  error: string
+  /** Milliseconds. */
+  refusedAt: number
+  channel: AuditFields['channel']
+  /** What the use would have cost. Only named where that was the reason. */
+  attemptedSpendCents?: number
+}
+
+/** Returns the receipt of a use that was refused, and so neither counted nor paid. */
+export function refusalReceipt(
+  use: RefusedUse,
+  { error, refusedAt, channel, attemptedSpendCents }: Refusal,
+): ServerReceipt {
+  const id = randomUUID()
+  return {
+    version: 1,
+    id,
+    ...use,
+    useOrdinal: null,
+    status: 'denied',
+    channel,
+    createdAt: new Date(refusedAt).toISOString(),
+    kind: 'vaultExecutionReceipt',
+    receiptId: id,
+    authorityRevision: null,
+    runtimeAdapterId: null,
+    plaintextDisclosed: false,
+    error,
+    afterRevocation: false,
+    spendCents: 0,
+    ...(attemptedSpendCents !== undefined && { attemptedSpendCents }),
+    currency: 'AUD',
   }
 }
 

@@ -1,11 +1,16 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
-import { expiryMs } from '../grants/expiry.ts'
+import { grantEnd } from '../grants/grant-end.ts'
 import type { ItemInVault } from '../lineage/child-grants.ts'
 import { isInternalVault } from '../targets.ts'
 import type { ReservationRequest } from './reservation-types.ts'
 
-/** Refuses a use that the grant doesn't cover at this time, with the first rule that it breaks. */
+/**
+ * Refuses a use that the grant doesn't cover at this time, with the first rule that it breaks.
+ *
+ * The decision has looked at much of this before, but only for the operation "USE", and it tells nobody which rule was
+ * broken.
+ */
 export function assertGrantCoversUse(
   grant: AccessGrant,
   request: ReservationRequest,
@@ -16,9 +21,8 @@ export function assertGrantCoversUse(
     throw new AccessDeniedError('child grant task mismatch')
   }
   if (grant.revision !== request.expectedRevision) throw new RevisionConflictError(grant.revision)
-  if (grant.status !== 'active') throw new AccessDeniedError('grant revoked')
-  if (!(expiryMs(grant.expiresAt) > now)) throw new AccessDeniedError('grant expired')
-  if (!(grant.usedCount < grant.maxUses)) throw new AccessDeniedError('grant exhausted')
+  const end = grantEnd(grant, now)
+  if (end) throw new AccessDeniedError(`grant ${end}`)
   if (grant.agentId !== request.agentId) throw new AccessDeniedError('grant agent mismatch')
   if (!grant.operations.includes(request.operation)) throw new AccessDeniedError('operation not granted')
   if (grant.purpose !== request.purpose) throw new AccessDeniedError('purpose mismatch')

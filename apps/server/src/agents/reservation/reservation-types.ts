@@ -1,19 +1,9 @@
-import type { AccessGrant, Destination, TargetType, VaultAuditEvent, VaultOperation } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, Destination, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { AgentUseReservationRequest } from '@orvane-tavra/web-core/records'
 import type { ReceiptSigner } from '../receipts/receipt-signer.ts'
 
 /** One use of a grant, as the caller asks for it. */
-export interface ReservationRequest {
-  /** The revision of the grant that the caller has read. */
-  expectedRevision: number
-  agentId: string
-  runId: string
-  operation: VaultOperation
-  targetType: TargetType
-  targetId: string
-  /** The vault in which the caller believes the item to be. */
-  targetVaultId?: string | null
-  purpose: string
-}
+export type ReservationRequest = Omit<AgentUseReservationRequest, 'inputDigest'>
 
 export interface ReservationContext {
   /** Milliseconds. */

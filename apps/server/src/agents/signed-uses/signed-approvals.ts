@@ -2,14 +2,14 @@ import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import { immediate } from '../../database/transaction.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
-import { newApproval } from '../approvals/new-approval.ts'
+import { approvalRequested, newApproval } from '../approvals/new-approval.ts'
 import { decideUse } from '../decision/use-decision.ts'
 import { grantLineage } from '../lineage/child-grants.ts'
 import type { IntentSummary } from '../reservation/reservation-types.ts'
 import { SignedUseRefusal } from '../reservation/signed-use-refusal.ts'
 import { isInNamedVault } from '../targets.ts'
-import { mayReleaseTo } from '../uses/destination-refusal.ts'
-import { refusalForAgent } from '../uses/use-refusals.ts'
+import { mayReleaseTo } from '../uses/refusals/destination-refusal.ts'
+import { refusalForAgent } from '../uses/refusals/use-refusals.ts'
 import type { UseParts } from '../uses/use-transaction.ts'
 import { useRequestOf, type VerifiedIntent } from './verify-use-intent.ts'
 
@@ -33,8 +33,8 @@ export function createSignedApprovals(parts: UseParts) {
   }
 
   function ask(principal: AgentPrincipal, intent: VerifiedIntent): VaultApproval {
-    const { userId: accountId, agentId, agentUid, credentialId, channel } = principal
-    const { grantId, runId, operation, targetType, targetId, purpose } = intent.payload
+    const { userId: accountId, agentUid, credentialId } = principal
+    const { grantId } = intent.payload
     credentials.assertLive(credentialId)
     const grant = store.getAgentGrant(accountId, grantId)
     if (!grant || !isPossible(principal, grant, intent)) throw new AccessDeniedError('grant unavailable')
@@ -44,24 +44,7 @@ export function createSignedApprovals(parts: UseParts) {
 
     const requested = approvalOf(principal, intent, now())
     const { record } = store.requestAgentApproval(accountId, requested, { fresh: true })
-    audit({
-      accountId,
-      agentId,
-      agentUid,
-      channel,
-      grantId,
-      runId,
-      traceId: runId,
-      actorId: agentId,
-      operation,
-      targetType,
-      targetId,
-      purpose,
-      eventType: 'approval.requested',
-      status: 'awaiting_approval',
-      approvalId: record.id,
-      detail: `intent ${intent.intentHash}`,
-    })
+    audit({ ...approvalRequested(principal, record), detail: `intent ${intent.intentHash}` })
     return record
   }
 

@@ -1,4 +1,4 @@
-import { AgentUseError } from '../uses/agent-use-error.ts'
+import { AgentUseError } from '../uses/refusals/agent-use-error.ts'
 
 export type UseIntentCode =
   | 'intent_v2_disabled'

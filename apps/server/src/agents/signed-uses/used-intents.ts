@@ -9,7 +9,7 @@ import { query } from '../../database/query.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import type { AgentIntentKeys } from '../intent-keys/agent-intent-keys.ts'
 import { intentKeyId } from '../intent-keys/intent-public-key.ts'
-import { AgentUseError } from '../uses/agent-use-error.ts'
+import { AgentUseError } from '../uses/refusals/agent-use-error.ts'
 import type { UseTable } from '../uses/use-table.ts'
 import { assertNotExpired, type VerifiedIntent } from './verify-use-intent.ts'
 

@@ -2,8 +2,8 @@ import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { anItem, aVault } from '../../store/test/records.ts'
 
 /** Ada's vaults "home" and "work" with the logins "login-1" and "login-2" in the first, and an internal vault; and Bob's. */
-export function adaAndBob(path?: string) {
-  const store = new CiphertextStore(path)
+export function adaAndBob(path?: string, now?: () => number) {
+  const store = new CiphertextStore(path, now)
   for (const [userId, id] of [
     ['ada', 'home'],
     ['ada', 'work'],

@@ -9,9 +9,9 @@ export const NOON = Date.parse('2027-01-01T12:00:00.000Z')
 
 /** Ada's vaults, with what decisions about her agents are made from. Her agent "bot" has the install "one". */
 export function agentsOfAda() {
-  const store = adaAndBob()
-  const { db } = store
   const now = () => NOON
+  const store = adaAndBob(undefined, now)
+  const { db } = store
   const credentials = new AgentCredentials(db, { now })
   const passports = new Map<string, { version: number; rows: ReturnType<typeof ruleRow>[] }>()
   const sources: AccessSources = {

@@ -1,4 +1,4 @@
-import { type AccessGrant, canonicalJson, type VaultApproval } from '@orvane-tavra/agent-broker'
+import { type AccessGrant, canonicalJson, type VaultApproval, type VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { sha256Hex } from '../../lib/tokens.ts'
 import type { ReservationRequest } from '../reservation/reservation-types.ts'
 
@@ -50,6 +50,33 @@ export function anApproval(over: Partial<VaultApproval> = {}): VaultApproval {
     decidedAt: null,
     consumedAt: null,
     decidedBy: null,
+    ...over,
+  }
+}
+
+/** The event that tells of that use, while it runs. */
+export function anAuditEvent(over: Partial<VaultAuditEvent> = {}): VaultAuditEvent {
+  return {
+    kind: 'vaultAuditEvent',
+    version: 1,
+    id: 'event-1',
+    grantId: 'grant-1',
+    ownerUserId: 'ada',
+    agentId: 'bot',
+    actorId: 'bot',
+    runId: 'run-1',
+    traceId: 'run-1',
+    operation: 'USE',
+    targetType: 'item',
+    targetId: 'login-1',
+    purpose: 'Read the invoices',
+    eventType: 'execution.started',
+    status: 'running',
+    authorityRevision: null,
+    approvalId: null,
+    useOrdinal: 1,
+    receiptId: null,
+    createdAt: NOON,
     ...over,
   }
 }

@@ -17,8 +17,8 @@ import { assertSignedUses, type SignedUses } from '../signed-uses/intent-audienc
 import { createSignedUses } from '../signed-uses/signed-uses.ts'
 import { createUsedIntents } from '../signed-uses/used-intents.ts'
 import { stopAllAgents } from '../stop-all/stop-all-agents.ts'
-import { createPendingFills } from './pending-fills.ts'
-import { createUseResults } from './use-results.ts'
+import { createPendingFills } from './results/pending-fills.ts'
+import { createUseResults } from './results/use-results.ts'
 import { createUseTable } from './use-table.ts'
 import { createUseTransaction, type UseHooks } from './use-transaction.ts'
 import { createUseTurns } from './use-turns.ts'
@@ -42,7 +42,18 @@ export interface AgentUsesOptions {
   useIntentV2?: SignedUses
 }
 
-/** How agents use saved logins and API secrets, and how the owner stops them all. */
+/**
+ * How agents use saved logins and API secrets, and what comes with it: grants that they hand on, keys with which they
+ * sign, and the owner's emergency stop.
+ *
+ * The class only puts the parts together and calls them. Their rules are in the folder `agents/`:
+ *
+ * - A use, and the result that closes it: `uses/use-transaction.ts`, `uses/results/`
+ * - What a browser of the owner fills in for an agent: `uses/results/pending-fills.ts`
+ * - Uses that the agent has signed: `signed-uses/`, and the keys for them: `intent-keys/`
+ * - A grant that one agent hands to another: `delegation/`
+ * - "Stop all agents": `stop-all/`
+ */
 export class AgentUses {
   readonly delegation: GrantDelegation
   readonly intentKeys: AgentIntentKeys

@@ -9,7 +9,7 @@ import {
   type PlainObject,
   ValidationError,
 } from '../../validate/checks.ts'
-import { AgentUseError } from './agent-use-error.ts'
+import { AgentUseError } from './refusals/agent-use-error.ts'
 
 const MAX_PURPOSE_LENGTH = 200
 const MAX_AUTHORITY_REVISION_LENGTH = 120

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { startTestServer } from '../../../test/test-server.ts'
 import { type Agent, startAgentServer } from '../test/agent-server.ts'
 import { aGrant, anApproval } from '../test/records.ts'
+import { sendWhileRevoked } from '../test/send-while-revoked.ts'
 import { aUseOf } from './test/ada-with-agents.ts'
 
 const USE = '/api/agent/v1/use'
@@ -89,18 +90,7 @@ describe('a refused use', () => {
 
   it('is logged when the credential was revoked while the request was arriving', async () => {
     const agent = server.anAgent()
-    const body = JSON.stringify(aUseOf(grantOf(agent)))
-    const credential = () => server.agentCredentials.list(server).find(({ agentId }) => agentId === agent.agentId)
-
-    async function* slowly() {
-      yield body.slice(0, 10)
-      await vi.waitFor(() => expect(credential()?.lastUsedAt).not.toBeNull())
-      agent.revoke()
-      yield body.slice(10)
-    }
-    const request = { method: 'POST', headers: { authorization: `Bearer ${agent.credential}` }, duplex: 'half' }
-    const answer = await fetch(server.url + USE, { ...request, body: slowly() } as unknown as RequestInit)
-    expect(answer.status).toBe(401)
+    expect((await sendWhileRevoked(server, agent, USE, aUseOf(grantOf(agent)))).status).toBe(401)
     expect(eventsOf(agent)).toMatchObject([{ detail: 'credential_not_live' }])
   })
 })

@@ -26,8 +26,12 @@ import { intentSummary } from '../signed-uses/signed-approvals.ts'
 import type { UsedIntents } from '../signed-uses/used-intents.ts'
 import type { VerifiedIntent } from '../signed-uses/verify-use-intent.ts'
 import { isInNamedVault } from '../targets.ts'
-import { mayReleaseTo, recordDestinationRefusal, type UseEvent, type UseRecords } from './destination-refusal.ts'
-import { assertUseRequest } from './use-bodies.ts'
+import {
+  mayReleaseTo,
+  recordDestinationRefusal,
+  type UseEvent,
+  type UseRecords,
+} from './refusals/destination-refusal.ts'
 import {
   DestinationRefusal,
   joinNotes,
@@ -36,7 +40,8 @@ import {
   refusalDetail,
   refusalForAgent,
   sourceNote,
-} from './use-refusals.ts'
+} from './refusals/use-refusals.ts'
+import { assertUseRequest } from './use-bodies.ts'
 import type { UseTable } from './use-table.ts'
 
 export interface UseParts extends UseRecords {

@@ -4,15 +4,15 @@ import type { FetchClientMetadata } from '../clients/fetch-client-metadata.ts'
 import { createMetadataClients } from '../clients/metadata-clients.ts'
 import type { Dpop } from '../dpop/dpop.ts'
 import { createClientRegistration } from './client-registration.ts'
-import { createConnectionTokens } from './connection-tokens.ts'
-import { createConnections } from './connections.ts'
-import { createConsent } from './consent.ts'
-import { createConsentCodes } from './consent-codes.ts'
+import { createConsent } from './consent/consent.ts'
+import { createConsentCodes } from './consent/consent-codes.ts'
+import { createStepUp } from './consent/step-up.ts'
 import { createRateWindow } from './rate-windows.ts'
 import { createRegisteredClients } from './registered-clients.ts'
-import { createStepUp } from './step-up.ts'
-import { createTokenSweep } from './sweep-tokens.ts'
-import { createTokenExchange, type TokenForm } from './token-exchange.ts'
+import { createConnectionTokens } from './tokens/connection-tokens.ts'
+import { createConnections } from './tokens/connections.ts'
+import { createTokenSweep } from './tokens/sweep-tokens.ts'
+import { createTokenExchange, type TokenForm } from './tokens/token-exchange.ts'
 
 interface AuthorisationServerParts {
   store: AgentStore
@@ -53,7 +53,7 @@ export function createAuthorisationServer(parts: AuthorisationServerParts) {
   function exchange(form: TokenForm, address: string, proof: unknown) {
     countExchange(address)
     sweep()
-    return exchangeTokens(form, proof)
+    return exchangeTokens(form, { proof, address })
   }
 
   /** Returns null for a token that no longer works, or never did. */

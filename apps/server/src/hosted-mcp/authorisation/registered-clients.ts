@@ -9,8 +9,8 @@ import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import type { HostedClient } from '../clients/hosted-client.ts'
-import { CONNECTION_DAYS } from './connections.ts'
 import { HostedOAuthError } from './hosted-oauth-error.ts'
+import { CONNECTION_DAYS } from './tokens/connections.ts'
 
 interface ClientRow {
   client_id: string

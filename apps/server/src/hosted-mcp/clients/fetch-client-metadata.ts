@@ -9,6 +9,7 @@ import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { type Agent, get } from 'node:https'
 import { isIPv6, type LookupFunction } from 'node:net'
+import { readBoundedText } from '../../lib/bounded-fetch.ts'
 import { isPublicAddress } from './public-address.ts'
 
 export interface FetchedDocument {
@@ -50,7 +51,8 @@ export async function fetchClientMetadataDocument(
     request.on('error', () => {})
     const [response] = (await once(request, 'response')) as [IncomingMessage]
     if (response.statusCode !== 200) throw new Error(`client metadata fetch returned ${response.statusCode}`)
-    return { contentType: response.headers['content-type'] ?? '', text: await readText(response, maxBytes) }
+    const text = await readBoundedText(response, maxBytes, 'client metadata document is too large')
+    return { contentType: response.headers['content-type'] ?? '', text }
   }
 
   try {
@@ -59,17 +61,6 @@ export async function fetchClientMetadataDocument(
     clearTimeout(timer)
     ended.abort()
   }
-}
-
-async function readText(response: IncomingMessage, maxBytes: number): Promise<string> {
-  const chunks: Buffer[] = []
-  let size = 0
-  for await (const chunk of response) {
-    size += chunk.length
-    if (size > maxBytes) throw new Error('client metadata document is too large')
-    chunks.push(chunk)
-  }
-  return Buffer.concat(chunks).toString('utf8')
 }
 
 /**

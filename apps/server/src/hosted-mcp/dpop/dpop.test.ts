@@ -7,7 +7,7 @@ import { aProofKey, type ProofChanges } from './test/proofs.ts'
 import { createUsedProofs } from './used-proofs.ts'
 
 const MINUTE_MS = 60_000
-const REQUEST = { method: 'POST', url: 'https://vault.example/mcp' }
+const REQUEST = { caller: 'a client', method: 'POST', url: 'https://vault.example/mcp' }
 
 let now: number
 let dpop: ReturnType<typeof createDpop>
@@ -56,7 +56,7 @@ describe('the examples of RFC 9449', () => {
   ])('accepts %s', (_about, proof, request) => {
     now = 1_562_262_620_000
     dpop = createDpop({ now: () => now, requireNonce: false })
-    expect(dpop.verify(proof, request)).toBe(JKT)
+    expect(dpop.verify(proof, { ...REQUEST, ...request })).toBe(JKT)
   })
 })
 
@@ -186,10 +186,13 @@ it('takes the same jti from two keys', async () => {
   }
 })
 
-it('forgets no used proof to make room for another, until its time is over', () => {
+it('a client that sends too many proofs keeps only itself waiting, until the time of one is over', () => {
   const used = createUsedProofs(2)
-  expect([used.register('a', 10, 0), used.register('b', 20, 0)]).toEqual([true, true])
-  expect(() => used.register('c', 20, 9)).toThrow('Too many recent DPoP proofs; try again shortly')
-  expect(used.register('c', 20, 10)).toBe(true)
-  expect(() => used.register('b', 30, 10)).toThrow(DpopError)
+  const use = (caller: string, key: string, now: number) => used.register({ key, caller, expiresAtMs: now + 10 }, now)
+  expect([use('ada', 'a', 0), use('ada', 'b', 5)]).toEqual([true, true])
+  expect(() => use('ada', 'c', 9)).toThrow('Too many recent DPoP proofs; try again shortly')
+  // Nobody else can use her proof either.
+  expect([use('bob', 'a', 9), use('bob', 'c', 9)]).toEqual([false, true])
+  expect([use('ada', 'a', 10), use('bob', 'd', 10)]).toEqual([true, true])
+  expect(() => use('ada', 'e', 14)).toThrow(DpopError)
 })

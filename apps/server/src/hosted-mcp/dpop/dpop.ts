@@ -21,6 +21,8 @@ interface DpopOptions {
 
 /** The request that a proof came with. */
 export interface ProvenRequest {
+  /** Who sent it, as far as that is known without the proof. Each caller can use only so many proofs in a short time. */
+  caller: string
   method: string
   /** The address that the request was sent to, without its query. */
   url: string
@@ -35,6 +37,8 @@ const MAX_JTI_LENGTH = 256
 const MAX_AGE_MS = 120_000
 /** How far a client's clock may be ahead. */
 const MAX_AHEAD_MS = 60_000
+/** How long a used proof could be accepted again. */
+const KEPT_MS = MAX_AGE_MS + MAX_AHEAD_MS
 
 /** One object serves both the token endpoint and the hosted endpoint: they share the nonces and the used proofs. */
 export function createDpop({ now = Date.now, requireNonce = true }: DpopOptions = {}) {
@@ -52,7 +56,8 @@ export function createDpop({ now = Date.now, requireNonce = true }: DpopOptions 
     if (request.expectedJkt && key.jkt !== request.expectedJkt) {
       throw new DpopError('The DPoP proof key does not match the token binding')
     }
-    if (!usedProofs.register(sha256Hex(`${key.jkt}:${jti}`), at + MAX_AGE_MS + MAX_AHEAD_MS, at)) {
+    const used = { key: sha256Hex(`${key.jkt}:${jti}`), caller: request.caller, expiresAtMs: at + KEPT_MS }
+    if (!usedProofs.register(used, at)) {
       throw new DpopError('The DPoP proof was already used')
     }
     return key.jkt

@@ -27,5 +27,3 @@ export function createProofNonces(secret: Uint8Array = randomBytes(32)) {
     },
   }
 }
-
-export type ProofNonces = ReturnType<typeof createProofNonces>

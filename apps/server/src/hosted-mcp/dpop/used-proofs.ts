@@ -1,27 +1,46 @@
 import { DpopError } from './dpop-error.ts'
 
-const MAX_PROOFS = 10_000
+const MAX_PROOFS_OF_CALLER = 10_000
 
-/** Remembers the proofs that were used, for as long as each would still be accepted. */
-export function createUsedProofs(max = MAX_PROOFS) {
-  const expiries = new Map<string, number>()
+interface UsedProof {
+  key: string
+  /** Whose share it takes up. */
+  caller: string
+  expiresAtMs: number
+}
 
-  function makeRoom(now: number) {
-    if (expiries.size < max) return
-    for (const [key, expiresAtMs] of expiries) if (expiresAtMs <= now) expiries.delete(key)
-    // A proof that is forgotten too early could be used again, so new ones have to wait.
-    if (expiries.size >= max) throw new DpopError('Too many recent DPoP proofs; try again shortly')
+/**
+ * Remembers the proofs that were used, for as long as each would still be accepted.
+ *
+ * Each caller has a share of its own, so a client that sends too many keeps nobody but itself waiting. There is no limit
+ * for all together: in the few minutes that a proof is kept, this server can't check enough of them to run out of memory.
+ */
+export function createUsedProofs(maxOfCaller = MAX_PROOFS_OF_CALLER) {
+  /** By their keys. All are kept equally long, so the first one is the next to expire. */
+  const proofs = new Map<string, UsedProof>()
+  const counts = new Map<string, number>()
+
+  function forgetExpired(now: number) {
+    for (const { key, caller, expiresAtMs } of proofs.values()) {
+      if (expiresAtMs > now) break
+      proofs.delete(key)
+      const left = counts.get(caller)! - 1
+      if (left > 0) counts.set(caller, left)
+      else counts.delete(caller)
+    }
   }
 
   return {
-    /** Returns false when the proof was used before. */
-    register(key: string, expiresAtMs: number, now: number): boolean {
-      makeRoom(now)
-      if ((expiries.get(key) ?? 0) > now) return false
-      expiries.set(key, expiresAtMs)
+    /** Returns false when the proof was used before, no matter by whom. */
+    register(proof: UsedProof, now: number): boolean {
+      forgetExpired(now)
+      const count = counts.get(proof.caller) ?? 0
+      // A proof that is forgotten too early could be used again, so new ones have to wait.
+      if (count >= maxOfCaller) throw new DpopError('Too many recent DPoP proofs; try again shortly')
+      if (proofs.has(proof.key)) return false
+      proofs.set(proof.key, proof)
+      counts.set(proof.caller, count + 1)
       return true
     },
   }
 }
-
-export type UsedProofs = ReturnType<typeof createUsedProofs>

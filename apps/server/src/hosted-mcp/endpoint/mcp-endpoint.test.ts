@@ -3,7 +3,6 @@ import { request as httpRequest } from 'node:http'
 import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { aGrant } from '../../agents/test/records.ts'
-import { anItem, aVault } from '../../store/test/records.ts'
 import { aProofKey } from '../dpop/test/proofs.ts'
 import { aConnectingClient } from '../test/connecting-client.ts'
 import { type HostedServer, PUBLIC_ORIGIN, startHostedServer } from '../test/hosted-server.ts'
@@ -178,8 +177,6 @@ describe('a use that waits for the owner', () => {
     server = await startHostedServer({ stepUpProtocolVersion })
     client = await aConnectingClient(server)
     const { accountId, store } = server
-    store.putVault(accountId, 'home', aVault({ id: 'home', userId: accountId }))
-    store.putItem(accountId, 'login-1', anItem({ id: 'login-1', vaultId: 'home', userId: accountId }))
     const agentId = 'claude-orvane-tavra'
     store.putAgentGrant(accountId, aGrant({ ownerUserId: accountId, agentId, allowedHosts: ['example.com'] }))
 

@@ -51,7 +51,7 @@ export function createCallerVerifier({ lookUpAccess, dpop, challenges, resourceU
     if (scheme === 'Bearer') {
       throw refused('DPoP', 'invalid_token', 'This access token is DPoP-bound; use the DPoP scheme with a proof')
     }
-    assertProof(request, token, jkt)
+    assertProof(request, caller, jkt)
     return { ...caller, cnf: { jkt } }
   }
 
@@ -61,12 +61,13 @@ export function createCallerVerifier({ lookUpAccess, dpop, challenges, resourceU
     return client
   }
 
-  function assertProof({ method = '', headers }: IncomingMessage, accessToken: string, expectedJkt: string) {
+  function assertProof({ method = '', headers }: IncomingMessage, { token, principal }: HostedCaller, jkt: string) {
     if (!headers.dpop) {
       throw refused('DPoP', 'invalid_dpop_proof', 'A DPoP proof is required for this access token')
     }
     try {
-      dpop.verify(headers.dpop, { method, url: resourceUrl, accessToken, expectedJkt })
+      const caller = principal.credentialId
+      dpop.verify(headers.dpop, { caller, method, url: resourceUrl, accessToken: token, expectedJkt: jkt })
     } catch (error) {
       if (!(error instanceof DpopError)) throw error
       throw refused('DPoP', error.code, error.message, error.nonce)

@@ -2,12 +2,16 @@ import { startTestServer } from '../../../test/test-server.ts'
 import { anAccountService } from '../../accounts/test/an-account-service.ts'
 import { aSigner } from '../../agents/receipts/test/sample-receipts.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { anItem, aVault } from '../../store/test/records.ts'
 import type { RemoteMcpOptions } from '../remote-mcp.ts'
 
 export const PUBLIC_ORIGIN = 'https://vault.example'
 export const REDIRECT = 'http://127.0.0.1:8080/callback'
 
-/** The whole server with the hosted endpoint, an owner who has just signed up, and a clock that tests move. */
+/**
+ * The whole server with the hosted endpoint, an owner who has just signed up and has the login "login-1", and a clock that
+ * tests move.
+ */
 export async function startHostedServer(remoteMcpOptions: Partial<RemoteMcpOptions> = {}) {
   const store = new CiphertextStore()
   const accounts = anAccountService({ store })
@@ -17,6 +21,8 @@ export async function startHostedServer(remoteMcpOptions: Partial<RemoteMcpOptio
   const auth = { mode: 'accounts', accounts: accounts.service, trustProxy: true, ...hosted } as const
   const server = await startTestServer({ store, auth, receiptSigner: aSigner() })
   const { accountId, sessionToken } = await accounts.signUp('ada@example.org')
+  store.putVault(accountId, 'home', aVault({ id: 'home', userId: accountId }))
+  store.putItem(accountId, 'login-1', anItem({ id: 'login-1', vaultId: 'home', userId: accountId }))
 
   /** Fetches as a client does, which knows only the public address. */
   function fetchPublic(address: string | URL, init?: RequestInit) {

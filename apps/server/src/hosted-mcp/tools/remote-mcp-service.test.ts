@@ -3,7 +3,6 @@ import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { aGrant } from '../../agents/test/records.ts'
 import { aUseOf } from '../../agents/uses/test/ada-with-agents.ts'
-import { anItem, aVault } from '../../store/test/records.ts'
 import { aConnectingClient } from '../test/connecting-client.ts'
 import { type HostedServer, startHostedServer } from '../test/hosted-server.ts'
 import type { CloudRoute } from './cloud-tickets.ts'
@@ -14,9 +13,6 @@ let server: HostedServer
 const routes: Record<string, CloudRoute> = {}
 beforeEach(async () => {
   server = await startHostedServer({ cloudRoutes: { lookup: (_, routeId) => routes[routeId] ?? null } })
-  const { store, accountId } = server
-  store.putVault(accountId, 'home', aVault({ id: 'home', userId: accountId }))
-  store.putItem(accountId, 'login-1', anItem({ id: 'login-1', vaultId: 'home', userId: accountId }))
 })
 afterEach(() => server.stop())
 

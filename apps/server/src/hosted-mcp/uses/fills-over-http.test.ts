@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { aGrant } from '../../agents/test/records.ts'
-import { anItem, aVault } from '../../store/test/records.ts'
 import { aConnectingClient } from '../test/connecting-client.ts'
 import { type HostedServer, startHostedServer } from '../test/hosted-server.ts'
 
@@ -11,9 +10,6 @@ const AGENT = 'claude-orvane-tavra'
 let server: HostedServer
 beforeAll(async () => {
   server = await startHostedServer()
-  const { store, accountId: userId } = server
-  store.putVault(userId, 'home', aVault({ id: 'home', userId }))
-  store.putItem(userId, 'login-1', anItem({ id: 'login-1', vaultId: 'home', userId }))
 })
 afterAll(() => server.stop())
 

@@ -4,8 +4,10 @@ import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
 import { AccountCapRefusal } from '../../agents/caps/account-cap-refusal.ts'
 import { UseRefusal } from '../../agents/decision/reserve-decided.ts'
-import { expiryMs } from '../../agents/grants/expiry.ts'
-import { AgentUseError } from '../../agents/uses/agent-use-error.ts'
+import { grantEnd } from '../../agents/grants/grant-end.ts'
+import { AgentUseError } from '../../agents/uses/refusals/agent-use-error.ts'
+
+const END_CODES = { revoked: 'GRANT_REVOKED', expired: 'GRANT_EXPIRED', exhausted: 'GRANT_EXHAUSTED' } as const
 
 /**
  * Returns the failure as the agent learns of it. `grant` is the connection's own grant that the call was about, if there
@@ -21,15 +23,13 @@ export function refusalFor(error: unknown, grant: AccessGrant | null, now: numbe
   const reason = error instanceof UseRefusal ? error.reason : null
   if (reason === 'approval_denied') return deniedByOwner()
   if (reason === 'passport_never') return hostedRefusal('PASSPORT_NEVER')
-  return (grant && grantEnd(grant, now)) ?? (reason ? hostedRefusal('ACCESS_DENIED') : error)
+  return (grant && endRefusal(grant, now)) ?? (reason ? hostedRefusal('ACCESS_DENIED') : error)
 }
 
 /** Returns the refusal that tells why a grant can't be used any more, or null while it can. */
-export function grantEnd({ status, expiresAt, usedCount, maxUses }: AccessGrant, now: number) {
-  if (status === 'revoked') return hostedRefusal('GRANT_REVOKED')
-  const isValid = expiryMs(expiresAt) > now
-  if (!isValid) return hostedRefusal('GRANT_EXPIRED')
-  return usedCount >= maxUses ? hostedRefusal('GRANT_EXHAUSTED') : null
+export function endRefusal(grant: AccessGrant, now: number) {
+  const end = grantEnd(grant, now)
+  return end && hostedRefusal(END_CODES[end])
 }
 
 export function deniedByOwner() {

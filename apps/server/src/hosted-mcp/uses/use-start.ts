@@ -4,7 +4,7 @@ import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
 import { normaliseSite } from '../../agents/access-requests/normalise-site.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import type { HostedUseParts } from './hosted-uses.ts'
-import { grantEnd } from './use-refusal.ts'
+import { endRefusal } from './use-refusal.ts'
 
 /** What a new operation is about. */
 export interface UseStart {
@@ -20,7 +20,7 @@ export function createUseStart({ store, accessRequests, ownsGrant, now }: Hosted
     const grantId = input.grantId ?? approvedGrantId(principal, input.requestId)
     const grant = store.getAgentGrant(principal.userId, grantId)
     if (grant?.agentId !== principal.agentId || !ownsGrant(principal, grantId)) throw hostedRefusal('ACCESS_DENIED')
-    const end = grantEnd(grant, now())
+    const end = endRefusal(grant, now())
     if (end) throw end
 
     const itemId = input.itemId ?? (grant.target.type === 'item' ? grant.target.id : null)

@@ -1,5 +1,6 @@
 import { type AccessGrant, inputDigest } from '@orvane-tavra/agent-broker'
 import { expect, it } from 'vitest'
+import { aGrant, anApproval, anAuditEvent, aReservationRequest } from '../../agents/test/records.ts'
 import { ValidationError } from '../checks.ts'
 import { assertAgentApprovalRecord } from './approval-record.ts'
 import { assertVaultAuditEvent } from './audit-event.ts'
@@ -11,88 +12,20 @@ import { assertAgentUseReservationRequest } from './reservation-request.ts'
 const NOON = '2027-01-01T12:00:00.000Z'
 const DIGEST = `sha256:${'0'.repeat(64)}`
 
-const grant = {
-  kind: 'vaultAccessGrant',
-  version: 1,
-  id: 'grant-1',
-  ownerUserId: 'ada',
-  agentId: 'bot',
-  target: { type: 'item', id: 'login-1' },
-  operations: ['USE'],
-  purpose: 'Read the invoices',
-  expiresAt: null,
-  maxUses: 5,
-  usedCount: 0,
-  approvalMode: 'none',
-  status: 'active',
-  revision: 1,
-  createdAt: NOON,
-  updatedAt: NOON,
-  unmetered: true,
-}
+const grant = aGrant()
 const lineage = { parentGrantId: 'grant-0', taskRunId: 'run-1', delegationDepth: 3, delegationReceiptId: 'receipt-1' }
 const signed = { unmetered: undefined, signedUse: true, spendPerUseCents: 5, missionBudgetCents: 100 }
 const twentyHosts = Array.from({ length: 20 }, (_, index) => `host-${index}.example`)
 
-const reservation = {
-  expectedRevision: 1,
-  agentId: 'bot',
-  runId: 'run-1',
-  operation: 'USE',
-  targetType: 'item',
-  targetId: 'login-1',
-  purpose: 'Read the invoices',
-}
-
-const approval = {
-  kind: 'vaultApproval',
-  id: 'approval-1',
-  grantId: 'grant-1',
-  grantRevision: 1,
-  ownerUserId: 'ada',
-  agentId: 'bot',
-  runId: 'run-1',
-  operation: 'USE',
-  targetType: 'item',
-  targetId: 'login-1',
-  purpose: 'Read the invoices',
-  inputSummary: {},
-  // Of the two characters "{}".
+const reservation = aReservationRequest()
+// The digest is that of the two characters "{}".
+const approval = anApproval({
   inputDigest: 'sha256:44136fa355b3678a1146ad16f7e8649e94fb4fc21fe77e8310c060f61caaff8a',
-  status: 'pending',
-  createdAt: NOON,
-  decidedAt: null,
-  consumedAt: null,
-  decidedBy: null,
-}
-
-const traced = {
-  version: 1,
-  grantId: 'grant-1',
-  ownerUserId: 'ada',
-  agentId: 'bot',
-  actorId: 'bot',
-  runId: 'run-1',
-  traceId: 'run-1',
-  operation: 'USE',
-  targetType: 'item',
-  targetId: 'login-1',
-  purpose: 'Read the invoices',
-  authorityRevision: null,
-  approvalId: null,
-  useOrdinal: 1,
-  createdAt: NOON,
-}
-const event = {
-  ...traced,
-  kind: 'vaultAuditEvent',
-  id: 'event-1',
-  eventType: 'execution.started',
-  status: 'running',
-  receiptId: null,
-}
+})
+const event = anAuditEvent()
+const { eventType, receiptId, ...aboutUse } = event
 const receipt = {
-  ...traced,
+  ...aboutUse,
   kind: 'vaultExecutionReceipt',
   id: 'receipt-1',
   grantRevision: 1,

@@ -27,9 +27,11 @@ const STATUSES: readonly AccessGrant['status'][] = ['active', 'revoked']
 /** The owner's grant has depth 0. */
 export const MAX_DELEGATION_DEPTH = 3
 
-const LINEAGE_IDS = ['parentGrantId', 'taskRunId', 'delegationReceiptId']
-const LINEAGE_FIELDS = [...LINEAGE_IDS, 'delegationDepth']
-const GRANT_FIELDS = [
+/** Only a grant that an agent has handed to another has these, and it has all of them. */
+export const LINEAGE_FIELDS = ['parentGrantId', 'taskRunId', 'delegationDepth', 'delegationReceiptId'] as const
+const LINEAGE_IDS = LINEAGE_FIELDS.filter((name) => name !== 'delegationDepth')
+/** The receipt of a delegation keeps these fields of both grants, in this order. */
+export const GRANT_SCOPE_FIELDS = [
   'kind',
   'version',
   'id',
@@ -42,8 +44,6 @@ const GRANT_FIELDS = [
   'maxUses',
   'usedCount',
   'approvalMode',
-  'status',
-  'revision',
   'createdAt',
   'updatedAt',
   'category',
@@ -52,10 +52,11 @@ const GRANT_FIELDS = [
   'spendPerUseCents',
   'unmetered',
   'dailySpendLimitCents',
-  'signedUse',
-  'missionBudgetCents',
+  'revision',
+  'status',
   ...LINEAGE_FIELDS,
-]
+] as const
+const GRANT_FIELDS = [...GRANT_SCOPE_FIELDS, 'signedUse', 'missionBudgetCents']
 
 /**
  * Accepts a grant of this owner under this id. `existing` is the stored grant, or null for a new one. `categoriesMode`

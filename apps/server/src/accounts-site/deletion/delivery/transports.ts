@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { type RequestOptions, request } from 'node:https'
 import { checkServerIdentity, type PeerCertificate } from 'node:tls'
+import { readBoundedText } from '../../../lib/bounded-fetch.ts'
 import { isSanEntry } from '../../clients/entries.ts'
 
 export interface AdapterAnswer {
@@ -73,22 +74,10 @@ async function send(intent: string, transport: TransportOptions, more: RequestOp
   asked.end(JSON.stringify({ version: 1, intent }))
   // If the other end changes the protocol, neither a response nor an error comes. Only the signal ends the wait then.
   const [response] = (await once(asked, 'response', { signal })) as [IncomingMessage]
-  const body = await readAnswer(response)
+  const body = await readBoundedText(response, MAX_ANSWER_BYTES, 'response too large')
   // An answer without a length ends with its connection, so one that was broken off looks complete.
   if (failure) throw failure
   return { status: response.statusCode!, body: parsed(body) }
-}
-
-async function readAnswer(response: IncomingMessage): Promise<string> {
-  const chunks: Buffer[] = []
-  let size = 0
-  for await (const chunk of response) {
-    size += chunk.length
-    // Leaving the loop closes the connection.
-    if (size > MAX_ANSWER_BYTES) throw new Error('response too large')
-    chunks.push(chunk)
-  }
-  return Buffer.concat(chunks).toString('utf8')
 }
 
 function parsed(text: string): unknown {

@@ -1,0 +1,17 @@
+import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import { expiryMs } from './expiry.ts'
+
+type Ends = Pick<AccessGrant, 'status' | 'expiresAt' | 'usedCount' | 'maxUses'>
+
+/** Returns the first reason why a grant can't be used any more, or null while it can. `now` is in milliseconds. */
+export function grantEnd({ status, expiresAt, usedCount, maxUses }: Ends, now: number) {
+  if (status !== 'active') return 'revoked'
+  // Written this way round, an expiry that can't be read ends the grant.
+  const isValid = expiryMs(expiresAt) > now
+  if (!isValid) return 'expired'
+  return Number.isSafeInteger(usedCount) && usedCount < maxUses ? null : 'exhausted'
+}
+
+export function isUsable(grant: Ends, now: number): boolean {
+  return grantEnd(grant, now) === null
+}

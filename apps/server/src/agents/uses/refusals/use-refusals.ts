@@ -1,0 +1,60 @@
+/** What becomes of a use that is refused: what stays of it in the database, and what the agent learns. */
+import { AuthError } from '../../../http/auth-error.ts'
+import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
+import { AccountCapRefusal } from '../../caps/account-cap-refusal.ts'
+import { ApprovalRequiredError, UseRefusal } from '../../decision/reserve-decided.ts'
+import type { DecisionSource } from '../../decision/use-decision.ts'
+import { ChildGrantError } from '../../lineage/child-grants.ts'
+import { SignedUseRefusal } from '../../reservation/signed-use-refusal.ts'
+import { AgentUseError } from './agent-use-error.ts'
+
+/** The grant names the hosts to which the secret may go, and the agent wants to send it elsewhere. */
+export class DestinationRefusal extends AgentUseError {
+  override name = 'DestinationRefusal'
+  constructor() {
+    super('destination_not_allowed', 403, 'the destination is not allowed by this grant')
+  }
+}
+
+/** Whether the refusal has written a receipt. Its transaction is committed, where any other failure leaves nothing. */
+export function leavesReceipt(error: unknown): boolean {
+  return error instanceof DestinationRefusal || error instanceof AccountCapRefusal
+}
+
+/** What the log says of a refused use beside the reason. */
+export interface RefusalNotes {
+  /** About an approval that the agent has cited and nobody has checked. */
+  citation: string | null
+  /** The rule that decided about the use. Null when it was refused before that. */
+  source: DecisionSource | null
+}
+
+/** Returns what the log says about a refused use, or null when the failure isn't a refusal or has written its own event. */
+export function refusalDetail(error: unknown, { citation, source }: RefusalNotes): string | null {
+  if (error instanceof AuthError) return joinNotes('credential_not_live', citation)
+  const isRefusal = [AccessDeniedError, RevisionConflictError, ChildGrantError].some((type) => error instanceof type)
+  if (!isRefusal) return null
+  // Agents read the log too. One more word, and they could tell a login that is missing from one that isn't theirs.
+  if (error instanceof UseRefusal && error.reason === 'target_unavailable') return 'use_refused'
+  return joinNotes((error as Error).message, citation, source && sourceNote(source))
+}
+
+export function sourceNote(source: DecisionSource): string {
+  return `source ${JSON.stringify(source)}`
+}
+
+export function joinNotes(...notes: (string | null)[]): string {
+  return notes.filter((note) => note !== null).join('; ')
+}
+
+/** Returns the failure as the agent learns of it. */
+export function refusalForAgent(error: unknown): unknown {
+  // How much these two tell depends on whether the agent knows approvals.
+  if (error instanceof UseRefusal || error instanceof ApprovalRequiredError) return error
+  if (error instanceof RevisionConflictError) return new AgentUseError('revision_conflict', 409, 'the grant changed')
+  if (error instanceof SignedUseRefusal) return new AgentUseError(error.code, 403)
+  if (error instanceof AccessDeniedError || error instanceof ChildGrantError) {
+    return new AgentUseError('use_refused', 403, error.message)
+  }
+  return error
+}

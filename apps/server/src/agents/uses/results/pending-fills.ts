@@ -1,0 +1,113 @@
+/**
+ * The uses that the owner's browser has to carry out.
+ *
+ * An agent behind the hosted endpoint has no vault that could release a secret, so the owner's browser fills it in. The
+ * browser that reads the list first takes on every fill in it, and gets for each a handle with which it reports the
+ * result. Nobody is offered a fill a second time, so an approved use is carried out once at most.
+ */
+import type { TargetType } from '@orvane-tavra/agent-broker'
+import type { Database } from '../../../database/open-database.ts'
+import { query } from '../../../database/query.ts'
+import { immediate } from '../../../database/transaction.ts'
+import { randomToken, sha256Hex } from '../../../lib/tokens.ts'
+import type { AgentIdentity } from '../../credentials/agent-credentials.ts'
+
+/** What a browser learns of a fill. */
+export interface PendingFill {
+  /** For the report of the result. */
+  handle: string
+  agentId: string
+  grantId: string
+  runId: string
+  targetType: TargetType
+  targetId: string
+  purpose: string
+  /** The only host at which the login may be filled. Without one, it may be filled nowhere. */
+  authorisedHost: string | null
+  createdAt: string
+}
+
+interface WaitingRow {
+  handle_hash: string
+  agent_id: string
+  grant_id: string
+  run_id: string
+  target_type: TargetType
+  target_id: string
+  purpose: string
+  authorised_host: string | null
+  created_at: number
+}
+
+/** The use behind a fill that a browser has taken on, and the agent that made it. */
+export interface TakenFill {
+  handleHash: string
+  agent: Omit<AgentIdentity, 'channel'>
+}
+
+export type PendingFills = ReturnType<typeof createPendingFills>
+
+/** The most fills that a browser takes on at once. */
+const MAX_TAKEN = 20
+
+// An account's operations are few, since old ones are deleted. Its uses may be many thousands. The cross joins keep the
+// order in which the tables are read.
+const FIND_WAITING = `
+  SELECT used.*, relay.authorised_host FROM remote_mcp_operations AS operation
+  CROSS JOIN remote_mcp_relays AS relay ON relay.use_handle_hash = operation.use_handle_hash
+  CROSS JOIN v1_agent_uses AS used ON used.handle_hash = relay.use_handle_hash
+  WHERE operation.account_id = ?1 AND relay.relay_hash IS NULL AND used.account_id = ?1 AND used.result_status IS NULL
+  ORDER BY used.created_at DESC, used.rowid DESC LIMIT ${MAX_TAKEN}`
+
+const FIND_TAKEN = `
+  SELECT used.handle_hash, used.credential_id, used.agent_id, credential.agent_uid FROM remote_mcp_relays AS relay
+  JOIN v1_agent_uses AS used ON used.handle_hash = relay.use_handle_hash
+  JOIN v1_agent_credentials AS credential ON credential.credential_id = used.credential_id
+  WHERE relay.relay_hash = ? AND used.account_id = ?`
+
+export function createPendingFills(db: Database) {
+  const insert = query(db, 'INSERT INTO remote_mcp_relays (use_handle_hash, authorised_host) VALUES (?, ?)')
+  const findWaiting = query<WaitingRow>(db, FIND_WAITING)
+  const setTaken = query(db, 'UPDATE remote_mcp_relays SET relay_hash = ? WHERE use_handle_hash = ?')
+  const findTaken = query<{ handle_hash: string; credential_id: string; agent_id: string; agent_uid: string }>(
+    db,
+    FIND_TAKEN,
+  )
+  const remove = query(db, 'DELETE FROM remote_mcp_relays WHERE use_handle_hash = ?')
+
+  /** Lets a browser of the owner carry out a use. Only in the transaction that reserves it. */
+  function add(handleHash: string, authorisedHost: string) {
+    insert.run(handleHash, authorisedHost)
+  }
+
+  /** Returns the newest fills that wait, which from then on belong to the caller alone. */
+  function take(accountId: string): PendingFill[] {
+    return immediate(db, () => findWaiting.all(accountId).map(takeOne))
+  }
+
+  function takeOne(row: WaitingRow): PendingFill {
+    const handle = randomToken()
+    setTaken.run(sha256Hex(handle), row.handle_hash)
+    return {
+      handle,
+      agentId: row.agent_id,
+      grantId: row.grant_id,
+      runId: row.run_id,
+      targetType: row.target_type,
+      targetId: row.target_id,
+      purpose: row.purpose,
+      authorisedHost: row.authorised_host,
+      createdAt: new Date(row.created_at).toISOString(),
+    }
+  }
+
+  /** Returns the fill of this handle, or null when the account has none, or not any more. */
+  function find(accountId: string, handle: string): TakenFill | null {
+    const row = findTaken.get(sha256Hex(handle), accountId)
+    if (!row) return null
+    const { handle_hash: handleHash, credential_id: credentialId, agent_id: agentId, agent_uid: agentUid } = row
+    return { handleHash, agent: { accountId, credentialId, agentId, agentUid } }
+  }
+
+  return { add, take, find, remove: (handleHash: string) => void remove.run(handleHash) }
+}

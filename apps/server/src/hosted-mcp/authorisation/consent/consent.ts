@@ -1,0 +1,140 @@
+/**
+ * The owner's consent: a client sends the browser here, the web vault's page asks the owner, and the browser goes back to
+ * the client with a code or with the refusal.
+ *
+ * Anybody can register a client under any name. What the owner can rely on is where the answer goes, so a redirect that
+ * the client hasn't registered is never followed, not even with a refusal.
+ */
+import type { Database } from '../../../database/open-database.ts'
+import { immediate } from '../../../database/transaction.ts'
+import type { AccountSession } from '../../../http/callers.ts'
+import type { PlainObject } from '../../../validate/checks.ts'
+import type { HostedClient } from '../../clients/hosted-client.ts'
+import { isLoopbackRedirect, matchesRedirect } from '../../clients/hosted-redirects.ts'
+import type { createMetadataClients } from '../../clients/metadata-clients.ts'
+import { isClientMetadataId } from '../../clients/metadata-document.ts'
+import { HostedOAuthError } from '../hosted-oauth-error.ts'
+import type { RegisteredClients } from '../registered-clients.ts'
+import { assertResource } from '../resource-indicator.ts'
+import type { Connections } from '../tokens/connections.ts'
+import type { ConsentCodes } from './consent-codes.ts'
+import { REMOTE_AGENT_IDS, REMOTE_AGENTS, suggestedAgentId } from './remote-agents.ts'
+import type { createStepUp } from './step-up.ts'
+
+interface ConsentParts {
+  db: Database
+  webOrigin: string
+  resourceUrl: string
+  registeredClients: RegisteredClients
+  metadataClients: ReturnType<typeof createMetadataClients>
+  codes: ConsentCodes
+  connections: Connections
+  connectionWaitingFor: ReturnType<typeof createStepUp>
+}
+
+const CHALLENGE = /^[\w-]{43,128}$/
+const SCOPE = /^mcp(?: approval:([\w-]{1,128}))?$/
+
+export function createConsent(parts: ConsentParts) {
+  const { db, resourceUrl, registeredClients, metadataClients, codes, connections, connectionWaitingFor } = parts
+  const consentPage = `${parts.webOrigin.replace(/\/$/, '')}/oauth/consent`
+
+  function clientOf(clientId: unknown): HostedClient {
+    const clients = isClientMetadataId(clientId) ? metadataClients : registeredClients
+    const client = typeof clientId === 'string' ? clients.find(clientId) : null
+    if (!client) throw new HostedOAuthError('unauthorized_client', 'Unknown client', 401)
+    return client
+  }
+
+  /** Returns the client and where the browser goes back to. */
+  function clientAndRedirect({ client_id: clientId, redirect_uri: redirectUri }: PlainObject) {
+    const client = clientOf(clientId)
+    if (!matchesRedirect(client.redirectUris, redirectUri)) throw invalidRequest('Invalid OAuth redirect URI')
+    return { client, redirectUri }
+  }
+
+  /** Returns the address of the page that asks the owner. It gets the client's whole request. */
+  function pageFor(request: Record<string, string>): string {
+    clientAndRedirect(request)
+    assertResource(request.resource, resourceUrl)
+    return `${consentPage}?${new URLSearchParams(request)}`
+  }
+
+  /** What the page shows the owner. */
+  function describe(request: PlainObject) {
+    const { client, redirectUri } = clientAndRedirect(request)
+    return {
+      clientName: client.name,
+      clientNameVerified: false,
+      redirectHost: new URL(redirectUri).host,
+      loopback: isLoopbackRedirect(redirectUri),
+      agents: REMOTE_AGENTS,
+      suggestedAgentId: suggestedAgentId(client.name),
+    }
+  }
+
+  /** Returns where the browser brings the code. */
+  function approve(session: AccountSession, request: PlainObject): string {
+    const { agent_id: agentId, redirect_uri: redirectUri, code_challenge: challenge, scope } = request
+    if (typeof agentId !== 'string' || !REMOTE_AGENT_IDS.has(agentId)) throw invalidRequest('Choose a supported app')
+    const client = clientOf(request.client_id)
+    if (request.response_type !== 'code' || !matchesRedirect(client.redirectUris, redirectUri)) {
+      throw invalidRequest('Invalid OAuth request')
+    }
+    if (request.code_challenge_method !== 'S256' || typeof challenge !== 'string' || !CHALLENGE.test(challenge)) {
+      throw invalidRequest('PKCE S256 is required')
+    }
+    const approvalId = readScope(scope)
+    assertResource(request.resource, resourceUrl)
+
+    const code = immediate(db, () => {
+      registeredClients.markUsed(client.id)
+      return codes.issue({
+        client_id: client.id,
+        redirect_uri: redirectUri,
+        code_challenge: challenge,
+        account_id: session.accountId,
+        credential_id: approvalId
+          ? waitingConnection(session, client, agentId, approvalId)
+          : connections.begin(session, agentId, client.name),
+        resource: resourceUrl,
+      })
+    })
+    return backTo(redirectUri, { code }, request.state)
+  }
+
+  function waitingConnection({ accountId }: AccountSession, client: HostedClient, agentId: string, approvalId: string) {
+    const credentialId = connectionWaitingFor({ accountId, agentId, clientId: client.id, approvalId })
+    if (!credentialId) throw new HostedOAuthError('invalid_scope', 'The approval scope is unavailable')
+    return credentialId
+  }
+
+  /** Returns where the browser brings the owner's refusal. */
+  function deny(request: PlainObject): string {
+    const { redirectUri } = clientAndRedirect(request)
+    const refusal = { error: 'access_denied', error_description: 'The user denied the request' }
+    return backTo(redirectUri, refusal, request.state)
+  }
+
+  return { pageFor, describe, approve, deny }
+}
+
+/** Returns the approval that the scope names, if it names one. */
+function readScope(scope: unknown): string | undefined {
+  if (scope == null || scope === '') return undefined
+  const found = typeof scope === 'string' ? SCOPE.exec(scope) : null
+  if (!found) throw new HostedOAuthError('invalid_scope', 'Only the mcp scope is supported')
+  return found[1]
+}
+
+/** `answer` replaces parameters of the same names that the registered address has. */
+function backTo(redirectUri: string, answer: Record<string, string>, state: unknown): string {
+  const address = new URL(redirectUri)
+  const parameters = typeof state === 'string' && state !== '' ? { ...answer, state } : answer
+  for (const [name, value] of Object.entries(parameters)) address.searchParams.set(name, value)
+  return address.href
+}
+
+function invalidRequest(description: string): HostedOAuthError {
+  return new HostedOAuthError('invalid_request', description)
+}

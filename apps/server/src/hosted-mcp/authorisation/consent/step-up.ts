@@ -1,0 +1,72 @@
+/**
+ * A client may be told to ask for its consent again because one use waits for the owner's approval. It then asks for a
+ * scope that names the approval, and gets tokens for the connection that it has already. Nothing is approved by this.
+ */
+import type { AgentStore } from '../../../agents/agent-store.ts'
+import type { AgentCredentials } from '../../../agents/credentials/agent-credentials.ts'
+import { query } from '../../../database/query.ts'
+import type { Connections } from '../tokens/connections.ts'
+
+interface StepUpParts {
+  store: AgentStore
+  credentials: AgentCredentials
+  connections: Connections
+  resourceUrl: string
+  now: () => number
+}
+
+interface AskedStepUp {
+  accountId: string
+  agentId: string
+  clientId: string
+  approvalId: string
+}
+
+interface OperationRow {
+  credential_id: string
+  grant_id: string
+  run_id: string
+  target_id: string
+}
+
+const OPERATION_TTL_MS = 10 * 60_000
+
+const FIND_OPERATION = `
+  SELECT credential_id, grant_id, run_id, target_id FROM remote_mcp_operations
+  WHERE account_id = ? AND ? IN (approval_id, cap_approval_id) AND created_at > ?`
+
+const FIND_ACCESS = `
+  SELECT 1 FROM remote_mcp_tokens
+  WHERE account_id = ? AND credential_id = ? AND client_id = ? AND coalesce(audience, ?5) = ?5 AND kind = 'access'
+    AND revoked_at IS NULL AND expires_at > ?4`
+
+export function createStepUp({ store, credentials, connections, resourceUrl, now }: StepUpParts) {
+  const findOperation = query<OperationRow>(store.db, FIND_OPERATION)
+  const findAccess = query(store.db, FIND_ACCESS)
+
+  /** Returns the credential of the connection whose use waits for the approval, or null when the client has none. */
+  return function connectionWaitingFor({ accountId, agentId, clientId, approvalId }: AskedStepUp): string | null {
+    const operation = findOperation.get(accountId, approvalId, now() - OPERATION_TTL_MS)
+    if (!operation) return null
+    const { credential_id: credentialId, grant_id: grantId } = operation
+
+    const approval = store.getAgentApproval(accountId, approvalId)
+    const isOfThisUse =
+      approval?.agentId === agentId &&
+      approval.grantId === grantId &&
+      approval.runId === operation.run_id &&
+      approval.targetId === operation.target_id &&
+      approval.operation === 'USE'
+    if (!isOfThisUse || (approval.status !== 'pending' && approval.status !== 'approved')) return null
+
+    const agent = connections.find(accountId, credentialId)
+    const grant = store.getAgentGrant(accountId, grantId)
+    const isUsable =
+      agent?.agentId === agentId &&
+      grant?.status === 'active' &&
+      grant.revision === approval.grantRevision &&
+      credentials.grantBoundTo(accountId, grantId) === agent.agentUid
+    const holdsToken = findAccess.get(accountId, credentialId, clientId, now(), resourceUrl) !== undefined
+    return isUsable && holdsToken ? credentialId : null
+  }
+}

@@ -1,0 +1,77 @@
+/**
+ * The tokens of connections. A refresh token is good for one use. Spent ones are kept until they expire, so that a second
+ * use is noticed: then one of the two was made with a stolen token, and the whole connection ends.
+ */
+import type { Database } from '../../../database/open-database.ts'
+import { query } from '../../../database/query.ts'
+import { HOSTED_MCP_TOKEN_PREFIX } from '../../../http/bearer.ts'
+import { randomToken, sha256Hex } from '../../../lib/tokens.ts'
+
+/** What a pair of tokens is for. */
+export interface TokenBinding {
+  client_id: string
+  account_id: string
+  credential_id: string
+  /** The resource that takes the token. Null only in rows from before there was a choice. */
+  audience: string | null
+  /** The thumbprint of the key that the client has to prove with each request, or null when it needs none. */
+  cnf_jkt: string | null
+}
+
+interface TokenRow extends TokenBinding {
+  expires_at: number
+  rotated_at: number | null
+}
+
+const MINUTE_MS = 60_000
+const ACCESS_TTL_MS = 15 * MINUTE_MS
+const REFRESH_TTL_MS = 30 * 24 * 60 * MINUTE_MS
+
+export function createConnectionTokens(db: Database, now: () => number) {
+  const findOne = query<TokenRow>(
+    db,
+    `SELECT * FROM remote_mcp_tokens WHERE token_hash = ? AND kind = ? AND revoked_at IS NULL AND expires_at > ?`,
+  )
+  const save = query(
+    db,
+    `INSERT INTO remote_mcp_tokens
+       (token_hash, kind, expires_at, client_id, account_id, credential_id, audience, cnf_jkt)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+  )
+  const spend = query(
+    db,
+    'UPDATE remote_mcp_tokens SET rotated_at = ? WHERE token_hash = ? AND rotated_at IS NULL AND revoked_at IS NULL',
+  )
+  const endConnection = query(
+    db,
+    'UPDATE remote_mcp_tokens SET revoked_at = ? WHERE account_id = ? AND credential_id = ? AND revoked_at IS NULL',
+  )
+
+  /** Returns the answer that hands a new pair to the client. */
+  function issue({ client_id, account_id, credential_id, audience, cnf_jkt }: TokenBinding) {
+    const access = HOSTED_MCP_TOKEN_PREFIX + randomToken()
+    const refresh = `otr_oauth_${randomToken()}`
+    const binding = [client_id, account_id, credential_id, audience, cnf_jkt]
+    save.run(sha256Hex(access), 'access', now() + ACCESS_TTL_MS, ...binding)
+    save.run(sha256Hex(refresh), 'refresh', now() + REFRESH_TTL_MS, ...binding)
+    return {
+      access_token: access,
+      token_type: cnf_jkt ? 'DPoP' : 'Bearer',
+      expires_in: ACCESS_TTL_MS / 1000,
+      refresh_token: refresh,
+      scope: 'mcp',
+    }
+  }
+
+  return {
+    issue,
+    findAccess: (token: string) => findOne.get(sha256Hex(token), 'access', now()),
+    /** Also finds a token that was spent. */
+    findRefresh: (token: string) => findOne.get(sha256Hex(token), 'refresh', now()),
+    /** Returns false when the token was spent before. */
+    spendRefresh: (token: string) => spend.run(now(), sha256Hex(token)).changes === 1,
+    endConnection: (accountId: string, credentialId: string) => endConnection.run(now(), accountId, credentialId),
+  }
+}
+
+export type ConnectionTokens = ReturnType<typeof createConnectionTokens>

@@ -1,0 +1,124 @@
+/**
+ * Tokens for a code, and new tokens for a refresh token.
+ *
+ * These clients have no secret. A code is bound to one that the client made up for it, and tokens can be bound to a key.
+ * The proof of that key is checked before anything is spent, so a client whose proof is refused can try again.
+ */
+import { challengeOf, isVerifier } from '../../../accounts-site/common/wire-forms.ts'
+import type { Database } from '../../../database/open-database.ts'
+import { immediate } from '../../../database/transaction.ts'
+import { sameText } from '../../../lib/tokens.ts'
+import type { Dpop } from '../../dpop/dpop.ts'
+import { DpopError } from '../../dpop/dpop-error.ts'
+import type { ConsentCodes } from '../consent/consent-codes.ts'
+import { HostedOAuthError } from '../hosted-oauth-error.ts'
+import { assertResource } from '../resource-indicator.ts'
+import type { ConnectionTokens } from './connection-tokens.ts'
+import type { Connections } from './connections.ts'
+
+interface TokenExchangeParts {
+  db: Database
+  /** The address of the token endpoint itself, which proofs have to name. */
+  tokenUrl: string
+  resourceUrl: string
+  codes: ConsentCodes
+  tokens: ConnectionTokens
+  connections: Connections
+  dpop: Dpop
+}
+
+/** The fields of the form that the client sent. */
+export type TokenForm = Readonly<Record<string, string | undefined>>
+/** What is known of the client beside its form. */
+interface Sender {
+  /** A proof of its key, if it sent one. */
+  proof: unknown
+  /** The network that it is in. */
+  address: string
+}
+
+type TokenAnswer = ReturnType<ConnectionTokens['issue']>
+
+export function createTokenExchange({
+  db,
+  tokenUrl,
+  resourceUrl,
+  codes,
+  tokens,
+  connections,
+  dpop,
+}: TokenExchangeParts) {
+  function exchangeCode(form: TokenForm, sender: Sender): TokenAnswer {
+    const { code = '', client_id: clientId, redirect_uri: redirectUri, code_verifier: verifier } = form
+    const consent = codes.find(code)
+    const isBound = consent?.client_id === clientId && consent?.redirect_uri === redirectUri
+    if (!consent || !isBound || !connections.find(consent.account_id, consent.credential_id)) {
+      throw invalidGrant('The authorisation code is invalid or expired')
+    }
+    if (!isVerifier(verifier) || !sameText(challengeOf(verifier), consent.code_challenge)) {
+      throw invalidGrant('PKCE verification failed')
+    }
+    assertResource(form.resource, resourceUrl)
+    if ((consent.resource ?? resourceUrl) !== resourceUrl) {
+      throw invalidTarget('The requested resource does not match the authorisation request')
+    }
+    const cnf_jkt = provenKey(sender)
+
+    return immediate(db, () => {
+      if (!codes.spend(code)) throw invalidGrant('The authorisation code is invalid or already used')
+      return tokens.issue({ ...consent, audience: resourceUrl, cnf_jkt })
+    })
+  }
+
+  function refresh(form: TokenForm, sender: Sender): TokenAnswer {
+    const { refresh_token: token = '', client_id: clientId } = form
+    const spent = tokens.findRefresh(token)
+    if (!spent || spent.client_id !== clientId || !connections.find(spent.account_id, spent.credential_id)) {
+      throw invalidGrant('The refresh token is invalid or expired')
+    }
+    assertResource(form.resource, resourceUrl)
+    if ((spent.audience ?? resourceUrl) !== resourceUrl) {
+      throw invalidTarget('The requested resource does not match the original grant')
+    }
+    if (spent.cnf_jkt && !sender.proof) {
+      throw new HostedOAuthError('invalid_dpop_proof', 'A DPoP proof is required for this refresh token')
+    }
+    const cnf_jkt = provenKey(sender, spent.cnf_jkt)
+
+    const answer = immediate(db, () => {
+      if (tokens.spendRefresh(token)) return tokens.issue({ ...spent, audience: resourceUrl, cnf_jkt })
+      tokens.endConnection(spent.account_id, spent.credential_id)
+      codes.endConnection(spent.account_id, spent.credential_id)
+      return null
+    })
+    // Thrown only now: inside the transaction it would undo the end of the connection.
+    if (!answer) throw invalidGrant('The refresh token was already used')
+    return answer
+  }
+
+  /** Returns the thumbprint of the key that the client proves, or null when it proves none. */
+  function provenKey({ proof, address }: Sender, expectedJkt: string | null = null): string | null {
+    if (!proof) return null
+    try {
+      return dpop.verify(proof, { caller: address, method: 'POST', url: tokenUrl, expectedJkt })
+    } catch (error) {
+      if (!(error instanceof DpopError)) throw error
+      const { code, message, nonce } = error
+      throw new HostedOAuthError(code, message, 400, nonce === null ? {} : { 'dpop-nonce': nonce })
+    }
+  }
+
+  return function exchange(form: TokenForm, sender: Sender): TokenAnswer {
+    if (form.grant_type === 'authorization_code') return exchangeCode(form, sender)
+    if (form.grant_type === 'refresh_token') return refresh(form, sender)
+    throw new HostedOAuthError('unsupported_grant_type', 'Unsupported grant type')
+  }
+}
+
+function invalidGrant(description: string): HostedOAuthError {
+  return new HostedOAuthError('invalid_grant', description)
+}
+
+function invalidTarget(description: string): HostedOAuthError {
+  return new HostedOAuthError('invalid_target', description)
+}

@@ -1,0 +1,104 @@
+import type { UseCredentialResult } from '@orvane-tavra/tavra-mcp'
+import { createInitialVault } from '@orvane-tavra/web-core'
+import { AccountClient, apiForSession } from '@orvane-tavra/web-core/accounts'
+import { expect, it } from 'vitest'
+import { aGrant } from '../apps/server/src/agents/test/records.ts'
+import { fillWaitingLogins } from './support/a-companion.ts'
+import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
+import { connectAiApp, FOR_AI_APPS } from './support/an-ai-app.ts'
+import { PASSWORD } from './support/person.ts'
+import type { RunningVault } from './support/running-vault.ts'
+
+const SITE = 'https://harbour.example'
+const SECRETS = { title: 'Harbour Credit Union', username: 'maya.lindqvist', password: 'tidal-Lantern-7741-fern' }
+const PURPOSE = 'Read the invoices'
+const SIGN_IN_PAGE = `
+  <form method="post">
+    <label>Username <input name="username"></label>
+    <label>Password <input name="password" type="password"></label>
+    <button>Sign in</button>
+  </form>`
+
+const journey = aVaultAndBrowser(FOR_AI_APPS)
+
+/** Somebody with an unlocked vault that holds one login. */
+async function anOwner({ origin, mailedCode }: RunningVault) {
+  const email = 'maya@example.org'
+  const accounts = new AccountClient({ baseUrl: origin })
+  await accounts.startSignup(email)
+  const signedIn = await accounts.finishSignup({ email, code: await mailedCode(email), password: PASSWORD })
+  const { accountId, sessionToken } = signedIn
+  const { session, vault, keyBundle, recoveryCode: recoveryKey } = await createInitialVault(PASSWORD, accountId)
+  await accounts.changeCredentials(sessionToken, { recoveryKey, keyBundle, ifRevision: 0 })
+  const api = apiForSession(signedIn, { baseUrl: origin })
+  await api.putVault(vault)
+  const saved = { type: 'login', url: `${SITE}/sign-in`, ...SECRETS }
+  const login = await session.createItem(vault.id, crypto.randomUUID(), saved)
+  await api.putItem(login)
+
+  /** Answers an AI app's question as the web vault's page does. */
+  async function consent(address: URL): Promise<URL> {
+    const sent = await fetch(address.href.replace(address.origin, origin), { redirect: 'manual' })
+    const asked = Object.fromEntries(new URL(sent.headers.get('location')!).searchParams)
+    const { client_id = '', redirect_uri = '' } = asked
+    const info = await fetch(`${origin}/oauth/consent-info?${new URLSearchParams({ client_id, redirect_uri })}`)
+    const { suggestedAgentId: agent_id } = (await info.json()) as { suggestedAgentId: string }
+    const body = JSON.stringify({ ...asked, agent_id, decision: 'approve' })
+    const { redirectTo } = await api.request<{ redirectTo: string }>('/oauth/authorize', { method: 'POST', body })
+    return new URL(redirectTo)
+  }
+
+  return { accountId, api, session, loginId: login.id, consent }
+}
+
+it('lets an AI app sign in to a website with a saved login that it never sees', async () => {
+  const { browser, vault } = journey
+  const owner = await anOwner(vault)
+  const app = await connectAiApp(vault, owner.consent)
+  expect(app.tokenType).toBe('DPoP')
+
+  const wanted = { site: SITE, purpose: PURPOSE, operation: 'use' }
+  const { requestId } = await app.call<{ requestId: string }>('tavra_request_access', wanted)
+  const [request] = await owner.api.listAgentAccessRequests()
+  expect(request).toMatchObject({ id: requestId, site: SITE, purpose: PURPOSE })
+  const target = { type: 'item', id: owner.loginId } as const
+  const grant = aGrant({ ownerUserId: owner.accountId, agentId: request!.agentId, target, purpose: PURPOSE })
+  await owner.api.approveAgentAccessRequest(requestId, grant)
+  const answered = await app.call('tavra_access_request_status', { requestId })
+  expect(answered).toEqual({ status: 'approved', grantId: grant.id })
+
+  const use = (args: Record<string, string>) => app.call<UseCredentialResult>('tavra_use_credential', args)
+  const begun = await use({ requestId })
+  if (begun.status !== 'awaiting_approval') throw new Error('the app used the login without approval')
+  const { operationHandle, approval } = begun
+  await owner.api.decideAgentApproval(approval.id, 'approve')
+  expect(await use({ operationHandle })).toMatchObject({ status: 'awaiting_approval' })
+
+  const page = await browser.newDevice()
+  const signIns: (string | null)[] = []
+  await page.route(`${SITE}/**`, (route) => {
+    const isSignIn = route.request().method() === 'POST'
+    if (isSignIn) signIns.push(route.request().postData())
+    return route.fulfill({ contentType: 'text/html', body: isSignIn ? 'Welcome back' : SIGN_IN_PAGE })
+  })
+  await page.goto(`${SITE}/sign-in`)
+  await fillWaitingLogins(owner.api, owner.session, page)
+  await page.getByText('Welcome back').waitFor()
+  const { username, password } = SECRETS
+  expect(signIns).toEqual([String(new URLSearchParams({ username, password }))])
+
+  const used = await use({ operationHandle })
+  expect(used).toMatchObject({ status: 'succeeded', receipt: { grantId: grant.id, plaintextDisclosed: false } })
+  const receipts = await owner.api.listAgentReceipts()
+  expect(receipts).toMatchObject([{ grantId: grant.id, status: 'succeeded', purpose: PURPOSE }])
+  const { executionReceipts } = await app.call<{ executionReceipts: object[] }>('tavra_recent_activity')
+  expect(executionReceipts).toMatchObject([{ id: receipts[0]!.id }])
+  await app.close()
+
+  // The purpose must be there. Otherwise the checks below would look through the wrong texts.
+  for (const texts of [app.answers.join('\n'), vault.written()]) {
+    expect(texts).toContain(PURPOSE)
+    for (const secret of Object.values(SECRETS)) expect(texts).not.toContain(secret)
+  }
+  expect(browser.complaints).toEqual([])
+})

@@ -1,0 +1,30 @@
+import type { OrvaneTavraApi, VaultSession } from '@orvane-tavra/web-core'
+import type { Page } from 'playwright'
+
+interface WaitingFill {
+  handle: string
+  targetId: string
+  authorisedHost: string | null
+}
+
+/**
+ * Does once what the program in the owner's browser does again and again: it fetches the logins that agents wait for, and
+ * fills them in on the open page. The rules are those of docs/filling-logins.md.
+ */
+export async function fillWaitingLogins(api: OrvaneTavraApi, session: VaultSession, page: Page) {
+  const { records } = await api.request<{ records: WaitingFill[] }>('/api/agent/v1/pending')
+  for (const { handle, targetId, authorisedHost } of records) {
+    const { changes } = await api.sync()
+    const saved = changes.findLast(({ entityId }) => entityId === targetId)
+    const login = saved?.entityType === 'item' ? await session.decryptItem(saved.record) : null
+    const hosts = [page.url(), String(login?.url)].map((address) => URL.parse(address)?.hostname)
+    if (!login || !authorisedHost || hosts.some((host) => host !== authorisedHost)) {
+      await api.reportAgentUseResult(handle, { version: 1, status: 'failed', errorCode: 'host_not_allowed' })
+      continue
+    }
+    await page.getByLabel('Username').fill(String(login.username))
+    await page.getByLabel('Password').fill(String(login.password))
+    await page.getByRole('button', { name: 'Sign in' }).click()
+    await api.reportAgentUseResult(handle, { version: 1, status: 'succeeded' })
+  }
+}
