@@ -6,7 +6,7 @@ import type {
   VaultAuditEvent,
 } from '@orvane-tavra/agent-broker'
 import type { Database } from '../database/open-database.ts'
-import { type ApprovalStore, createApprovalStore } from './approvals/approval-store.ts'
+import { type ApprovalFilter, type ApprovalStore, createApprovalStore } from './approvals/approval-store.ts'
 import { type AuditLog, createAuditLog } from './audit/audit-log.ts'
 import { AccountGrantCaps } from './caps/account-grant-caps.ts'
 import { createGrantStore, type GrantStore } from './grants/grant-store.ts'
@@ -119,6 +119,16 @@ export class AgentStore {
 
   listAgentApprovals(ownerUserId: string, status: ApprovalStatus | null = null) {
     return this.#approvals.list(ownerUserId, status)
+  }
+
+  /** Returns the approvals in pages, the newest first, since there can be very many. */
+  approvalPages(ownerUserId: string, filter?: ApprovalFilter) {
+    return this.#approvals.pages(ownerUserId, filter)
+  }
+
+  /** Returns how many requests of an agent wait for the owner. */
+  countWaitingApprovals(ownerUserId: string, agentId: string) {
+    return this.#approvals.countWaiting(ownerUserId, agentId)
   }
 
   decideAgentApproval(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {

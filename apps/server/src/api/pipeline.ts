@@ -13,6 +13,7 @@ import { assertRouteAllowed, noteCaller, wrongCaller } from '../http/callers.ts'
 import { createListener } from '../http/listener.ts'
 import { clientIp, requestProtocol } from '../http/proxy.ts'
 import { ANYBODY, findRoute, pathValues, type Received } from '../http/routes.ts'
+import { takeTurn } from '../http/turns.ts'
 import { networkOf } from '../lib/network-of.ts'
 import { NotFoundError } from '../lib/refusals.ts'
 import { isPrivacyPassIssuerPath } from '../vault/token-issuer/token-issuer.ts'
@@ -69,8 +70,13 @@ async function answerRequest(
   if (route?.callers === ANYBODY) return route.handle(asked, ...pathValues(route, path))
   if (isCloudPath(path)) throw new NotFoundError()
 
-  const principal = prove()
+  let principal = prove()
   noteCaller(request, principal)
+  const turn = takeTurn(request)
+  if (turn) {
+    await turn
+    principal = prove()
+  }
   assertRouteAllowed(principal, route?.callers ?? routePolicy(method, path), auth, services.posture.strictMode)
   if (isSignedUsePath(path)) services.agentUses?.assertIntentV2Enabled()
   if (!route) throw new NotFoundError()

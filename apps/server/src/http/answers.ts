@@ -50,7 +50,7 @@ export async function sendAnswer(
   corsHeaders: OutgoingHttpHeaders,
 ): Promise<void> {
   const allHeaders = { ...(cors ? corsHeaders : {}), ...headers }
-  const userId = knownCaller(request)
+  const userId = knownCaller(request)?.userId
   if (body === undefined) {
     response.writeHead(status, allHeaders).end()
   } else if (typeof body !== 'string' && !Buffer.isBuffer(body)) {

@@ -10,7 +10,7 @@ import { noteCaller } from './callers.ts'
 const arriving = (stream: Readable) => Object.assign(stream, { headers: {} }) as IncomingMessage
 const bodyOf = (...chunks: string[]) => arriving(Readable.from(chunks.map((chunk) => Buffer.from(chunk))))
 function adas(request: IncomingMessage) {
-  noteCaller(request, { kind: 'user', userId: 'ada', session: null })
+  noteCaller(request, { kind: 'user', userId: 'ada' })
   return request
 }
 

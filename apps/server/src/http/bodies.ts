@@ -4,6 +4,7 @@ import { assertShallow, isPlainObject, ValidationError } from '../validate/check
 import { assertQuickToParse, MAX_TINY_VALUES } from '../validate/quick-json.ts'
 import { knownCaller } from './callers.ts'
 import { hold } from './held-memory.ts'
+import { takeTurn } from './turns.ts'
 
 /** Holds for every caller who hasn't proven who they are, whatever the route takes from others. */
 const MAX_STRANGER_BYTES = 16_384
@@ -76,8 +77,15 @@ function parseJson(text: string): unknown {
   }
 }
 
-export function readBytes(request: IncomingMessage, maxBytesOfRoute: number): Promise<Buffer> {
-  const userId = knownCaller(request)
+export async function readBytes(request: IncomingMessage, maxBytesOfRoute: number): Promise<Buffer> {
+  const body = await receiveBytes(request, maxBytesOfRoute)
+  // Many bodies can be complete at the same moment.
+  await takeTurn(request)
+  return body
+}
+
+function receiveBytes(request: IncomingMessage, maxBytesOfRoute: number): Promise<Buffer> {
+  const userId = knownCaller(request)?.userId
   const maxBytes = userId === undefined ? Math.min(maxBytesOfRoute, MAX_STRANGER_BYTES) : maxBytesOfRoute
   return new Promise((resolve, reject) => {
     let body: Buffer = EMPTY

@@ -89,15 +89,16 @@ export function legacyAgentReservePermitted(
 /** A field of the request itself: every request gets one, and a map beside them would cost more. */
 const CALLER = Symbol('caller')
 
-type KnownRequest = IncomingMessage & { [CALLER]?: string }
+type KnownCaller = Pick<Principal, 'kind' | 'userId'>
+type KnownRequest = IncomingMessage & { [CALLER]?: KnownCaller }
 
 /** Notes whose request it is, once that is proven. Until then it may send and hold only little. */
-export function noteCaller(request: KnownRequest, { userId }: Principal): void {
-  request[CALLER] = userId
+export function noteCaller(request: KnownRequest, { kind, userId }: KnownCaller): void {
+  request[CALLER] = { kind, userId }
 }
 
-/** Returns the account for which the request is made, or undefined while that isn't proven. */
-export function knownCaller(request: KnownRequest): string | undefined {
+/** Returns who makes the request and for which account, or undefined while that isn't proven. */
+export function knownCaller(request: KnownRequest): KnownCaller | undefined {
   return request[CALLER]
 }
 

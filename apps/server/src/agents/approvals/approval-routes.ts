@@ -3,12 +3,13 @@
  *
  * People's sessions may still ask and consume on behalf of an agent, as older clients do.
  */
-import type { VaultApproval } from '@orvane-tavra/agent-broker'
+import type { ApprovalStatus, VaultApproval } from '@orvane-tavra/agent-broker'
 import { immediate } from '../../database/transaction.ts'
 import { json } from '../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../http/api-request.ts'
 import { AuthError } from '../../http/auth-error.ts'
-import { LEGACY_USER, USER_AND_OWN_AGENT, USER_ONLY } from '../../http/callers.ts'
+import { type AgentPrincipal, LEGACY_USER, USER_AND_OWN_AGENT, USER_ONLY } from '../../http/callers.ts'
+import { recordsInTurns } from '../../http/in-turns.ts'
 import { route } from '../../http/routes.ts'
 import { APPROVAL_STATUSES, assertAgentApprovalRecord } from '../../validate/agent-records/approval-record.ts'
 import { assertOneOf, isPlainObject, ValidationError } from '../../validate/checks.ts'
@@ -20,7 +21,7 @@ import { ownRecords } from '../own-records.ts'
 import type { ApprovalPosture } from '../posture/agent-shield-approval.ts'
 import { AgentUseError } from '../uses/refusals/agent-use-error.ts'
 import { approvalOrigins, denyOverdueApprovals, EXPIRED } from './hosted-approvals.ts'
-import { approvalRequested } from './new-approval.ts'
+import { approvalRequested, assertFewWaiting } from './new-approval.ts'
 
 export interface ApprovalServices {
   store: AgentStore
@@ -46,22 +47,34 @@ export const approvalRoutes: readonly ApiRoute<ApprovalServices>[] = [
 
 function listApprovals({ principal, query, store, agentCredentials, now }: ApprovalRequest) {
   const { userId } = principal
-  const status = query.get('status') || null
-  if (status !== null) assertOneOf(status, APPROVAL_STATUSES, 'invalid approval status')
+  const status = readStatus(query)
   denyOverdueApprovals(store, userId, now())
-  const approvals = store.listAgentApprovals(userId, status)
   const origins = approvalOrigins(store.db, userId)
 
-  if (principal.kind === 'agent') {
-    const { agentUid } = principal
-    const own = ownRecords(principal, approvals, agentCredentials?.grantBindings(userId) ?? {})
-    return json(200, { records: own.filter(({ id }) => (origins.get(id) ?? agentUid) === agentUid) })
+  function* ownOf(agent: AgentPrincipal) {
+    const { agentId, agentUid } = agent
+    const bindings = agentCredentials?.grantBindings(userId) ?? {}
+    for (const page of store.approvalPages(userId, { status, agentId })) {
+      yield* ownRecords(agent, page, bindings).filter(({ id }) => (origins.get(id) ?? agentUid) === agentUid)
+    }
   }
 
-  // Who asked is never read from the grant's binding: the owner or an earlier install may have asked.
-  const ids = approvals.map(({ id }) => id)
-  const requesters = new Map([...store.approvalRequesterInstalls(userId, ids), ...origins])
-  return json(200, { records: approvals.map((approval) => ({ ...approval, agentUid: requesters.get(approval.id) })) })
+  /** Who asked is never read from the grant's binding: the owner or an earlier install may have asked. */
+  function* withRequesters() {
+    for (const page of store.approvalPages(userId, { status })) {
+      const ids = page.map(({ id }) => id)
+      const requesters = new Map([...store.approvalRequesterInstalls(userId, ids), ...origins])
+      yield* page.map((approval) => ({ ...approval, agentUid: requesters.get(approval.id) }))
+    }
+  }
+
+  return recordsInTurns({}, principal.kind === 'agent' ? ownOf(principal) : withRequesters())
+}
+
+function readStatus(query: URLSearchParams): ApprovalStatus | null {
+  const status = query.get('status') || null
+  assertOneOf(status, [null, ...APPROVAL_STATUSES], 'invalid approval status')
+  return status
 }
 
 async function requestApproval(asked: ApprovalRequest) {
@@ -76,7 +89,9 @@ async function requestApproval(asked: ApprovalRequest) {
   if (principal.kind === 'agent' && record.agentId !== principal.agentId) {
     throw forbidden('an agent can only ask for itself')
   }
-  return json(200, { record: immediate(store.db, () => storeRequest(asked, record)) })
+  // Only the server says who decided, and when.
+  const requested = { ...record, decidedAt: null, consumedAt: null, decidedBy: null }
+  return json(200, { record: immediate(store.db, () => storeRequest(asked, requested)) })
 }
 
 /** Stores the request with the event that tells of it. Returns the earlier approval where the same was asked before. */
@@ -90,6 +105,7 @@ function storeRequest(asked: ApprovalRequest, requested: VaultApproval): VaultAp
   const isOwn = agentCredentials?.bindGrant(userId, requested.grantId, agentUid)
   if (!isOwn) throw forbidden('this grant belongs to another agent')
   const { record, created } = store.requestAgentApproval(userId, requested)
+  if (created) assertFewWaiting(store, principal)
   const writeAuditEvent = createAuditWriter(store, now)
   // Only the request that created the approval names its install in the log.
   writeAuditEvent({ ...approvalRequested(principal, record), agentUid: created ? agentUid : null })

@@ -136,3 +136,10 @@ it('lists the newest request first, however its client writes times', () => {
     approvals.request('ada', anApproval({ id, runId: id, createdAt }))
   expect(approvals.list('ada').map(({ id }) => id)).toEqual(['third', 'second', 'first'])
 })
+
+it('lists every approval once, however many there are at the same moment', () => {
+  const ids = Array.from({ length: 450 }, (_, number) => `approval-${number}`)
+  for (const id of ids) approvals.request('ada', anApproval({ id, runId: id }))
+  expect(approvals.list('ada').map(({ id }) => id)).toEqual(ids.toReversed())
+  expect(approvals.list('ada', 'approved')).toEqual([])
+})

@@ -40,7 +40,22 @@ const DENY_PENDING = `
     record_json = json_set(record_json, '$.status', 'denied', '$.decidedBy', ?2, '$.decidedAt', ?1)
   WHERE owner_user_id = ?3 AND status = 'pending'`
 
-const NEWEST_FIRST = 'ORDER BY created_at DESC, rowid DESC'
+/** The indexes of the table hold this very expression. */
+const AGENT_ID = "json_extract(record_json, '$.agentId')"
+/** Sorts behind every ISO time. */
+const END_OF_TIME = '~'
+const PAGE_SIZE = 200
+
+export interface ApprovalFilter {
+  status?: ApprovalStatus | null
+  /** The agent's name. */
+  agentId?: string | null
+}
+
+interface PlacedRow extends ApprovalRow {
+  created_at: string
+  rowid: number
+}
 
 export type ApprovalStore = ReturnType<typeof createApprovalStore>
 
@@ -50,13 +65,10 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     db,
     'SELECT record_json FROM vault_agent_approvals WHERE id = ? AND owner_user_id = ?',
   )
-  const listAll = query<ApprovalRow>(
+  const countPending = query<{ count: number }>(
     db,
-    `SELECT record_json FROM vault_agent_approvals WHERE owner_user_id = ? ${NEWEST_FIRST}`,
-  )
-  const listByStatus = query<ApprovalRow>(
-    db,
-    `SELECT record_json FROM vault_agent_approvals WHERE owner_user_id = ? AND status = ? ${NEWEST_FIRST}`,
+    `SELECT count(*) AS count FROM vault_agent_approvals
+     WHERE owner_user_id = ? AND ${AGENT_ID} = ? AND status = 'pending'`,
   )
   const insert = query(db, INSERT)
   const update = query(
@@ -96,9 +108,33 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     return { record, created: true }
   }
 
+  /** Returns the approvals in pages, the newest first. Each page is read when it is asked for. */
+  function* pages(ownerUserId: string, { status, agentId }: ApprovalFilter = {}): Generator<VaultApproval[], void> {
+    const wanted = [
+      ...(status ? [{ sql: 'AND status = ?', value: status }] : []),
+      ...(agentId ? [{ sql: `AND ${AGENT_ID} = ?`, value: agentId }] : []),
+    ]
+    const findPage = query<PlacedRow>(
+      db,
+      `SELECT record_json, created_at, rowid FROM vault_agent_approvals
+       WHERE owner_user_id = ? ${wanted.map(({ sql }) => sql).join(' ')} AND (created_at, rowid) < (?, ?)
+       ORDER BY created_at DESC, rowid DESC LIMIT ${PAGE_SIZE}`,
+    )
+    let last: Pick<PlacedRow, 'created_at' | 'rowid'> | undefined = { created_at: END_OF_TIME, rowid: 0 }
+    while (last) {
+      const rows = findPage.all(ownerUserId, ...wanted.map(({ value }) => value), last.created_at, last.rowid)
+      if (rows.length > 0) yield rows.map(({ record_json }) => JSON.parse(record_json))
+      last = rows.length === PAGE_SIZE ? rows.at(-1) : undefined
+    }
+  }
+
   function list(ownerUserId: string, status: ApprovalStatus | null = null): VaultApproval[] {
-    const rows = status ? listByStatus.all(ownerUserId, status) : listAll.all(ownerUserId)
-    return rows.map(({ record_json }) => JSON.parse(record_json))
+    return [...pages(ownerUserId, { status })].flat()
+  }
+
+  /** Returns how many requests of an agent wait for the owner. */
+  function countWaiting(ownerUserId: string, agentId: string): number {
+    return countPending.get(ownerUserId, agentId)!.count
   }
 
   function decide(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {
@@ -140,6 +176,8 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     get,
     request,
     list,
+    pages,
+    countWaiting,
     decide,
     consume,
     denyPending,

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { type ApprovalBinding, inputDigest, type VaultApproval } from '@orvane-tavra/agent-broker'
+import { AuthError } from '../../http/auth-error.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
+import type { AgentStore } from '../agent-store.ts'
 import type { AuditFields } from '../audit/audit-writer.ts'
 
 /** Returns a request to the owner, for the store to keep. `now` is in milliseconds. */
@@ -15,6 +17,19 @@ export function newApproval(binding: Omit<ApprovalBinding, 'inputDigest'>, now: 
     decidedAt: null,
     consumedAt: null,
     decidedBy: null,
+  }
+}
+
+/** Far more than an owner would read. */
+const MAX_WAITING = 100
+
+/**
+ * To be called after an agent's request is stored. An agent that asks without end would bury what the owner is really
+ * asked.
+ */
+export function assertFewWaiting(store: AgentStore, { userId, agentId }: AgentPrincipal) {
+  if (store.countWaitingApprovals(userId, agentId) > MAX_WAITING) {
+    throw new AuthError('too many requests wait for the owner', 429, 'rate_limited')
   }
 }
 

@@ -48,6 +48,8 @@ function refusalOf(...use: Parameters<typeof reserve>) {
 
 const cited = { id: 'approval-1' }
 const intent = { inputSummary: { intentHash: 'hash-1', maxSpendCents: 10 } }
+const shop = { type: 'host', value: 'shop.example' } as const
+const toShop = { inputSummary: { destination: shop } }
 const required = 'ApprovalRequiredError: grant_per_use'
 const mismatch = 'UseRefusal: approval_mismatch'
 
@@ -64,6 +66,14 @@ it.each<[string, VaultApproval['status'], Partial<VaultApproval>, DecidedUse['ap
   ['it is for a signed intent, and the use has none', 'approved', intent, cited, mismatch],
   ['it is for another signed intent', 'approved', intent, { ...cited, intentHash: 'hash-2' }, mismatch],
   ['it is for no signed intent, and the use has one', 'approved', {}, { ...cited, intentHash: 'hash-1' }, mismatch],
+  [
+    'it is for another host',
+    'approved',
+    toShop,
+    { ...cited, destination: { type: 'host', value: 'evil.example' } },
+    mismatch,
+  ],
+  ['it is for a host, and the use names none', 'approved', toShop, cited, mismatch],
   ['none has this binding', 'approved', { runId: 'run-2' }, { binding: anApproval() }, required],
   ['the one with this binding is for a signed intent', 'approved', intent, { binding: anApproval(intent) }, mismatch],
 ])('a use that needs an approval is refused when %s', (_about, status, over, approval, refusal) => {
@@ -88,6 +98,7 @@ it('an approval for an earlier revision of the grant no longer counts', () => {
 it.each([
   ['by its id', {}, cited],
   ['by its binding', {}, { binding: anApproval() }],
+  ['by its id, for the host that Ada has read', toShop, { ...cited, destination: shop }],
   ['by its id and its signed intent', intent, { ...cited, intentHash: 'hash-1' }],
 ])('an approval cited %s serves one use', (_about, over, approval) => {
   answered('approved', over)

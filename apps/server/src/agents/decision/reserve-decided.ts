@@ -4,7 +4,8 @@
  * When the decision asks for the owner's approval, the approval has to match this very use, and no other use can have it
  * afterwards. When the decision allows the use, an approval that the caller cites is left as it is.
  */
-import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
+import { isDeepStrictEqual } from 'node:util'
+import type { AccessGrant, Destination, VaultApproval } from '@orvane-tavra/agent-broker'
 import { query } from '../../database/query.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import type { AgentStore, SoughtBinding } from '../agent-store.ts'
@@ -32,10 +33,12 @@ export class ApprovalRequiredError extends AccessDeniedError {
   }
 }
 
-/** The approval that a caller means: by its id, or by everything that it has to bind. */
+/**
+ * The approval that a caller means: by its id, or by everything that it has to bind. Beside the id stands what the use
+ * brings of it: the intent that the agent has signed, and where the secret goes.
+ */
 export type CitedApproval =
-  /** A use with a signed intent names the intent for which the approval was given. */
-  { id: string; intentHash?: string | null } | { binding: SoughtBinding }
+  { id: string; intentHash?: string | null; destination?: Destination | null } | { binding: SoughtBinding }
 
 export interface DecidedUse {
   accountId: string
@@ -104,10 +107,16 @@ function citedApproval(
     approval.grantRevision === request.expectedRevision &&
     BOUND_FIELDS.every((field) => approval[field] === request[field]) &&
     (byId || approval.inputDigest === cited.binding.inputDigest) &&
+    (!byId || namesDestination(approval, cited.destination)) &&
     // An approval for a signed intent is for that intent alone, and never for a use without one.
     (approval.inputSummary.intentHash ?? null) === ((byId && cited.intentHash) || null)
   if (!isMatch) throw new UseRefusal('approval_mismatch')
   return approval
+}
+
+/** What the owner has approved for one destination is for that one alone. */
+function namesDestination({ inputSummary }: VaultApproval, used: Destination | null = null): boolean {
+  return inputSummary.destination === undefined || isDeepStrictEqual(inputSummary.destination, used)
 }
 
 /** Finds nothing that the owner approved to end an agent's pause: that approves no use. */

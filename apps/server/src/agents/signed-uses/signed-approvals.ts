@@ -2,7 +2,7 @@ import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import { immediate } from '../../database/transaction.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
-import { approvalRequested, newApproval } from '../approvals/new-approval.ts'
+import { approvalRequested, assertFewWaiting, newApproval } from '../approvals/new-approval.ts'
 import { decideUse } from '../decision/use-decision.ts'
 import { grantLineage } from '../lineage/child-grants.ts'
 import type { IntentSummary } from '../reservation/reservation-types.ts'
@@ -44,6 +44,7 @@ export function createSignedApprovals(parts: UseParts) {
 
     const requested = approvalOf(principal, intent, now())
     const { record } = store.requestAgentApproval(accountId, requested, { fresh: true })
+    assertFewWaiting(store, principal)
     audit({ ...approvalRequested(principal, record), detail: `intent ${intent.intentHash}` })
     return record
   }

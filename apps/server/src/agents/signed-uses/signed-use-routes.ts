@@ -22,13 +22,11 @@ export const signedUseRoutes: readonly ApiRoute<SignedUseServices>[] = [
 async function makeSignedUse({ request, principal, agentUses }: SignedUseRequest) {
   const body = await readJson(request)
   if (principal.kind !== 'agent') throw wrongCaller()
-  await agentUses.nextTurn()
   return json(200, { version: 2, ...agentUses.useV2(principal, body) })
 }
 
 async function requestSignedApproval({ request, principal, agentUses }: SignedUseRequest) {
   const body = await readJson(request)
   if (principal.kind !== 'agent') throw wrongCaller()
-  await agentUses.nextTurn()
   return json(201, agentUses.requestApprovalV2(principal, body))
 }

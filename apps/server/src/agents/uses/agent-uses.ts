@@ -21,7 +21,6 @@ import { createPendingFills } from './results/pending-fills.ts'
 import { createUseResults } from './results/use-results.ts'
 import { createUseTable } from './use-table.ts'
 import { createUseTransaction, type UseHooks } from './use-transaction.ts'
-import { createUseTurns } from './use-turns.ts'
 
 export interface AgentUsesOptions {
   store: AgentStore
@@ -57,8 +56,6 @@ export interface AgentUsesOptions {
 export class AgentUses {
   readonly delegation: GrantDelegation
   readonly intentKeys: AgentIntentKeys
-  /** Every request waits for its turn before it uses something or reports a result. */
-  readonly nextTurn = createUseTurns()
   readonly #store
   readonly #now
   readonly #use

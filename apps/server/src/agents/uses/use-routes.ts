@@ -13,7 +13,7 @@ import {
 import { AuthError } from '../../http/auth-error.ts'
 import { bearerOf } from '../../http/bearer.ts'
 import { readJson } from '../../http/bodies.ts'
-import { AGENT_ONLY, USER_ONLY, wrongCaller } from '../../http/callers.ts'
+import { AGENT_ONLY, noteCaller, USER_ONLY, wrongCaller } from '../../http/callers.ts'
 import { failure } from '../../http/failures.ts'
 import { ANYBODY, route } from '../../http/routes.ts'
 import { NotFoundError } from '../../lib/refusals.ts'
@@ -45,7 +45,6 @@ export const agentUseFailures = [
 async function makeUse({ request, principal, agentUses }: CallerRequest & UseServices) {
   const body = await readJson(request)
   if (principal.kind !== 'agent' || !agentUses) throw wrongCaller()
-  await agentUses.nextTurn()
   return json(200, { version: 1, ...agentUses.use(principal, body) })
 }
 
@@ -56,8 +55,8 @@ async function reportResult(asked: ApiRequest & UseServices, handle: string) {
   const agent = agentCredentials.identify(bearer)
   const userId = request.headers['x-orvane-tavra-user']
   if (userId !== undefined && userId !== agent.accountId) throw new AuthError()
+  noteCaller(request, { kind: 'agent', userId: agent.accountId })
   const body = await readJson(request)
-  await agentUses.nextTurn()
   const receipt = agentUses.result(agent, handle, body)
   return json(201, { version: 1, receipt })
 }

@@ -182,7 +182,9 @@ export function createUseTransaction(parts: UseParts) {
       accountId: principal.userId,
       grant,
       request: { ...request, agentId: principal.agentId },
-      approval: request.approvalId ? { id: request.approvalId, intentHash: intent?.intentHash } : null,
+      approval: request.approvalId
+        ? { id: request.approvalId, intentHash: intent?.intentHash, destination: request.destination }
+        : null,
       reservationContext: {
         now: reservedAt,
         allowDelegated: true,

@@ -77,7 +77,6 @@ export function createHostedUses(parts: HostedUseParts) {
   /** Begins an operation. */
   async function start(principal: AgentPrincipal, { grantId, itemId, destinationHost }: UseStart) {
     const { userId, credentialId } = principal
-    await agentUses.nextTurn()
     const step = immediate(db, () => {
       const createdAt = now()
       denyOverdueApprovals(store, userId, createdAt)
@@ -105,7 +104,6 @@ export function createHostedUses(parts: HostedUseParts) {
 
   /** Goes on with an operation. */
   async function resume(principal: AgentPrincipal, operationId: string) {
-    await agentUses.nextTurn()
     return proceed(
       principal,
       immediate(db, () => nextStep(principal, operationId)),

@@ -43,7 +43,11 @@ export const GRANT_TABLES = `
     created_at     TEXT NOT NULL,
     updated_at     TEXT NOT NULL
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS idx_vault_approvals_owner_status ON vault_agent_approvals (owner_user_id, status);
+  CREATE INDEX IF NOT EXISTS idx_vault_approvals_owner_status ON vault_agent_approvals
+    (owner_user_id, status, created_at);
+  CREATE INDEX IF NOT EXISTS idx_vault_approvals_owner_time ON vault_agent_approvals (owner_user_id, created_at);
+  CREATE INDEX IF NOT EXISTS idx_vault_approvals_owner_agent ON vault_agent_approvals
+    (owner_user_id, json_extract(record_json, '$.agentId'), created_at, status);
   CREATE INDEX IF NOT EXISTS idx_vault_approvals_binding ON vault_agent_approvals
     (owner_user_id, grant_id, grant_revision, run_id, operation, target_type, target_id,
       json_extract(record_json, '$.inputDigest'));
