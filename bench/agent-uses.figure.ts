@@ -161,13 +161,13 @@ async function inFolder(measure: (folder: string) => Promise<number>): Promise<n
 
 export const figures: Figure[] = [
   {
-    name: 'a use with its result on an account with 100,000 of them, to one on a new account',
-    limit: 1.2,
-    measure: () => inFolder(pastRatio),
-  },
-  {
     name: 'how long 99 in 100 saves and syncs wait while 16 agents of an account use a login, to 50 ms',
     limit: 1,
     measure: async () => (await inFolder(waitBesideAgents)) / 50,
+  },
+  {
+    name: 'a use with its result on an account with 100,000 of them, to one on a new account',
+    limit: 1.2,
+    measure: () => inFolder(pastRatio),
   },
 ]

@@ -43,10 +43,8 @@ export const SafeGrant = z.strictObject({
 })
 export type SafeGrant = z.infer<typeof SafeGrant>
 
-/** What receipts and audit events both tell about a use. */
-const usedGrant = {
-  id: opaqueId,
-  grantId: opaqueId,
+// What receipts and audit events both tell about a use. Agents get the members in the order in which they stand here.
+const madeUse = {
   agentId: opaqueId,
   runId: opaqueId,
   traceId: opaqueId,
@@ -54,27 +52,36 @@ const usedGrant = {
   targetType: TargetType,
   targetId: opaqueId,
   purpose: text,
+}
+const authority = {
   authorityRevision: text.nullable(),
   approvalId: opaqueId.nullable(),
   useOrdinal: atLeastOne.nullable(),
-  createdAt: text,
 }
 
 export const SafeReceipt = z.strictObject({
-  ...usedGrant,
+  id: opaqueId,
+  grantId: opaqueId,
   grantRevision: atLeastOne,
+  ...madeUse,
   status: z.enum(['succeeded', 'failed', 'denied']),
+  ...authority,
   runtimeAdapterId: text.nullable(),
   plaintextDisclosed: z.boolean(),
   error: text.nullable(),
+  createdAt: text,
 })
 export type SafeReceipt = z.infer<typeof SafeReceipt>
 
 export const SafeAuditEvent = z.strictObject({
-  ...usedGrant,
+  id: opaqueId,
+  grantId: opaqueId,
+  ...madeUse,
   eventType: text,
   status: text,
+  ...authority,
   receiptId: opaqueId.nullable(),
+  createdAt: text,
 })
 export type SafeAuditEvent = z.infer<typeof SafeAuditEvent>
 

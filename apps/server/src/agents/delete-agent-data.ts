@@ -30,6 +30,7 @@ const DELETE_AGENT_DATA = [
   ['tavra_use_intent_settings', ACCOUNT],
   ['tavra_use_intent_replay', ACCOUNT],
   ['remote_mcp_operations', ACCOUNT],
+  ['remote_mcp_relays', ACCOUNT],
 ].map(([table, column]) => `DELETE FROM ${table} WHERE ${column} = ?`)
 
 /** Comes before the machines, since a use would keep its machine. Tokens and grants go with theirs. */
@@ -38,8 +39,6 @@ const DELETE_MACHINE_USES =
 
 /** Only go with the whole account. Until then an agent can still report how a use went that it had begun. */
 const DELETE_AGENTS = [
-  `DELETE FROM remote_mcp_relays
-   WHERE use_handle_hash IN (SELECT handle_hash FROM v1_agent_uses WHERE account_id = ?)`,
   'DELETE FROM v1_agent_uses WHERE account_id = ?',
   'DELETE FROM v1_agent_grant_bindings WHERE account_id = ?',
   'DELETE FROM remote_mcp_codes WHERE account_id = ?',

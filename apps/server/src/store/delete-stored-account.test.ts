@@ -41,7 +41,7 @@ describe("an account's deletion", () => {
       const use = `'${owner}', 'bot', '', '', 1, 1, '', '', '', 'USE', 'item', '', '', NULL, 'mcp', 0`
       store.db.exec(`
         INSERT INTO v1_agent_uses VALUES ('use of ${owner}', ${use}, NULL, NULL, NULL, 0, NULL, NULL);
-        INSERT INTO remote_mcp_relays VALUES ('use of ${owner}', NULL, 'login.example')`)
+        INSERT INTO remote_mcp_relays VALUES ('use of ${owner}', NULL, 'login.example', '${owner}')`)
     }
     deleteAda()
     expect(query(store.db, 'SELECT use_handle_hash FROM remote_mcp_relays').all()).toEqual([

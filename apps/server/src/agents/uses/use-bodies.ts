@@ -11,7 +11,8 @@ import {
 } from '../../validate/checks.ts'
 import { AgentUseError } from './refusals/agent-use-error.ts'
 
-const MAX_PURPOSE_LENGTH = 200
+/** The purpose of a grant may be longer. Such a grant can't be used. */
+export const MAX_USE_PURPOSE_LENGTH = 200
 const MAX_AUTHORITY_REVISION_LENGTH = 120
 
 const USE_FIELDS = [
@@ -50,7 +51,9 @@ export function assertUseRequest(body: unknown): asserts body is AgentUseRequest
     throw new AgentUseError('operation_not_allowed', 400, 'agents can only USE a credential')
   }
   assertOneOf(body.targetType, ['item', 'vault'], 'targetType is invalid')
-  if (!isText(body.purpose, MAX_PURPOSE_LENGTH) || body.purpose === '') throw new ValidationError('purpose is invalid')
+  if (!isText(body.purpose, MAX_USE_PURPOSE_LENGTH) || body.purpose === '') {
+    throw new ValidationError('purpose is invalid')
+  }
   if (body.destination !== undefined && !isDestination(body.destination)) {
     throw new ValidationError('destination is invalid')
   }

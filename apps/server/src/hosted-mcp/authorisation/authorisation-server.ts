@@ -42,7 +42,7 @@ export function createAuthorisationServer(parts: AuthorisationServerParts) {
   const metadataClients = createMetadataClients(now, parts.fetchClientMetadata)
   const connections = createConnections(credentials)
   const codes = createConsentCodes(db, now)
-  const tokens = createConnectionTokens(db, now)
+  const tokens = createConnectionTokens(db, now, resourceUrl)
   const connectionWaitingFor = createStepUp({ store, credentials, connections, resourceUrl, now })
   const clients = { registeredClients, metadataClients }
   const tokenUrl = `${publicOrigin}/oauth/token`
@@ -61,7 +61,7 @@ export function createAuthorisationServer(parts: AuthorisationServerParts) {
     const found = tokens.findAccess(token)
     const agent = found && connections.find(found.account_id, found.credential_id)
     if (!agent) return null
-    return { clientId: found.client_id, agent, audience: found.audience ?? resourceUrl, jkt: found.cnf_jkt }
+    return { clientId: found.client_id, agent, audience: found.audience, jkt: found.cnf_jkt }
   }
 
   return {

@@ -190,6 +190,12 @@ describe('the recent activity', () => {
         createdAt: receipt.createdAt,
       },
     ])
+    const use = 'agentId runId traceId operation targetType targetId purpose'
+    const approval = 'authorityRevision approvalId useOrdinal'
+    expect([executionReceipts[0], auditEvents[0]].map((record) => Object.keys(record).join(' '))).toEqual([
+      `id grantId grantRevision ${use} status ${approval} runtimeAdapterId plaintextDisclosed error createdAt`,
+      `id grantId ${use} eventType status ${approval} receiptId createdAt`,
+    ])
     expect(await call('tavra_recent_activity', { limit: 1 })).toEqual({ auditEvents: [], executionReceipts: [] })
   })
 })

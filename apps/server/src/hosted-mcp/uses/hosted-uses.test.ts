@@ -128,6 +128,17 @@ describe('what nobody could fill in is refused before the owner is asked:', () =
     expect(await ada.call(claude, { grantId, site: 'example.com' })).toMatchObject({ status: 'awaiting_approval' })
   })
 
+  it('a purpose that no use may have', async () => {
+    const { grantId } = ada.giveAccess(claude, { purpose: 'x'.repeat(201) })
+    const shorter =
+      "This grant can't be used, because its purpose is longer than 200 characters. " +
+      'The account owner has to approve a new grant with a shorter purpose.'
+    expect(await ada.call(claude, { grantId })).toBe(refusal('ACCESS_DENIED', shorter))
+    expect(pendingApprovals()).toEqual([])
+    await reserved(ada.giveAccess(claude, { purpose: 'x'.repeat(200) }))
+    expect(ada.fillAll()).toHaveLength(1)
+  })
+
   it('everything of an account that accepts only signed uses', async () => {
     const { grantId } = ada.giveAccess(claude)
     ada.store.db.exec("INSERT INTO tavra_use_intent_settings VALUES ('ada', 1)")
@@ -203,15 +214,7 @@ describe('each use is told its own result', () => {
   it('although several uses of one run stand side by side', async () => {
     const lead = ada.anAgent('lead').principal
     const parent = ada.giveGrant({ agentId: 'lead', allowedHosts: ['example.com'] })
-    const { grant } = ada.uses.delegation.delegate(lead, {
-      version: 1,
-      parentGrantId: parent.id,
-      expectedRevision: 1,
-      childAgentUid: claude.agentUid,
-      runId: 'run-1',
-      maxUses: 2,
-    })
-    const start = { grantId: grant.id, site: 'example.com' }
+    const start = { grantId: ada.handOn(lead, parent.id, claude, { maxUses: 2 }), site: 'example.com' }
     const first = await reserved(start)
     const [firstFill] = ada.uses.pending('ada')
     const second = await reserved(start)
@@ -350,6 +353,15 @@ describe('one use stays one', () => {
   })
 })
 
+it('a use waits for the owner’s browser for days, and still gets its receipt', async () => {
+  const [{ grantId }, other] = [ada.giveAccess(claude), ada.giveAccess(claude)]
+  await reserved({ grantId })
+  ada.clock.advance(3 * 24 * 60 * MINUTE_MS)
+  await ada.begin(claude, other)
+  expect(ada.fillAll({ status: 'failed', errorCode: 'timeout' })).toMatchObject([{ grantId }])
+  expect(ada.store.listAgentReceipts('ada')).toMatchObject([{ grantId, status: 'failed', error: 'timeout' }])
+})
+
 it('a handle is no use to another connection of the same agent', async () => {
   const { grantId } = ada.giveAccess(claude)
   const { operationHandle } = await ada.begin(claude, { grantId })
@@ -379,6 +391,16 @@ describe('an agent that begins uses without end', () => {
     ada.clock.advance(24 * 60 * MINUTE_MS + 1)
     await ada.begin(claude, { grantId })
     expect(countRows('remote_mcp_operations')).toBe(1)
+  })
+
+  it('has to wait only for what the owner hasn’t answered', async () => {
+    const { grantId } = ada.giveAccess(claude)
+    for (let count = 1; count <= 20; count++) {
+      ada.clock.advance(10_000)
+      ada.decide((await ada.begin(claude, { grantId })).approvalId, count % 2 ? 'approve' : 'deny')
+    }
+    ada.clock.advance(10_000)
+    expect(await oneMore(grantId)).toMatchObject({ status: 'awaiting_approval' })
   })
 
   it('doesn’t keep the owner’s browser from asking with what is refused', async () => {

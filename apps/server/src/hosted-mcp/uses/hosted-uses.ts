@@ -23,13 +23,14 @@ import { grantLineage } from '../../agents/lineage/child-grants.ts'
 import type { AgentUses } from '../../agents/uses/agent-uses.ts'
 import { AgentUseError } from '../../agents/uses/refusals/agent-use-error.ts'
 import { createPendingFills } from '../../agents/uses/results/pending-fills.ts'
+import { MAX_USE_PURPOSE_LENGTH } from '../../agents/uses/use-bodies.ts'
 import { immediate } from '../../database/transaction.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { safeReceipt } from '../tools/agent-view.ts'
-import { authorisedHost } from './authorised-host.ts'
+import { approvedSite, authorisedHost } from './authorised-host.ts'
 import { createOperations, type OperationRow } from './operations.ts'
 import { awaitingBrowser, awaitingOwner, filled } from './use-answers.ts'
-import { deniedByOwner, fillFailure, refusalFor, tooFast } from './use-refusal.ts'
+import { deniedByOwner, fillFailure, purposeTooLong, refusalFor, tooFast } from './use-refusal.ts'
 import { createUseStart, type UseStart } from './use-start.ts'
 
 export interface HostedUseParts {
@@ -62,8 +63,8 @@ interface OpenStep extends Step {
 }
 
 const KEPT_MS = 24 * 60 * 60_000
-/** An agent that begins operations without end would bury the owner in requests, and keep their browser from asking. */
-const MAX_UNUSED = 20
+/** An agent that begins operations without end would bury the owner in requests. */
+const MAX_WAITING = 20
 
 /** Another process has reserved the use since this one has looked. */
 class AlreadyReserved extends Error {}
@@ -81,7 +82,7 @@ export function createHostedUses(parts: HostedUseParts) {
       const createdAt = now()
       denyOverdueApprovals(store, userId, createdAt)
       operations.deleteBefore(userId, createdAt - KEPT_MS)
-      if (operations.countUnused(principal, createdAt - OPERATION_MS) >= MAX_UNUSED) throw tooManyWait()
+      if (operations.countWaiting(principal, createdAt - OPERATION_MS) >= MAX_WAITING) throw tooManyWait()
 
       const operationId = randomUUID()
       operations.add({
@@ -133,6 +134,9 @@ export function createHostedUses(parts: HostedUseParts) {
     const use = { accountId: userId, grant, operation: 'USE', targetType: 'item', targetId: target_id } as const
     const decision = decideUse(decisionSources, { ...use, actor: { kind: 'agent', agentUid, hosted: true } })
     if (decision.decision === 'deny') throw new UseRefusal(decision.reason)
+    // What another agent has handed on needs more than a live grant.
+    agentUses.delegation.assertAuthority(userId, grant)
+    if (grant.purpose.length > MAX_USE_PURPOSE_LENGTH) throw purposeTooLong()
 
     // A hosted agent has no key with which it could sign.
     const isSigned = grantLineage(store, userId, grant).some(({ signedUse }) => signedUse)
@@ -140,8 +144,8 @@ export function createHostedUses(parts: HostedUseParts) {
   }
 
   /** Returns where the owner's browser may fill in the login. */
-  function fillableHost({ account_id, destination_host: wanted }: OperationRow, grant: AccessGrant): string {
-    const host = authorisedHost(grant, accessRequests.forGrant(account_id, grant.id))
+  function fillableHost({ destination_host: wanted }: OperationRow, grant: AccessGrant): string {
+    const host = authorisedHost(parts, grant)
     if (!host || (wanted && wanted !== host)) throw hostedRefusal('HOST_NOT_ALLOWED')
     return host
   }
@@ -220,7 +224,7 @@ export function createHostedUses(parts: HostedUseParts) {
           if (current.use_handle_hash) throw new AlreadyReserved()
         },
         reserved(handleHash) {
-          fills.add(handleHash, host)
+          fills.add(principal.userId, handleHash, host)
           operations.setUse(id, handleHash)
         },
       })
@@ -242,7 +246,7 @@ export function createHostedUses(parts: HostedUseParts) {
 
     const stored = agentUses.receiptByHash(principal, handleHash)
     const receipt = stored?.status === 'succeeded' ? safeReceipt(stored) : null
-    if (!receipt) throw fillFailure(stored?.error, accessRequests.forGrant(principal.userId, grant.id)?.site)
+    if (!receipt) throw fillFailure(stored?.error, approvedSite(parts, grant)?.site)
     return filled(receipt)
   }
 

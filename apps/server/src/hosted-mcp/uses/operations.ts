@@ -30,9 +30,12 @@ const INSERT = `
     destination_host)
   VALUES (?, ?, ?, ?, ?, ?, ?, ?)`
 
-const COUNT_UNUSED = `
-  SELECT count(*) AS count FROM remote_mcp_operations
-  WHERE account_id = ? AND created_at > ? AND credential_id = ? AND use_handle_hash IS NULL`
+const COUNT_WAITING = `
+  SELECT count(*) AS count FROM remote_mcp_operations AS operation
+  WHERE account_id = ? AND created_at > ? AND credential_id = ? AND EXISTS (
+    SELECT 1 FROM vault_agent_approvals AS approval
+    WHERE approval.id IN (operation.approval_id, operation.cap_approval_id) AND approval.status = 'pending'
+  )`
 
 export function createOperations(db: Database) {
   const insert = query(db, INSERT)
@@ -40,7 +43,7 @@ export function createOperations(db: Database) {
     db,
     'SELECT * FROM remote_mcp_operations WHERE operation_id = ? AND account_id = ? AND credential_id = ?',
   )
-  const countUnused = query<{ count: number }>(db, COUNT_UNUSED)
+  const countWaiting = query<{ count: number }>(db, COUNT_WAITING)
   const deleteBefore = query(db, 'DELETE FROM remote_mcp_operations WHERE account_id = ? AND created_at < ?')
   const setApproval = query(db, 'UPDATE remote_mcp_operations SET approval_id = ? WHERE operation_id = ?')
   const setStepUp = query(db, 'UPDATE remote_mcp_operations SET cap_approval_id = ? WHERE operation_id = ?')
@@ -55,9 +58,9 @@ export function createOperations(db: Database) {
     },
     /** Another connection's operation looks like one that was never begun. */
     find: ({ userId, credentialId }: AgentPrincipal, id: string) => findOwn.get(id, userId, credentialId),
-    /** Counts what a connection has begun since then without any use. */
-    countUnused: ({ userId, credentialId }: AgentPrincipal, since: number) =>
-      countUnused.get(userId, since, credentialId)!.count,
+    /** Counts what a connection has begun since then that waits for the owner's answer. */
+    countWaiting: ({ userId, credentialId }: AgentPrincipal, since: number) =>
+      countWaiting.get(userId, since, credentialId)!.count,
     deleteBefore: (accountId: string, time: number) => void deleteBefore.run(accountId, time),
     setApproval: (id: string, approvalId: string) => void setApproval.run(approvalId, id),
     setStepUp: (id: string, approvalId: string | null) => void setStepUp.run(approvalId, id),

@@ -6,6 +6,8 @@ import { AccountCapRefusal } from '../../agents/caps/account-cap-refusal.ts'
 import { UseRefusal } from '../../agents/decision/reserve-decided.ts'
 import { grantEnd } from '../../agents/grants/grant-end.ts'
 import { AgentUseError } from '../../agents/uses/refusals/agent-use-error.ts'
+import { MAX_USE_PURPOSE_LENGTH } from '../../agents/uses/use-bodies.ts'
+import { AccessDeniedError } from '../../lib/refusals.ts'
 
 const END_CODES = { revoked: 'GRANT_REVOKED', expired: 'GRANT_EXPIRED', exhausted: 'GRANT_EXHAUSTED' } as const
 
@@ -23,7 +25,8 @@ export function refusalFor(error: unknown, grant: AccessGrant | null, now: numbe
   const reason = error instanceof UseRefusal ? error.reason : null
   if (reason === 'approval_denied') return deniedByOwner()
   if (reason === 'passport_never') return hostedRefusal('PASSPORT_NEVER')
-  return (grant && endRefusal(grant, now)) ?? (reason ? hostedRefusal('ACCESS_DENIED') : error)
+  const isRefused = error instanceof AccessDeniedError
+  return (grant && endRefusal(grant, now)) ?? (isRefused ? hostedRefusal('ACCESS_DENIED') : error)
 }
 
 /** Returns the refusal that tells why a grant can't be used any more, or null while it can. */
@@ -34,6 +37,13 @@ export function endRefusal(grant: AccessGrant, now: number) {
 
 export function deniedByOwner() {
   return hostedRefusal('ACCESS_DENIED', 'The account owner denied this use.')
+}
+
+export function purposeTooLong() {
+  return hostedRefusal(
+    'ACCESS_DENIED',
+    `This grant can't be used, because its purpose is longer than ${MAX_USE_PURPOSE_LENGTH} characters. The account owner has to approve a new grant with a shorter purpose.`,
+  )
 }
 
 export function tooFast() {

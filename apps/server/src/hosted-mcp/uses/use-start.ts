@@ -3,6 +3,7 @@ import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
 import { normaliseSite } from '../../agents/access-requests/normalise-site.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
+import { approvedSite, coversSite } from './authorised-host.ts'
 import type { HostedUseParts } from './hosted-uses.ts'
 import { endRefusal } from './use-refusal.ts'
 
@@ -15,7 +16,9 @@ export interface UseStart {
 }
 
 /** Finds out what an agent means that names a grant, or only the request with which it asked for access. */
-export function createUseStart({ store, accessRequests, ownsGrant, now }: HostedUseParts) {
+export function createUseStart(parts: HostedUseParts) {
+  const { store, accessRequests, ownsGrant, now } = parts
+
   return function resolveUseStart(principal: AgentPrincipal, input: UseCredentialInput): UseStart {
     const grantId = input.grantId ?? approvedGrantId(principal, input.requestId)
     const grant = store.getAgentGrant(principal.userId, grantId)
@@ -27,9 +30,8 @@ export function createUseStart({ store, accessRequests, ownsGrant, now }: Hosted
     if (!itemId) throw new OrvaneTavraMcpError('INVALID_INPUT', 'itemId is required for this grant')
     if (!grant.allowedHosts) return { grantId, itemId, destinationHost: null }
 
-    const site =
-      input.site === undefined ? accessRequests.forGrant(principal.userId, grantId) : normaliseSite(input.site)
-    if (!site) throw hostedRefusal('HOST_NOT_ALLOWED')
+    const site = input.site === undefined ? approvedSite(parts, grant) : normaliseSite(input.site)
+    if (!site || !coversSite(grant, site)) throw hostedRefusal('HOST_NOT_ALLOWED')
     return { grantId, itemId, destinationHost: site.host }
   }
 

@@ -50,14 +50,12 @@ export type PendingFills = ReturnType<typeof createPendingFills>
 /** The most fills that a browser takes on at once. */
 const MAX_TAKEN = 20
 
-// An account's operations are few, since old ones are deleted. Its uses may be many thousands. The cross joins keep the
-// order in which the tables are read.
+// The cross join keeps the order in which the tables are read: an account's uses may be many thousands.
 const FIND_WAITING = `
-  SELECT used.*, relay.authorised_host FROM remote_mcp_operations AS operation
-  CROSS JOIN remote_mcp_relays AS relay ON relay.use_handle_hash = operation.use_handle_hash
+  SELECT used.*, relay.authorised_host FROM remote_mcp_relays AS relay
   CROSS JOIN v1_agent_uses AS used ON used.handle_hash = relay.use_handle_hash
-  WHERE operation.account_id = ?1 AND relay.relay_hash IS NULL AND used.account_id = ?1 AND used.result_status IS NULL
-  ORDER BY used.created_at DESC, used.rowid DESC LIMIT ${MAX_TAKEN}`
+  WHERE relay.account_id = ? AND relay.relay_hash IS NULL
+  ORDER BY relay.rowid DESC LIMIT ${MAX_TAKEN}`
 
 const FIND_TAKEN = `
   SELECT used.handle_hash, used.credential_id, used.agent_id, credential.agent_uid FROM remote_mcp_relays AS relay
@@ -66,7 +64,10 @@ const FIND_TAKEN = `
   WHERE relay.relay_hash = ? AND used.account_id = ?`
 
 export function createPendingFills(db: Database) {
-  const insert = query(db, 'INSERT INTO remote_mcp_relays (use_handle_hash, authorised_host) VALUES (?, ?)')
+  const insert = query(
+    db,
+    'INSERT INTO remote_mcp_relays (account_id, use_handle_hash, authorised_host) VALUES (?, ?, ?)',
+  )
   const findWaiting = query<WaitingRow>(db, FIND_WAITING)
   const setTaken = query(db, 'UPDATE remote_mcp_relays SET relay_hash = ? WHERE use_handle_hash = ?')
   const findTaken = query<{ handle_hash: string; credential_id: string; agent_id: string; agent_uid: string }>(
@@ -76,8 +77,8 @@ export function createPendingFills(db: Database) {
   const remove = query(db, 'DELETE FROM remote_mcp_relays WHERE use_handle_hash = ?')
 
   /** Lets a browser of the owner carry out a use. Only in the transaction that reserves it. */
-  function add(handleHash: string, authorisedHost: string) {
-    insert.run(handleHash, authorisedHost)
+  function add(accountId: string, handleHash: string, authorisedHost: string) {
+    insert.run(accountId, handleHash, authorisedHost)
   }
 
   /** Returns the newest fills that wait, which from then on belong to the caller alone. */

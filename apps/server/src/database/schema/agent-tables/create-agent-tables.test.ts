@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { vaultOfTarget } from '../../../agents/targets.ts'
+import { createPendingFills } from '../../../agents/uses/results/pending-fills.ts'
 import { type Database, openDatabase } from '../../open-database.ts'
 import { query } from '../../query.ts'
 import { createFirstTables } from '../first-tables.ts'
@@ -49,6 +50,15 @@ describe('a database whose credentials belong to no install yet', () => {
     upgradeSchema(db)
     const add = () => query(db, ADD_CREDENTIAL).run('new', 'worker', NEVER, 1, null, null)
     expect(add).toThrow('agent_uid is required')
+  })
+
+  it('keeps what waits for the browser of an owner', () => {
+    db.exec(`
+      CREATE TABLE remote_mcp_relays (use_handle_hash TEXT PRIMARY KEY, relay_hash TEXT) STRICT;
+      INSERT INTO remote_mcp_relays VALUES ('handle', NULL)`)
+    upgradeSchema(db)
+    const fills = createPendingFills(db)
+    expect([fills.take('bob'), fills.take('ada')]).toEqual([[], [expect.objectContaining({ authorisedHost: null })]])
   })
 
   it('keeps its uses, and lets versions of a passport share a grant', () => {

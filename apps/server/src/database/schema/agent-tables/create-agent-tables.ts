@@ -44,7 +44,14 @@ const ADDED_COLUMNS: readonly AddedColumn[] = [
   ['remote_mcp_operations', 'cap_approval_id', 'TEXT'],
   ['remote_mcp_operations', 'destination_host', 'TEXT'],
   ['remote_mcp_relays', 'authorised_host', 'TEXT'],
+  ['remote_mcp_relays', 'account_id', 'TEXT'],
 ]
+
+/** An account may have made many thousands of uses. So what waits for the owner's browser says itself whose it is. */
+const NAME_OWNERS_OF_FILLS = `
+  UPDATE remote_mcp_relays
+  SET account_id = (SELECT account_id FROM v1_agent_uses WHERE handle_hash = use_handle_hash)
+  WHERE account_id IS NULL`
 
 /**
  * Step 5 of the schema: everything that is recorded about agents.
@@ -59,6 +66,7 @@ export function createAgentTables(db: Database) {
   forgetPlainHandles(db)
   db.exec(AGENT_TABLES)
   beginMissingInstalls(db)
+  db.exec(NAME_OWNERS_OF_FILLS)
 }
 
 /** Rebuilds a table in which each grant could stand only once. SQLite can't drop the constraint of a column. */

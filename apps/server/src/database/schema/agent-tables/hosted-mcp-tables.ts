@@ -61,7 +61,9 @@ export const HOSTED_MCP_TABLES = `
   CREATE TABLE IF NOT EXISTS remote_mcp_relays (
     use_handle_hash TEXT PRIMARY KEY,
     relay_hash      TEXT,
-    authorised_host TEXT
+    authorised_host TEXT,
+    account_id      TEXT
   ) STRICT;
   CREATE INDEX IF NOT EXISTS idx_remote_mcp_relays_handle ON remote_mcp_relays (relay_hash);
+  CREATE INDEX IF NOT EXISTS idx_remote_mcp_relays_account ON remote_mcp_relays (account_id, relay_hash);
 `

@@ -37,7 +37,7 @@ const FIND_OPERATION = `
 
 const FIND_ACCESS = `
   SELECT 1 FROM remote_mcp_tokens
-  WHERE account_id = ? AND credential_id = ? AND client_id = ? AND coalesce(audience, ?5) = ?5 AND kind = 'access'
+  WHERE account_id = ? AND credential_id = ? AND client_id = ? AND audience = ?5 AND kind = 'access'
     AND revoked_at IS NULL AND expires_at > ?4`
 
 export function createStepUp({ store, credentials, connections, resourceUrl, now }: StepUpParts) {

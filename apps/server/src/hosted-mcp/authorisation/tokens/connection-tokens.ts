@@ -12,8 +12,8 @@ export interface TokenBinding {
   client_id: string
   account_id: string
   credential_id: string
-  /** The resource that takes the token. Null only in rows from before there was a choice. */
-  audience: string | null
+  /** The resource that takes the token. */
+  audience: string
   /** The thumbprint of the key that the client has to prove with each request, or null when it needs none. */
   cnf_jkt: string | null
 }
@@ -27,7 +27,11 @@ const MINUTE_MS = 60_000
 const ACCESS_TTL_MS = 15 * MINUTE_MS
 const REFRESH_TTL_MS = 30 * 24 * 60 * MINUTE_MS
 
-export function createConnectionTokens(db: Database, now: () => number) {
+/** `resourceUrl` is the address of this server's endpoint. */
+export function createConnectionTokens(db: Database, now: () => number, resourceUrl: string) {
+  // Tokens from before there was a choice are for the endpoint as it is now, and stay with that if its address changes.
+  query(db, 'UPDATE remote_mcp_tokens SET audience = ? WHERE audience IS NULL').run(resourceUrl)
+
   const findOne = query<TokenRow>(
     db,
     `SELECT * FROM remote_mcp_tokens WHERE token_hash = ? AND kind = ? AND revoked_at IS NULL AND expires_at > ?`,

@@ -77,7 +77,7 @@ export function createTokenExchange({
       throw invalidGrant('The refresh token is invalid or expired')
     }
     assertResource(form.resource, resourceUrl)
-    if ((spent.audience ?? resourceUrl) !== resourceUrl) {
+    if (spent.audience !== resourceUrl) {
       throw invalidTarget('The requested resource does not match the original grant')
     }
     if (spent.cnf_jkt && !sender.proof) {

@@ -78,6 +78,19 @@ export function hostedUsesOf(ada: Pick<Ada, 'store' | 'credentials' | 'clock' | 
     return { requestId, grantId: grant.id }
   }
 
+  /** Lets an agent hand a part of its grant to another. Returns the id of the new grant. */
+  function handOn(by: AgentPrincipal, parentGrantId: string, to: AgentPrincipal, over: object = {}) {
+    const asked = {
+      version: 1,
+      parentGrantId,
+      expectedRevision: 1,
+      childAgentUid: to.agentUid,
+      runId: 'run-1',
+      ...over,
+    }
+    return ada.uses.delegation.delegate(by, asked).grant.id
+  }
+
   /** Ada's browser fills in everything that waits, and reports. */
   function fillAll(result: object = { status: 'succeeded' }) {
     const fills = ada.uses.pending('ada')
@@ -85,5 +98,5 @@ export function hostedUsesOf(ada: Pick<Ada, 'store' | 'credentials' | 'clock' | 
     return fills
   }
 
-  return { accessRequests, assertPendingRate, usesWith, call, begin, decide, giveAccess, fillAll }
+  return { accessRequests, assertPendingRate, usesWith, call, begin, decide, giveAccess, handOn, fillAll }
 }
