@@ -93,6 +93,18 @@ it('lets an AI app sign in to a website with a saved login that it never sees', 
   expect(receipts).toMatchObject([{ grantId: grant.id, status: 'succeeded', purpose: PURPOSE }])
   const { executionReceipts } = await app.call<{ executionReceipts: object[] }>('tavra_recent_activity')
   expect(executionReceipts).toMatchObject([{ id: receipts[0]!.id }])
+
+  // The owner stops all agents while another use already waits for their browser.
+  const again = await use({ requestId })
+  if (again.status !== 'awaiting_approval') throw new Error('the app used the login without approval')
+  await owner.api.decideAgentApproval(again.approval.id, 'approve')
+  await use({ operationHandle: again.operationHandle })
+  await owner.api.stopAllAgents()
+  await page.goto(`${SITE}/sign-in`)
+  await fillWaitingLogins(owner.api, owner.session, page)
+  expect(signIns).toHaveLength(1)
+  const [stopped] = await owner.api.listAgentReceipts()
+  expect(stopped).toMatchObject({ status: 'failed', error: 'target_unavailable', afterRevocation: true })
   await app.close()
 
   // The purpose must be there. Otherwise the checks below would look through the wrong texts.

@@ -3,6 +3,7 @@ import type { Page } from 'playwright'
 
 interface WaitingFill {
   handle: string
+  grantId: string
   targetId: string
   authorisedHost: string | null
 }
@@ -13,13 +14,18 @@ interface WaitingFill {
  */
 export async function fillWaitingLogins(api: OrvaneTavraApi, session: VaultSession, page: Page) {
   const { records } = await api.request<{ records: WaitingFill[] }>('/api/agent/v1/pending')
-  for (const { handle, targetId, authorisedHost } of records) {
+  for (const { handle, grantId, targetId, authorisedHost } of records) {
     const { changes } = await api.sync()
     const saved = changes.findLast(({ entityId }) => entityId === targetId)
     const login = saved?.entityType === 'item' ? await session.decryptItem(saved.record) : null
     const hosts = [page.url(), String(login?.url)].map((address) => URL.parse(address)?.hostname)
     if (!login || !authorisedHost || hosts.some((host) => host !== authorisedHost)) {
       await api.reportAgentUseResult(handle, { version: 1, status: 'failed', errorCode: 'host_not_allowed' })
+      continue
+    }
+    const grant = await api.getAgentGrant(grantId)
+    if (grant?.status !== 'active') {
+      await api.reportAgentUseResult(handle, { version: 1, status: 'failed', errorCode: 'target_unavailable' })
       continue
     }
     await page.getByLabel('Username').fill(String(login.username))

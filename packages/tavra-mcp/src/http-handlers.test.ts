@@ -192,6 +192,40 @@ it('a body with a use and its cancellation is answered without the use', async (
   expect(useCredential).not.toHaveBeenCalled()
 })
 
+describe('several calls in one body', () => {
+  const calls = (count: number) =>
+    Array.from({ length: count }, (_, id) => ({
+      jsonrpc: '2.0',
+      id,
+      method: 'tools/call',
+      params: { name: 'tavra_profile' },
+    }))
+
+  it('are answered together, until their answers are too long', async () => {
+    const service = aToolService({ profile: () => ({ id: 'a'.repeat(300_000) }) })
+    const answer = await createOrvaneTavraMcpHandler({ service }).fetch(aPost(calls(4)))
+    const tooLong = { code: -32000, message: 'The answers to this batch are too long. Send this message alone.' }
+    expect(await answer.json()).toMatchObject([{ id: 0, result: {} }, { id: 1 }, { id: 2, error: tooLong }, { id: 3 }])
+  })
+
+  it('end with the one during which the client leaves', async () => {
+    const leaving = new AbortController()
+    const profile = vi.fn(() => {
+      leaving.abort()
+      return { id: 'account-1' }
+    })
+    const request = aPost(calls(3), { signal: leaving.signal })
+    const answer = await createOrvaneTavraMcpHandler({ service: aToolService({ profile }) }).fetch(request)
+    expect(answer.status).toBe(499)
+    expect(profile).toHaveBeenCalledOnce()
+  })
+
+  it('are refused when there are more than a hundred', async () => {
+    const answer = await createOrvaneTavraMcpHandler({ service: aToolService() }).fetch(aPost(calls(101)))
+    expect(answer.status).toBe(400)
+  })
+})
+
 it('a handler without authentication needs a service', () => {
   expect(() => createOrvaneTavraMcpHandler({} as { service: ToolService })).toThrow('service is required')
 })

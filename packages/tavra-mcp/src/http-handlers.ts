@@ -24,6 +24,8 @@ export interface AuthenticatedHandlerOptions<Caller extends AuthInfo> {
   authenticate: (request: Request) => Maybe<Caller> | Promise<Maybe<Caller>>
   /** The only client that is let in. */
   expectedClientId?: string
+  /** Called between the messages of one body. The next one is answered once this has completed; if it fails, none is. */
+  beforeNextMessage?: (caller: Caller) => Promise<void>
   options?: HttpOptions
 }
 
@@ -38,6 +40,7 @@ export function createAuthenticatedOrvaneTavraMcpHandler<Caller extends AuthInfo
   serviceForAuth,
   authenticate,
   expectedClientId,
+  beforeNextMessage,
   options,
 }: AuthenticatedHandlerOptions<Caller>): McpHttpHandler {
   if (!service && !serviceForAuth) throw new TypeError('service or serviceForAuth is required')
@@ -46,13 +49,15 @@ export function createAuthenticatedOrvaneTavraMcpHandler<Caller extends AuthInfo
 
   const epochs = new Map<string, string>()
 
-  const handler = createHttpHandler((authInfo) => {
+  function serverFor(authInfo?: AuthInfo) {
     if (!authInfo) throw new Error('authenticated MCP context is required')
     const own = serviceForAuth ? serviceForAuth(authInfo as Caller) : service
     if (!own) throw new Error('no Orvane Tavra service for authenticated client')
     const { clientId } = authInfo
     return createOrvaneTavraMcpServer({ service: own, requestNamespace: `${clientId}-${epochs.get(clientId)}` })
-  }, options)
+  }
+
+  const handler = createHttpHandler(serverFor, options, async (authInfo) => beforeNextMessage?.(authInfo as Caller))
 
   async function fetch(request: Request): Promise<Response> {
     const caller = await callerOf(request)

@@ -104,8 +104,21 @@ function wordsForAgent(error: unknown): string {
 /** The status of an answer that nobody waits for any more. The library uses the same. */
 const CLIENT_LEFT = 499
 
+/** How many messages one body may hold. */
+const MAX_MESSAGES = 100
+/** In characters. Nothing is sent before all messages of a body are answered, so their answers take up memory until then. */
+const MAX_ANSWERS_LENGTH = 1_000_000
+const ANSWERS_TOO_LONG = { code: -32000, message: 'The answers to this batch are too long. Send this message alone.' }
+
 /** Answers are always whole JSON bodies, so the options about event streams aren't there. */
 export type HttpOptions = Omit<CreateMcpHandlerOptions, 'legacy' | 'responseMode'>
+
+/** What the library has found to be a message. */
+interface Message {
+  id?: unknown
+  method?: string
+  params?: { requestId?: unknown }
+}
 
 /** Returns what a request carries and leaves its body unread. Nothing for a body that is too long or isn't JSON. */
 export async function parsedCopyOf(request: Request, { maxRequestBodySize }: HttpOptions = {}): Promise<unknown> {
@@ -122,10 +135,13 @@ export async function parsedCopyOf(request: Request, { maxRequestBodySize }: Htt
  *
  * An answer is there once its tools have finished, so whoever hands it on can still answer something else. By itself the
  * library does that for the newest revision alone: clients of older ones would get an event stream that begins at once.
+ *
+ * Where one body holds several messages, `beforeNextMessage` is called between them.
  */
 export function createHttpHandler(
   createServer: (authInfo?: AuthInfo) => McpServer,
   options: HttpOptions = {},
+  beforeNextMessage?: (authInfo?: AuthInfo) => Promise<void>,
 ): McpHttpHandler {
   const newest = createMcpHandler(({ authInfo }) => createServer(authInfo), {
     // The library would warn that JSON answers drop notifications. These tools send none.
@@ -142,7 +158,40 @@ export function createHttpHandler(
     const isOlder = isPost && (await isLegacyRequest(request, parsedBody, options))
     if (closed) return new Response(null, { status: 503 })
     if (!isOlder) return newest.fetch(request, { ...given, parsedBody })
-    return answerOlder(request, { ...given, parsedBody: withoutCancelled(parsedBody) })
+    if (Array.isArray(parsedBody)) return answerEach(request, given, parsedBody)
+    return answerOlder(request, { ...given, parsedBody })
+  }
+
+  /**
+   * Clients of an old revision may send several messages in one body. They are answered one after the other, as if each had
+   * come alone. The library would begin all of them at once. Once the answers are long, the requests that are left are
+   * refused.
+   */
+  async function answerEach(request: Request, given: McpHandlerRequestOptions, all: Message[]): Promise<Response> {
+    if (all.length > MAX_MESSAGES) {
+      const error = { code: -32600, message: `Invalid Request: Batch must not exceed ${MAX_MESSAGES} messages` }
+      return Response.json({ jsonrpc: '2.0', error, id: null }, { status: 400 })
+    }
+    const answers: string[] = []
+    let length = 0
+    for (const [index, message] of withoutCancelled(all).entries()) {
+      if (index > 0) await beforeNextMessage?.(given.authInfo)
+      if (closed || request.signal.aborted) return new Response(null, { status: CLIENT_LEFT })
+      const { id } = message
+      if (length > MAX_ANSWERS_LENGTH && id !== undefined) {
+        answers.push(JSON.stringify({ jsonrpc: '2.0', id, error: ANSWERS_TOO_LONG }))
+        continue
+      }
+      const answer = await answerOlder(request, { ...given, parsedBody: message })
+      if (!answer.ok) return answer
+      const text = await answer.text()
+      length += text.length
+      if (text) answers.push(text)
+    }
+    // Notifications get no answer.
+    if (answers.length === 0) return new Response(null, { status: 202 })
+    const body = answers.length === 1 ? answers[0] : `[${answers.join()}]`
+    return new Response(body, { headers: { 'content-type': 'application/json' } })
   }
 
   async function answerOlder(request: Request, given: McpHandlerRequestOptions): Promise<Response> {
@@ -184,14 +233,10 @@ export function createHttpHandler(
   return { ...newest, fetch, close }
 }
 
-/**
- * Clients of an old revision may send several messages at once, and among them a request with its cancellation. The
- * server leaves such a request without an answer, and the transport would wait for it forever.
- */
-function withoutCancelled(body: unknown): unknown {
-  if (!Array.isArray(body)) return body
+/** Among the messages of one body can be a request with its cancellation. Such a request gets no answer. */
+function withoutCancelled(messages: Message[]): Message[] {
   const cancelled = new Set(
-    body.filter((message) => message?.method === 'notifications/cancelled').map(({ params }) => params?.requestId),
+    messages.filter(({ method }) => method === 'notifications/cancelled').map(({ params }) => params?.requestId),
   )
-  return body.filter((message) => !cancelled.has(message?.id))
+  return messages.filter(({ id }) => !cancelled.has(id))
 }

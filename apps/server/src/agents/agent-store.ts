@@ -83,6 +83,11 @@ export class AgentStore {
     this.#grants.revokeDescendants(ownerUserId, grantId, at)
   }
 
+  /** Counts what was handed on from a grant since an ISO time, however far, and has uses left. */
+  countGrantsBelow(ownerUserId: string, grantId: string, since: string) {
+    return this.#grants.countBelow(ownerUserId, grantId, since)
+  }
+
   /** Spends one use of a grant. What a refusal by the owner's limits has recorded is kept. */
   reserveAgentGrantUse(
     ownerUserId: string,

@@ -82,13 +82,7 @@ export class RemoteMcp {
       putGrant: (...grant) => store.putAgentGrant(...grant),
       bindGrant: (...binding) => credentials.bindGrant(...binding),
     })
-    this.assertPendingRate = createRateWindow({
-      now,
-      perMinute: 12,
-      refusal: 'Too many pending-fill requests',
-      // Accounts can't be made up, and an owner must never be shut out by the others.
-      maxCallers: Number.POSITIVE_INFINITY,
-    })
+    this.assertPendingRate = createRateWindow({ now, perMinute: 12, refusal: 'Too many pending-fill requests' })
     this.#credentials = credentials
     const sources: AccessSources = { store, credentials, passports, now, ...posture }
     const ownsGrant = (principal: AgentPrincipal, grantId: string) => this.ownsGrant(principal, grantId)
@@ -126,7 +120,7 @@ export class RemoteMcp {
       resourceUrl,
       lookUpAccess: this.#authorisation.lookUpAccess,
       dpop,
-      toolsFor: (principal, stepUp) => new RemoteMcpService(tools, principal, stepUp),
+      toolsFor: (principal, call) => new RemoteMcpService(tools, principal, call),
       stepUpProtocolVersion,
     })
   }
@@ -142,9 +136,12 @@ export class RemoteMcp {
     return this.#authorisation.register(body, address)
   }
 
-  /** Fetches what a client says about itself, where its id is the address of a document. To be called before the others. */
-  prepareClient(clientId: unknown, address: string) {
-    return this.#authorisation.prepareClient(clientId, address)
+  /**
+   * Fetches what a client says about itself, where its id is the address of a document. To be called before the others.
+   * `accountId` is that of the signed-in owner who asks, or null for a stranger.
+   */
+  prepareClient(clientId: unknown, accountId: string | null) {
+    return this.#authorisation.prepareClient(clientId, accountId)
   }
 
   /** Returns the address of the page that asks the owner. */

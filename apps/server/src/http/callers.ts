@@ -89,7 +89,7 @@ export function legacyAgentReservePermitted(
 /** A field of the request itself: every request gets one, and a map beside them would cost more. */
 const CALLER = Symbol('caller')
 
-type KnownCaller = Pick<Principal, 'kind' | 'userId'>
+export type KnownCaller = Pick<Principal, 'kind' | 'userId'>
 type KnownRequest = IncomingMessage & { [CALLER]?: KnownCaller }
 
 /** Notes whose request it is, once that is proven. Until then it may send and hold only little. */

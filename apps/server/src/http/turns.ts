@@ -4,9 +4,11 @@
  * The server does one thing at a time. In each round of the event loop it reads what has arrived on all connections, and
  * whoever has hundreds of them would fill the whole round. So each caller has a few milliseconds of it. What is left waits
  * for the next round, in which the others come first.
+ *
+ * Callers who haven't proven who they are count as one.
  */
 import type { IncomingMessage } from 'node:http'
-import { knownCaller } from './callers.ts'
+import { type KnownCaller, knownCaller } from './callers.ts'
 
 const SHARE_MS = 5
 
@@ -19,12 +21,12 @@ interface Share {
 /** By callers, for this round of the event loop. */
 const shares = new Map<string, Share>()
 
-/** To be called before a request of a known caller is worked on. Returns a promise when the request has to wait. */
-export function takeTurn(request: IncomingMessage): Promise<void> | undefined {
-  const caller = knownCaller(request)
-  if (caller === undefined) return undefined
-  // A person's requests never wait for those of their agents: one of them may be the order to stop them.
-  const key = `${caller.kind === 'user' ? 'user' : 'agents'} ${caller.userId}`
+/**
+ * To be called before a request is worked on. Returns a promise when the request has to wait. `caller` is for a request
+ * that says whose it is, but has yet to prove it.
+ */
+export function takeTurn(request: IncomingMessage, caller = knownCaller(request)): Promise<void> | undefined {
+  const key = keyOf(caller)
   const share = shares.get(key)
   if (!share) {
     if (shares.size === 0) setImmediate(beginRound)
@@ -33,6 +35,26 @@ export function takeTurn(request: IncomingMessage): Promise<void> | undefined {
   }
   if (share.waiting.length === 0 && performance.now() - share.since < SHARE_MS) return undefined
   return new Promise((resolve) => share.waiting.push(resolve))
+}
+
+/**
+ * To be called between the parts of long work. Completes when the next part may begin.
+ *
+ * Work that has begun comes before the caller's other requests. If all went on side by side, what each of them holds would
+ * fill the memory.
+ */
+export async function keepTurn(request: IncomingMessage): Promise<void> {
+  const share = shares.get(keyOf(knownCaller(request)))
+  if (!share) await takeTurn(request)
+  else if (performance.now() - share.since >= SHARE_MS) {
+    await new Promise<void>((resolve) => share.waiting.unshift(resolve))
+  }
+}
+
+function keyOf(caller: KnownCaller | undefined): string {
+  if (!caller) return 'strangers'
+  // A person's requests never wait for those of their agents: one of them may be the order to stop them.
+  return `${caller.kind === 'user' ? 'user' : 'agents'} ${caller.userId}`
 }
 
 function beginRound() {

@@ -238,6 +238,35 @@ describe('a delegation is refused', () => {
     expect(refused(() => delegate(parent))).toBe('ERR_SQLITE_ERROR')
   })
 
+  it('while the agent is paused for going too fast', () => {
+    const parent = giveLead()
+    ada.store.accountGrantCaps.setLimits('ada', { version: 1, dailySpendLimitCents: 0, agentUsesPerMinute: 1 })
+    use(parent, lead)
+    expect(() => use(parent, lead)).toThrow('agent_velocity_paused')
+    expect(refused(() => delegate(parent))).toBe('grant_unavailable')
+  })
+
+  it('that would bury the owner in grants', () => {
+    const parent = giveLead()
+    const { grant } = delegate(parent)
+    // It makes no difference who hands them on, nor that they end at once.
+    for (let count = 2; count <= 36; count++) {
+      const expiresAt = new Date(ada.clock.now() + 1).toISOString()
+      if (count % 2) delegate(parent, { expiresAt })
+      else delegate(grant, { from: helper, to: lead, expiresAt })
+      ada.clock.advance(1)
+    }
+    expect(refused(() => delegate(parent))).toBe('consent_required')
+    expect(refused(() => delegate(grant, { from: helper, to: lead }))).toBe('consent_required')
+    delegate(giveLead())
+
+    use(grant)
+    delegate(parent)
+    expect(refused(() => delegate(parent))).toBe('consent_required')
+    ada.clock.advance(60 * 60_000)
+    delegate(parent)
+  })
+
   it('four steps below the owner', () => {
     let { grant } = delegate(giveLead())
     for (const [from, to] of [

@@ -11,6 +11,7 @@ import { immediate } from '../../database/transaction.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
 import type { AgentStore } from '../agent-store.ts'
+import { createAgentSpeed } from '../caps/agent-speed.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { UseRefusal } from '../decision/reserve-decided.ts'
 import { decideUse, type PassportRules, type UseActor, type UseDecision } from '../decision/use-decision.ts'
@@ -18,6 +19,7 @@ import {
   assertDelegationRequest,
   assertLineageLive,
   buildChildGrant,
+  CHILD_GRANT_TTL_MS,
   ChildGrantError,
   type DelegationRequest,
   grantLineage,
@@ -49,15 +51,23 @@ export interface Delegated {
   receipt: ServerReceipt
 }
 
+/**
+ * How many grants may stand below one from the owner, whoever has handed them on. Each comes with a receipt, and the owner
+ * has to find their way among them.
+ */
+const MAX_GRANTS_BELOW = 36
+
 export class GrantDelegation {
   readonly #options
   readonly #proofs
+  readonly #speed
   readonly #writeReceipt
 
   constructor(options: GrantDelegationOptions) {
     const { store, signer } = options
     this.#options = options
     this.#proofs = createDelegationProofs(options)
+    this.#speed = createAgentSpeed(store.db)
     // The chain needs both grants as they are. A child in which anything looks like a secret is refused before.
     this.#writeReceipt = createReceiptWriter({ receipts: store, signer, redact: (receipt) => receipt })
   }
@@ -93,6 +103,7 @@ export class GrantDelegation {
     // The agent's own right comes first, so that nobody without it learns anything about the target.
     this.assertAuthority(accountId, parent)
     this.#decide(at, accountId, caller, parent, parent.target)
+    if (this.#speed.isPaused(accountId, principal.agentId)) throw new ChildGrantError()
 
     const itemInVault = (itemId: string, vaultId: string) => itemIsInVault(store.db, accountId, itemId, vaultId)
     const lineage = grantLineage(store, accountId, parent)
@@ -107,7 +118,8 @@ export class GrantDelegation {
     // Otherwise the agent could get around an approval by choosing an agent that doesn't need it.
     if (decision === 'ask') child = buildChildGrant({ ...parent, approvalMode: 'per_use' }, request, options)
     const isWithinUses = lineage.every(({ maxUses, usedCount }) => child.maxUses <= maxUses - usedCount)
-    if (!isWithinUses || child.operations.some((operation) => operation !== 'USE')) {
+    const hasRoom = this.#hasRoomBelow(lineage.at(-1)!, at)
+    if (!isWithinUses || !hasRoom || child.operations.some((operation) => operation !== 'USE')) {
       throw new ChildGrantError('consent_required', 409)
     }
     const recipient = { kind: 'agent', agentUid: childAgentUid, hosted: false } as const
@@ -134,6 +146,15 @@ export class GrantDelegation {
     }
     if (parent.revision !== request.expectedRevision) throw new RevisionConflictError(parent.revision)
     return parent
+  }
+
+  /**
+   * Whether more may be handed on of what the owner has given. A grant that was ended early still counts until its hour is
+   * over: otherwise agents could end and replace their grants forever. A grant that was used up makes room.
+   */
+  #hasRoomBelow({ ownerUserId, id }: AccessGrant, at: number): boolean {
+    const since = new Date(at - CHILD_GRANT_TTL_MS).toISOString()
+    return this.#options.store.countGrantsBelow(ownerUserId, id, since) < MAX_GRANTS_BELOW
   }
 
   /** Refuses a target that the agent couldn't use itself. Otherwise the owner may still have to approve its uses. */

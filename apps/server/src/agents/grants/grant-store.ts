@@ -44,6 +44,17 @@ const COUNT_USE = `
   UPDATE vault_access_grants SET used_count = used_count + 1, revision = revision + 1, updated_at = ?, record_json = ?
   WHERE id = ? AND owner_user_id = ? AND revision = ? AND status = 'active' AND used_count < max_uses`
 
+/** ?1 is the owner, ?2 the grant and ?3 the time. */
+const COUNT_BELOW = `
+  WITH RECURSIVE below (id, is_unused) AS (
+    VALUES (?2, FALSE)
+    UNION ALL
+    SELECT child.id, used_count < max_uses FROM below CROSS JOIN vault_access_grants AS child
+    WHERE owner_user_id = ?1 AND json_extract(record_json, '$.parentGrantId') = below.id
+      AND json_extract(record_json, '$.createdAt') > ?3
+  )
+  SELECT count(*) AS count FROM below WHERE is_unused`
+
 export type GrantStore = ReturnType<typeof createGrantStore>
 
 export function createGrantStore(db: Database, now: () => number) {
@@ -63,6 +74,7 @@ export function createGrantStore(db: Database, now: () => number) {
     db,
     "SELECT id FROM vault_access_grants WHERE owner_user_id = ? AND json_extract(record_json, '$.parentGrantId') = ?",
   )
+  const countAllBelow = query<{ count: number }>(db, COUNT_BELOW)
   const revokeActive = query(db, REVOKE_ACTIVE)
   const revokeOne = query(db, `${REVOKE_ACTIVE} AND id = ?3`)
   const saveUse = query(db, COUNT_USE)
@@ -161,6 +173,14 @@ export function createGrantStore(db: Database, now: () => number) {
     }
   }
 
+  /**
+   * Counts what was handed on from a grant since then, however far, and has uses left. What was handed on before then is
+   * not followed any further.
+   */
+  function countBelow(ownerUserId: string, grantId: string, since: string): number {
+    return countAllBelow.get(ownerUserId, grantId, since)!.count
+  }
+
   /** Revokes the owner's active grants and returns how many there were. */
   function revokeAll(ownerUserId: string, at: string): number {
     return revokeActive.run(at, ownerUserId).changes
@@ -175,7 +195,7 @@ export function createGrantStore(db: Database, now: () => number) {
 
   const isoNow = () => new Date(now()).toISOString()
 
-  return { list, idsOf, get, put, putChild, revoke, revokeDescendants, revokeAll, countUse }
+  return { list, idsOf, get, put, putChild, revoke, revokeDescendants, countBelow, revokeAll, countUse }
 }
 
 function recordOf({ record_json }: GrantRow): AccessGrant {

@@ -65,6 +65,7 @@ async function reportFill(asked: ApiRequest & UseServices, handle: string) {
   const { agentUses, remoteMcp } = asked
   const session = sessionOf(asked)
   if (!agentUses || !remoteMcp) throw wrongCaller()
+  noteCaller(asked.request, { kind: 'user', userId: session.accountId })
   const body = await readCallerJson(asked)
   return json(201, { version: 1, receipt: agentUses.resultForUser(session, handle, body) })
 }

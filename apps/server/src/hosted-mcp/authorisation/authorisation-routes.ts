@@ -67,23 +67,26 @@ async function exchange({ request, address, remoteMcp }: Asked) {
 }
 
 async function decide(asked: CallerRequest & AuthorisationServices) {
-  const { remoteMcp, address } = asked
+  const { remoteMcp, principal } = asked
   const body = await readCallerJson(asked)
   const decision = isPlainObject(body) ? body : {}
-  await remoteMcp.prepareClient(decision.client_id, address)
+  await remoteMcp.prepareClient(decision.client_id, principal.userId)
   if (decision.decision === 'deny') return json(200, { redirectTo: remoteMcp.deny(decision) })
   if (decision.decision !== 'approve') throw new AuthError('connection denied', 403, 'access_denied')
   // Asked for only now: the session may have ended while the client was prepared.
   return json(200, { redirectTo: remoteMcp.authorise(sessionOf(asked), decision) })
 }
 
-/** Reads what the client asks for, once the client is known. */
-async function readRequest({ query, address, remoteMcp }: Asked): Promise<Record<string, string>> {
+/** Reads what the client asks for, and prepares the client. */
+async function readRequest({ query, remoteMcp }: Asked): Promise<Record<string, string>> {
   const parameters = Object.fromEntries(query)
   // The owner could otherwise be shown one client while another one gets the code.
   if (Object.keys(parameters).length < query.size) {
     throw new HostedOAuthError('invalid_request', 'A parameter is repeated')
   }
-  await remoteMcp.prepareClient(parameters.client_id, address)
+  await remoteMcp.prepareClient(parameters.client_id, null).catch((error) => {
+    // Strangers have used up the fetches of this minute. The owner is asked all the same: their decision brings its own.
+    if (!(error instanceof HostedOAuthError && error.code === 'slow_down')) throw error
+  })
   return parameters
 }

@@ -47,13 +47,19 @@ export function createAuthorisationServer(parts: AuthorisationServerParts) {
   const clients = { registeredClients, metadataClients }
   const tokenUrl = `${publicOrigin}/oauth/token`
   const exchangeTokens = createTokenExchange({ db, tokenUrl, resourceUrl, codes, tokens, connections, dpop })
-  const countExchange = createRateWindow({ now, perMinute: 30, refusal: 'Too many token requests' })
+  const tokenRequests = { now, perMinute: 30, refusal: 'Too many token requests' }
+  const countConnection = createRateWindow(tokenRequests)
+  const countStranger = createRateWindow(tokenRequests)
   const sweep = createTokenSweep(db, now)
 
   function exchange(form: TokenForm, address: string, proof: unknown) {
-    countExchange(address)
+    const { code = '', refresh_token: refreshToken = '' } = form
+    const connection = codes.find(code) ?? tokens.findRefresh(refreshToken)
+    // Counted apart from its network: other people's clients may be there, and strangers who send requests without end.
+    if (connection) countConnection(connection.credential_id)
+    else countStranger(address)
     sweep()
-    return exchangeTokens(form, { proof, address })
+    return exchangeTokens(form, proof)
   }
 
   /** Returns null for a token that no longer works, or never did. */

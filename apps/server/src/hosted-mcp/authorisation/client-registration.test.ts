@@ -9,7 +9,6 @@ import { REDIRECT } from '../test/hosted-server.ts'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
-const FULL = 'Client registration capacity has been reached'
 const UNKNOWN = 'Unknown client'
 const OWNERS = 100
 const verifier = 'v'.repeat(43)
@@ -31,9 +30,9 @@ beforeEach(() => {
 afterEach(() => accounts.close())
 
 let registrations = 0
-/** Registers a client from an address of its own. */
-function register(about: object = {}) {
-  return remoteMcp.register({ redirect_uris: [REDIRECT], ...about }, `address ${registrations++}`)
+/** Registers a client, from a network of its own unless a test names one. */
+function register(about: object = {}, network = `network ${registrations++}`) {
+  return remoteMcp.register({ redirect_uris: [REDIRECT], ...about }, network)
 }
 
 /** Lets one of the owners allow a client, which gets its tokens. */
@@ -73,21 +72,43 @@ it('a public server with 5,000 clients that register, refresh and vanish for a y
   expect(count('remote_mcp_clients')).toBe(1000)
 }, 30_000)
 
-describe('while 1,000 clients are registered', () => {
-  beforeEach(() => {
-    for (let added = 0; added < 1000; added++) register()
-  })
-  const allowAll = () => query(accounts.db, 'UPDATE remote_mcp_clients SET last_used_at = ?').run(accounts.clock.now())
+it('while 1,000 clients are connected, another one has to wait until one of them has ended', () => {
+  for (let added = 0; added < 1000; added++) register()
+  query(accounts.db, 'UPDATE remote_mcp_clients SET last_used_at = ?').run(accounts.clock.now())
+  accounts.clock.advance(30 * DAY - 1)
+  expect(() => register()).toThrow('Client registration capacity has been reached')
+  accounts.clock.advance(1)
+  expect(register().client_id).toMatch(/^otc_[\w-]{24}$/)
+})
 
+describe('strangers who register clients without end', () => {
   it.each([
-    ['nobody has allowed them yet', () => {}, 10 * MINUTE],
-    ['all are connected', allowAll, 30 * DAY],
-  ])('and %s, another one has to wait', (_about, happens, wait) => {
-    happens()
-    accounts.clock.advance(wait - 1)
-    expect(() => register()).toThrow(FULL)
-    accounts.clock.advance(1)
-    expect(register().client_id).toMatch(/^otc_[\w-]{24}$/)
+    ['a hundred networks', 100],
+    ['more networks than there is room for clients', 1500],
+  ])('from %s keep no owner from connecting an app', (_about, networks) => {
+    for (let added = 0; added < 1500; added++) {
+      if (added % 1000 === 0) accounts.clock.advance(MINUTE)
+      register({}, `stranger ${added % networks}`)
+    }
+    const app = register()
+    for (let added = 0; added < 900; added++) register({}, `late stranger ${added % networks}`)
+    expect(connect(app.client_id).token_type).toBe('Bearer')
+    expect(count('remote_mcp_clients')).toBe(1000)
+  })
+
+  it('take the place of no more than half of the clients that owners have allowed', () => {
+    for (let added = 0; added < 1000; added++) register()
+    query(accounts.db, 'UPDATE remote_mcp_clients SET last_used_at = ?').run(accounts.clock.now())
+    accounts.clock.advance(31 * DAY)
+    for (let added = 0; added < 1000; added++) register({}, `stranger ${added % 100}`)
+    const allowed = 'SELECT count(last_used_at) AS count FROM remote_mcp_clients'
+    expect(query(accounts.db, allowed).get()).toEqual({ count: 499 })
+  })
+
+  it('count as one while they use the networks of a single IPv6 connection', () => {
+    for (let added = 0; added < 10; added++) register({}, `2001:db8:1:${added}::/64`)
+    expect(() => register({}, '2001:db8:1:a::/64')).toThrow('Too many client registrations')
+    expect(register({}, '2001:db8:2:a::/64').client_id).toBeTruthy()
   })
 })
 
@@ -112,17 +133,35 @@ it.each([
   expect(() => register({ redirect_uris })).toThrow(refusal)
 })
 
-it('strangers who fill their table shut out no owner, and neither do other owners', () => {
-  for (let stranger = 0; stranger < 1000; stranger++) {
+it('strangers keep no client from its tokens, not even from its own network', () => {
+  const { client_id } = register()
+  const { refresh_token } = connect(client_id)
+  for (let stranger = 0; stranger < 20_000; stranger++) {
     expect(() => remoteMcp.exchange({}, `stranger ${stranger}`)).toThrow('Unsupported grant type')
   }
-  expect(() => remoteMcp.exchange({}, 'one more')).toThrow('Too many token requests')
-  expect(register().client_id).toBeTruthy()
-  for (let owner = 0; owner < 2000; owner++) remoteMcp.assertPendingRate(`owner ${owner}`)
+  const guess = (code: string) => () => remoteMcp.exchange({ grant_type: 'authorization_code', code }, client_id)
+  for (let sent = 0; sent < 30; sent++) expect(guess('a guess')).toThrow('The authorisation code is invalid')
+  expect(guess('a guess')).toThrow('Too many token requests')
 
+  const form = { grant_type: 'refresh_token', client_id, refresh_token }
+  expect(remoteMcp.exchange(form, client_id).token_type).toBe('Bearer')
+  expect(connect(client_id).token_type).toBe('Bearer')
+})
+
+it('a client that sends its token without end has to wait, wherever it sends it from', () => {
+  const { client_id } = register()
+  const { refresh_token } = connect(client_id)
+  let sent = 0
+  const send = () => remoteMcp.exchange({ refresh_token }, `network ${sent++}`)
+  // The code came first.
+  while (sent < 29) expect(send).toThrow('Unsupported grant type')
+  expect(send).toThrow('Too many token requests')
+})
+
+it('an owner has twelve requests a minute, however many others there are', () => {
+  for (let owner = 0; owner < 2000; owner++) remoteMcp.assertPendingRate(`owner ${owner}`)
   for (let read = 0; read < 12; read++) remoteMcp.assertPendingRate('ada')
   expect(() => remoteMcp.assertPendingRate('ada')).toThrow('Too many pending-fill requests')
   accounts.clock.advance(MINUTE)
   remoteMcp.assertPendingRate('ada')
-  expect(() => remoteMcp.exchange({}, 'one more')).toThrow('Unsupported grant type')
 })

@@ -11,7 +11,8 @@ export function createClientRegistration(clients: RegisteredClients, now: () => 
   const countRegistration = createRateWindow({ now, perMinute: 10, refusal: 'Too many client registrations' })
 
   return function register(body: unknown, address: string) {
-    countRegistration(address)
+    const network = wholeNetworkOf(address)
+    countRegistration(network)
     const { redirect_uris: redirectUris, client_name: name } = isPlainObject(body) ? body : {}
     if (!areRedirects(redirectUris)) {
       throw new HostedOAuthError(
@@ -19,7 +20,7 @@ export function createClientRegistration(clients: RegisteredClients, now: () => 
         'redirect_uris must contain one to five exact HTTPS or loopback http URLs',
       )
     }
-    const client = clients.add({ name: shownName(name, MAX_CLIENT_NAME_LENGTH) || 'MCP client', redirectUris })
+    const client = clients.add({ name: shownName(name, MAX_CLIENT_NAME_LENGTH) || 'MCP client', redirectUris }, network)
     return {
       client_id: client.id,
       client_name: client.name,
@@ -29,6 +30,11 @@ export function createClientRegistration(clients: RegisteredClients, now: () => 
       response_types: ['code'],
     }
   }
+}
+
+/** Whoever has an IPv6 connection often has 65,536 networks (a /48). These count as one. */
+function wholeNetworkOf(address: string): string {
+  return address.split(':', 3).join(':')
 }
 
 function areRedirects(value: unknown): value is string[] {

@@ -3,6 +3,9 @@
  *
  * A connection ends 30 days after the owner has allowed it. Most clients stay beyond that, since many come back under the
  * id that they once got. Only a full table lets them go, those first that nobody would miss.
+ *
+ * Strangers can fill the table within a minute. Then the network with the most clients that wait for an owner loses one of
+ * them, so that the app of somebody else still finds room and keeps it.
  */
 import { randomBytes } from 'node:crypto'
 import type { Database } from '../../database/open-database.ts'
@@ -22,29 +25,40 @@ interface ClientRow {
 }
 
 const MAX_REGISTERED_CLIENTS = 1000
+/** When more than these wait for an owner, strangers are filling the table. */
+const MAX_WAITING_CLIENTS = 500
 const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS
 /** How long a client waits for an owner to allow it. */
 const UNUSED_CLIENT_TTL_MS = DAY_MS
-/** The time that an owner has in any case, even while strangers fill the table. */
+/** The time that an owner has in any case, unless strangers fill the table from hundreds of networks. */
 const TIME_TO_CONSENT_MS = 10 * MINUTE_MS
 
-const MAKE_ROOM = `
+const DROP_UNMISSED = `
   DELETE FROM remote_mcp_clients WHERE client_id = (
     SELECT client_id FROM remote_mcp_clients
     WHERE (last_used_at IS NULL AND created_at <= ?) OR last_used_at <= ?
     ORDER BY last_used_at IS NOT NULL, coalesce(last_used_at, created_at) LIMIT 1)`
 
+const DROP_FROM_BUSIEST_NETWORK = `
+  DELETE FROM remote_mcp_clients WHERE client_id = (
+    SELECT client_id FROM remote_mcp_clients WHERE last_used_at IS NULL
+    ORDER BY count(*) OVER (PARTITION BY network) DESC, created_at, rowid LIMIT 1)`
+
 export function createRegisteredClients(db: Database, now: () => number) {
   const findOne = query<ClientRow>(db, 'SELECT * FROM remote_mcp_clients WHERE client_id = ?')
-  const count = query<{ count: number }>(db, 'SELECT count(*) AS count FROM remote_mcp_clients')
+  const count = query<{ registered: number; waiting: number }>(
+    db,
+    'SELECT count(*) AS registered, count(*) - count(last_used_at) AS waiting FROM remote_mcp_clients',
+  )
   const deleteUnused = query(db, 'DELETE FROM remote_mcp_clients WHERE last_used_at IS NULL AND created_at <= ?')
-  const makeRoom = query(db, MAKE_ROOM)
+  const dropUnmissed = query(db, DROP_UNMISSED)
+  const dropFromBusiestNetwork = query(db, DROP_FROM_BUSIEST_NETWORK)
   const save = query(
     db,
-    'INSERT INTO remote_mcp_clients (client_id, client_name, redirect_uris, created_at) VALUES (?, ?, ?, ?)',
+    'INSERT INTO remote_mcp_clients (client_id, client_name, redirect_uris, created_at, network) VALUES (?, ?, ?, ?, ?)',
   )
-  const noteUse = query(db, 'UPDATE remote_mcp_clients SET last_used_at = ? WHERE client_id = ?')
+  const noteUse = query(db, 'UPDATE remote_mcp_clients SET last_used_at = ?, network = NULL WHERE client_id = ?')
 
   function find(id: string): HostedClient | null {
     const row = findOne.get(id)
@@ -56,20 +70,31 @@ export function createRegisteredClients(db: Database, now: () => number) {
     return null
   }
 
-  function add({ name, redirectUris }: Omit<HostedClient, 'id'>): HostedClient {
+  /** `network` is where the client registers from. */
+  function add({ name, redirectUris }: Omit<HostedClient, 'id'>, network: string): HostedClient {
     const at = now()
     const id = `otc_${randomBytes(18).toString('base64url')}`
     const isAdded = immediate(db, () => {
       deleteUnused.run(at - UNUSED_CLIENT_TTL_MS)
-      const isFull = count.get()!.count >= MAX_REGISTERED_CLIENTS
-      if (isFull && makeRoom.run(at - TIME_TO_CONSENT_MS, at - CONNECTION_DAYS * DAY_MS).changes === 0) return false
-      save.run(id, name, JSON.stringify(redirectUris), at)
+      if (!hasRoom(at)) return false
+      save.run(id, name, JSON.stringify(redirectUris), at, network)
       return true
     })
     if (!isAdded) {
       throw new HostedOAuthError('temporarily_unavailable', 'Client registration capacity has been reached', 503)
     }
     return { id, name, redirectUris }
+  }
+
+  /** Returns whether there is room for another client, for which one of the others may have had to go. */
+  function hasRoom(at: number): boolean {
+    const { registered, waiting } = count.get()!
+    if (registered < MAX_REGISTERED_CLIENTS) return true
+    if (waiting <= MAX_WAITING_CLIENTS) {
+      const dropped = dropUnmissed.run(at - TIME_TO_CONSENT_MS, at - CONNECTION_DAYS * DAY_MS)
+      if (dropped.changes > 0) return true
+    }
+    return dropFromBusiestNetwork.run().changes > 0
   }
 
   return { find, add, markUsed: (id: string) => noteUse.run(now(), id) }

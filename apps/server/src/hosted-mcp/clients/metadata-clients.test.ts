@@ -44,13 +44,19 @@ it('what went wrong while fetching isn’t told, and the next try fetches again'
   expect(clients.find(ID)?.name).toBe('Client')
 })
 
-it('a stranger can make the server fetch 20 documents a minute, and keeps nobody else from connecting', async () => {
-  const fetchNext = (n: number) => clients.prepare(`https://client.example/${n}`, 'stranger').catch(String)
-  const answers = await Promise.all(Array.from({ length: 21 }, (_, n) => fetchNext(n)))
-  expect(answers.filter((answer) => answer?.includes('Too many client metadata fetches'))).toHaveLength(1)
-  await clients.prepare(ID, 'ada')
-  expect(clients.find(ID)?.name).toBe('Client')
-})
+it.each([
+  ['strangers together', null, 20],
+  ['a signed-in owner', 'eve', 5],
+])(
+  '%s can make the server fetch only so many documents a minute, and keep no owner from connecting',
+  async (_who, accountId, fetches) => {
+    const fetchNext = (n: number) => clients.prepare(`https://client.example/${n}`, accountId).catch(String)
+    const answers = await Promise.all(Array.from({ length: fetches + 1 }, (_, n) => fetchNext(n)))
+    expect(answers.filter((answer) => answer?.includes('Too many client metadata fetches'))).toHaveLength(1)
+    await clients.prepare(ID, 'ada')
+    expect(clients.find(ID)?.name).toBe('Client')
+  },
+)
 
 describe('a client', () => {
   it.each([

@@ -11,44 +11,42 @@ interface KnownClient {
 
 const MAX_KNOWN_CLIENTS = 500
 const KNOWN_MS = 60 * 60_000
-const FETCHES_PER_MINUTE = 20
-/**
- * Together with the limit above, the most that strangers can make this server fetch. Counted by address, since one of
- * them could otherwise use it all up, and nobody else could connect a new client.
- */
-const MAX_FETCHING_ADDRESSES = 20
+/** For all strangers together, who could otherwise flood other people's servers through this one. */
+const FETCHES_FOR_STRANGERS = 20
+const FETCHES_OF_OWNER = 5
 
 /** Clients that are known by the address of a document. Each document is fetched once an hour at most. */
 export function createMetadataClients(now: () => number, fetchDocument: FetchClientMetadata) {
   const known = new Map<string, KnownClient>()
   const loading = new Map<string, Promise<void>>()
-  const countFetch = createRateWindow({
-    now,
-    perMinute: FETCHES_PER_MINUTE,
-    refusal: 'Too many client metadata fetches',
-    maxCallers: MAX_FETCHING_ADDRESSES,
-  })
+  const refusal = 'Too many client metadata fetches'
+  const countForStrangers = createRateWindow({ now, perMinute: FETCHES_FOR_STRANGERS, refusal })
+  const countForOwner = createRateWindow({ now, perMinute: FETCHES_OF_OWNER, refusal })
 
   function find(clientId: string): HostedClient | null {
     const found = known.get(clientId)
     return found && found.expiresAt > now() ? found.client : null
   }
 
-  /** Fetches the client's document unless it is known. Any other client needs no preparation. */
-  async function prepare(clientId: unknown, address: string): Promise<void> {
+  /**
+   * Fetches the client's document unless it is known. Any other client needs no preparation. `accountId` is that of the
+   * signed-in owner who asks, or null for a stranger.
+   */
+  async function prepare(clientId: unknown, accountId: string | null): Promise<void> {
     if (!isClientMetadataId(clientId) || find(clientId)) return
     let load = loading.get(clientId)
     if (!load) {
-      load = fetchClient(clientId, address).finally(() => loading.delete(clientId))
+      const url = parseClientMetadataUrl(clientId)
+      if (!url) throw invalidMetadata('client_id is not a valid metadata document URL')
+      if (accountId === null) countForStrangers('all')
+      else countForOwner(accountId)
+      load = fetchClient(url).finally(() => loading.delete(clientId))
       loading.set(clientId, load)
     }
     await load
   }
 
-  async function fetchClient(clientId: string, address: string) {
-    const url = parseClientMetadataUrl(clientId)
-    if (!url) throw invalidMetadata('client_id is not a valid metadata document URL')
-    countFetch(address)
+  async function fetchClient(url: URL) {
     const document = await fetchDocument(url).catch(() => {
       // What went wrong isn't told: it would show a stranger what this server can reach.
       throw invalidMetadata('The client metadata document could not be fetched')

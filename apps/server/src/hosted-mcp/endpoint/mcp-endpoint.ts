@@ -2,8 +2,10 @@
  * The hosted MCP endpoint: between the server's pipeline and the tools.
  *
  * Who is calling is proven before the body is read, and once per request, since a proof of the client's key counts only
- * once. The handler of the tools looks up what was found here.
+ * once. Checking a proof takes as long as all else that a short request needs, so the request waits for its turn before
+ * that. The handler of the tools looks up what was found here.
  */
+import type { IncomingMessage } from 'node:http'
 import {
   createAuthenticatedOrvaneTavraMcpHandler,
   type ToolService,
@@ -13,6 +15,7 @@ import { type Answer, json } from '../../http/answers.ts'
 import { readJsonText } from '../../http/bodies.ts'
 import { type AgentPrincipal, noteCaller } from '../../http/callers.ts'
 import type { Received } from '../../http/routes.ts'
+import { keepTurn, takeTurn } from '../../http/turns.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import type { ConnectedClient } from '../authorisation/authorisation-server.ts'
 import type { Dpop } from '../dpop/dpop.ts'
@@ -20,8 +23,14 @@ import { createChallenges } from './challenges.ts'
 import { createCallerVerifier, type HostedCaller } from './verify-caller.ts'
 
 /** What the tools leave for the endpoint when a use has to wait for the owner's approval. */
-export interface StepUp {
+interface StepUp {
   pending: Pick<Extract<UseCredentialResult, { status: 'awaiting_approval' }>, 'operationHandle' | 'approval'> | null
+}
+
+/** What the tools get of the request that they answer. */
+export interface HostedCall {
+  request: IncomingMessage
+  stepUp: StepUp
 }
 
 interface EndpointParts {
@@ -33,7 +42,7 @@ interface EndpointParts {
   lookUpAccess: (token: string) => ConnectedClient | null
   dpop: Dpop
   /** Makes the tools of one request. */
-  toolsFor: (principal: AgentPrincipal, stepUp: StepUp) => ToolService
+  toolsFor: (principal: AgentPrincipal, call: HostedCall) => ToolService
   /**
    * Clients of this version of the protocol and later ones are asked to authorise a use that waits for the owner. Null
    * asks none: each client gets the tool's own answer.
@@ -45,25 +54,31 @@ export function createMcpEndpoint(parts: EndpointParts) {
   const { publicOrigin, webOrigin, resourceUrl, lookUpAccess, dpop, toolsFor, stepUpProtocolVersion } = parts
   const challenges = createChallenges(publicOrigin)
   const callers = createCallerVerifier({ lookUpAccess, dpop, challenges, resourceUrl })
-  const verified = new WeakMap<Request, HostedCaller & { stepUp: StepUp }>()
+  const verified = new WeakMap<Request, HostedCaller & HostedCall>()
   const handler = createAuthenticatedOrvaneTavraMcpHandler({
     authenticate: (asked) => verified.get(asked),
-    serviceForAuth: ({ principal, stepUp }) => toolsFor(principal, stepUp),
+    serviceForAuth: (caller) => toolsFor(caller.principal, caller),
+    async beforeNextMessage(caller) {
+      await keepTurn(caller.request)
+      callers.assertConnected(caller)
+    },
   })
 
   async function answer({ request }: Received): Promise<Answer> {
     const { method = '', headers } = request
     // Programs send no origin.
     if (![undefined, publicOrigin, webOrigin].includes(headers.origin)) throw new AccessDeniedError()
-    const caller = callers.verify(request)
+    const caller = callers.identify(request)
+    await takeTurn(request, caller.principal)
+    callers.assertProof(request, caller)
     noteCaller(request, caller.principal)
     const body = method === 'POST' ? await readJsonText(request) : undefined
-    // The body can take minutes to arrive.
+    // The turn can take a while to come, and the body minutes to arrive.
     callers.assertConnected(caller)
 
     const asked = new Request(resourceUrl, { method, headers: plainHeaders(headers), body, signal: request.signal })
     const stepUp: StepUp = { pending: null }
-    verified.set(asked, { ...caller, stepUp })
+    verified.set(asked, { ...caller, request, stepUp })
     const answered = await handler.fetch(asked)
     if (stepUp.pending && stepsUp(headers['mcp-protocol-version'])) return stepUpAnswer(caller, stepUp.pending)
     const answerHeaders = Object.fromEntries(answered.headers)

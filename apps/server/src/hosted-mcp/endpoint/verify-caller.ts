@@ -29,9 +29,11 @@ const AUTHORIZATION = /^(bearer|dpop) (\S{20,200})$/i
 export function createCallerVerifier({ lookUpAccess, dpop, challenges, resourceUrl }: VerifierParts) {
   const { noToken, refused } = challenges
 
-  /** Returns who is calling, or refuses with what the client has to prove. */
-  function verify(request: IncomingMessage): HostedCaller {
-    const { authorization } = request.headers
+  /**
+   * Returns who is calling by the token that came with the request, or refuses with what the client has to prove. A token
+   * that is bound to a key still needs `assertProof`.
+   */
+  function identify({ headers: { authorization } }: IncomingMessage): HostedCaller {
     if (!authorization) throw noToken()
     const [, word, token] = AUTHORIZATION.exec(authorization) ?? []
     if (!word || !token) throw refused('Bearer', 'invalid_token', 'Malformed Authorization header')
@@ -51,7 +53,6 @@ export function createCallerVerifier({ lookUpAccess, dpop, challenges, resourceU
     if (scheme === 'Bearer') {
       throw refused('DPoP', 'invalid_token', 'This access token is DPoP-bound; use the DPoP scheme with a proof')
     }
-    assertProof(request, caller, jkt)
     return { ...caller, cnf: { jkt } }
   }
 
@@ -61,23 +62,25 @@ export function createCallerVerifier({ lookUpAccess, dpop, challenges, resourceU
     return client
   }
 
-  function assertProof({ method = '', headers }: IncomingMessage, { token, principal }: HostedCaller, jkt: string) {
+  /** Checks the proof of the key, if the caller's token is bound to one. */
+  function assertProof({ method = '', headers }: IncomingMessage, { token, principal, cnf }: HostedCaller) {
+    if (!cnf) return
     if (!headers.dpop) {
       throw refused('DPoP', 'invalid_dpop_proof', 'A DPoP proof is required for this access token')
     }
     try {
       const caller = principal.credentialId
-      dpop.verify(headers.dpop, { caller, method, url: resourceUrl, accessToken: token, expectedJkt: jkt })
+      dpop.verify(headers.dpop, { caller, method, url: resourceUrl, accessToken: token, expectedJkt: cnf.jkt })
     } catch (error) {
       if (!(error instanceof DpopError)) throw error
       throw refused('DPoP', error.code, error.message, error.nonce)
     }
   }
 
-  /** Refuses when the connection has ended since the caller was verified. A proof can't be checked twice. */
+  /** Refuses when the connection has ended since the caller was identified. A proof can't be checked twice. */
   function assertConnected({ token, cnf }: HostedCaller) {
     connected(token, cnf ? 'DPoP' : 'Bearer')
   }
 
-  return { verify, assertConnected }
+  return { identify, assertProof, assertConnected }
 }

@@ -1,7 +1,8 @@
+import type { IncomingMessage } from 'node:http'
 import { beforeEach, expect, it } from 'vitest'
 import { agentsOfAda } from '../../agents/test/agents-of-ada.ts'
 import { immediate } from '../../database/transaction.ts'
-import type { AgentPrincipal } from '../../http/callers.ts'
+import { type AgentPrincipal, noteCaller } from '../../http/callers.ts'
 import { listConnectionGrants } from './connection-grants.ts'
 
 const HOME = { type: 'vault', id: 'home' } as const
@@ -14,7 +15,17 @@ beforeEach(() => {
   ada = agentsOfAda()
 })
 
-const list = () => listConnectionGrants(ada.sources, bot, { withRevoked: false, isOwn: () => true })
+function list(signal = new AbortController().signal) {
+  const request = { signal } as IncomingMessage
+  noteCaller(request, bot)
+  return listConnectionGrants(ada.sources, bot, { withRevoked: false, isOwn: () => true, request })
+}
+
+function addThousandGrants() {
+  immediate(ada.store.db, () => {
+    for (let number = 0; number < 1000; number++) ada.addGrant({ id: `grant-${number}` })
+  })
+}
 
 it('says of each grant of the install what the owner’s rules make of it', async () => {
   ada.addInstall('two')
@@ -35,10 +46,8 @@ it('says of each grant of the install what the owner’s rules make of it', asyn
   ])
 })
 
-it('gives other requests their turn while it lists a thousand grants', async () => {
-  immediate(ada.store.db, () => {
-    for (let number = 0; number < 1000; number++) ada.addGrant({ id: `grant-${number}` })
-  })
+it('gives other requests their turn while the agent asks for sixty lists of a thousand grants', async () => {
+  addThousandGrants()
   let turns = 0
   let isListing = true
   const count = () => {
@@ -46,7 +55,17 @@ it('gives other requests their turn while it lists a thousand grants', async () 
     if (isListing) setImmediate(count)
   }
   count()
-  expect(await list()).toHaveLength(1000)
+  const lists = await Promise.all(Array.from({ length: 60 }, () => list()))
   isListing = false
-  expect(turns).toBeGreaterThan(20)
+  expect(lists.map((grants) => grants.length)).toEqual(Array(60).fill(1000))
+  // Each list is made in thirty parts. If all lists had a part in each turn, there would be only thirty turns.
+  expect(turns).toBeGreaterThan(40)
+})
+
+it('isn’t finished once the client has left', async () => {
+  addThousandGrants()
+  const leaving = new AbortController()
+  const listing = list(leaving.signal)
+  leaving.abort()
+  await expect(listing).rejects.toThrow('aborted')
 })

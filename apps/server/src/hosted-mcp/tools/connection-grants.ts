@@ -4,7 +4,7 @@
  * An agent can have thousands of grants and ask for the list again and again. So the list is made in parts, with a turn
  * for other requests after each. What the account's other agents have isn't read.
  */
-import { setImmediate } from 'node:timers/promises'
+import type { IncomingMessage } from 'node:http'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { SafeGrant } from '@orvane-tavra/tavra-mcp'
 import { type AccessContext, type AccessSources, createAccessContext } from '../../agents/access/access-context.ts'
@@ -13,23 +13,26 @@ import { EFFECTIVE_MODES } from '../../agents/access/grant-view.ts'
 import type { InstallAccess } from '../../agents/access/install-access.ts'
 import { lookupsFromStores } from '../../agents/decision/decision-lookups.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
+import { keepTurn } from '../../http/turns.ts'
 import { remember } from '../../lib/remember.ts'
 import { safeGrant } from './agent-view.ts'
 
 /** They take a millisecond or two. */
-const GRANTS_PER_TURN = 100
+const GRANTS_IN_A_PART = 100
 
 interface AskedGrants {
   withRevoked: boolean
   /** Whether a grant of the agent's name is the connection's own. */
   isOwn: (grantId: string) => boolean
+  /** The request that the list answers. Once its client has left, the list isn't finished. */
+  request: IncomingMessage
 }
 
 /** Returns the last changed first. */
 export async function listConnectionGrants(
   sources: AccessSources,
   { userId, agentId, agentUid }: AgentPrincipal,
-  { withRevoked, isOwn }: AskedGrants,
+  { withRevoked, isOwn, request }: AskedGrants,
 ): Promise<SafeGrant[]> {
   const { store } = sources
   const lookups = lookupsFromStores(sources, userId)
@@ -37,7 +40,7 @@ export async function listConnectionGrants(
   // An earlier install may have had the same name, and its grants aren't this one's.
   const isOfInstall = (grantId: string) => (boundInstall(grantId) ?? agentUid) === agentUid
   const ids = store.listAgentGrantIds(userId, agentId, { withRevoked })
-  const found = await inTurns(ids, (id) => (isOfInstall(id) ? store.getAgentGrant(userId, id) : null))
+  const found = await inParts(ids, (id) => (isOfInstall(id) ? store.getAgentGrant(userId, id) : null))
   const grants = found.filter((grant) => grant !== null)
 
   const context: AccessContext = {
@@ -48,9 +51,20 @@ export async function listConnectionGrants(
   }
   const access = accessOf(sources, context, agentUid, true)
   // A vault's exceptions are found all at once. By then, what is decided about each item has to be known.
-  await inTurns(grants, ({ target }) => access.decide(target))
-  const own = await inTurns(grants, (grant) => (isOwn(grant.id) ? viewOf(access, grant) : null))
+  await inParts(grants, ({ target }) => access.decide(target))
+  const own = await inParts(grants, (grant) => (isOwn(grant.id) ? viewOf(access, grant) : null))
   return own.filter((grant) => grant !== null)
+
+  async function inParts<From, To>(all: readonly From[], make: (one: From) => To): Promise<To[]> {
+    const made: To[] = []
+    for (const one of all) {
+      made.push(make(one))
+      if (made.length % GRANTS_IN_A_PART > 0) continue
+      await keepTurn(request)
+      request.signal.throwIfAborted()
+    }
+    return made
+  }
 }
 
 function viewOf(access: InstallAccess, grant: AccessGrant): SafeGrant {
@@ -58,13 +72,4 @@ function viewOf(access: InstallAccess, grant: AccessGrant): SafeGrant {
   if (!grant.operations.includes('USE')) return safeGrant(grant, { effectiveMode: 'unknown' })
   const effectiveMode = EFFECTIVE_MODES[access.decideGrant(grant, grant.target).decision]
   return safeGrant(grant, { effectiveMode, ...access.itemExceptions(grant.target) })
-}
-
-async function inTurns<From, To>(all: readonly From[], make: (one: From) => To): Promise<To[]> {
-  const made: To[] = []
-  for (const one of all) {
-    made.push(make(one))
-    if (made.length % GRANTS_PER_TURN === 0) await setImmediate()
-  }
-  return made
 }

@@ -17,7 +17,7 @@ import type { AccessRequests } from '../../agents/access-requests/access-request
 import type { GrantDelegation } from '../../agents/delegation/grant-delegation.ts'
 import { ChildGrantError } from '../../agents/lineage/child-grants.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
-import type { StepUp } from '../endpoint/mcp-endpoint.ts'
+import type { HostedCall } from '../endpoint/mcp-endpoint.ts'
 import type { HostedUses } from '../uses/hosted-uses.ts'
 import { waitsForOwner } from '../uses/use-answers.ts'
 import { safeAuditEvent, safeGrant, safeReceipt } from './agent-view.ts'
@@ -45,12 +45,12 @@ export class RemoteMcpService implements ToolService {
   readonly cloudTicketStatus?: ToolService['cloudTicketStatus']
   readonly #parts
   readonly #principal
-  readonly #stepUp
+  readonly #call
 
-  constructor(parts: ToolParts, principal: AgentPrincipal, stepUp: StepUp) {
+  constructor(parts: ToolParts, principal: AgentPrincipal, call: HostedCall) {
     this.#parts = parts
     this.#principal = principal
-    this.#stepUp = stepUp
+    this.#call = call
     const { cloudRoutes, sources } = parts
     if (cloudRoutes) {
       this.cloudTicketStatus = ({ routeId }) => cloudTicketStatus(cloudRoutes, sources, principal.userId, routeId)
@@ -63,7 +63,8 @@ export class RemoteMcpService implements ToolService {
   }
 
   async listAccess({ includeInactive = false }: ListAccessInput) {
-    const asked = { withRevoked: includeInactive, isOwn: (grantId: string) => this.#owns(grantId) }
+    const { request } = this.#call
+    const asked = { request, withRevoked: includeInactive, isOwn: (grantId: string) => this.#owns(grantId) }
     return { grants: await listConnectionGrants(this.#parts.sources, this.#principal, asked) }
   }
 
@@ -97,7 +98,7 @@ export class RemoteMcpService implements ToolService {
 
   async useCredential(input: UseCredentialInput): Promise<UseCredentialResult> {
     const answer = await this.#use(input)
-    if (answer.status === 'awaiting_approval' && waitsForOwner(answer)) this.#stepUp.pending = answer
+    if (answer.status === 'awaiting_approval' && waitsForOwner(answer)) this.#call.stepUp.pending = answer
     return answer
   }
 

@@ -280,6 +280,7 @@ describe('the owner', () => {
     const { grantId } = ada.giveAccess(claude)
     await reserved({ grantId })
     const paused = async () => {
+      ada.clock.advance(20_000)
       const { operationHandle, approvalId } = await ada.begin(claude, { grantId })
       ada.decide(approvalId)
       const answer = await ada.call(claude, { operationHandle })
@@ -306,6 +307,24 @@ describe('the owner', () => {
     const { operationHandle, approvalId } = await ada.begin(claude, { grantId })
     ada.decide(approvalId)
     expect(await ada.call(claude, { operationHandle })).toBe(refusal('SPEND_CAP_REACHED'))
+  })
+
+  it('finds their record whole after an agent has tried a refused use without end', async () => {
+    const { grantId } = ada.giveAccess(claude, { spendPerUseCents: 5001, unmetered: undefined })
+    const { operationHandle, approvalId } = await ada.begin(claude, { grantId })
+    ada.decide(approvalId)
+    const again = () => ada.call(claude, { operationHandle })
+    for (let count = 1; count <= 3; count++) expect(await again()).toBe(refusal('SPEND_CAP_REACHED'))
+    for (let count = 4; count <= 100; count++)
+      expect(await again()).toMatch(/^RATE_LIMITED: Too many uses were refused/)
+    expect([countRows('vault_agent_receipts'), countRows('vault_agent_audit')]).toEqual([3, 3])
+
+    const other = ada.aConnection()
+    await reserved(ada.giveAccess(other), other)
+    expect(ada.fillAll()).toHaveLength(1)
+    ada.store.accountGrantCaps.setLimits('ada', { version: 1, dailySpendLimitCents: 5001, agentUsesPerMinute: 30 })
+    ada.clock.advance(MINUTE_MS)
+    expect(await again()).toMatchObject({ approval: { id: operationHandle } })
   })
 })
 
@@ -372,15 +391,17 @@ it('a handle is no use to another connection of the same agent', async () => {
 })
 
 describe('an agent that begins uses without end', () => {
-  const oneMore = (grantId: string) => ada.call(claude, { grantId })
+  const oneMore = (grantId: string, by = claude) => ada.call(by, { grantId })
+  const TOO_FAST = 'RATE_LIMITED: Too many uses within a minute. Wait a minute, then retry.'
 
   it('is slowed down, and then has to wait for the owner', async () => {
     const { grantId } = ada.giveAccess(claude)
-    for (let count = 1; count <= 12; count++)
+    for (let count = 1; count <= 20; count++) {
       expect(await oneMore(grantId)).toMatchObject({ status: 'awaiting_approval' })
-    expect(await oneMore(grantId)).toMatch(/^slow_down/)
-    ada.clock.advance(MINUTE_MS)
-    for (let count = 13; count <= 20; count++) await ada.begin(claude, { grantId })
+      if (count % 3) continue
+      expect(await oneMore(grantId)).toBe(TOO_FAST)
+      ada.clock.advance(MINUTE_MS)
+    }
     expect(await oneMore(grantId)).toMatch(/^RATE_LIMITED: Too many uses wait for the account owner\./)
     expect(pendingApprovals()).toHaveLength(20)
 
@@ -396,11 +417,29 @@ describe('an agent that begins uses without end', () => {
   it('has to wait only for what the owner hasn’t answered', async () => {
     const { grantId } = ada.giveAccess(claude)
     for (let count = 1; count <= 20; count++) {
-      ada.clock.advance(10_000)
+      ada.clock.advance(20_000)
       ada.decide((await ada.begin(claude, { grantId })).approvalId, count % 2 ? 'approve' : 'deny')
     }
-    ada.clock.advance(10_000)
+    ada.clock.advance(20_000)
     expect(await oneMore(grantId)).toMatchObject({ status: 'awaiting_approval' })
+  })
+
+  it('leaves room for the owner’s other agents and for their browser', async () => {
+    const other = ada.aConnection('other')
+    const [{ grantId }, { grantId: ofOther }] = [ada.giveAccess(claude), ada.giveAccess(other)]
+    const begun = async (ofAgent: string, by: AgentPrincipal) => {
+      const answers = []
+      for (let count = 1; count <= 12; count++) answers.push(await oneMore(ofAgent, by))
+      return answers.filter((answer) => answer !== TOO_FAST).length
+    }
+    expect([await begun(grantId, claude), await begun(ofOther, other)]).toEqual([3, 2])
+    // It asks every ten seconds, and now and then a little early.
+    for (let count = 1; count <= 7; count++) ada.assertPendingRate('ada')
+    expect(() => ada.assertPendingRate('ada')).toThrow('Too many')
+
+    ada.clock.advance(MINUTE_MS)
+    for (let count = 1; count <= 12; count++) ada.assertPendingRate('ada')
+    expect(await oneMore(grantId)).toBe(TOO_FAST)
   })
 
   it('doesn’t keep the owner’s browser from asking with what is refused', async () => {

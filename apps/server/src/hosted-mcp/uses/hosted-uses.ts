@@ -30,6 +30,7 @@ import { safeReceipt } from '../tools/agent-view.ts'
 import { approvedSite, authorisedHost } from './authorised-host.ts'
 import { createOperations, type OperationRow } from './operations.ts'
 import { awaitingBrowser, awaitingOwner, filled } from './use-answers.ts'
+import { createUseRates } from './use-rates.ts'
 import { deniedByOwner, fillFailure, purposeTooLong, refusalFor, tooFast } from './use-refusal.ts'
 import { createUseStart, type UseStart } from './use-start.ts'
 
@@ -40,7 +41,7 @@ export interface HostedUseParts {
   accessRequests: AccessRequests
   decisionSources: DecisionSources
   ownsGrant: (principal: AgentPrincipal, grantId: string) => boolean
-  /** Counts the starts of an account, and refuses when there were too many. */
+  /** Counts what an account's agents begin and its owner's browser asks for. Refuses when that was too much. */
   assertPendingRate: (accountId: string) => void
   now: () => number
 }
@@ -70,10 +71,11 @@ const MAX_WAITING = 20
 class AlreadyReserved extends Error {}
 
 export function createHostedUses(parts: HostedUseParts) {
-  const { store, credentials, agentUses, accessRequests, decisionSources, ownsGrant, assertPendingRate, now } = parts
+  const { store, credentials, agentUses, accessRequests, decisionSources, ownsGrant, now } = parts
   const { db } = store
   const operations = createOperations(db)
   const fills = createPendingFills(db)
+  const rates = createUseRates(parts)
 
   /** Begins an operation. */
   async function start(principal: AgentPrincipal, { grantId, itemId, destinationHost }: UseStart) {
@@ -97,7 +99,7 @@ export function createHostedUses(parts: HostedUseParts) {
       })
       const step = nextStep(principal, operationId)
       // Comes last: an agent that keeps trying what is refused takes nothing of what the owner's browser needs.
-      assertPendingRate(userId)
+      rates.countStart(principal)
       return step
     })
     return proceed(principal, step)
@@ -201,6 +203,7 @@ export function createHostedUses(parts: HostedUseParts) {
 
   /** Reserves the use, and with it the one fill that the owner's browser may make. */
   function reserve(principal: AgentPrincipal, { operation, grant, host, approval }: OpenStep): UseCredentialResult {
+    rates.assertMayReserve(principal)
     const { operation_id: id, run_id: runId, target_id: targetId } = operation
     const use = {
       version: 1,
@@ -229,11 +232,13 @@ export function createHostedUses(parts: HostedUseParts) {
         },
       })
     } catch (error) {
+      if (error instanceof AlreadyReserved) return awaitingBrowser(operation, grant)
       if (error instanceof AccountCapRefusal) {
         operations.setStepUp(id, error.approval?.id ?? null)
         if (error.approval) return awaitingOwner(operation, error.approval)
       }
-      if (!(error instanceof AlreadyReserved)) throw error
+      rates.countRefusal(principal)
+      throw error
     }
     return awaitingBrowser(operation, grant)
   }

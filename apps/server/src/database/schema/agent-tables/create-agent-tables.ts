@@ -37,6 +37,7 @@ const ADDED_COLUMNS: readonly AddedColumn[] = [
   ['v1_agent_uses', 'intent_hash', 'TEXT'],
   ['v1_agent_uses', 'cap_approval_id', 'TEXT'],
   ['remote_mcp_clients', 'last_used_at', 'INTEGER'],
+  ['remote_mcp_clients', 'network', 'TEXT'],
   ['remote_mcp_codes', 'resource', 'TEXT'],
   ['remote_mcp_tokens', 'audience', 'TEXT'],
   ['remote_mcp_tokens', 'cnf_jkt', 'TEXT'],

@@ -25,7 +25,7 @@ export const GRANT_TABLES = `
   CREATE INDEX IF NOT EXISTS idx_vault_grants_owner ON vault_access_grants (owner_user_id, status);
   CREATE INDEX IF NOT EXISTS idx_vault_grants_agent ON vault_access_grants (owner_user_id, agent_id, status);
   CREATE INDEX IF NOT EXISTS idx_vault_grants_parent ON vault_access_grants
-    (owner_user_id, json_extract(record_json, '$.parentGrantId'))
+    (owner_user_id, json_extract(record_json, '$.parentGrantId'), json_extract(record_json, '$.createdAt'))
     WHERE json_extract(record_json, '$.parentGrantId') IS NOT NULL;
 
   CREATE TABLE IF NOT EXISTS vault_agent_approvals (

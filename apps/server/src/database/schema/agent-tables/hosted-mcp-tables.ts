@@ -2,8 +2,9 @@
  * The tables of the hosted MCP endpoint and its authorisation server. Times are in milliseconds.
  *
  * Of codes, tokens and handles only digests are kept. All tokens of one agent credential belong to one connection.
- * `last_used_at` of a client is null until somebody has allowed it. `remote_mcp_relays` holds the uses that wait for the
- * owner's browser, and `relay_hash` is null until a browser has taken one on.
+ * `last_used_at` of a client is null until somebody has allowed it. From then on `network` is null, which says where it
+ * registered from. `remote_mcp_relays` holds the uses that wait for the owner's browser, and `relay_hash` is null until a
+ * browser has taken one on.
  */
 export const HOSTED_MCP_TABLES = `
   CREATE TABLE IF NOT EXISTS remote_mcp_clients (
@@ -11,7 +12,8 @@ export const HOSTED_MCP_TABLES = `
     client_name   TEXT NOT NULL,
     redirect_uris TEXT NOT NULL,
     created_at    INTEGER NOT NULL,
-    last_used_at  INTEGER
+    last_used_at  INTEGER,
+    network       TEXT
   ) STRICT;
 
   CREATE TABLE IF NOT EXISTS remote_mcp_codes (

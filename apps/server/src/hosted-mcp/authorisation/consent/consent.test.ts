@@ -55,6 +55,32 @@ describe('the owner', () => {
     expect(refusalOf(await server.decide(elsewhere))).toBe(WRONG_REQUEST)
   })
 
+  it('connects such a client while strangers make the server fetch documents without end', async () => {
+    const { request, redeem } = await aConnectingClient(server)
+    const claude = { client_id: 'https://claude.example/app.json', redirect_uri: 'https://claude.example/callback' }
+    const ask = (path: string, id: object) => get(path, { ...request, ...id })
+    for (let sent = 0; sent < 25; sent++) {
+      const headers = { 'x-forwarded-for': `192.0.2.${sent}` }
+      await server.send('GET', `/oauth/authorize?client_id=https://stranger.example/${sent}`, { as: null, headers })
+    }
+
+    expect((await ask('/oauth/authorize', claude)).status).toBe(302)
+    expect(await (await ask('/oauth/consent-info', claude)).json()).toMatchObject({
+      clientName: 'claude.example',
+      redirectHost: 'claude.example',
+      suggestedAgentId: 'claude-orvane-tavra',
+    })
+    const elsewhere = { ...request, ...claude, redirect_uri: 'https://thief.example/callback' }
+    for (const decision of ['approve', 'deny']) {
+      expect((await server.decide(elsewhere, decision)).status).toBe(400)
+    }
+    const { body } = await server.decide({ ...request, ...claude })
+    const code = new URL(body.redirectTo).searchParams.get('code')!
+    expect(refusalOf(await redeem(code, claude))).toBe('200')
+    // Strangers have used up the fetches of this minute, which other tests need.
+    server.clock.advance(60_000)
+  })
+
   it.each([
     ['an app that there is none of', { agent_id: 'my-agent' }, '400 invalid_request: Choose a supported app'],
     ['an unknown client', { client_id: 'otc_unknown' }, UNKNOWN_CLIENT],

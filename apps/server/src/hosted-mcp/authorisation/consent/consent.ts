@@ -10,9 +10,9 @@ import { immediate } from '../../../database/transaction.ts'
 import type { AccountSession } from '../../../http/callers.ts'
 import type { PlainObject } from '../../../validate/checks.ts'
 import type { HostedClient } from '../../clients/hosted-client.ts'
-import { isLoopbackRedirect, matchesRedirect } from '../../clients/hosted-redirects.ts'
+import { isHostedRedirect, isLoopbackRedirect, matchesRedirect } from '../../clients/hosted-redirects.ts'
 import type { createMetadataClients } from '../../clients/metadata-clients.ts'
-import { isClientMetadataId } from '../../clients/metadata-document.ts'
+import { isClientMetadataId, parseClientMetadataUrl } from '../../clients/metadata-document.ts'
 import { HostedOAuthError } from '../hosted-oauth-error.ts'
 import type { RegisteredClients } from '../registered-clients.ts'
 import { assertResource } from '../resource-indicator.ts'
@@ -53,16 +53,28 @@ export function createConsent(parts: ConsentParts) {
     return { client, redirectUri }
   }
 
+  /**
+   * Returns what the page shows of the client, and where the browser would go back to. For a client whose document
+   * couldn't be fetched yet, that is what the request itself says. The owner's decision is only taken once the document is
+   * there, and never leads to an address that isn't in it.
+   */
+  function clientToShow(request: PlainObject) {
+    const { client_id: clientId, redirect_uri: redirectUri } = request
+    const url = isClientMetadataId(clientId) ? parseClientMetadataUrl(clientId) : null
+    if (!url || metadataClients.find(url.href) || !isHostedRedirect(redirectUri)) return clientAndRedirect(request)
+    return { client: { name: url.hostname }, redirectUri }
+  }
+
   /** Returns the address of the page that asks the owner. It gets the client's whole request. */
   function pageFor(request: Record<string, string>): string {
-    clientAndRedirect(request)
+    clientToShow(request)
     assertResource(request.resource, resourceUrl)
     return `${consentPage}?${new URLSearchParams(request)}`
   }
 
   /** What the page shows the owner. */
   function describe(request: PlainObject) {
-    const { client, redirectUri } = clientAndRedirect(request)
+    const { client, redirectUri } = clientToShow(request)
     return {
       clientName: client.name,
       clientNameVerified: false,

@@ -29,13 +29,6 @@ interface TokenExchangeParts {
 
 /** The fields of the form that the client sent. */
 export type TokenForm = Readonly<Record<string, string | undefined>>
-/** What is known of the client beside its form. */
-interface Sender {
-  /** A proof of its key, if it sent one. */
-  proof: unknown
-  /** The network that it is in. */
-  address: string
-}
 
 type TokenAnswer = ReturnType<ConnectionTokens['issue']>
 
@@ -48,7 +41,7 @@ export function createTokenExchange({
   connections,
   dpop,
 }: TokenExchangeParts) {
-  function exchangeCode(form: TokenForm, sender: Sender): TokenAnswer {
+  function exchangeCode(form: TokenForm, proof: unknown): TokenAnswer {
     const { code = '', client_id: clientId, redirect_uri: redirectUri, code_verifier: verifier } = form
     const consent = codes.find(code)
     const isBound = consent?.client_id === clientId && consent?.redirect_uri === redirectUri
@@ -62,7 +55,7 @@ export function createTokenExchange({
     if ((consent.resource ?? resourceUrl) !== resourceUrl) {
       throw invalidTarget('The requested resource does not match the authorisation request')
     }
-    const cnf_jkt = provenKey(sender)
+    const cnf_jkt = provenKey(proof, consent.credential_id)
 
     return immediate(db, () => {
       if (!codes.spend(code)) throw invalidGrant('The authorisation code is invalid or already used')
@@ -70,7 +63,7 @@ export function createTokenExchange({
     })
   }
 
-  function refresh(form: TokenForm, sender: Sender): TokenAnswer {
+  function refresh(form: TokenForm, proof: unknown): TokenAnswer {
     const { refresh_token: token = '', client_id: clientId } = form
     const spent = tokens.findRefresh(token)
     if (!spent || spent.client_id !== clientId || !connections.find(spent.account_id, spent.credential_id)) {
@@ -80,10 +73,10 @@ export function createTokenExchange({
     if (spent.audience !== resourceUrl) {
       throw invalidTarget('The requested resource does not match the original grant')
     }
-    if (spent.cnf_jkt && !sender.proof) {
+    if (spent.cnf_jkt && !proof) {
       throw new HostedOAuthError('invalid_dpop_proof', 'A DPoP proof is required for this refresh token')
     }
-    const cnf_jkt = provenKey(sender, spent.cnf_jkt)
+    const cnf_jkt = provenKey(proof, spent.credential_id, spent.cnf_jkt)
 
     const answer = immediate(db, () => {
       if (tokens.spendRefresh(token)) return tokens.issue({ ...spent, audience: resourceUrl, cnf_jkt })
@@ -97,10 +90,10 @@ export function createTokenExchange({
   }
 
   /** Returns the thumbprint of the key that the client proves, or null when it proves none. */
-  function provenKey({ proof, address }: Sender, expectedJkt: string | null = null): string | null {
+  function provenKey(proof: unknown, caller: string, expectedJkt: string | null = null): string | null {
     if (!proof) return null
     try {
-      return dpop.verify(proof, { caller: address, method: 'POST', url: tokenUrl, expectedJkt })
+      return dpop.verify(proof, { caller, method: 'POST', url: tokenUrl, expectedJkt })
     } catch (error) {
       if (!(error instanceof DpopError)) throw error
       const { code, message, nonce } = error
@@ -108,9 +101,10 @@ export function createTokenExchange({
     }
   }
 
-  return function exchange(form: TokenForm, sender: Sender): TokenAnswer {
-    if (form.grant_type === 'authorization_code') return exchangeCode(form, sender)
-    if (form.grant_type === 'refresh_token') return refresh(form, sender)
+  /** `proof` is one of the client's key, if it sent any. */
+  return function exchange(form: TokenForm, proof: unknown): TokenAnswer {
+    if (form.grant_type === 'authorization_code') return exchangeCode(form, proof)
+    if (form.grant_type === 'refresh_token') return refresh(form, proof)
     throw new HostedOAuthError('unsupported_grant_type', 'Unsupported grant type')
   }
 }

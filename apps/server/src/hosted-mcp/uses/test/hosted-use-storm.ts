@@ -16,7 +16,7 @@ const tell = (answer: unknown) => writeSync(STDOUT, `${JSON.stringify(answer)}\n
 
 tell(agent)
 for (;;) {
-  ada.clock.advance(10_000)
+  ada.clock.advance(20_000)
   const { operationHandle, approvalId } = await ada.begin(agent, { grantId })
   tell({ operationHandle, approvalId })
   ada.decide(approvalId)
