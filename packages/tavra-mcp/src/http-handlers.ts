@@ -24,7 +24,7 @@ export interface AuthenticatedHandlerOptions<Caller extends AuthInfo> {
   authenticate: (request: Request) => Maybe<Caller> | Promise<Maybe<Caller>>
   /** The only client that is let in. */
   expectedClientId?: string
-  /** Called between the messages of one body. The next one is answered once this has completed; if it fails, none is. */
+  /** Called between the messages of one body. The next one is answered once this has completed; if it fails, the others are refused. */
   beforeNextMessage?: (caller: Caller) => Promise<void>
   options?: HttpOptions
 }

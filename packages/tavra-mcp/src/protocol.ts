@@ -109,6 +109,7 @@ const MAX_MESSAGES = 100
 /** In characters. Nothing is sent before all messages of a body are answered, so their answers take up memory until then. */
 const MAX_ANSWERS_LENGTH = 1_000_000
 const ANSWERS_TOO_LONG = { code: -32000, message: 'The answers to this batch are too long. Send this message alone.' }
+const NOT_LET_ON = { code: -32000, message: 'This message came too late in its batch. Send it again.' }
 
 /** Answers are always whole JSON bodies, so the options about event streams aren't there. */
 export type HttpOptions = Omit<CreateMcpHandlerOptions, 'legacy' | 'responseMode'>
@@ -164,8 +165,8 @@ export function createHttpHandler(
 
   /**
    * Clients of an old revision may send several messages in one body. They are answered one after the other, as if each had
-   * come alone. The library would begin all of them at once. Once the answers are long, the requests that are left are
-   * refused.
+   * come alone. The library would begin all of them at once. Once the answers are long or the caller may not go on, the
+   * requests that are left are refused: the client needs to learn what the first ones have done.
    */
   async function answerEach(request: Request, given: McpHandlerRequestOptions, all: Message[]): Promise<Response> {
     if (all.length > MAX_MESSAGES) {
@@ -174,12 +175,13 @@ export function createHttpHandler(
     }
     const answers: string[] = []
     let length = 0
+    let refusal: object | undefined
     for (const [index, message] of withoutCancelled(all).entries()) {
-      if (index > 0) await beforeNextMessage?.(given.authInfo)
+      if (index > 0) refusal ??= await refusalOfNext(given, length)
       if (closed || request.signal.aborted) return new Response(null, { status: CLIENT_LEFT })
-      const { id } = message
-      if (length > MAX_ANSWERS_LENGTH && id !== undefined) {
-        answers.push(JSON.stringify({ jsonrpc: '2.0', id, error: ANSWERS_TOO_LONG }))
+      if (refusal) {
+        const { id } = message
+        if (id !== undefined) answers.push(JSON.stringify({ jsonrpc: '2.0', id, error: refusal }))
         continue
       }
       const answer = await answerOlder(request, { ...given, parsedBody: message })
@@ -192,6 +194,15 @@ export function createHttpHandler(
     if (answers.length === 0) return new Response(null, { status: 202 })
     const body = answers.length === 1 ? answers[0] : `[${answers.join()}]`
     return new Response(body, { headers: { 'content-type': 'application/json' } })
+  }
+
+  async function refusalOfNext({ authInfo }: McpHandlerRequestOptions, length: number) {
+    if (length > MAX_ANSWERS_LENGTH) return ANSWERS_TOO_LONG
+    try {
+      await beforeNextMessage?.(authInfo)
+    } catch {
+      return NOT_LET_ON
+    }
   }
 
   async function answerOlder(request: Request, given: McpHandlerRequestOptions): Promise<Response> {

@@ -103,7 +103,6 @@ export class RemoteMcp {
       accessRequests: this.accessRequests,
       decisionSources: sources,
       ownsGrant,
-      assertPendingRate: this.assertPendingRate,
       now,
     })
     const tools = {

@@ -261,6 +261,10 @@ describe('a delegation is refused', () => {
     delegate(giveLead())
 
     use(grant)
+    const { grant: usedOnce } = delegate(parent, { maxUses: 2 })
+    use(usedOnce)
+    expect(refused(() => delegate(parent))).toBe('consent_required')
+    ada.store.revokeAgentGrant('ada', usedOnce.id)
     delegate(parent)
     expect(refused(() => delegate(parent))).toBe('consent_required')
     ada.clock.advance(60 * 60_000)

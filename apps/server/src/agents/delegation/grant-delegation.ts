@@ -149,8 +149,8 @@ export class GrantDelegation {
   }
 
   /**
-   * Whether more may be handed on of what the owner has given. A grant that was ended early still counts until its hour is
-   * over: otherwise agents could end and replace their grants forever. A grant that was used up makes room.
+   * Whether more may be handed on of what the owner has given. A grant that was used makes room once it is revoked or used
+   * up. One that never was counts until its hour is over: otherwise agents could end and replace their grants forever.
    */
   #hasRoomBelow({ ownerUserId, id }: AccessGrant, at: number): boolean {
     const since = new Date(at - CHILD_GRANT_TTL_MS).toISOString()

@@ -46,14 +46,14 @@ const COUNT_USE = `
 
 /** ?1 is the owner, ?2 the grant and ?3 the time. */
 const COUNT_BELOW = `
-  WITH RECURSIVE below (id, is_unused) AS (
+  WITH RECURSIVE below (id, counts) AS (
     VALUES (?2, FALSE)
     UNION ALL
-    SELECT child.id, used_count < max_uses FROM below CROSS JOIN vault_access_grants AS child
+    SELECT child.id, used_count = 0 OR (status = 'active' AND used_count < max_uses) FROM below CROSS JOIN vault_access_grants AS child
     WHERE owner_user_id = ?1 AND json_extract(record_json, '$.parentGrantId') = below.id
       AND json_extract(record_json, '$.createdAt') > ?3
   )
-  SELECT count(*) AS count FROM below WHERE is_unused`
+  SELECT count(*) AS count FROM below WHERE counts`
 
 export type GrantStore = ReturnType<typeof createGrantStore>
 

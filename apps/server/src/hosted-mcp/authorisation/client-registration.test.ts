@@ -81,6 +81,17 @@ it('while 1,000 clients are connected, another one has to wait until one of them
   expect(register().client_id).toMatch(/^otc_[\w-]{24}$/)
 })
 
+it('an app for which its owner is deciding doesn’t make room for another', () => {
+  const app = register()
+  for (let added = 1; added < 1000; added++) register()
+  query(accounts.db, 'UPDATE remote_mcp_clients SET last_used_at = ? WHERE client_id <> ?').run(
+    accounts.clock.now(),
+    app.client_id,
+  )
+  expect(() => register()).toThrow('Client registration capacity has been reached')
+  expect(connect(app.client_id).token_type).toBe('Bearer')
+})
+
 describe('strangers who register clients without end', () => {
   it.each([
     ['a hundred networks', 100],

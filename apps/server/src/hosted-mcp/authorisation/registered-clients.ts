@@ -40,10 +40,13 @@ const DROP_UNMISSED = `
     WHERE (last_used_at IS NULL AND created_at <= ?) OR last_used_at <= ?
     ORDER BY last_used_at IS NOT NULL, coalesce(last_used_at, created_at) LIMIT 1)`
 
+/** Leaves networks alone that have fewer than ?1. */
 const DROP_FROM_BUSIEST_NETWORK = `
   DELETE FROM remote_mcp_clients WHERE client_id = (
-    SELECT client_id FROM remote_mcp_clients WHERE last_used_at IS NULL
-    ORDER BY count(*) OVER (PARTITION BY network) DESC, created_at, rowid LIMIT 1)`
+    SELECT client_id FROM (
+      SELECT client_id, created_at, rowid AS place, count(*) OVER (PARTITION BY network) AS of_network
+      FROM remote_mcp_clients WHERE last_used_at IS NULL)
+    WHERE of_network >= ?1 ORDER BY of_network DESC, created_at, place LIMIT 1)`
 
 export function createRegisteredClients(db: Database, now: () => number) {
   const findOne = query<ClientRow>(db, 'SELECT * FROM remote_mcp_clients WHERE client_id = ?')
@@ -90,11 +93,12 @@ export function createRegisteredClients(db: Database, now: () => number) {
   function hasRoom(at: number): boolean {
     const { registered, waiting } = count.get()!
     if (registered < MAX_REGISTERED_CLIENTS) return true
-    if (waiting <= MAX_WAITING_CLIENTS) {
+    const isFlooded = waiting > MAX_WAITING_CLIENTS
+    if (!isFlooded) {
       const dropped = dropUnmissed.run(at - TIME_TO_CONSENT_MS, at - CONNECTION_DAYS * DAY_MS)
       if (dropped.changes > 0) return true
     }
-    return dropFromBusiestNetwork.run().changes > 0
+    return dropFromBusiestNetwork.run(isFlooded ? 1 : 2).changes > 0
   }
 
   return { find, add, markUsed: (id: string) => noteUse.run(now(), id) }

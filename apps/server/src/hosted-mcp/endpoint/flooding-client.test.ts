@@ -77,7 +77,9 @@ it('no more calls of a body are made once the owner has ended the connection', a
   done = []
   const endpoint = aSlowEndpoint(() => done.length < 2)
   const request = aRequest('POST', 'Bearer simple-access-token-of-eve', [1, 2, 3].map(call))
-  const answer = endpoint.answer({ request, query: new URLSearchParams(), address: '' })
-  await expect(answer).rejects.toThrow('The access token is invalid or expired')
+  const { body } = await endpoint.answer({ request, query: new URLSearchParams(), address: '' })
   expect(done).toHaveLength(2)
+  // The agent learns what the first two have done.
+  const refused = { code: -32000, message: 'This message came too late in its batch. Send it again.' }
+  expect(JSON.parse(String(body))).toMatchObject([{ result: {} }, { result: {} }, { id: 3, error: refused }])
 })

@@ -316,11 +316,11 @@ describe('the owner', () => {
     const again = () => ada.call(claude, { operationHandle })
     for (let count = 1; count <= 3; count++) expect(await again()).toBe(refusal('SPEND_CAP_REACHED'))
     for (let count = 4; count <= 100; count++)
-      expect(await again()).toMatch(/^RATE_LIMITED: Too many uses were refused/)
+      expect(await again()).toMatch(/^RATE_LIMITED: This use was refused several times/)
     expect([countRows('vault_agent_receipts'), countRows('vault_agent_audit')]).toEqual([3, 3])
 
-    const other = ada.aConnection()
-    await reserved(ada.giveAccess(other), other)
+    // The agent's other uses go on.
+    await reserved(ada.giveAccess(claude))
     expect(ada.fillAll()).toHaveLength(1)
     ada.store.accountGrantCaps.setLimits('ada', { version: 1, dailySpendLimitCents: 5001, agentUsesPerMinute: 30 })
     ada.clock.advance(MINUTE_MS)
@@ -398,7 +398,7 @@ describe('an agent that begins uses without end', () => {
     const { grantId } = ada.giveAccess(claude)
     for (let count = 1; count <= 20; count++) {
       expect(await oneMore(grantId)).toMatchObject({ status: 'awaiting_approval' })
-      if (count % 3) continue
+      if (count !== 12) continue
       expect(await oneMore(grantId)).toBe(TOO_FAST)
       ada.clock.advance(MINUTE_MS)
     }
@@ -417,34 +417,20 @@ describe('an agent that begins uses without end', () => {
   it('has to wait only for what the owner hasn’t answered', async () => {
     const { grantId } = ada.giveAccess(claude)
     for (let count = 1; count <= 20; count++) {
-      ada.clock.advance(20_000)
+      ada.clock.advance(5_000)
       ada.decide((await ada.begin(claude, { grantId })).approvalId, count % 2 ? 'approve' : 'deny')
     }
-    ada.clock.advance(20_000)
+    ada.clock.advance(5_000)
     expect(await oneMore(grantId)).toMatchObject({ status: 'awaiting_approval' })
   })
 
-  it('leaves room for the owner’s other agents and for their browser', async () => {
-    const other = ada.aConnection('other')
-    const [{ grantId }, { grantId: ofOther }] = [ada.giveAccess(claude), ada.giveAccess(other)]
-    const begun = async (ofAgent: string, by: AgentPrincipal) => {
-      const answers = []
-      for (let count = 1; count <= 12; count++) answers.push(await oneMore(ofAgent, by))
-      return answers.filter((answer) => answer !== TOO_FAST).length
-    }
-    expect([await begun(grantId, claude), await begun(ofOther, other)]).toEqual([3, 2])
-    // It asks every ten seconds, and now and then a little early.
-    for (let count = 1; count <= 7; count++) ada.assertPendingRate('ada')
-    expect(() => ada.assertPendingRate('ada')).toThrow('Too many')
-
-    ada.clock.advance(MINUTE_MS)
-    for (let count = 1; count <= 12; count++) ada.assertPendingRate('ada')
+  it('leaves room for the owner’s other agents, and for what it can use', async () => {
+    const { id: unusable } = ada.giveGrant()
+    for (let count = 1; count <= 30; count++) expect(await oneMore(unusable)).toBe(refusal('HOST_NOT_ALLOWED'))
+    const { grantId } = ada.giveAccess(claude)
+    for (let count = 1; count <= 12; count++) await ada.begin(claude, { grantId })
     expect(await oneMore(grantId)).toBe(TOO_FAST)
-  })
-
-  it('doesn’t keep the owner’s browser from asking with what is refused', async () => {
-    const { id: grantId } = ada.giveGrant()
-    for (let count = 1; count <= 30; count++) expect(await oneMore(grantId)).toBe(refusal('HOST_NOT_ALLOWED'))
-    for (let count = 1; count <= 12; count++) ada.assertPendingRate('ada')
+    const other = ada.aConnection('other')
+    await ada.begin(other, ada.giveAccess(other))
   })
 })

@@ -41,8 +41,6 @@ export interface HostedUseParts {
   accessRequests: AccessRequests
   decisionSources: DecisionSources
   ownsGrant: (principal: AgentPrincipal, grantId: string) => boolean
-  /** Counts what an account's agents begin and its owner's browser asks for. Refuses when that was too much. */
-  assertPendingRate: (accountId: string) => void
   now: () => number
 }
 
@@ -75,7 +73,7 @@ export function createHostedUses(parts: HostedUseParts) {
   const { db } = store
   const operations = createOperations(db)
   const fills = createPendingFills(db)
-  const rates = createUseRates(parts)
+  const rates = createUseRates(now)
 
   /** Begins an operation. */
   async function start(principal: AgentPrincipal, { grantId, itemId, destinationHost }: UseStart) {
@@ -98,7 +96,7 @@ export function createHostedUses(parts: HostedUseParts) {
         destination_host: destinationHost,
       })
       const step = nextStep(principal, operationId)
-      // Comes last: an agent that keeps trying what is refused takes nothing of what the owner's browser needs.
+      // Comes last: what is refused before the owner is asked doesn't count.
       rates.countStart(principal)
       return step
     })
@@ -203,8 +201,8 @@ export function createHostedUses(parts: HostedUseParts) {
 
   /** Reserves the use, and with it the one fill that the owner's browser may make. */
   function reserve(principal: AgentPrincipal, { operation, grant, host, approval }: OpenStep): UseCredentialResult {
-    rates.assertMayReserve(principal)
     const { operation_id: id, run_id: runId, target_id: targetId } = operation
+    rates.assertMayReserve(id)
     const use = {
       version: 1,
       grantId: grant.id,
@@ -237,7 +235,7 @@ export function createHostedUses(parts: HostedUseParts) {
         operations.setStepUp(id, error.approval?.id ?? null)
         if (error.approval) return awaitingOwner(operation, error.approval)
       }
-      rates.countRefusal(principal)
+      rates.countRefusal(id)
       throw error
     }
     return awaitingBrowser(operation, grant)

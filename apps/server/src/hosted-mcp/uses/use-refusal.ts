@@ -8,8 +8,6 @@ import { grantEnd } from '../../agents/grants/grant-end.ts'
 import { AgentUseError } from '../../agents/uses/refusals/agent-use-error.ts'
 import { MAX_USE_PURPOSE_LENGTH } from '../../agents/uses/use-bodies.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
-import { HostedOAuthError } from '../authorisation/hosted-oauth-error.ts'
-import { tooManyUses } from './use-rates.ts'
 
 const END_CODES = { revoked: 'GRANT_REVOKED', expired: 'GRANT_EXPIRED', exhausted: 'GRANT_EXHAUSTED' } as const
 
@@ -19,8 +17,6 @@ const END_CODES = { revoked: 'GRANT_REVOKED', expired: 'GRANT_EXPIRED', exhauste
  */
 export function refusalFor(error: unknown, grant: AccessGrant | null, now: number): unknown {
   if (error instanceof OrvaneTavraMcpError) return error
-  // The owner's browser has asked so often that no use can be begun.
-  if (error instanceof HostedOAuthError) return tooManyUses()
   if (error instanceof AgentUseError && error.code === 'destination_not_allowed')
     return hostedRefusal('HOST_NOT_ALLOWED')
   if (error instanceof AccountCapRefusal) {

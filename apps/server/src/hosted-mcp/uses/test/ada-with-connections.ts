@@ -6,7 +6,6 @@ import { aGrant } from '../../../agents/test/records.ts'
 import type { AgentUses } from '../../../agents/uses/agent-uses.ts'
 import { adaWithAgents } from '../../../agents/uses/test/ada-with-agents.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
-import { createRateWindow } from '../../authorisation/rate-windows.ts'
 import { createHostedUses } from '../hosted-uses.ts'
 
 type Ada = ReturnType<typeof adaWithAgents>
@@ -27,7 +26,6 @@ export function hostedUsesOf(ada: Pick<Ada, 'store' | 'credentials' | 'clock' | 
     putGrant: (...grant) => store.putAgentGrant(...grant),
     bindGrant: (...binding) => credentials.bindGrant(...binding),
   })
-  const assertPendingRate = createRateWindow({ now: clock.now, perMinute: 12, refusal: 'Too many' })
 
   function ownsGrant({ agentUid, credentialId }: AgentPrincipal, grantId: string) {
     const install = credentials.grantBoundTo('ada', grantId) ?? agentUid
@@ -42,7 +40,6 @@ export function hostedUsesOf(ada: Pick<Ada, 'store' | 'credentials' | 'clock' | 
       accessRequests,
       decisionSources: { store, credentials, passports: null, now: clock.now },
       ownsGrant,
-      assertPendingRate,
       now: clock.now,
     })
   const hosted = usesWith(ada.uses)
@@ -98,5 +95,5 @@ export function hostedUsesOf(ada: Pick<Ada, 'store' | 'credentials' | 'clock' | 
     return fills
   }
 
-  return { accessRequests, assertPendingRate, usesWith, call, begin, decide, giveAccess, handOn, fillAll }
+  return { accessRequests, usesWith, call, begin, decide, giveAccess, handOn, fillAll }
 }
