@@ -37,12 +37,14 @@ function claimsOf(json) {
   try {
     const { attestation, signed, ...copies } = JSON.parse(json)
     const { envelope, integrity } = attestation
+    const { contractVersion, keyId, algorithm } = envelope
     const digest = sha256(canonical({ ...envelope, sig: integrity.sig })).toString('hex')
     const isSound =
-      isSigned(canonical(envelope), envelope.keyId, Buffer.from(integrity.sig, 'base64url')) &&
+      isSigned(canonical(envelope), keyId, Buffer.from(integrity.sig, 'base64url')) &&
       digest === integrity.digest &&
-      // What stands beside the signed claims must only repeat them.
-      canonical({ ...envelope, ...copies }) === canonical(envelope)
+      signed === true &&
+      // All claims but these three stand beside the signed ones once more, and nothing else does.
+      canonical({ contractVersion, keyId, algorithm, ...copies }) === canonical(envelope)
     return isSound ? { ...envelope, digest } : null
   } catch {
     return null
@@ -63,7 +65,8 @@ function walk(account) {
   const digests = []
   const links = database.prepare(`
     SELECT chain.sequence, chain.receipt_id AS id, chain.digest, record_json AS json
-    FROM vault_agent_receipt_chain AS chain LEFT JOIN vault_agent_receipts AS receipt ON receipt.id = chain.receipt_id
+    FROM vault_agent_receipt_chain AS chain
+    LEFT JOIN vault_agent_receipts AS receipt ON receipt.id = chain.receipt_id AND owner_user_id = account_id
     WHERE account_id = ? ORDER BY chain.sequence`)
   for (const { sequence, id, digest, json } of links.iterate(account)) {
     const place = digests.length + 1
@@ -109,19 +112,38 @@ const logs = database
   .all()
   .map(({ account_id: account }) => {
     const { digests, fault } = walk(account)
-    report(`account ${account}`, fault, `${digests.length} receipts, none changed and none missing`)
+    report(`account ${account}`, fault, `${digests.length} receipts, none changed and none missing before the last`)
     const head = database.prepare('SELECT log_id FROM vault_agent_receipt_heads WHERE account_id = ?').get(account)
     const owner = sha256('orvane-tavra/owner/', account).toString('hex').slice(0, 32)
     return { owner, logId: head?.log_id, digests }
   })
 
-// Receipts of machines are signed, but stand in no chain.
-const ALONE = `SELECT id, record_json AS json FROM vault_agent_receipts
-  WHERE id NOT IN (SELECT receipt_id FROM vault_agent_receipt_chain)
-    AND CASE WHEN json_valid(record_json) THEN json_extract(record_json, '$.signed') ELSE true END`
-const alone = database.prepare(ALONE).all()
-const changed = alone.find(({ id, json }) => claimsOf(json)?.id !== id)
-report('outside the chains', changed && `receipt ${changed.id} was changed`, `${alone.length} signed, none changed`)
+function isUnsigned(json) {
+  try {
+    const { signed, attestation } = JSON.parse(json)
+    return !signed && !attestation
+  } catch {
+    return false
+  }
+}
+
+/** Looks at the receipts that stand in no chain. Only those of machines are signed. */
+function reportOutside() {
+  const receipts = database.prepare(`
+    SELECT id, owner_user_id AS owner, record_json AS json FROM vault_agent_receipts
+    WHERE id NOT IN (SELECT receipt_id FROM vault_agent_receipt_chain)`)
+  let fault = null
+  let signed = 0
+  for (const { id, owner, json } of receipts.iterate()) {
+    if (isUnsigned(json)) continue
+    signed++
+    const claims = claimsOf(json)
+    if (claims?.id !== id || claims.ownerUserId !== owner) fault ??= `receipt ${id} was changed`
+    else if (claims.sequence !== undefined) fault ??= `receipt ${id} was taken out of its chain`
+  }
+  report('outside the chains', fault, `${signed} signed, none changed`)
+}
+reportOutside()
 
 for (const path of checkpointPaths) {
   const note = readFileSync(path, 'utf8')

@@ -44,6 +44,7 @@ export {
   RECEIPT_CONTRACT_VERSION,
   RECEIPT_CONTRACT_VERSION_V1,
   receiptDigest,
+  repeatsClaims,
   signedBytes,
   signedPart,
   verifyAttestation,

@@ -41,6 +41,7 @@ const DELETE_MACHINE_USES =
 const DELETE_AGENTS = [
   'DELETE FROM v1_agent_uses WHERE account_id = ?',
   'DELETE FROM v1_agent_grant_bindings WHERE account_id = ?',
+  'DELETE FROM remote_mcp_allowed_clients WHERE account_id = ?',
   'DELETE FROM remote_mcp_codes WHERE account_id = ?',
   'DELETE FROM remote_mcp_tokens WHERE account_id = ?',
   'DELETE FROM v1_agent_credentials WHERE account_id = ?',

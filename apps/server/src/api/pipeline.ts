@@ -9,7 +9,7 @@ import { type Answer, corsHeadersFor, json } from '../http/answers.ts'
 import type { ApiRequest, ApiRoute } from '../http/api-request.ts'
 import { AuthError } from '../http/auth-error.ts'
 import { bearerOf } from '../http/bearer.ts'
-import { assertRouteAllowed, noteCaller, wrongCaller } from '../http/callers.ts'
+import { assertRouteAllowed, noteCaller, noteNetwork, wrongCaller } from '../http/callers.ts'
 import { createListener } from '../http/listener.ts'
 import { clientIp, requestProtocol } from '../http/proxy.ts'
 import { ANYBODY, findRoute, pathValues, type Received } from '../http/routes.ts'
@@ -44,6 +44,7 @@ async function answerRequest(
   const { method = '' } = request
   const { path, query } = splitTarget(request.url ?? '')
   const received: Received = { request, query, address: networkOf(clientIp(request, auth)) }
+  noteNetwork(request, received.address)
   const protocol = () => requestProtocol(request, auth.trustProxy)
 
   if (path.startsWith('/internal/relay/')) throw new NotFoundError()

@@ -7,7 +7,7 @@
 import { once } from 'node:events'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
-import { knownCaller } from './callers.ts'
+import { countedAs } from './callers.ts'
 import { hold } from './held-memory.ts'
 
 export interface Answer {
@@ -50,11 +50,11 @@ export async function sendAnswer(
   corsHeaders: OutgoingHttpHeaders,
 ): Promise<void> {
   const allHeaders = { ...(cors ? corsHeaders : {}), ...headers }
-  const userId = knownCaller(request)?.userId
+  const { group } = countedAs(request)
   if (body === undefined) {
     response.writeHead(status, allHeaders).end()
   } else if (typeof body !== 'string' && !Buffer.isBuffer(body)) {
-    await pipeline(held(body, response, userId), response.writeHead(status, allHeaders))
+    await pipeline(held(body, response, group), response.writeHead(status, allHeaders))
   } else {
     const size = Buffer.byteLength(body)
     allHeaders['content-length'] = size
@@ -65,7 +65,7 @@ export async function sendAnswer(
     if (closesEarly) response.write(body, encoding)
     else response.end(body, encoding)
     // Most clients have taken the whole answer by now. The rest stays in memory until they do.
-    if (response.writableLength > 0) hold(response, response.writableLength, userId)
+    if (response.writableLength > 0) hold(response, response.writableLength, group)
     if (closesEarly) {
       await discardBody(request)
       response.end()
@@ -73,9 +73,9 @@ export async function sendAnswer(
   }
 }
 
-async function* held(pieces: AsyncIterable<string>, response: ServerResponse, userId: string | undefined) {
+async function* held(pieces: AsyncIterable<string>, response: ServerResponse, group: string) {
   for await (const piece of pieces) {
-    hold(response, piece.length, userId)
+    hold(response, piece.length, group)
     yield piece
   }
 }

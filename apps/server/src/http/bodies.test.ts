@@ -1,18 +1,36 @@
 import type { IncomingMessage } from 'node:http'
-import { connect } from 'node:net'
+import { connect, Socket } from 'node:net'
 import { Readable } from 'node:stream'
 import { setImmediate } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { proofOf, startTestServer, type TestServer } from '../../test/test-server.ts'
-import { exactObject, readForm, readJson } from './bodies.ts'
+import { exactObject, readBytes, readForm, readJson } from './bodies.ts'
 import { noteCaller } from './callers.ts'
+import { takeTurn } from './turns.ts'
 
-const arriving = (stream: Readable) => Object.assign(stream, { headers: {} }) as IncomingMessage
+const arriving = (stream: Readable) => Object.assign(stream, { headers: {}, socket: new Socket() }) as IncomingMessage
 const bodyOf = (...chunks: string[]) => arriving(Readable.from(chunks.map((chunk) => Buffer.from(chunk))))
 function adas(request: IncomingMessage) {
   noteCaller(request, { kind: 'user', userId: 'ada' })
   return request
 }
+
+it('complete bodies that wait for their turn count as held memory: beyond the limit, requests are broken off', async () => {
+  const body = Buffer.alloc(1_000_000)
+  const requests = Array.from({ length: 300 }, () => adas(arriving(Readable.from([body]))))
+  for (const { headers, socket } of requests) {
+    headers['content-length'] = String(body.length)
+    socket.on('error', () => {})
+  }
+  await takeTurn(requests[0]!)
+  // Uses up the share of this round, so that all have to wait.
+  const end = performance.now() + 6
+  while (performance.now() < end);
+  const read = await Promise.allSettled(requests.map((request) => readBytes(request, body.length)))
+  const lost = read.filter(({ status }) => status === 'rejected')
+  // 256 MiB hold 268 of them.
+  expect(lost).toHaveLength(32)
+})
 
 describe('a JSON body', () => {
   it('is read up to its last permitted byte', async () => {

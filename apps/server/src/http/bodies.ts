@@ -2,7 +2,7 @@
 import type { IncomingMessage } from 'node:http'
 import { assertShallow, isPlainObject, ValidationError } from '../validate/checks.ts'
 import { assertQuickToParse, MAX_TINY_VALUES } from '../validate/quick-json.ts'
-import { knownCaller } from './callers.ts'
+import { countedAs, isStranger } from './callers.ts'
 import { hold } from './held-memory.ts'
 import { takeTurn } from './turns.ts'
 
@@ -80,13 +80,20 @@ function parseJson(text: string): unknown {
 export async function readBytes(request: IncomingMessage, maxBytesOfRoute: number): Promise<Buffer> {
   const body = await receiveBytes(request, maxBytesOfRoute)
   // Many bodies can be complete at the same moment.
-  await takeTurn(request)
+  const turn = takeTurn(request)
+  if (turn) {
+    const { group } = countedAs(request)
+    // The request has ended, so what it holds counts for its connection.
+    hold(request.socket, body.length, group)
+    await turn
+    hold(request.socket, 0, group)
+  }
   return body
 }
 
 function receiveBytes(request: IncomingMessage, maxBytesOfRoute: number): Promise<Buffer> {
-  const userId = knownCaller(request)?.userId
-  const maxBytes = userId === undefined ? Math.min(maxBytesOfRoute, MAX_STRANGER_BYTES) : maxBytesOfRoute
+  const { group } = countedAs(request)
+  const maxBytes = isStranger(request) ? Math.min(maxBytesOfRoute, MAX_STRANGER_BYTES) : maxBytesOfRoute
   return new Promise((resolve, reject) => {
     let body: Buffer = EMPTY
     let size = 0
@@ -104,8 +111,8 @@ function receiveBytes(request: IncomingMessage, maxBytesOfRoute: number): Promis
           if (size > body.length) body = Buffer.concat([body], Math.min(size * 2, maxBytes))
           chunk.copy(body, start)
         }
-        // A complete body is handled at once, so it does not count.
-        if (size !== announced) hold(request, body.length, userId)
+        // A complete body counts only while it waits for its turn.
+        if (size !== announced) hold(request, body.length, group)
       } else {
         request.off('data', take)
         reject(new BodyTooLargeError())

@@ -86,20 +86,45 @@ export function legacyAgentReservePermitted(
   return !strictApproval && auth.agentLegacyUserReserve !== false
 }
 
-/** A field of the request itself: every request gets one, and a map beside them would cost more. */
+/** Fields of the request itself: every request gets them, and a map beside them would cost more. */
+const NETWORK = Symbol('network')
 const CALLER = Symbol('caller')
 
-export type KnownCaller = Pick<Principal, 'kind' | 'userId'>
-type KnownRequest = IncomingMessage & { [CALLER]?: KnownCaller }
+export type KnownCaller =
+  | Pick<UserPrincipal, 'kind' | 'userId'>
+  | Pick<AgentPrincipal, 'kind' | 'userId' | 'credentialId'>
+  | Pick<MachinePrincipal, 'kind' | 'userId' | 'machineUid'>
+type NotedRequest = IncomingMessage & { [NETWORK]?: string; [CALLER]?: KnownCaller }
 
-/** Notes whose request it is, once that is proven. Until then it may send and hold only little. */
-export function noteCaller(request: KnownRequest, { kind, userId }: KnownCaller): void {
-  request[CALLER] = { kind, userId }
+/** Notes from which network the request came. */
+export function noteNetwork(request: NotedRequest, network: string): void {
+  request[NETWORK] = network
 }
 
-/** Returns who makes the request and for which account, or undefined while that isn't proven. */
-export function knownCaller(request: KnownRequest): KnownCaller | undefined {
-  return request[CALLER]
+/** Notes whose request it is, once that is proven. Until then it may send and hold only little. */
+export function noteCaller(request: NotedRequest, caller: KnownCaller): void {
+  request[CALLER] = caller
+}
+
+export function isStranger(request: NotedRequest): boolean {
+  return request[CALLER] === undefined
+}
+
+/** For whom a request counts where callers share the server's time and memory. */
+export interface CountedAs {
+  /** These count as one: the requests of a person, those of all their agents and machines, and those of all strangers. */
+  group: string
+  /** The credential, machine or network. Within a group, these take turns. */
+  member: string
+}
+
+/** `caller` is for a request that says whose it is, but has yet to prove it. */
+export function countedAs(request: NotedRequest, caller = request[CALLER]): CountedAs {
+  if (!caller) return { group: 'strangers', member: request[NETWORK] ?? '' }
+  // A person's requests never give way to those of their agents: one of them may be the order to stop them.
+  if (caller.kind === 'user') return { group: `user ${caller.userId}`, member: '' }
+  const member = caller.kind === 'agent' ? caller.credentialId : caller.machineUid
+  return { group: `agents ${caller.userId}`, member }
 }
 
 export function wrongCaller(): AuthError {

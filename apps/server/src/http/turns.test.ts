@@ -1,15 +1,30 @@
 import type { IncomingMessage } from 'node:http'
-import { expect, it } from 'vitest'
-import { noteCaller, type Principal } from './callers.ts'
+import { Socket } from 'node:net'
+import { setImmediate } from 'node:timers/promises'
+import { beforeEach, expect, it } from 'vitest'
+import { type KnownCaller, noteCaller, noteNetwork } from './callers.ts'
 import { keepTurn, takeTurn } from './turns.ts'
 
-function aRequestOf(userId: string, kind: Principal['kind'] = 'user'): IncomingMessage {
-  const request = {} as IncomingMessage
-  noteCaller(request, { kind, userId })
+const aRequest = () => ({ socket: new Socket() }) as IncomingMessage
+
+function aRequestOf(caller: KnownCaller): IncomingMessage {
+  const request = aRequest()
+  noteCaller(request, caller)
   return request
 }
 
-const strangersRequest = () => ({}) as IncomingMessage
+const personsRequest = (userId: string) => aRequestOf({ kind: 'user', userId })
+const agentsRequest = (userId: string, credentialId = 'bot') => aRequestOf({ kind: 'agent', userId, credentialId })
+const machinesRequest = (machineUid: string) => aRequestOf({ kind: 'machine', userId: 'ada', machineUid })
+
+function strangersRequest(network = 'somewhere'): IncomingMessage {
+  const request = aRequest()
+  noteNetwork(request, network)
+  return request
+}
+
+// A share ends with the first round in which nobody waits for it.
+beforeEach(() => setImmediate())
 
 /** Does what a slow write to the disk does to the server. */
 function workFor(ms: number) {
@@ -29,8 +44,8 @@ async function arriveTogether(requests: readonly (() => Promise<void>)[]) {
 }
 
 it.each([
-  ['an agent', () => aRequestOf('ada', 'agent')],
-  ['strangers, who count as one', strangersRequest],
+  ['an agent', () => agentsRequest('ada')],
+  ['strangers, who count as one', () => strangersRequest()],
 ])('whoever has had their share of a round waits, and the others come first: %s', async (_who, aFloodingRequest) => {
   const done: string[] = []
   const handle = (who: string, request: IncomingMessage) => async () => {
@@ -39,19 +54,19 @@ it.each([
     done.push(who)
   }
   const flood = Array.from({ length: 4 }, () => handle('flood', aFloodingRequest()))
-  await arriveTogether([...flood, handle('bob', aRequestOf('bob')), handle('ada', aRequestOf('ada'))])
+  await arriveTogether([...flood, handle('bob', personsRequest('bob')), handle('ada', personsRequest('ada'))])
   expect(done).toEqual(['flood', 'bob', 'ada', 'flood', 'flood', 'flood'])
 })
 
 it('short requests of one caller need not wait', () => {
-  const requests = Array.from({ length: 16 }, () => aRequestOf('eve'))
+  const requests = Array.from({ length: 16 }, () => personsRequest('eve'))
   expect(requests.map((request) => takeTurn(request))).toEqual(requests.map(() => undefined))
 })
 
 it('long work lets others come first after each part, and is finished before the same caller’s next begins', async () => {
   const done: string[] = []
   const handle = (who: string, parts: number) => async () => {
-    const request = aRequestOf(who, 'agent')
+    const request = agentsRequest(who)
     await takeTurn(request)
     for (let part = 1; part <= parts; part++) {
       workFor(6)
@@ -61,4 +76,36 @@ it('long work lets others come first after each part, and is finished before the
   }
   await arriveTogether([handle('eve', 3), handle('eve', 2), handle('bob', 1)])
   expect(done).toEqual(['eve 1', 'bob 1', 'eve 2', 'eve 3', 'eve 1', 'eve 2'])
+})
+
+it.each<[string, () => IncomingMessage, () => IncomingMessage]>([
+  ['another agent', () => agentsRequest('ada', 'bot'), () => agentsRequest('ada', 'helper')],
+  ['a machine', () => agentsRequest('ada', 'bot'), () => machinesRequest('builder')],
+  ['a stranger elsewhere', () => strangersRequest('here'), () => strangersRequest('there')],
+])('%s takes turns with a flood in the same share, also while its long work goes on', async (_who, flooding, other) => {
+  const done: string[] = []
+  const handle = (who: string, request: IncomingMessage, parts: number) => async () => {
+    await takeTurn(request)
+    for (let part = 1; part <= parts; part++) {
+      workFor(6)
+      done.push(who)
+      if (part < parts) await keepTurn(request)
+    }
+  }
+  const flood = Array.from({ length: 3 }, () => handle('flood', flooding(), 3))
+  // Bob's turns show that the two together get no more than one part of a round.
+  await arriveTogether([...flood, handle('other', other(), 2), handle('bob', personsRequest('bob'), 4)])
+  expect(done.join(' ')).toBe('flood bob flood bob other bob flood bob other flood flood flood flood flood flood')
+})
+
+it('a request whose client leaves fails at once, and takes no turn from the others', async () => {
+  const [first, leaving, staying] = [agentsRequest('ada'), agentsRequest('ada'), agentsRequest('ada')]
+  await takeTurn(first)
+  workFor(6)
+  const turns = [takeTurn(leaving), takeTurn(staying)]
+  leaving.socket.emit('close')
+  await expect(turns[0]).rejects.toThrow('the request broke off')
+  await setImmediate()
+  expect(staying.socket.listenerCount('close')).toBe(0)
+  await turns[1]
 })

@@ -5,66 +5,95 @@
  * whoever has hundreds of them would fill the whole round. So each caller has a few milliseconds of it. What is left waits
  * for the next round, in which the others come first.
  *
- * Callers who haven't proven who they are count as one.
+ * All agents and machines of a person have one share, and so have all strangers. Within it, each credential, machine or
+ * network gets its turn, however many requests another one has waiting.
+ *
+ * A request whose client leaves waits no longer and fails. Else clients that come and go could fill the memory.
  */
 import type { IncomingMessage } from 'node:http'
-import { type KnownCaller, knownCaller } from './callers.ts'
+import { ValidationError } from '../validate/checks.ts'
+import { countedAs, type KnownCaller } from './callers.ts'
 
 const SHARE_MS = 5
 
 interface Share {
   since: number
-  /** Each entry lets one request go on. */
-  waiting: (() => void)[]
+  queues: Queues
 }
 
-/** By callers, for this round of the event loop. */
+/** Of each member of the group who has requests waiting. Whoever is next comes first. */
+type Queues = Map<string, Queue>
+
+/** Each entry lets one request go on. */
+type Queue = (() => void)[]
+
+/** By groups of callers, for this round of the event loop. */
 const shares = new Map<string, Share>()
 
 /**
  * To be called before a request is worked on. Returns a promise when the request has to wait. `caller` is for a request
  * that says whose it is, but has yet to prove it.
  */
-export function takeTurn(request: IncomingMessage, caller = knownCaller(request)): Promise<void> | undefined {
-  const key = keyOf(caller)
-  const share = shares.get(key)
+export function takeTurn(request: IncomingMessage, caller?: KnownCaller): Promise<void> | undefined {
+  const { group, member } = countedAs(request, caller)
+  const share = shares.get(group)
   if (!share) {
     if (shares.size === 0) setImmediate(beginRound)
-    shares.set(key, { since: performance.now(), waiting: [] })
+    shares.set(group, { since: performance.now(), queues: new Map() })
     return undefined
   }
-  if (share.waiting.length === 0 && performance.now() - share.since < SHARE_MS) return undefined
-  return new Promise((resolve) => share.waiting.push(resolve))
+  if (share.queues.size === 0 && performance.now() - share.since < SHARE_MS) return undefined
+  return wait(request, share.queues, member, 'push')
 }
 
 /**
  * To be called between the parts of long work. Completes when the next part may begin.
  *
- * Work that has begun comes before the caller's other requests. If all went on side by side, what each of them holds would
- * fill the memory.
+ * Work that has begun comes before the same member's other requests. If all went on side by side, what each of them holds
+ * would fill the memory.
  */
 export async function keepTurn(request: IncomingMessage): Promise<void> {
-  const share = shares.get(keyOf(knownCaller(request)))
+  const { group, member } = countedAs(request)
+  const share = shares.get(group)
   if (!share) await takeTurn(request)
-  else if (performance.now() - share.since >= SHARE_MS) {
-    await new Promise<void>((resolve) => share.waiting.unshift(resolve))
-  }
+  else if (performance.now() - share.since >= SHARE_MS) await wait(request, share.queues, member, 'unshift')
 }
 
-function keyOf(caller: KnownCaller | undefined): string {
-  if (!caller) return 'strangers'
-  // A person's requests never wait for those of their agents: one of them may be the order to stop them.
-  return `${caller.kind === 'user' ? 'user' : 'agents'} ${caller.userId}`
+function wait({ socket }: IncomingMessage, queues: Queues, member: string, enter: 'push' | 'unshift'): Promise<void> {
+  const queue = queues.get(member) ?? []
+  queues.set(member, queue)
+  return new Promise((resolve, reject) => {
+    queue[enter](goOn)
+    socket.once('close', leave)
+
+    function goOn() {
+      socket.off('close', leave)
+      resolve()
+    }
+
+    function leave() {
+      queue.splice(queue.indexOf(goOn), 1)
+      if (queue.length === 0) queues.delete(member)
+      reject(new ValidationError('the request broke off'))
+    }
+  })
 }
 
 function beginRound() {
   const since = performance.now()
-  for (const [key, share] of shares) {
-    const goOn = share.waiting.shift()
-    if (goOn) goOn()
-    else shares.delete(key)
+  for (const [group, share] of shares) {
+    const [next] = share.queues
+    if (next) letOneGoOn(share.queues, next)
+    else shares.delete(group)
     // How long the request takes is only known afterwards, so the others behind it wait for the next round.
     share.since = since
   }
   if (shares.size > 0) setImmediate(beginRound)
+}
+
+function letOneGoOn(queues: Queues, [member, queue]: [string, Queue]) {
+  queue.shift()?.()
+  // Removed and added again, so that it moves to the end.
+  queues.delete(member)
+  if (queue.length > 0) queues.set(member, queue)
 }

@@ -36,6 +36,22 @@ describe("an account's deletion", () => {
     })
   })
 
+  it('of only its vault data keeps nothing of what agents may use and have used', () => {
+    fillColumnsForAccountIds('ada')
+    store.deleteTavraData('ada', { operationId: 'op-1', deletedAt: 1000 })
+    const left = Object.keys(rowsNaming(store, 'ada')).filter((table) => /agent|machine|mcp|grant|tavra/.test(table))
+    // An agent keeps its credential, and can still report how a use went.
+    expect(left.sort(), 'tables that agents/delete-agent-data.ts leaves').toEqual([
+      'remote_mcp_allowed_clients',
+      'remote_mcp_codes',
+      'remote_mcp_tokens',
+      'v1_agent_credentials',
+      'v1_agent_grant_bindings',
+      'v1_agent_uses',
+      'v1_agents',
+    ])
+  })
+
   it('ends the uses that wait for a browser, and no others', () => {
     for (const owner of ['ada', 'bob']) {
       const use = `'${owner}', 'bot', '', '', 1, 1, '', '', '', 'USE', 'item', '', '', NULL, 'mcp', 0`
@@ -86,6 +102,8 @@ function fillColumnsForAccountIds(accountId: string) {
      FROM sqlite_schema AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`,
   ).all()
   store.db.exec('PRAGMA ignore_check_constraints = ON')
+  // Belongs to no account. The row of an account that allowed it needs it.
+  store.db.exec("INSERT INTO remote_mcp_clients VALUES ('row for account_id', 'App', '[]', 1, 1, NULL)")
   for (const { table, name } of columns.filter((column) => /(account|user)_id$/.test(column.name))) {
     const others: Record<string, SQLInputValue> = {
       TEXT: `row for ${name}`,

@@ -18,6 +18,8 @@ export const RECEIPT_CONTRACT_VERSION = 'orvane.tavra.usage-receipt.v2'
 export const RECEIPT_ALGORITHM = 'Ed25519'
 
 const DIGEST = /^[0-9a-f]{64}$/
+/** The claims that the server doesn't repeat beside the attestation. */
+const ONLY_SIGNED = new Set(['contractVersion', 'keyId', 'algorithm'])
 
 export interface Attestation {
   envelope: Record<string, unknown>
@@ -28,6 +30,23 @@ export interface Attestation {
 export async function verifyAttestation(attestation: unknown, publicKey: PublicKey): Promise<boolean> {
   const signed = signedPart(attestation)
   return signed !== null && verifySignature(publicKey, signed.signature, signed.bytes)
+}
+
+/**
+ * Whether a receipt tells its readers what was signed. Beside the attestation, which must be genuine, all claims are
+ * repeated and nothing is added. The attestation may also stand alone.
+ */
+export function repeatsClaims({ attestation, signed = true, ...copies }: Record<string, unknown>): boolean {
+  const { envelope } = attestation as Attestation
+  const isAlone = Object.keys(copies).length === 0
+  const isRepeated = (name: string) =>
+    isSame(copies[name], envelope[name]) || (ONLY_SIGNED.has(name) && copies[name] === undefined)
+  return signed === true && (isAlone || Object.keys({ ...envelope, ...copies }).every(isRepeated))
+}
+
+function isSame(copy: unknown, claim: unknown): boolean {
+  if (typeof copy !== 'object' || typeof claim !== 'object') return copy === claim
+  return canonicalJson(copy) === canonicalJson(claim)
 }
 
 /** Returns the signature and what it must cover, or null when the attestation is unsound whatever the signature. */

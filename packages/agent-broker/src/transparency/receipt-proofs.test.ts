@@ -5,6 +5,7 @@ import {
   type HeldCheckpoint,
   type InclusionProof,
   parseCheckpoint,
+  RECEIPT_CONTRACT_VERSION,
   RECEIPT_CONTRACT_VERSION_V1,
   verifyAttestation,
   verifyConsistency,
@@ -58,6 +59,42 @@ describe('that a receipt is in the log', async () => {
   ])('is refused with "%s"', async (reason, stored, changed, options) => {
     const verdict = verifyReceiptInclusion(stored, { ...proof, ...changed }, { ...trust, ...options })
     expect(await verdict).toEqual(refused(reason))
+  })
+
+  describe('says nothing of a receipt whose readers learn something else than was signed', async () => {
+    const { integrity } = log.receipts[4]!.attestation
+    const place = { contractVersion: RECEIPT_CONTRACT_VERSION, sequence: 3, previousDigest: integrity.digest }
+    const said = {
+      id: 'one',
+      ownerUserId: 'ada',
+      status: 'failed',
+      error: null,
+      spendCents: 5,
+      childGrant: { uses: [1] },
+    }
+    const attestation = await signer.attest({ ...place, ...said })
+    const { contractVersion: _, ...copies } = { ...place, ...said }
+    const stored = { ...copies, signed: true, attestation }
+    const reasonFor = async (read: Record<string, unknown>) => (await verifyReceiptInclusion(read, proof, trust)).reason
+
+    it('but accepts it as it is stored, and its signed part alone', async () => {
+      // It isn't the receipt of this proof: that is tested next.
+      for (const read of [stored, JSON.parse(JSON.stringify(stored)), { attestation }]) {
+        expect(await reasonFor(read)).toBe('proof_does_not_match_receipt')
+      }
+    })
+
+    const { status: _status, ...withoutStatus } = stored
+    it.each<[string, Record<string, unknown>]>([
+      ...Object.keys(copies).map((name): [string, Record<string, unknown>] => [name, { ...stored, [name]: 'other' }]),
+      ['a nested member', { ...stored, childGrant: { uses: [2] } }],
+      ['one more member', { ...stored, afterRevocation: null }],
+      ['one member less', withoutStatus],
+      ['the contract', { ...stored, contractVersion: RECEIPT_CONTRACT_VERSION_V1 }],
+      ['whether it is signed', { ...stored, signed: false }],
+    ])('changed: %s', async (_what, read) => {
+      expect(await reasonFor(read)).toBe('outer_mismatch')
+    })
   })
 
   it('is refused for something that is no answer', async () => {

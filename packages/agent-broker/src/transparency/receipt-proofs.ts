@@ -3,7 +3,7 @@
  * log only grew since an earlier look. Both take the server's answers as they came, and never throw for a bad one.
  */
 import { hexToBytes } from '@noble/hashes/utils.js'
-import { type Attestation, isReceiptDigest, verifyAttestation } from './attestation.ts'
+import { type Attestation, isReceiptDigest, repeatsClaims, verifyAttestation } from './attestation.ts'
 import { type CheckpointTrust, receiptLogOrigin, type VerifiedCheckpoint, verifyCheckpoint } from './checkpoint.ts'
 import { type Bytes, base64ToBytes } from './encodings.ts'
 import { verifyMerkleConsistencyProof, verifyMerkleInclusionProof } from './merkle.ts'
@@ -54,6 +54,7 @@ export async function verifyReceiptInclusion(
     if (!(await verifyAttestation(receipt.attestation, trust.publicKey))) return refused('bad_attestation')
     const { envelope, integrity } = receipt.attestation as Attestation
     if (!Number.isSafeInteger(envelope.sequence)) return refused('not_chained')
+    if (!repeatsClaims(receipt)) return refused('outer_mismatch')
 
     const checkpoint = await verifyCheckpoint(inclusion.checkpoint, trust)
     if (!checkpoint.ok) return refused(`checkpoint_${checkpoint.reason}`)

@@ -1,5 +1,5 @@
 import type { VaultApproval } from '../records.ts'
-import { type Attestation, RECEIPT_CONTRACT_VERSION, verifyAttestation } from './attestation.ts'
+import { type Attestation, RECEIPT_CONTRACT_VERSION, repeatsClaims, verifyAttestation } from './attestation.ts'
 import type { CheckpointTrust } from './checkpoint.ts'
 import { type ProofVerdict, verifyReceiptInclusion } from './receipt-proofs.ts'
 import {
@@ -39,6 +39,7 @@ export async function verifyProofExport(
 
     if (attestation.envelope.contractVersion === RECEIPT_CONTRACT_VERSION) return await verifyPlace(proof, trust)
     if (proof.chain != null || proof.checkpoint != null) return refused('chain_fields_on_unchained_receipt')
+    if (!repeatsClaims(proof.receipt)) return refused('outer_mismatch')
     return requireChain ? refused('receipt_not_chained') : { ok: true, chained: false, reason: null }
   } catch {
     return refused('malformed')

@@ -13,7 +13,7 @@ import { AgentUseError } from '../uses/refusals/agent-use-error.ts'
 import { type AccessRequestRow, createAccessRequestRows, requestView } from './access-request-rows.ts'
 import { normaliseSite } from './normalise-site.ts'
 
-export interface AccessRequestsOptions {
+interface AccessRequestsOptions {
   db: Database
   /** Milliseconds. */
   now: () => number

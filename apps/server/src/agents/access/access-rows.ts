@@ -6,7 +6,7 @@ import { type InstallAccess, installAccess } from './install-access.ts'
 import type { ItemExceptions } from './item-exceptions.ts'
 
 /** What an install may use of one target. */
-export type AccessRow = { target: GrantTarget; vaultId: string | null; grantIds: string[] } & AccessDecision &
+type AccessRow = { target: GrantTarget; vaultId: string | null; grantIds: string[] } & AccessDecision &
   ItemExceptions & { grantDecisions?: ({ grantId: string } & AccessDecision)[] }
 
 export interface DescribedInstall {

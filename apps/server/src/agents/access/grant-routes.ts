@@ -23,7 +23,7 @@ import { type AccessContext, type AccessSources, createAccessContext } from './a
 import { describeAccess } from './access-rows.ts'
 import { grantViews, withoutLabels } from './grant-view.ts'
 
-export interface GrantServices {
+interface GrantServices {
   store: AgentStore
   /** Null with the development token: then only people call, and no grant belongs to an install. */
   agentCredentials: AgentCredentials | null

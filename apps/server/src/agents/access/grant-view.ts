@@ -18,7 +18,7 @@ export interface GrantLabels {
   categoryApprovalRequired?: true
 }
 
-export type GrantView = AccessGrant | (AccessGrant & GrantLabels)
+type GrantView = AccessGrant | (AccessGrant & GrantLabels)
 
 export interface GrantReader {
   principal: Principal

@@ -23,7 +23,7 @@ import { AgentUseError } from '../uses/refusals/agent-use-error.ts'
 import { approvalOrigins, denyOverdueApprovals, EXPIRED } from './hosted-approvals.ts'
 import { approvalRequested, assertFewWaiting } from './new-approval.ts'
 
-export interface ApprovalServices {
+interface ApprovalServices {
   store: AgentStore
   /** Null with the development token: then only people call. */
   agentCredentials: AgentCredentials | null

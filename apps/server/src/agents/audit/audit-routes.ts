@@ -10,7 +10,7 @@ import type { AgentStore, AuditFilter } from '../agent-store.ts'
 import { AGENT_CHANNELS, type AgentCredentials } from '../credentials/agent-credentials.ts'
 import { ownRecords } from '../own-records.ts'
 
-export interface AuditServices {
+interface AuditServices {
   store: AgentStore
   /** Null with the development token: then only people call. */
   agentCredentials: AgentCredentials | null

@@ -9,7 +9,7 @@ import { isPlainObject, ValidationError } from '../../validate/checks.ts'
 type ChosenLimits = Pick<AccountGrantLimits, 'dailySpendLimitCents' | 'agentUsesPerMinute'>
 
 /** They hold until the owner sets others. */
-export const DEFAULT_ACCOUNT_GRANT_LIMITS: Readonly<ChosenLimits> = Object.freeze({
+const DEFAULT_ACCOUNT_GRANT_LIMITS: Readonly<ChosenLimits> = Object.freeze({
   dailySpendLimitCents: 5000,
   agentUsesPerMinute: 30,
 })

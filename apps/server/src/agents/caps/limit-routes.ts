@@ -8,7 +8,7 @@ import { route } from '../../http/routes.ts'
 import { isPlainObject } from '../../validate/checks.ts'
 import type { AccountGrantCaps } from './account-grant-caps.ts'
 
-export interface LimitServices {
+interface LimitServices {
   store: { accountGrantCaps: Pick<AccountGrantCaps, 'limits' | 'setLimits'> }
 }
 

@@ -19,7 +19,7 @@ export type { AgentIdentity } from './bearer-match.ts'
 export { AGENT_CHANNELS, AGENT_CREDENTIAL_LIMITS } from './credential-limits.ts'
 export { isAgentBearer, parseAgentCredential } from './credential-text.ts'
 
-export interface AgentCredentialsOptions {
+interface AgentCredentialsOptions {
   now?: () => number
   /** Returns secure random bytes. */
   random?: (size: number) => Uint8Array

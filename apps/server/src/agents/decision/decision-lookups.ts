@@ -33,7 +33,7 @@ export interface DecisionLookups {
   passportRule(agentUid: string, operation: VaultOperation, target: PlacedTarget): PassportRule | null
 }
 
-export interface PlacedTarget {
+interface PlacedTarget {
   type: TargetType
   id: string
   /** What `vaultOf` returns for the target. */

@@ -33,18 +33,19 @@ export class ApprovalRequiredError extends AccessDeniedError {
   }
 }
 
-/**
- * The approval that a caller means: by its id, or by everything that it has to bind. Beside the id stands what the use
- * brings of it: the intent that the agent has signed, and where the secret goes.
- */
-export type CitedApproval =
-  { id: string; intentHash?: string | null; destination?: Destination | null } | { binding: SoughtBinding }
+/** An approval by its id, and what has to agree with it: the intent that the agent signed, and where the secret goes. */
+interface NamedApproval {
+  id: string
+  intentHash?: string | null
+  destination?: Destination | null
+}
 
 export interface DecidedUse {
   accountId: string
   grant: AccessGrant
   request: ReservationRequest
-  approval?: CitedApproval | null
+  /** The approval that the caller means: by its id, or by everything that it has to bind. */
+  approval?: NamedApproval | { binding: SoughtBinding } | null
   reservationContext?: ReservationContext
   /** False when the caller consumes the approval by itself. */
   consumeApproval?: boolean
@@ -83,44 +84,47 @@ export function reserveDecided(
 
 /** Returns the owner's approval of this use. Fails when there is none, or none yet. */
 function givenApproval(store: AgentStore, use: DecidedUse, reason: AskReason): VaultApproval {
-  const approval = citedApproval(store, use)
+  const { approval: cited } = use
+  const approval =
+    cited && ('id' in cited ? approvalById(store, use, cited) : approvalByBinding(store, use, cited.binding))
   if (!approval || approval.status === 'pending') throw new ApprovalRequiredError(reason)
   if (approval.status === 'denied') throw new UseRefusal('approval_denied')
   if (approval.status !== 'approved') throw new UseRefusal('approval_mismatch')
   return approval
 }
 
-const BOUND_FIELDS = ['agentId', 'runId', 'operation', 'targetType', 'targetId', 'purpose'] as const
+/** An id that leads to no approval is refused like the approval of another use. */
+function approvalById(store: AgentStore, use: DecidedUse, { id, intentHash, destination = null }: NamedApproval) {
+  const { accountId } = use
+  // What the owner approved to end an agent's pause approves no use.
+  const endsPause = query(store.db, 'SELECT 1 FROM tavra_agent_cap_approvals WHERE account_id = ? AND approval_id = ?')
+  const approval = endsPause.get(accountId, id) ? null : store.getAgentApproval(accountId, id)
+  if (!approval || !isForUse(approval, use, intentHash)) throw new UseRefusal('approval_mismatch')
 
-/** Returns null when no approval is cited, or none was ever asked for. Refuses an approval of anything but this use. */
-function citedApproval(
-  store: AgentStore,
-  { accountId, grant, request, approval: cited }: DecidedUse,
-): VaultApproval | null {
-  if (!cited) return null
-  const byId = 'id' in cited
-  const approval = byId ? findById(store, accountId, cited.id) : store.findAgentApproval(accountId, cited.binding)
-  if (!approval && !byId) return null
-  const isMatch =
-    approval?.ownerUserId === accountId &&
-    approval.grantId === grant.id &&
-    approval.grantRevision === request.expectedRevision &&
-    BOUND_FIELDS.every((field) => approval[field] === request[field]) &&
-    (byId || approval.inputDigest === cited.binding.inputDigest) &&
-    (!byId || namesDestination(approval, cited.destination)) &&
-    // An approval for a signed intent is for that intent alone, and never for a use without one.
-    (approval.inputSummary.intentHash ?? null) === ((byId && cited.intentHash) || null)
+  // What they approved for one destination is for that one alone.
+  const { destination: approved = destination } = approval.inputSummary
+  if (!isDeepStrictEqual(approved, destination)) throw new UseRefusal('approval_mismatch')
+  return approval
+}
+
+/** Returns null when the owner was never asked. */
+function approvalByBinding(store: AgentStore, use: DecidedUse, binding: SoughtBinding) {
+  const approval = store.findAgentApproval(use.accountId, binding)
+  if (!approval) return null
+  const isMatch = isForUse(approval, use) && approval.inputDigest === binding.inputDigest
   if (!isMatch) throw new UseRefusal('approval_mismatch')
   return approval
 }
 
-/** What the owner has approved for one destination is for that one alone. */
-function namesDestination({ inputSummary }: VaultApproval, used: Destination | null = null): boolean {
-  return inputSummary.destination === undefined || isDeepStrictEqual(inputSummary.destination, used)
-}
+const BOUND_FIELDS = ['agentId', 'runId', 'operation', 'targetType', 'targetId', 'purpose'] as const
 
-/** Finds nothing that the owner approved to end an agent's pause: that approves no use. */
-function findById(store: AgentStore, accountId: string, approvalId: string): VaultApproval | null {
-  const endsPause = query(store.db, 'SELECT 1 FROM tavra_agent_cap_approvals WHERE account_id = ? AND approval_id = ?')
-  return endsPause.get(accountId, approvalId) ? null : store.getAgentApproval(accountId, approvalId)
+/** An approval for a signed intent is for that intent alone, and never for a use without one. */
+function isForUse(approval: VaultApproval, { accountId, grant, request }: DecidedUse, intentHash?: string | null) {
+  return (
+    approval.ownerUserId === accountId &&
+    approval.grantId === grant.id &&
+    approval.grantRevision === request.expectedRevision &&
+    BOUND_FIELDS.every((field) => approval[field] === request[field]) &&
+    (approval.inputSummary.intentHash ?? null) === (intentHash ?? null)
+  )
 }

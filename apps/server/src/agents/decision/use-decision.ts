@@ -54,7 +54,7 @@ export type DenyReason =
   | 'passport_never'
   | 'machine_cannot_ask'
 export type AskReason = 'passport_ask' | 'grant_per_use' | 'hosted' | 'shield_strict' | 'shield_category'
-export type AllowReason = 'passport_allowed' | 'grant'
+type AllowReason = 'passport_allowed' | 'grant'
 
 export type UseDecision =
   | { decision: 'deny'; reason: DenyReason; source: DecisionSource }

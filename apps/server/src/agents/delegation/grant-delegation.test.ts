@@ -249,15 +249,16 @@ describe('a delegation is refused', () => {
   it('that would bury the owner in grants', () => {
     const parent = giveLead()
     const { grant } = delegate(parent)
-    // It makes no difference who hands them on, nor that they end at once.
-    for (let count = 2; count <= 36; count++) {
-      const expiresAt = new Date(ada.clock.now() + 1).toISOString()
-      if (count % 2) delegate(parent, { expiresAt })
-      else delegate(grant, { from: helper, to: lead, expiresAt })
+    // It makes no difference that they end at once.
+    const inVain = () => {
       ada.clock.advance(1)
+      return { expiresAt: new Date(ada.clock.now() + 1).toISOString() }
     }
-    expect(refused(() => delegate(parent))).toBe('consent_required')
+    for (let count = 1; count <= 6; count++) delegate(grant, { from: helper, to: lead, ...inVain() })
     expect(refused(() => delegate(grant, { from: helper, to: lead }))).toBe('consent_required')
+    // The helper has left room for the others.
+    for (let count = 8; count <= 36; count++) delegate(parent, inVain())
+    expect(refused(() => delegate(parent))).toBe('consent_required')
     delegate(giveLead())
 
     use(grant)

@@ -14,10 +14,9 @@ import type { AgentStore } from '../agent-store.ts'
 import { createAgentSpeed } from '../caps/agent-speed.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { UseRefusal } from '../decision/reserve-decided.ts'
-import { decideUse, type PassportRules, type UseActor, type UseDecision } from '../decision/use-decision.ts'
+import { decideUse, type PassportRules } from '../decision/use-decision.ts'
 import {
   assertDelegationRequest,
-  assertLineageLive,
   buildChildGrant,
   CHILD_GRANT_TTL_MS,
   ChildGrantError,
@@ -30,7 +29,7 @@ import { findVaultId, itemIsInVault } from '../targets.ts'
 import { createDelegationProofs, type UseReceiptLinks } from './delegation-proofs.ts'
 import { delegationReceipt } from './delegation-receipt.ts'
 
-export interface GrantDelegationOptions {
+interface GrantDelegationOptions {
   store: AgentStore
   credentials: AgentCredentials
   /** Without it, nothing can be delegated, and no child grant can be used. */
@@ -56,6 +55,8 @@ export interface Delegated {
  * has to find their way among them.
  */
 const MAX_GRANTS_BELOW = 36
+/** How many of them may stand below one that was handed on, so that the agents there leave room for the others. */
+const MAX_GRANTS_BELOW_CHILD = 6
 
 export class GrantDelegation {
   readonly #options
@@ -94,80 +95,84 @@ export class GrantDelegation {
 
   #handOn(principal: AgentPrincipal, request: DelegationRequest): Delegated {
     const { store, credentials, now } = this.#options
-    const { userId: accountId, agentUid, hosted = false } = principal
-    // The credential may have been revoked while the request was still arriving.
-    credentials.assertLive(principal.credentialId)
-    const parent = this.#parentGrant(principal, request)
+    const { userId } = principal
     const at = now()
-    const caller = { kind: 'agent', agentUid, hosted } as const
     // The agent's own right comes first, so that nobody without it learns anything about the target.
-    this.assertAuthority(accountId, parent)
-    this.#decide(at, accountId, caller, parent, parent.target)
-    if (this.#speed.isPaused(accountId, principal.agentId)) throw new ChildGrantError()
+    const parent = this.#parentGrant(at, principal, request)
+    const child = this.#childGrant(at, principal, parent, request)
+    // The other agent's passport may forbid the target.
+    this.#decide(at, { userId, agentUid: request.childAgentUid }, null, child.target)
 
-    const itemInVault = (itemId: string, vaultId: string) => itemIsInVault(store.db, accountId, itemId, vaultId)
-    const lineage = grantLineage(store, accountId, parent)
-    assertLineageLive(lineage, at, itemInVault)
-    const { childAgentUid } = request
-    const agentId = this.#proofs.liveAgent(accountId, childAgentUid)
-    if (childAgentUid === agentUid) throw new ChildGrantError('distinct_subagent_required')
-
-    const options = { id: randomUUID(), receiptId: randomUUID(), agentId, now: at, itemInVault }
-    let child = buildChildGrant(parent, request, options)
-    const { decision } = this.#decide(at, accountId, caller, parent, child.target)
-    // Otherwise the agent could get around an approval by choosing an agent that doesn't need it.
-    if (decision === 'ask') child = buildChildGrant({ ...parent, approvalMode: 'per_use' }, request, options)
-    const isWithinUses = lineage.every(({ maxUses, usedCount }) => child.maxUses <= maxUses - usedCount)
-    const hasRoom = this.#hasRoomBelow(lineage.at(-1)!, at)
-    if (!isWithinUses || !hasRoom || child.operations.some((operation) => operation !== 'USE')) {
-      throw new ChildGrantError('consent_required', 409)
-    }
-    const recipient = { kind: 'agent', agentUid: childAgentUid, hosted: false } as const
-    this.#decide(at, accountId, recipient, null, child.target)
-
-    const receipt = delegationReceipt({
-      parent,
-      child,
-      above: parent.parentGrantId === undefined ? null : this.#proofs.vouchingReceipt(accountId, parent),
-      targetVaultId: findVaultId(store.db, accountId, child.target)!,
-      channel: principal.channel,
-    })
-    store.putChildAgentGrant(accountId, child)
-    if (!credentials.bindGrant(accountId, child.id, childAgentUid)) throw new AccessDeniedError()
+    const above = parent.parentGrantId === undefined ? null : this.#proofs.vouchingReceipt(userId, parent)
+    const targetVaultId = findVaultId(store.db, userId, child.target)!
+    const receipt = delegationReceipt({ parent, child, above, targetVaultId, channel: principal.channel })
+    store.putChildAgentGrant(userId, child)
+    if (!credentials.bindGrant(userId, child.id, request.childAgentUid)) throw new AccessDeniedError()
     return { status: 'delegated', grant: child, receipt: this.#writeReceipt(receipt) }
   }
 
-  /** Returns the grant to hand on. If no install has used it yet, it becomes this one's. */
-  #parentGrant({ userId, agentId, agentUid }: AgentPrincipal, request: DelegationRequest): AccessGrant {
+  /** Returns the grant to hand on, if the agent may use it itself. If it belongs to no install, it becomes this one's. */
+  #parentGrant(at: number, principal: AgentPrincipal, request: DelegationRequest): AccessGrant {
     const { store, credentials } = this.#options
+    const { userId, agentId, agentUid, credentialId } = principal
+    // The credential may have been revoked while the request was still arriving.
+    credentials.assertLive(credentialId)
     const parent = store.getAgentGrant(userId, request.parentGrantId)
     if (parent?.agentId !== agentId || !credentials.bindGrant(userId, parent.id, agentUid)) {
       throw new AccessDeniedError('grant unavailable')
     }
     if (parent.revision !== request.expectedRevision) throw new RevisionConflictError(parent.revision)
+    this.assertAuthority(userId, parent)
+    this.#decide(at, principal, parent, parent.target)
+    if (this.#speed.isPaused(userId, agentId)) throw new ChildGrantError()
     return parent
   }
 
-  /**
-   * Whether more may be handed on of what the owner has given. A grant that was used makes room once it is revoked or used
-   * up. One that never was counts until its hour is over: otherwise agents could end and replace their grants forever.
-   */
-  #hasRoomBelow({ ownerUserId, id }: AccessGrant, at: number): boolean {
-    const since = new Date(at - CHILD_GRANT_TTL_MS).toISOString()
-    return this.#options.store.countGrantsBelow(ownerUserId, id, since) < MAX_GRANTS_BELOW
+  /** Returns the grant for the other agent. Refuses whatever the agent can't give without asking the owner. */
+  #childGrant(at: number, principal: AgentPrincipal, parent: AccessGrant, request: DelegationRequest): AccessGrant {
+    const { store } = this.#options
+    const { userId } = principal
+    const agentId = this.#proofs.liveAgent(userId, request.childAgentUid)
+    if (request.childAgentUid === principal.agentUid) throw new ChildGrantError('distinct_subagent_required')
+
+    const itemInVault = (itemId: string, vaultId: string) => itemIsInVault(store.db, userId, itemId, vaultId)
+    const options = { id: randomUUID(), receiptId: randomUUID(), agentId, now: at, itemInVault }
+    const child = buildChildGrant(parent, request, options)
+    const needsApproval = this.#decide(at, principal, parent, child.target) === 'ask'
+    // Otherwise the agent could get around an approval by choosing an agent that doesn't need it.
+    if (needsApproval) child.approvalMode = 'per_use'
+    const dropsApproval = needsApproval && request.approvalMode === 'none'
+    const lineage = grantLineage(store, userId, parent)
+    const isWithinUses = lineage.every(({ maxUses, usedCount }) => child.maxUses <= maxUses - usedCount)
+    const hasRoom = lineage.every((above) => this.#hasRoomBelow(above, at))
+    if (dropsApproval || !isWithinUses || !hasRoom || child.operations.some((operation) => operation !== 'USE')) {
+      throw new ChildGrantError('consent_required', 409)
+    }
+    return child
   }
 
-  /** Refuses a target that the agent couldn't use itself. Otherwise the owner may still have to approve its uses. */
+  /**
+   * Whether more may be handed on of this grant, by any agent below it. A grant that was used makes room once it is
+   * revoked or used up. One that never was counts until its hour is over: otherwise agents could end and replace their
+   * grants forever.
+   */
+  #hasRoomBelow({ ownerUserId, id, parentGrantId }: AccessGrant, at: number): boolean {
+    const most = parentGrantId === undefined ? MAX_GRANTS_BELOW : MAX_GRANTS_BELOW_CHILD
+    const since = new Date(at - CHILD_GRANT_TTL_MS).toISOString()
+    return this.#options.store.countGrantsBelow(ownerUserId, id, since) < most
+  }
+
+  /** Refuses a target that the agent couldn't use itself. Returns "ask" when the owner has to approve its uses. */
   #decide(
     at: number,
-    accountId: string,
-    actor: UseActor,
+    { userId: accountId, agentUid, hosted = false }: { userId: string; agentUid: string; hosted?: boolean },
     grant: AccessGrant | null,
     { type: targetType, id: targetId }: GrantTarget,
-  ): UseDecision {
+  ) {
+    const actor = { kind: 'agent', agentUid, hosted } as const
     const asked = { accountId, grant, actor, operation: 'USE', targetType, targetId } as const
     const decided = decideUse({ ...this.#options, now: () => at }, asked)
     if (decided.decision === 'deny') throw new UseRefusal(decided.reason)
-    return decided
+    return decided.decision
   }
 }

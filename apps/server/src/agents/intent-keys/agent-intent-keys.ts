@@ -15,10 +15,10 @@ import { assertOneOf, ValidationError } from '../../validate/checks.ts'
 import { assertIntentPublicKey, type IntentPublicKey, intentKeyId, intentPublicKey } from './intent-public-key.ts'
 import { accountSignedOnly } from './signed-only.ts'
 
-export type IntentKeyStatus = 'active' | 'pending' | 'retired' | 'denied'
+type IntentKeyStatus = 'active' | 'pending' | 'retired' | 'denied'
 
 /** What the owner sees of a key. */
-export interface IntentKeyRecord {
+interface IntentKeyRecord {
   kid: string
   agentId: string
   agentUid: string

@@ -20,7 +20,7 @@ export { MAX_DELEGATION_DEPTH }
 
 export const CHILD_GRANT_TTL_MS = 60 * 60 * 1000
 
-export type ChildGrantCode =
+type ChildGrantCode =
   | 'grant_unavailable'
   | 'delegation_depth_exceeded'
   | 'consent_required'
@@ -38,7 +38,7 @@ export class ChildGrantError extends Error {
   }
 }
 
-export interface ChildGrantOptions {
+interface ChildGrantOptions {
   id: string
   /** The id that the receipt of the delegation will have. */
   receiptId: string

@@ -17,7 +17,7 @@ import type { MachineTokens } from './machine-tokens.ts'
 import { assertPublicKeyRecord } from './signed-records.ts'
 
 /** Times are in milliseconds. */
-export interface MachineRow {
+interface MachineRow {
   machine_uid: string
   environment: string
   label: string

@@ -13,7 +13,7 @@ import type { Enrolments } from './enrolment.ts'
 import type { MachineGrantRequest } from './machine-requests.ts'
 import { assertMachineEnvelope } from './signed-records.ts'
 
-export interface MachineGrant {
+interface MachineGrant {
   envelopeRecord: ItemKeyEnvelope
   generation: number
   /** The item is no longer available when the machine has used all its items together so often within a day. */

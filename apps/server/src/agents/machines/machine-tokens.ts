@@ -15,7 +15,7 @@ import { digestOf } from '../credentials/bearer-match.ts'
 import { parseMachineToken, writeMachineToken } from './machine-token.ts'
 
 /** A token with its machine and the account's present stop epoch. Times are in milliseconds. */
-export interface TokenRow {
+interface TokenRow {
   token_id: string
   machine_uid: string
   account_id: string

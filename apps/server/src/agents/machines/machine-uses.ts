@@ -23,7 +23,7 @@ import type { MachineUseRequest, MachineUseResult } from './machine-requests.ts'
 import { redactMachineTokens } from './machine-token.ts'
 import type { MachineTokens } from './machine-tokens.ts'
 
-export interface MachineUseParts {
+interface MachineUseParts {
   store: AgentStore
   passports: PassportRules | null
   signer: ReceiptSigner | null

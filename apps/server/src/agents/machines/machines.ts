@@ -15,7 +15,7 @@ import { createMachineUses } from './machine-uses.ts'
 
 export { isMachineBearer, redactMachineTokens } from './machine-token.ts'
 
-export interface MachinesOptions {
+interface MachinesOptions {
   store: AgentStore
   /** Null where there are no passports. */
   passports?: PassportRules | null

@@ -14,7 +14,7 @@ import { createPassportVersions, type NewestVersion } from './passport-versions.
 import { readSaveRequest } from './saving/passport-request.ts'
 import { createPassportSaving } from './saving/save-passport.ts'
 
-export interface AgentPassportsOptions {
+interface AgentPassportsOptions {
   store: AgentStore
   credentials: AgentCredentials
   now?: () => number

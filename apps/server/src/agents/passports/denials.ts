@@ -1,8 +1,8 @@
 /** The refusals of the newest passports. They repeat rows of those passports, so that a use is refused at once. */
 import type { TargetType, VaultOperation } from '@orvane-tavra/agent-broker'
-import type { PassportRow } from '@orvane-tavra/passport-spec'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
+import type { RowChange } from './saving/row-changes.ts'
 
 export interface Denial {
   target_type: TargetType
@@ -10,7 +10,7 @@ export interface Denial {
   passport_version: number
 }
 
-export interface DeniedTarget {
+interface DeniedTarget {
   operation: VaultOperation
   targetType: TargetType
   targetId: string
@@ -49,14 +49,14 @@ export function createDenials(db: Database) {
     find: (accountId: string, agentUid: string, { operation, targetType, targetId, vaultId }: DeniedTarget) =>
       findFirst.get(accountId, agentUid, operation, targetType, targetId, vaultId) ?? null,
 
-    /** Lets the refusals that stay belong to the next version. */
-    carryOver: (accountId: string, agentUid: string, nextVersion: number) =>
-      renumber.run(nextVersion, accountId, agentUid),
-
-    add: (accountId: string, agentUid: string, version: number, { targetType, targetId, operation }: PassportRow) =>
-      insert.run(accountId, agentUid, version, targetType, targetId, operation),
-
-    remove: (accountId: string, agentUid: string, { targetType, targetId, operation }: PassportRow) =>
-      remove.run(accountId, agentUid, targetType, targetId, operation),
+    /** Makes the refusals those of the next version. Those that stay only get its number. */
+    update(accountId: string, agentUid: string, nextVersion: number, changes: readonly RowChange[]) {
+      renumber.run(nextVersion, accountId, agentUid)
+      for (const { row, from, to } of changes) {
+        const { targetType, targetId, operation } = row
+        if (from === 'never') remove.run(accountId, agentUid, targetType, targetId, operation)
+        if (to === 'never') insert.run(accountId, agentUid, nextVersion, targetType, targetId, operation)
+      }
+    },
   }
 }

@@ -9,7 +9,7 @@ import { NotFoundError } from '../../lib/refusals.ts'
 import type { AgentPassports } from './agent-passports.ts'
 import { MAX_PASSPORT_ROWS } from './saving/passport-request.ts'
 
-export interface PassportServices {
+interface PassportServices {
   /** Null with the development token. */
   passports: AgentPassports | null
 }

@@ -16,7 +16,7 @@ export interface ApprovalPosture {
   categoriesMode: boolean
 }
 
-export type AgentUseCategory = (typeof AGENT_USE_CATEGORIES)[number] | 'unknown'
+type AgentUseCategory = (typeof AGENT_USE_CATEGORIES)[number] | 'unknown'
 
 export function strictAgentShieldMode(env: Environment = process.env): boolean {
   return approvalSwitch(env, 'TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL')

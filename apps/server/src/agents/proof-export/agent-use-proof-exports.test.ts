@@ -303,6 +303,8 @@ describe('an export', () => {
     claim({ contractVersion: 'orvane.tavra.usage-receipt.v1', sequence: undefined, previousDigest: undefined })
     expect(await verify(proof)).toMatchObject({ reason: 'chain_fields_on_unchained_receipt' })
     Object.assign(proof, { chain: null, checkpoint: null })
+    expect(await verify(proof)).toMatchObject({ ok: false, reason: 'outer_mismatch' })
+    Object.assign(proof.receipt, { sequence: undefined, previousDigest: undefined })
     expect(await verify(proof)).toEqual({ ok: true, chained: false, reason: null })
     expect(await verify(proof, { requireChain: true })).toMatchObject({ ok: false, reason: 'receipt_not_chained' })
   })

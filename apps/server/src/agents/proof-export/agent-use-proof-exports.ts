@@ -39,12 +39,12 @@ interface CaptureRow {
   receipt_id: string | null
 }
 
-export type Capture = { status: 'captured'; reason: null } | { status: 'unsupported'; reason: UnsupportedReason }
+type Capture = { status: 'captured'; reason: null } | { status: 'unsupported'; reason: UnsupportedReason }
 
-export type Binding =
+type Binding =
   { status: 'not_captured' } | { status: 'unsupported'; reason: UnsupportedReason } | { status: 'completed' }
 
-export type CompletedCapture = UseSnapshot & { receipt: UseProofExport['receipt'] }
+type CompletedCapture = UseSnapshot & { receipt: UseProofExport['receipt'] }
 
 const HANDLE_HASH = /^[0-9a-f]{64}$/
 const CAPTURE_VERSIONS = [PROOF_CAPTURE_VERSION, LEGACY_PROOF_CAPTURE_VERSION]

@@ -61,9 +61,18 @@ describe('a chain of three uses', () => {
     ['a receipt comes from another chain', { chain: [one, ofAnotherChain] }, 2, 'two', 'previous_digest_mismatch'],
     ['the digest of a link was changed', { chain: [{ ...one, digest: 'a'.repeat(64) }] }, 1, 'one', 'digest_mismatch'],
     ['a link names another receipt', { chain: [one, { ...two, receiptId: 'x' }] }, 2, 'x', 'receipt_id_mismatch'],
+    ...[{ sequence: 3 }, { purpose: 'Read nothing' }, { status: 'denied' as const }, { more: null }].map(
+      (changed): [string, Partial<ReceiptLog>, number, string, string] => [
+        `beside the signed claims stands ${JSON.stringify(changed)}`,
+        { chain: [one, { ...two, receipt: { ...two.receipt!, ...changed } }] },
+        2,
+        'two',
+        'outer_mismatch',
+      ],
+    ),
     [
-      'a copy beside the signed claims was changed',
-      { chain: [one, { ...two, receipt: { ...two.receipt!, sequence: 3 } }] },
+      'nothing stands beside the signed claims',
+      { chain: [one, { ...two, receipt: { attestation } as never }] },
       2,
       'two',
       'outer_mismatch',

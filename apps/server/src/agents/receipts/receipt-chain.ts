@@ -3,13 +3,10 @@
  * it. It walks from the first link on and reports the first that is wrong.
  */
 import { createPublicKey, KeyObject } from 'node:crypto'
-import type { Attestation } from '@orvane-tavra/agent-broker'
+import { type Attestation, repeatsClaims } from '@orvane-tavra/agent-broker'
 import { createDelegationCheck, type DelegationBreak } from './chained-delegations.ts'
 import { verifyAttestation } from './receipt-signer.ts'
 import type { ChainHead, ChainLink, LogHead, ReceiptLog } from './receipt-store.ts'
-
-/** What readers find beside the signed claims, and must be the same as in them. */
-const COPIED = ['id', 'sequence', 'previousDigest']
 
 /** In the order in which a link is tested. */
 export type BreakReason =
@@ -142,8 +139,8 @@ function findBreak(link: ChainLink, before: ChainHead | null, walk: Walk): Break
   if (integrity.digest !== digest) return 'digest_mismatch'
   if (envelope.id !== receiptId || envelope.receiptId !== receiptId) return 'receipt_id_mismatch'
   if (envelope.ownerUserId !== walk.accountId) return 'owner_mismatch'
-  const isCopied = COPIED.every((name) => receipt[name] === envelope[name])
-  if (!isCopied) return 'outer_mismatch'
+  // Stored receipts always repeat their claims, so one without an id isn't as the server wrote it.
+  if (receipt.id !== receiptId || !repeatsClaims(receipt)) return 'outer_mismatch'
   return walk.findDelegationBreak(envelope, digest)
 }
 

@@ -2,9 +2,10 @@
  * The receipts of an account's agents, and the chain of the signed ones.
  *
  * Each link of the chain says in its signed part which place it has (1, 2, 3 …) and what the digest of the link before
- * it is. So it shows when a receipt was taken out, changed or put in between, unless somebody who has the signing key
- * signs every later one again. The place is given out in the transaction that writes the receipt. Links are only deleted
- * with all of the account's vault data.
+ * it is. So it shows when a receipt before the last was taken out, changed or put in between, unless somebody who has the
+ * signing key signs every later one again. The head isn't signed: whoever can write to the database can delete the newest
+ * links and set it back, also without the key. Only a checkpoint from before shows either. The place is given out in the
+ * transaction that writes the receipt. The server deletes links only with all of the account's vault data.
  */
 import { randomBytes } from 'node:crypto'
 import { type Attestation, isReceiptDigest } from '@orvane-tavra/agent-broker'

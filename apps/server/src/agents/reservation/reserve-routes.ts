@@ -20,7 +20,7 @@ import { decideUse, type PassportRules } from '../decision/use-decision.ts'
 import { type ApprovalPosture, agentUseCategory } from '../posture/agent-shield-approval.ts'
 import type { ReceiptSigner } from '../receipts/receipt-signer.ts'
 
-export interface ReserveServices {
+interface ReserveServices {
   store: AgentStore
   agentCredentials: AgentCredentials | null
   passports: PassportRules | null

@@ -1,4 +1,4 @@
-/** What "Stop all agents" ends. The steps run in this order, in one transaction: all of it happens or nothing. */
+/** What gives agents access, and ends with "Stop all agents". The steps run in this order, in one transaction. */
 import type { StoppedAgents } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
 import { AgentStore } from '../agent-store.ts'
@@ -9,7 +9,7 @@ import { revokeMachineTokens } from '../machines/machine-tokens.ts'
 export type StoppedCounts = Omit<StoppedAgents, 'version'>
 
 /** Ends what one room has given to the account's agents. Returns what the owner is told about it. */
-export type StopStep = (db: Database, accountId: string, now: number) => Partial<StoppedCounts>
+type StopStep = (db: Database, accountId: string, now: number) => Partial<StoppedCounts>
 
 export const stopSteps: readonly StopStep[] = [endCredentials, endMachineTokens, endAccess]
 

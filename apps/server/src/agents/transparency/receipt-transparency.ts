@@ -19,7 +19,7 @@ import { createLogReader, type LogSource, type VerifiedLog } from './verified-lo
 /** Before its first receipt an account's log has this id. All empty trees are alike, so that tells nothing wrong. */
 const NO_LOG_ID = '0'.repeat(32)
 
-export interface PublishedCheckpoint {
+interface PublishedCheckpoint {
   origin: string
   size: number
   /** Hexadecimal. */

@@ -6,7 +6,7 @@ import { type Handler, route } from '../../http/routes.ts'
 import { ValidationError } from '../../validate/checks.ts'
 import type { ReceiptTransparency } from './receipt-transparency.ts'
 
-export interface TransparencyServices {
+interface TransparencyServices {
   /** Null where receipts aren't signed, and with the development token. */
   receiptTransparency: ReceiptTransparency | null
 }

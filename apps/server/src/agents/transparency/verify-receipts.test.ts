@@ -59,7 +59,7 @@ function verifyAfter(change: string) {
   return lines
 }
 
-const ACCOUNT = 'ok    account ada: 1000 receipts, none changed and none missing'
+const ACCOUNT = 'ok    account ada: 1000 receipts, none changed and none missing before the last'
 const ALONE = 'ok    outside the chains: 1 signed, none changed'
 const HALFWAY = 'ok    checkpoint /halfway.txt: its 500 receipts are the first 500 of the log'
 const END = 'ok    checkpoint /end.txt: its 1000 receipts are the first 1000 of the log'
@@ -127,6 +127,20 @@ it('finds by the kept checkpoints a history that was signed again with the serve
     (name) => `WRONG checkpoint ${name}: holds other receipts than the database`,
   )
   expect(lines).toEqual([ACCOUNT, 'ok    outside the chains: 0 signed, none changed', ...found])
+})
+
+it.each([
+  ['all chains', ''],
+  ['the newest links', 'WHERE sequence > 699'],
+])('finds the receipts that are left when somebody deletes %s', (_what, which) => {
+  const heads = which
+    ? `UPDATE vault_agent_receipt_heads SET (sequence, digest) =
+        (SELECT sequence, digest FROM vault_agent_receipt_chain WHERE sequence = 699)`
+    : 'DELETE FROM vault_agent_receipt_heads'
+  const lines = verifyAfter(`DELETE FROM vault_agent_receipt_chain ${which}; ${heads}`)
+  expect(lines).toContainEqual(
+    expect.stringMatching(/^WRONG outside the chains: receipt .+ was taken out of its chain$/),
+  )
 })
 
 it('finds a changed receipt outside the chain', () => {

@@ -55,7 +55,7 @@ async function reportResult(asked: ApiRequest & UseServices, handle: string) {
   const agent = agentCredentials.identify(bearer)
   const userId = request.headers['x-orvane-tavra-user']
   if (userId !== undefined && userId !== agent.accountId) throw new AuthError()
-  noteCaller(request, { kind: 'agent', userId: agent.accountId })
+  noteCaller(request, { kind: 'agent', userId: agent.accountId, credentialId: agent.credentialId })
   const body = await readJson(request)
   const receipt = agentUses.result(agent, handle, body)
   return json(201, { version: 1, receipt })

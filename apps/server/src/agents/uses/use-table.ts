@@ -9,7 +9,7 @@ import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 
 /** A use as it is reserved. Times are in milliseconds. */
-export interface ReservedUse {
+interface ReservedUse {
   handle_hash: string
   account_id: string
   agent_id: string

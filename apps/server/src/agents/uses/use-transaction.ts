@@ -72,7 +72,7 @@ export interface UseHooks {
   reserved: (handleHash: string) => void
 }
 
-/** A use on its way through the checks. What they find out is added here, since a refusal is recorded with it. */
+/** A use on its way through the checks. Only `makeUse` changes it: it notes what the log has to say of a refusal. */
 interface Attempt extends RefusalNotes {
   principal: AgentPrincipal
   request: AgentUseRequest
@@ -95,7 +95,9 @@ export function createUseTransaction(parts: UseParts) {
     hooks?: UseHooks,
   ): MadeUse {
     assertUseRequest(body)
-    const attempt: Attempt = { ...beginAttempt(principal, body), intent, hooks }
+    const citation = body.approvalId ? 'unverified approval id cited' : null
+    const event = eventOf(principal, body)
+    const attempt: Attempt = { principal, request: body, intent, hooks, event, citation, source: null }
     try {
       return immediateKeeping(db, leavesReceipt, () => makeUse(attempt))
     } catch (error) {
@@ -105,14 +107,33 @@ export function createUseTransaction(parts: UseParts) {
   }
 
   function makeUse(attempt: Attempt): MadeUse {
+    const { principal, request } = attempt
+    const { userId, agentId, agentUid } = principal
+    const { approvalId } = request
     assertMayCall(attempt)
     const reservedAt = now()
-    const grant = usedGrant(attempt)
+
+    const grant = store.getAgentGrant(userId, request.grantId)
+    if (grant?.agentId !== agentId) throw new AccessDeniedError('grant unavailable')
+    if (posture.categoriesMode) attempt.event.category = agentUseCategory(grant)
+
     const decision = decide(attempt, grant, reservedAt)
-    assertAuthority(attempt, grant)
-    assertAllowedHost(attempt, grant, reservedAt)
-    bind(attempt, grant)
-    assertOwnApproval(attempt)
+    attempt.source = decision.source
+    if (decision.decision === 'deny') throw new UseRefusal(decision.reason)
+    if (!isInNamedVault(db, userId, request)) throw new UseRefusal('target_unavailable')
+    assertAuthority(userId, grant)
+    if (!mayReleaseTo(grant, request.destination)) {
+      recordDestinationRefusal(parts, attempt, grant, reservedAt)
+      throw new DestinationRefusal()
+    }
+    // The first install that uses a grant keeps it.
+    if (!credentials.bindGrant(userId, grant.id, agentUid)) throw new UseRefusal('grant_unavailable')
+    // What the owner approved for an install behind the hosted endpoint serves no other install of that name.
+    if (approvalId && isAskedByOther(db, principal, approvalId)) throw new UseRefusal('approval_mismatch')
+
+    if (approvalId && decision.decision === 'allow') {
+      attempt.citation = 'unverified approval id cited, not required, ignored'
+    }
     const reserved = reserve(attempt, grant, decision, reservedAt)
     return record(attempt, grant, reserved, reservedAt)
   }
@@ -125,66 +146,34 @@ export function createUseTransaction(parts: UseParts) {
     else if (accountSignedOnly(db, principal.userId)) throw new SignedUseRefusal('signed_use_required')
   }
 
-  function usedGrant({ principal, request, event }: Attempt): AccessGrant {
-    const grant = store.getAgentGrant(principal.userId, request.grantId)
-    if (grant?.agentId !== principal.agentId) throw new AccessDeniedError('grant unavailable')
-    if (posture.categoriesMode) event.category = agentUseCategory(grant)
-    return grant
-  }
-
-  function decide(attempt: Attempt, grant: AccessGrant, reservedAt: number): UseDecision {
-    const { principal, request } = attempt
+  function decide({ principal, request }: Attempt, grant: AccessGrant, reservedAt: number): UseDecision {
     const { userId: accountId, agentUid, hosted = false } = principal
     const sources = { store, credentials, passports, now: () => reservedAt, ...posture }
-    const decision = decideUse(sources, { ...request, accountId, grant, actor: { kind: 'agent', agentUid, hosted } })
-    attempt.source = decision.source
-    if (decision.decision === 'deny') throw new UseRefusal(decision.reason)
-
-    if (!isInNamedVault(db, accountId, request)) throw new UseRefusal('target_unavailable')
-    return decision
+    return decideUse(sources, { ...request, accountId, grant, actor: { kind: 'agent', agentUid, hosted } })
   }
 
   /** What another agent has handed on needs more than a live grant. Why it fails is of no use to the agent. */
-  function assertAuthority({ principal }: Attempt, grant: AccessGrant) {
+  function assertAuthority(accountId: string, grant: AccessGrant) {
     try {
-      delegation.assertAuthority(principal.userId, grant)
+      delegation.assertAuthority(accountId, grant)
     } catch {
       throw new UseRefusal('grant_unavailable')
     }
   }
 
-  /** The refusal leaves a receipt for the owner. */
-  function assertAllowedHost(attempt: Attempt, grant: AccessGrant, reservedAt: number) {
-    if (mayReleaseTo(grant, attempt.request.destination)) return
-
-    recordDestinationRefusal(parts, attempt, grant, reservedAt)
-    throw new DestinationRefusal()
-  }
-
-  /** The first install that uses a grant keeps it. */
-  function bind({ principal }: Attempt, grant: AccessGrant) {
-    const { userId, agentUid } = principal
-    if (!credentials.bindGrant(userId, grant.id, agentUid)) throw new UseRefusal('grant_unavailable')
-  }
-
-  /** What the owner approved for an install behind the hosted endpoint serves no other install of that name. */
-  function assertOwnApproval({ principal, request: { approvalId } }: Attempt) {
-    if (approvalId && isAskedByOther(db, principal, approvalId)) throw new UseRefusal('approval_mismatch')
-  }
-
   /** Counts the use and charges it to the owner's limits. When the owner has to approve it, their approval is consumed. */
-  function reserve(attempt: Attempt, grant: AccessGrant, decision: UseDecision, reservedAt: number) {
-    const { principal, request, intent, event } = attempt
-    const needsNoApproval = decision.decision === 'allow'
-    if (attempt.citation && needsNoApproval) attempt.citation += ', not required, ignored'
-
-    const reserved = reserveDecided({ store }, decision, {
+  function reserve(
+    { principal, request, intent, event }: Attempt,
+    grant: AccessGrant,
+    decision: UseDecision,
+    reservedAt: number,
+  ): DecidedReservation {
+    const { approvalId, destination } = request
+    return reserveDecided({ store }, decision, {
       accountId: principal.userId,
       grant,
       request: { ...request, agentId: principal.agentId },
-      approval: request.approvalId
-        ? { id: request.approvalId, intentHash: intent?.intentHash, destination: request.destination }
-        : null,
+      approval: approvalId ? { id: approvalId, intentHash: intent?.intentHash, destination } : null,
       reservationContext: {
         now: reservedAt,
         allowDelegated: true,
@@ -192,12 +181,10 @@ export function createUseTransaction(parts: UseParts) {
         channel: event.channel,
         traceId: event.traceId,
         actorId: event.actorId,
-        unverifiedApprovalCited: needsNoApproval && attempt.citation !== null,
+        unverifiedApprovalCited: decision.decision === 'allow' && Boolean(approvalId),
         signedIntent: intent && { maxSpendCents: intent.payload.maxSpendCents, summary: intentSummary(intent) },
       },
     })
-    if (!needsNoApproval) attempt.citation = null
-    return reserved
   }
 
   function record(
@@ -206,7 +193,7 @@ export function createUseTransaction(parts: UseParts) {
     reserved: DecidedReservation,
     reservedAt: number,
   ): MadeUse {
-    const { principal, intent, hooks, event, citation, source } = attempt
+    const { principal, intent, hooks, event, source } = attempt
     const { grant, useOrdinal, approvalId, approvalConsumed, capApprovalId, capApprovalConsumed } = reserved
     const { purpose } = grant
     if (intent) usedIntents.add(principal.userId, intent)
@@ -238,6 +225,8 @@ export function createUseTransaction(parts: UseParts) {
     hooks?.reserved(handleHash)
     const capNote = capApprovalId && `account cap approval ${capApprovalId}`
     const intentNote = intent && `intent ${intent.intentHash}`
+    // When the use needed the approval, it has been checked.
+    const citation = approvalId ? null : attempt.citation
     const detail = joinNotes(intentNote, capNote, citation, source && sourceNote(source))
     audit({ ...event, purpose, eventType: 'execution.started', status: 'running', approvalId, useOrdinal, detail })
     const { category } = event
@@ -291,27 +280,21 @@ export function createUseTransaction(parts: UseParts) {
   return use
 }
 
-function beginAttempt(principal: AgentPrincipal, request: AgentUseRequest): Omit<Attempt, 'intent' | 'hooks'> {
+function eventOf(principal: AgentPrincipal, request: AgentUseRequest): UseEvent {
   const { userId: accountId, agentId, agentUid, channel } = principal
   const { grantId, runId, operation, targetType, targetId, purpose } = request
   return {
-    principal,
-    request,
-    event: {
-      accountId,
-      agentId,
-      agentUid,
-      channel,
-      grantId,
-      runId,
-      traceId: request.traceId ?? runId,
-      actorId: request.actorId ?? agentId,
-      operation,
-      targetType,
-      targetId,
-      purpose,
-    },
-    citation: request.approvalId ? 'unverified approval id cited' : null,
-    source: null,
+    accountId,
+    agentId,
+    agentUid,
+    channel,
+    grantId,
+    runId,
+    traceId: request.traceId ?? runId,
+    actorId: request.actorId ?? agentId,
+    operation,
+    targetType,
+    targetId,
+    purpose,
   }
 }

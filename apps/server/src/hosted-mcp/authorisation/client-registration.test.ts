@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { anAccountService } from '../../accounts/test/an-account-service.ts'
 import { challengeOf } from '../../accounts-site/common/wire-forms.ts'
+import { deleteAgents } from '../../agents/delete-agent-data.ts'
 import { AgentUses } from '../../agents/uses/agent-uses.ts'
 import { query } from '../../database/query.ts'
 import type { AccountSession } from '../../http/callers.ts'
@@ -26,6 +27,7 @@ beforeEach(() => {
   const addOwner = `
     INSERT INTO accounts (id, email, password_record, created_at, credentials_updated_at) VALUES (?1, ?1, '', 0, 0)`
   for (let owner = 0; owner < OWNERS; owner++) query(accounts.db, addOwner).run(`owner ${owner}`)
+  for (const person of ['ada', 'bob', 'eve']) query(accounts.db, addOwner).run(person)
 })
 afterEach(() => accounts.close())
 
@@ -35,9 +37,8 @@ function register(about: object = {}, network = `network ${registrations++}`) {
   return remoteMcp.register({ redirect_uris: [REDIRECT], ...about }, network)
 }
 
-/** Lets one of the owners allow a client, which gets its tokens. */
-function connect(clientId: string) {
-  const accountId = `owner ${registrations % OWNERS}`
+/** Lets an owner allow a client, which gets its tokens. Unless a test names one, the owners take turns. */
+function connect(clientId: string, accountId = `owner ${registrations % OWNERS}`) {
   const session: AccountSession = { accountId, fresh: true, tokenHash: '', method: 'password', createdAt: 0 }
   const redirectTo = remoteMcp.authorise(session, {
     agent_id: 'cursor-orvane-tavra',
@@ -73,8 +74,7 @@ it('a public server with 5,000 clients that register, refresh and vanish for a y
 }, 30_000)
 
 it('while 1,000 clients are connected, another one has to wait until one of them has ended', () => {
-  for (let added = 0; added < 1000; added++) register()
-  query(accounts.db, 'UPDATE remote_mcp_clients SET last_used_at = ?').run(accounts.clock.now())
+  for (let added = 0; added < 1000; added++) connect(register().client_id)
   accounts.clock.advance(30 * DAY - 1)
   expect(() => register()).toThrow('Client registration capacity has been reached')
   accounts.clock.advance(1)
@@ -83,13 +83,41 @@ it('while 1,000 clients are connected, another one has to wait until one of them
 
 it('an app for which its owner is deciding doesn’t make room for another', () => {
   const app = register()
-  for (let added = 1; added < 1000; added++) register()
-  query(accounts.db, 'UPDATE remote_mcp_clients SET last_used_at = ? WHERE client_id <> ?').run(
-    accounts.clock.now(),
-    app.client_id,
-  )
+  for (let added = 1; added < 1000; added++) connect(register().client_id)
   expect(() => register()).toThrow('Client registration capacity has been reached')
   expect(connect(app.client_id).token_type).toBe('Bearer')
+})
+
+describe('one person who allows clients without end', () => {
+  const isKnown = (client_id: string) =>
+    query(accounts.db, 'SELECT 1 FROM remote_mcp_clients WHERE client_id = ?').get(client_id) !== undefined
+
+  it('keeps no other owner from connecting an app, and takes no app from them', () => {
+    const [own, shared] = [register().client_id, register().client_id]
+    connect(shared, 'eve')
+    for (const client of [own, shared]) connect(client, 'ada')
+    accounts.clock.advance(31 * DAY)
+    const first = register().client_id
+    const { refresh_token } = connect(first, 'eve')
+    for (let added = 0; added < 1100; added++) {
+      accounts.clock.advance(1)
+      connect(register().client_id, 'eve')
+    }
+    const app = register().client_id
+    expect(connect(app, 'bob').token_type).toBe('Bearer')
+    expect([own, shared, app, first].map(isKnown)).toEqual([true, true, true, false])
+
+    // What is connected stays so, even when the registration is gone.
+    const form = { grant_type: 'refresh_token', client_id: first, refresh_token }
+    expect(remoteMcp.exchange(form, first).token_type).toBe('Bearer')
+  })
+
+  it('holds no place with an account that they have deleted', () => {
+    for (let added = 0; added < 1000; added++) connect(register().client_id)
+    expect(() => register()).toThrow('Client registration capacity has been reached')
+    deleteAgents(accounts.db, 'owner 7')
+    expect(connect(register().client_id, 'ada').token_type).toBe('Bearer')
+  })
 })
 
 describe('strangers who register clients without end', () => {
@@ -108,8 +136,7 @@ describe('strangers who register clients without end', () => {
   })
 
   it('take the place of no more than half of the clients that owners have allowed', () => {
-    for (let added = 0; added < 1000; added++) register()
-    query(accounts.db, 'UPDATE remote_mcp_clients SET last_used_at = ?').run(accounts.clock.now())
+    for (let added = 0; added < 1000; added++) connect(register().client_id)
     accounts.clock.advance(31 * DAY)
     for (let added = 0; added < 1000; added++) register({}, `stranger ${added % 100}`)
     const allowed = 'SELECT count(last_used_at) AS count FROM remote_mcp_clients'

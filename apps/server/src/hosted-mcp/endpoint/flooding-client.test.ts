@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { Socket } from 'node:net'
 import { Readable } from 'node:stream'
 import type { ToolService } from '@orvane-tavra/tavra-mcp'
 import { expect, it } from 'vitest'
@@ -43,7 +44,8 @@ function aRequest(method: string, authorization: string, body: unknown = {}): In
     accept: 'application/json, text/event-stream',
   }
   const stream = Readable.from([Buffer.from(JSON.stringify(body))])
-  return Object.assign(stream, { method, headers, signal: new AbortController().signal }) as unknown as IncomingMessage
+  const connection = { socket: new Socket(), signal: new AbortController().signal }
+  return Object.assign(stream, { method, headers, ...connection }) as unknown as IncomingMessage
 }
 
 /** Lets requests arrive in one round of the event loop. Returns in which order they were worked on. */

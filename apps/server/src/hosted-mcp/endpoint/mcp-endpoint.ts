@@ -30,6 +30,8 @@ interface StepUp {
 /** What the tools get of the request that they answer. */
 export interface HostedCall {
   request: IncomingMessage
+  /** Fails once the connection has ended. To be called between the parts of long work. */
+  assertConnected: () => void
   stepUp: StepUp
 }
 
@@ -58,9 +60,9 @@ export function createMcpEndpoint(parts: EndpointParts) {
   const handler = createAuthenticatedOrvaneTavraMcpHandler({
     authenticate: (asked) => verified.get(asked),
     serviceForAuth: (caller) => toolsFor(caller.principal, caller),
-    async beforeNextMessage(caller) {
-      await keepTurn(caller.request)
-      callers.assertConnected(caller)
+    async beforeNextMessage({ request, assertConnected }) {
+      await keepTurn(request)
+      assertConnected()
     },
   })
 
@@ -73,12 +75,13 @@ export function createMcpEndpoint(parts: EndpointParts) {
     callers.assertProof(request, caller)
     noteCaller(request, caller.principal)
     const body = method === 'POST' ? await readJsonText(request) : undefined
+    const assertConnected = () => callers.assertConnected(caller)
     // The turn can take a while to come, and the body minutes to arrive.
-    callers.assertConnected(caller)
+    assertConnected()
 
     const asked = new Request(resourceUrl, { method, headers: plainHeaders(headers), body, signal: request.signal })
     const stepUp: StepUp = { pending: null }
-    verified.set(asked, { ...caller, request, stepUp })
+    verified.set(asked, { ...caller, request, assertConnected, stepUp })
     const answered = await handler.fetch(asked)
     if (stepUp.pending && stepsUp(headers['mcp-protocol-version'])) return stepUpAnswer(caller, stepUp.pending)
     const answerHeaders = Object.fromEntries(answered.headers)

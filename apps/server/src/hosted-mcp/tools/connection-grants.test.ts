@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { Socket } from 'node:net'
 import { beforeEach, expect, it } from 'vitest'
 import { agentsOfAda } from '../../agents/test/agents-of-ada.ts'
 import { immediate } from '../../database/transaction.ts'
@@ -15,10 +16,10 @@ beforeEach(() => {
   ada = agentsOfAda()
 })
 
-function list(signal = new AbortController().signal) {
-  const request = { signal } as IncomingMessage
+function list(signal = new AbortController().signal, assertConnected = () => {}) {
+  const request = { signal, socket: new Socket() } as IncomingMessage
   noteCaller(request, bot)
-  return listConnectionGrants(ada.sources, bot, { withRevoked: false, isOwn: () => true, request })
+  return listConnectionGrants(ada.sources, bot, { withRevoked: false, isOwn: () => true, request, assertConnected })
 }
 
 function addThousandGrants() {
@@ -68,4 +69,14 @@ it('isn’t finished once the client has left', async () => {
   const listing = list(leaving.signal)
   leaving.abort()
   await expect(listing).rejects.toThrow('aborted')
+})
+
+it('isn’t finished once the owner has ended the connection', async () => {
+  addThousandGrants()
+  let isConnected = true
+  const listing = list(undefined, () => {
+    if (!isConnected) throw new Error('the connection has ended')
+  })
+  isConnected = false
+  await expect(listing).rejects.toThrow('the connection has ended')
 })

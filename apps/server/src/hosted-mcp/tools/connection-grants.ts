@@ -4,7 +4,6 @@
  * An agent can have thousands of grants and ask for the list again and again. So the list is made in parts, with a turn
  * for other requests after each. What the account's other agents have isn't read.
  */
-import type { IncomingMessage } from 'node:http'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { SafeGrant } from '@orvane-tavra/tavra-mcp'
 import { type AccessContext, type AccessSources, createAccessContext } from '../../agents/access/access-context.ts'
@@ -15,24 +14,23 @@ import { lookupsFromStores } from '../../agents/decision/decision-lookups.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { keepTurn } from '../../http/turns.ts'
 import { remember } from '../../lib/remember.ts'
+import type { HostedCall } from '../endpoint/mcp-endpoint.ts'
 import { safeGrant } from './agent-view.ts'
 
 /** They take a millisecond or two. */
 const GRANTS_IN_A_PART = 100
 
-interface AskedGrants {
+interface AskedGrants extends Pick<HostedCall, 'request' | 'assertConnected'> {
   withRevoked: boolean
   /** Whether a grant of the agent's name is the connection's own. */
   isOwn: (grantId: string) => boolean
-  /** The request that the list answers. Once its client has left, the list isn't finished. */
-  request: IncomingMessage
 }
 
-/** Returns the last changed first. */
+/** Returns the last changed first. Once the client has left or the connection has ended, the list isn't finished. */
 export async function listConnectionGrants(
   sources: AccessSources,
   { userId, agentId, agentUid }: AgentPrincipal,
-  { withRevoked, isOwn, request }: AskedGrants,
+  { withRevoked, isOwn, request, assertConnected }: AskedGrants,
 ): Promise<SafeGrant[]> {
   const { store } = sources
   const lookups = lookupsFromStores(sources, userId)
@@ -62,6 +60,7 @@ export async function listConnectionGrants(
       if (made.length % GRANTS_IN_A_PART > 0) continue
       await keepTurn(request)
       request.signal.throwIfAborted()
+      assertConnected()
     }
     return made
   }

@@ -63,8 +63,8 @@ export class RemoteMcpService implements ToolService {
   }
 
   async listAccess({ includeInactive = false }: ListAccessInput) {
-    const { request } = this.#call
-    const asked = { request, withRevoked: includeInactive, isOwn: (grantId: string) => this.#owns(grantId) }
+    const isOwn = (grantId: string) => this.#owns(grantId)
+    const asked = { ...this.#call, withRevoked: includeInactive, isOwn }
     return { grants: await listConnectionGrants(this.#parts.sources, this.#principal, asked) }
   }
 

@@ -23,6 +23,8 @@ export interface OperationRow {
   destination_host: string | null
 }
 
+export type Operations = ReturnType<typeof createOperations>
+
 type NewOperation = Omit<OperationRow, 'approval_id' | 'use_handle_hash' | 'cap_approval_id'>
 
 const INSERT = `

@@ -53,6 +53,13 @@ export function tooFast() {
   )
 }
 
+export function tooManyWait() {
+  return new OrvaneTavraMcpError(
+    'RATE_LIMITED',
+    'Too many uses wait for the account owner. Ask them to open Orvane Tavra and answer, then retry.',
+  )
+}
+
 /** `reported` is what the owner's browser has reported, and `site` the one for which the owner gave the grant. */
 export function fillFailure(reported: unknown, site: string | undefined) {
   if (reported === 'target_unavailable') return hostedRefusal('NO_MATCHING_TAB', site && `The site is ${site}.`)

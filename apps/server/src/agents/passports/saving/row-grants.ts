@@ -1,7 +1,15 @@
-/** Which grant carries out which rule of a passport. A grant serves every version in which its rule is the same. */
+/**
+ * The grants that carry out the rules of passports: one for each rule that allows uses, or lets the agent ask for them.
+ * A grant serves every version in which its rule is the same, so that no agent gets back uses that it has spent.
+ */
+import { randomUUID } from 'node:crypto'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import type { Database } from '../../../database/open-database.ts'
+import { type PassportRow, passportRowKey } from '@orvane-tavra/passport-spec'
+import type { PassportVersion } from '@orvane-tavra/web-core/records'
 import { query } from '../../../database/query.ts'
+import type { AgentStore } from '../../agent-store.ts'
+import type { AgentCredentials } from '../../credentials/agent-credentials.ts'
+import type { RowChange } from './row-changes.ts'
 
 interface RowGrant {
   row_key: string
@@ -9,24 +17,21 @@ interface RowGrant {
   record_json: string | null
 }
 
-export function createRowGrants(db: Database) {
+type Holder = Pick<AccessGrant, 'ownerUserId' | 'agentId'>
+
+const MAX_USES = 10_000
+
+export function createRowGrants(store: AgentStore, credentials: AgentCredentials) {
   const findAll = query<RowGrant>(
-    db,
+    store.db,
     `SELECT row_key, record_json FROM v1_agent_passport_grants AS served
      LEFT JOIN vault_access_grants AS stored ON stored.id = served.grant_id AND owner_user_id = served.account_id
      WHERE served.account_id = ? AND agent_uid = ? AND passport_version = ?`,
   )
   const insert = query(
-    db,
+    store.db,
     `INSERT INTO v1_agent_passport_grants (account_id, agent_uid, passport_version, row_key, grant_id)
      VALUES (?, ?, ?, ?, ?)`,
-  )
-  const copy = query(
-    db,
-    `INSERT INTO v1_agent_passport_grants (account_id, agent_uid, passport_version, row_key, grant_id)
-     SELECT account_id, agent_uid, passport_version + 1, row_key, grant_id FROM v1_agent_passport_grants
-     WHERE account_id = ? AND agent_uid = ? AND passport_version = ?
-       AND row_key NOT IN (SELECT value FROM json_each(?))`,
   )
 
   /** Returns the grants of a version by the keys of its rows, as the grants are now. */
@@ -35,14 +40,60 @@ export function createRowGrants(db: Database) {
     return new Map(rows.map(({ row_key, record_json }) => [row_key, record_json && JSON.parse(record_json)]))
   }
 
-  function add(accountId: string, agentUid: string, version: number, rowKey: string, grantId: string) {
-    insert.run(accountId, agentUid, version, rowKey, grantId)
+  /** Ends the grants of all rules that have changed, and returns those of the next version in the order of its rows. */
+  function update(
+    holder: Holder,
+    agentUid: string,
+    next: PassportVersion,
+    changes: readonly RowChange[],
+    former: ReturnType<typeof read>,
+  ): AccessGrant[] {
+    const accountId = holder.ownerUserId
+    const changed = new Set(changes.map(({ key }) => key))
+    for (const key of changed) {
+      const ended = former.get(key)
+      if (ended?.status === 'active') store.revokeAgentGrant(accountId, ended.id, next.createdAt)
+    }
+    const allowing = next.rows.filter(({ mode }) => mode !== 'never')
+    return allowing.map((row) => {
+      const key = passportRowKey(row)
+      let grant = former.get(key)
+      if (!grant || changed.has(key)) {
+        grant = newGrant(row, holder, next, grant)
+        store.putAgentGrant(accountId, grant)
+        credentials.bindGrant(accountId, grant.id, agentUid)
+      }
+      insert.run(accountId, agentUid, next.version, key, grant.id)
+      return grant
+    })
   }
 
-  /** Lets the next version have the grants of this one, but for the rows with the given keys. */
-  function carryOver(accountId: string, agentUid: string, version: number, changedKeys: readonly string[]) {
-    copy.run(accountId, agentUid, version, JSON.stringify(changedKeys))
-  }
+  return { read, update }
+}
 
-  return { read, add, carryOver }
+/** `replaced` is the grant that carried out the same rule in another mode. Its uses and its end aren't renewed. */
+function newGrant(
+  { targetType, targetId, operation, mode }: PassportRow,
+  holder: Holder,
+  { version, createdAt }: PassportVersion,
+  replaced: AccessGrant | null | undefined,
+): AccessGrant {
+  return {
+    kind: 'vaultAccessGrant',
+    version: 1,
+    id: `ot-${randomUUID()}`,
+    ...holder,
+    target: { type: targetType, id: targetId },
+    operations: [operation],
+    purpose: `Passport v${version}`,
+    expiresAt: replaced?.expiresAt ?? null,
+    maxUses: replaced ? replaced.maxUses - replaced.usedCount : MAX_USES,
+    usedCount: 0,
+    unmetered: true,
+    approvalMode: mode === 'ask' ? 'per_use' : 'none',
+    status: 'active',
+    revision: 1,
+    createdAt,
+    updatedAt: createdAt,
+  }
 }

@@ -1,7 +1,7 @@
 import type { SignedUseCode } from '../../reservation/signed-use-refusal.ts'
 import type { UseIntentCode } from '../../signed-uses/use-intent-error.ts'
 
-export type AgentUseCode =
+type AgentUseCode =
   | 'operation_not_allowed'
   | 'use_refused'
   | 'revision_conflict'

@@ -13,7 +13,7 @@ import { randomToken, sha256Hex } from '../../../lib/tokens.ts'
 import type { AgentIdentity } from '../../credentials/agent-credentials.ts'
 
 /** What a browser learns of a fill. */
-export interface PendingFill {
+interface PendingFill {
   /** For the report of the result. */
   handle: string
   agentId: string
@@ -40,7 +40,7 @@ interface WaitingRow {
 }
 
 /** The use behind a fill that a browser has taken on, and the agent that made it. */
-export interface TakenFill {
+interface TakenFill {
   handleHash: string
   agent: Omit<AgentIdentity, 'channel'>
 }

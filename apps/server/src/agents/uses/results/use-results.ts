@@ -19,7 +19,7 @@ import type { UseRow } from '../use-table.ts'
 import type { UseParts } from '../use-transaction.ts'
 import type { PendingFills } from './pending-fills.ts'
 
-export interface UseStatus {
+interface UseStatus {
   status: 'pending' | 'succeeded' | 'failed'
   resultAt: string | null
 }

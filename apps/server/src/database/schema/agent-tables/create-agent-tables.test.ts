@@ -103,10 +103,20 @@ it('hosted connections of earlier releases go on, and no handle of a use stays i
     CREATE TABLE remote_mcp_operations (operation_id TEXT PRIMARY KEY, account_id TEXT NOT NULL,
       credential_id TEXT NOT NULL, grant_id TEXT NOT NULL, target_id TEXT NOT NULL, run_id TEXT NOT NULL,
       approval_id TEXT, use_handle TEXT, created_at INTEGER NOT NULL) STRICT;
-    INSERT INTO remote_mcp_tokens VALUES ('hash', 'refresh', 'client', 'ada', 'one', 9, NULL, NULL);
+    CREATE TABLE remote_mcp_clients (client_id TEXT PRIMARY KEY, client_name TEXT NOT NULL, redirect_uris TEXT NOT NULL,
+      created_at INTEGER NOT NULL) STRICT;
+    INSERT INTO remote_mcp_clients VALUES ('client', 'App', '[]', 1);
+    INSERT INTO remote_mcp_tokens VALUES ('hash', 'refresh', 'client', 'ada', 'one', 9, NULL, NULL),
+      ('other', 'access', 'client', 'ada', 'one', 9, NULL, NULL),
+      ('third', 'refresh', 'https://app.example/client.json', 'ada', 'two', 9, NULL, NULL);
     INSERT INTO remote_mcp_operations VALUES ('first', 'ada', 'one', 'grant', 'login', 'run', NULL, 'a handle', 1)`)
   upgradeSchema(db)
-  expect(query(db, 'SELECT * FROM remote_mcp_tokens').all()).toMatchObject([{ audience: null, cnf_jkt: null }])
+  expect(query(db, 'SELECT * FROM remote_mcp_tokens').all()).toMatchObject(
+    Array(3).fill({ audience: null, cnf_jkt: null }),
+  )
+  expect(query(db, 'SELECT client_id, account_id FROM remote_mcp_allowed_clients').all()).toEqual([
+    { client_id: 'client', account_id: 'ada' },
+  ])
   const [operation] = query(db, 'SELECT * FROM remote_mcp_operations').all()
   expect(operation).toMatchObject({ use_handle_hash: null, cap_approval_id: null, destination_host: null })
   expect(operation).not.toHaveProperty('use_handle')

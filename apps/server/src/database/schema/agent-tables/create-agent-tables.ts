@@ -54,6 +54,12 @@ const NAME_OWNERS_OF_FILLS = `
   SET account_id = (SELECT account_id FROM v1_agent_uses WHERE handle_hash = use_handle_hash)
   WHERE account_id IS NULL`
 
+/** Only connections say who allowed a client before that was written down. */
+const NAME_ALLOWED_CLIENTS = `
+  INSERT INTO remote_mcp_allowed_clients (client_id, account_id, allowed_at)
+  SELECT DISTINCT client_id, account_id, coalesce(last_used_at, created_at)
+  FROM remote_mcp_tokens JOIN remote_mcp_clients USING (client_id)`
+
 /**
  * Step 5 of the schema: everything that is recorded about agents.
  *
@@ -68,6 +74,7 @@ export function createAgentTables(db: Database) {
   db.exec(AGENT_TABLES)
   beginMissingInstalls(db)
   db.exec(NAME_OWNERS_OF_FILLS)
+  db.exec(NAME_ALLOWED_CLIENTS)
 }
 
 /** Rebuilds a table in which each grant could stand only once. SQLite can't drop the constraint of a column. */

@@ -3,7 +3,8 @@
  *
  * Of codes, tokens and handles only digests are kept. All tokens of one agent credential belong to one connection.
  * `last_used_at` of a client is null until somebody has allowed it. From then on `network` is null, which says where it
- * registered from. `remote_mcp_relays` holds the uses that wait for the owner's browser, and `relay_hash` is null until a
+ * registered from. `remote_mcp_allowed_clients` holds the clients that each account allowed last, if they had registered
+ * themselves. `remote_mcp_relays` holds the uses that wait for the owner's browser, and `relay_hash` is null until a
  * browser has taken one on.
  */
 export const HOSTED_MCP_TABLES = `
@@ -15,6 +16,15 @@ export const HOSTED_MCP_TABLES = `
     last_used_at  INTEGER,
     network       TEXT
   ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS remote_mcp_allowed_clients (
+    client_id  TEXT NOT NULL REFERENCES remote_mcp_clients(client_id) ON DELETE CASCADE,
+    account_id TEXT NOT NULL,
+    allowed_at INTEGER NOT NULL,
+    PRIMARY KEY (client_id, account_id)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS idx_remote_mcp_allowed_clients_account ON remote_mcp_allowed_clients
+    (account_id, allowed_at);
 
   CREATE TABLE IF NOT EXISTS remote_mcp_codes (
     code_hash      TEXT PRIMARY KEY,

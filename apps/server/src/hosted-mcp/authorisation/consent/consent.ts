@@ -100,7 +100,7 @@ export function createConsent(parts: ConsentParts) {
     assertResource(request.resource, resourceUrl)
 
     const code = immediate(db, () => {
-      registeredClients.markUsed(client.id)
+      registeredClients.noteAllowed(client.id, session.accountId)
       return codes.issue({
         client_id: client.id,
         redirect_uri: redirectUri,

@@ -3,6 +3,7 @@
  * scope that names the approval, and gets tokens for the connection that it has already. Nothing is approved by this.
  */
 import type { AgentStore } from '../../../agents/agent-store.ts'
+import { OPERATION_MS } from '../../../agents/approvals/hosted-approvals.ts'
 import type { AgentCredentials } from '../../../agents/credentials/agent-credentials.ts'
 import { query } from '../../../database/query.ts'
 import type { Connections } from '../tokens/connections.ts'
@@ -29,8 +30,6 @@ interface OperationRow {
   target_id: string
 }
 
-const OPERATION_TTL_MS = 10 * 60_000
-
 const FIND_OPERATION = `
   SELECT credential_id, grant_id, run_id, target_id FROM remote_mcp_operations
   WHERE account_id = ? AND ? IN (approval_id, cap_approval_id) AND created_at > ?`
@@ -46,7 +45,7 @@ export function createStepUp({ store, credentials, connections, resourceUrl, now
 
   /** Returns the credential of the connection whose use waits for the approval, or null when the client has none. */
   return function connectionWaitingFor({ accountId, agentId, clientId, approvalId }: AskedStepUp): string | null {
-    const operation = findOperation.get(accountId, approvalId, now() - OPERATION_TTL_MS)
+    const operation = findOperation.get(accountId, approvalId, now() - OPERATION_MS)
     if (!operation) return null
     const { credential_id: credentialId, grant_id: grantId } = operation
 
