@@ -42,14 +42,18 @@ function keyFileOf(args: readonly string[]): string | undefined {
   return isKeygen && LABEL.test(label) ? path : undefined
 }
 
-/** Writes the private keys into a new file, and prints what everybody may read. */
+/**
+ * Writes the private keys into a new file, and prints what everybody may read. Fails when there is anything at the path,
+ * be it only a link.
+ */
 async function makeKeys(path: string) {
   const { publicRecord, privatePayload } = await generateSharingIdentity(UNENROLLED_USER_ID)
-  await writeNewFile(path, JSON.stringify(privatePayload))
+  const file = await open(path, 'wx', 0o600)
   try {
+    await file.writeFile(JSON.stringify(privatePayload)).finally(() => file.close())
     await print(`${JSON.stringify(publicRecord)}\nfingerprint: ${publicRecord.keyId}\n`)
   } catch (error) {
-    // Without the public key nobody can enrol the machine, and the file would be in the way of the next try.
+    // Half a key, or one whose public key nobody has seen, would only be in the way of the next try.
     await unlink(path)
     throw error
   }
@@ -61,17 +65,4 @@ function print(text: string): Promise<void> {
     process.stdout.once('error', reject)
     process.stdout.write(text, (error) => (error ? reject(error) : resolve()))
   })
-}
-
-/** Fails when there is anything at the path, be it only a link. */
-async function writeNewFile(path: string, text: string) {
-  const file = await open(path, 'wx', 0o600)
-  try {
-    await file.writeFile(text)
-  } catch (error) {
-    await unlink(path)
-    throw error
-  } finally {
-    await file.close()
-  }
 }

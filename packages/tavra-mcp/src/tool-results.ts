@@ -5,6 +5,7 @@
  * never reaches the agent.
  */
 
+import { VaultOperation as operations } from '@orvane-tavra/agent-broker'
 import { z } from 'zod'
 import { OPAQUE_ID } from './input-rules.ts'
 
@@ -12,7 +13,7 @@ const text = z.string()
 const opaqueId = text.regex(OPAQUE_ID)
 const atLeastOne = z.int().min(1)
 
-export const VaultOperation = z.enum(['USE', 'REVEAL', 'EDIT', 'SHARE'])
+export const VaultOperation = z.enum(operations)
 export const TargetType = z.enum(['item', 'vault'])
 
 export const Profile = z.strictObject({

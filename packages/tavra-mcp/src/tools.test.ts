@@ -25,7 +25,7 @@ describe.each(REVISIONS)('over revision %s', (revision, mode) => {
       ['tavra_request_access', 'Request Orvane Tavra access', 'idempotent'],
       ['tavra_access_request_status', 'Check an Orvane Tavra access request', 'reads'],
       ['tavra.delegate', 'Delegate Orvane Tavra access', 'not idempotent'],
-      ['tavra_use_credential', 'Use an Orvane Tavra credential', 'destructive, open world'],
+      ['tavra_use_credential', 'Use an Orvane Tavra credential', 'destructive, not idempotent, open world'],
       ['tavra_recent_activity', 'Review Orvane Tavra agent activity', 'reads'],
       ['tavra_revoke_access', 'Revoke Orvane Tavra access', 'destructive, idempotent'],
       ['tavra_cloud_ticket_status', 'Cloud ticket status', 'reads, idempotent'],

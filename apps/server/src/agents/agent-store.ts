@@ -83,7 +83,7 @@ export class AgentStore {
     this.#grants.revokeDescendants(ownerUserId, grantId, at)
   }
 
-  /** Counts what was handed on from a grant since an ISO time, however far, and has uses left. */
+  /** Counts what was handed on since an ISO time, however far, except what was used and is revoked or used up. */
   countGrantsBelow(ownerUserId: string, grantId: string, since: string) {
     return this.#grants.countBelow(ownerUserId, grantId, since)
   }

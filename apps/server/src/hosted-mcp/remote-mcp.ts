@@ -51,7 +51,7 @@ export class RemoteMcp {
   /** The address of the endpoint, which every token is for. */
   readonly resourceUrl: string
   readonly accessRequests: AccessRequests
-  /** Counts how often an account's uses are started or its waiting fills read. Refuses when it was too often. */
+  /** Counts how often an account's waiting fills are read. Refuses when it was too often. */
   readonly assertPendingRate: (accountId: string) => void
   readonly #credentials
   readonly #authorisation

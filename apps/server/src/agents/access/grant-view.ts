@@ -1,4 +1,5 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import type { Principal } from '../../http/callers.ts'
 import { remember } from '../../lib/remember.ts'
 import { isPlainObject } from '../../validate/checks.ts'
@@ -7,26 +8,14 @@ import type { AccessContext, AccessSources } from './access-context.ts'
 import { type AccessDecision, isAlike } from './access-decision.ts'
 import { accessOf } from './access-rows.ts'
 
-/** What a reader learns of a grant besides the stored record. It is worked out at every read and never stored. */
-export interface GrantLabels {
-  effectiveMode: 'allowed' | 'ask' | 'never' | 'unknown'
-  accessDecision: AccessDecision['decision']
-  accessReason: AccessDecision['reason'] | 'install_context_required'
-  hasItemExceptions: boolean
-  itemExceptionsTruncated: boolean
-  /** The owner has to approve uses of this grant, which an older client can't see from the stored record. */
-  categoryApprovalRequired?: true
-}
-
-type GrantView = AccessGrant | (AccessGrant & GrantLabels)
-
 export interface GrantReader {
   principal: Principal
   /** The reader knows approvals, and learns from the other labels when one is needed. */
   knowsApprovals: boolean
 }
 
-const LABELS: Record<keyof GrantLabels, true> = {
+/** What a reader learns of a grant besides the stored record. */
+const LABELS: Record<Exclude<keyof AgentGrantView, keyof AccessGrant>, true> = {
   effectiveMode: true,
   accessDecision: true,
   accessReason: true,
@@ -43,7 +32,7 @@ export function grantViews(
   sources: AccessSources,
   context: AccessContext,
   { principal, knowsApprovals }: GrantReader,
-): (grant: AccessGrant) => GrantView {
+): (grant: AccessGrant) => AgentGrantView {
   const agent = principal.kind === 'agent' ? principal : null
   const accessOfInstall = remember((agentUid: string) =>
     accessOf(sources, context, agentUid, agent && agent.hosted === true),

@@ -63,8 +63,11 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
   function* withRequesters() {
     for (const page of store.approvalPages(userId, { status })) {
       const ids = page.map(({ id }) => id)
-      const requesters = new Map([...store.approvalRequesterInstalls(userId, ids), ...origins])
-      yield* page.map((approval) => ({ ...approval, agentUid: requesters.get(approval.id) }))
+      const requesters = store.approvalRequesterInstalls(userId, ids)
+      yield* page.map((approval) => ({
+        ...approval,
+        agentUid: origins.get(approval.id) ?? requesters.get(approval.id),
+      }))
     }
   }
 

@@ -1,5 +1,5 @@
 import type { Database } from '../../database/open-database.ts'
-import { query } from '../../database/query.ts'
+import { sharedQuery } from '../../database/query.ts'
 
 interface RequesterRow {
   approval_id: string
@@ -21,7 +21,7 @@ const FIND_REQUESTERS = `
  * the request that created it wrote that one. Where it names no install, the approval is missing.
  */
 export function approvalRequesters(db: Database, ownerUserId: string, approvalIds: readonly string[]) {
-  const rows = query<RequesterRow>(db, FIND_REQUESTERS).all(ownerUserId, JSON.stringify(approvalIds))
+  const rows = sharedQuery<RequesterRow>(db, FIND_REQUESTERS).all(ownerUserId, JSON.stringify(approvalIds))
   const requesters = new Map<string, string>()
   for (const { approval_id, agent_uid } of rows) {
     if (agent_uid) requesters.set(approval_id, agent_uid)

@@ -10,8 +10,8 @@ import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
 import type { AuditFilter } from '../agent-store.ts'
 import { isIdTaken } from '../available-id.ts'
 
-const DEFAULT_LIMIT = 100
-const MAX_LIMIT = 500
+export const DEFAULT_LIMIT = 100
+export const MAX_LIMIT = 500
 
 const INSERT = `
   INSERT INTO vault_agent_audit (id, owner_user_id, grant_id, run_id, event_type, record_json, created_at)

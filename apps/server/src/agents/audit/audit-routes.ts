@@ -9,6 +9,7 @@ import { assertOneOf, assertOpaqueId, isPlainObject, ValidationError } from '../
 import type { AgentStore, AuditFilter } from '../agent-store.ts'
 import { AGENT_CHANNELS, type AgentCredentials } from '../credentials/agent-credentials.ts'
 import { ownRecords } from '../own-records.ts'
+import { DEFAULT_LIMIT, MAX_LIMIT } from './audit-log.ts'
 
 interface AuditServices {
   store: AgentStore
@@ -19,8 +20,6 @@ interface AuditServices {
 type AuditRequest = CallerRequest & AuditServices
 
 const CHANNELS: readonly VaultAuditEvent['channel'][] = [...AGENT_CHANNELS, 'machine']
-const DEFAULT_LIMIT = 100
-const MAX_LIMIT = 500
 /** A date, which stands for its beginning in UTC, or a time with its zone. */
 const ISO_DATE = /^\d{4}-\d\d-\d\d(?:T\d\d:\d\d:\d\d(?:\.\d{1,3})?(?:Z|[+-]\d\d:\d\d))?$/
 

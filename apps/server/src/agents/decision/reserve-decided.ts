@@ -6,7 +6,7 @@
  */
 import { isDeepStrictEqual } from 'node:util'
 import type { AccessGrant, Destination, VaultApproval } from '@orvane-tavra/agent-broker'
-import { query } from '../../database/query.ts'
+import { sharedQuery } from '../../database/query.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import type { AgentStore, SoughtBinding } from '../agent-store.ts'
 import type { Reservation, ReservationContext, ReservationRequest } from '../reservation/reservation-types.ts'
@@ -93,11 +93,13 @@ function givenApproval(store: AgentStore, use: DecidedUse, reason: AskReason): V
   return approval
 }
 
+const FIND_STEP_UP = 'SELECT 1 FROM tavra_agent_cap_approvals WHERE account_id = ? AND approval_id = ?'
+
 /** An id that leads to no approval is refused like the approval of another use. */
 function approvalById(store: AgentStore, use: DecidedUse, { id, intentHash, destination = null }: NamedApproval) {
   const { accountId } = use
   // What the owner approved to end an agent's pause approves no use.
-  const endsPause = query(store.db, 'SELECT 1 FROM tavra_agent_cap_approvals WHERE account_id = ? AND approval_id = ?')
+  const endsPause = sharedQuery(store.db, FIND_STEP_UP)
   const approval = endsPause.get(accountId, id) ? null : store.getAgentApproval(accountId, id)
   if (!approval || !isForUse(approval, use, intentHash)) throw new UseRefusal('approval_mismatch')
 

@@ -49,7 +49,8 @@ const COUNT_BELOW = `
   WITH RECURSIVE below (id, counts) AS (
     VALUES (?2, FALSE)
     UNION ALL
-    SELECT child.id, used_count = 0 OR (status = 'active' AND used_count < max_uses) FROM below CROSS JOIN vault_access_grants AS child
+    SELECT child.id, used_count = 0 OR (status = 'active' AND used_count < max_uses)
+    FROM below CROSS JOIN vault_access_grants AS child
     WHERE owner_user_id = ?1 AND json_extract(record_json, '$.parentGrantId') = below.id
       AND json_extract(record_json, '$.createdAt') > ?3
   )
@@ -174,8 +175,8 @@ export function createGrantStore(db: Database, now: () => number) {
   }
 
   /**
-   * Counts what was handed on from a grant since then, however far, and has uses left. What was handed on before then is
-   * not followed any further.
+   * Counts what was handed on from a grant since then, however far, except what was used and is revoked or used up. What
+   * was handed on before then is not followed any further.
    */
   function countBelow(ownerUserId: string, grantId: string, since: string): number {
     return countAllBelow.get(ownerUserId, grantId, since)!.count

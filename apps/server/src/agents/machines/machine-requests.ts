@@ -1,4 +1,7 @@
-/** What owners and machines send. All of it is checked before anything is read or written. */
+/**
+ * What owners and machines send, checked before anything is read or written. The records that an owner has signed come
+ * through unchecked: `signed-records.ts` compares them with the machine.
+ */
 import type { AgentUseResult } from '@orvane-tavra/web-core/records'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { isWholeNumber } from '../../validate/agent-records/shared-forms.ts'

@@ -3,7 +3,7 @@
  *
  * An agent signs an intent for one use, and the server accepts it at most once. Where the owner has to approve the use,
  * the agent asks with the intent, and the approval serves that intent alone. So whoever steals the agent's credential,
- * but not its key, can use nothing.
+ * but not its key, can use no grant for signed uses. In an account that accepts only signed uses, they can use nothing.
  */
 import type { AgentUseRequest } from '@orvane-tavra/web-core/records'
 import { exactObject } from '../../http/bodies.ts'

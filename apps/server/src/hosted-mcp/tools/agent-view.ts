@@ -1,13 +1,13 @@
 /** What a hosted agent sees of the account's records. Whatever isn't named here never leaves the server. */
 import type { AccessGrant, VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { SafeAuditEvent, type SafeGrant, SafeReceipt } from '@orvane-tavra/tavra-mcp'
-import type { GrantLabels } from '../../agents/access/grant-view.ts'
+import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import type { ItemExceptions } from '../../agents/access/item-exceptions.ts'
 import type { ReceiptRecord } from '../../agents/receipts/receipt-store.ts'
 
 /** What is decided about a grant at this moment. */
 interface DecidedAccess extends Partial<ItemExceptions> {
-  effectiveMode?: GrantLabels['effectiveMode']
+  effectiveMode?: AgentGrantView['effectiveMode']
 }
 
 export function safeGrant(grant: AccessGrant, decided: DecidedAccess = {}): SafeGrant {

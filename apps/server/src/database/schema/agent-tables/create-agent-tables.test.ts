@@ -1,11 +1,13 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { vaultOfTarget } from '../../../agents/targets.ts'
 import { createPendingFills } from '../../../agents/uses/results/pending-fills.ts'
+import { createRegisteredClients } from '../../../hosted-mcp/authorisation/registered-clients.ts'
 import { type Database, openDatabase } from '../../open-database.ts'
 import { query } from '../../query.ts'
 import { createFirstTables } from '../first-tables.ts'
 import { upgradeSchema } from '../schema-steps.ts'
 import { ACCOUNTS, AGENTS, VAULTS } from '../test/earlier-releases.ts'
+import { GRANT_TABLES } from './grant-tables.ts'
 
 const NEVER = Number.MAX_SAFE_INTEGER
 const ADD_CREDENTIAL = `
@@ -71,6 +73,27 @@ describe('a database whose credentials belong to no install yet', () => {
   })
 })
 
+it('indexes that had fewer columns in earlier releases get all of them', () => {
+  const indexesOf = (db: Database) =>
+    query(
+      db,
+      "SELECT name, sql FROM sqlite_schema WHERE type = 'index' AND tbl_name LIKE 'vault_a%' ORDER BY name",
+    ).all()
+  using newest = openDatabase()
+  upgradeSchema(newest)
+  using db = openDatabase()
+  db.exec(`${GRANT_TABLES}
+    DROP INDEX idx_vault_approvals_owner_status;
+    CREATE INDEX idx_vault_approvals_owner_status ON vault_agent_approvals (owner_user_id, status);
+    DROP INDEX idx_vault_approvals_binding;
+    CREATE INDEX idx_vault_approvals_binding ON vault_agent_approvals
+      (owner_user_id, grant_id, grant_revision, run_id, operation, target_type, target_id);
+    DROP INDEX idx_vault_agent_audit_owner_seq;
+    CREATE INDEX idx_vault_agent_audit_owner_seq ON vault_agent_audit (owner_user_id, seq)`)
+  upgradeSchema(db)
+  expect(indexesOf(db)).toEqual(indexesOf(newest))
+})
+
 it('a credential never loses its install', () => {
   using db = openDatabase()
   db.exec(VAULTS + ACCOUNTS)
@@ -117,6 +140,7 @@ it('hosted connections of earlier releases go on, and no handle of a use stays i
   expect(query(db, 'SELECT client_id, account_id FROM remote_mcp_allowed_clients').all()).toEqual([
     { client_id: 'client', account_id: 'ada' },
   ])
+  expect(createRegisteredClients(db, Date.now).find('client')).toMatchObject({ name: 'App' })
   const [operation] = query(db, 'SELECT * FROM remote_mcp_operations').all()
   expect(operation).toMatchObject({ use_handle_hash: null, cap_approval_id: null, destination_host: null })
   expect(operation).not.toHaveProperty('use_handle')

@@ -54,11 +54,21 @@ const NAME_OWNERS_OF_FILLS = `
   SET account_id = (SELECT account_id FROM v1_agent_uses WHERE handle_hash = use_handle_hash)
   WHERE account_id IS NULL`
 
-/** Only connections say who allowed a client before that was written down. */
+/**
+ * Only connections say who allowed a client before that was written down. Without this, connected clients would count
+ * as never allowed, and the server would delete them.
+ */
 const NAME_ALLOWED_CLIENTS = `
+  UPDATE remote_mcp_clients SET last_used_at = created_at
+  WHERE last_used_at IS NULL AND client_id IN (SELECT client_id FROM remote_mcp_tokens);
   INSERT INTO remote_mcp_allowed_clients (client_id, account_id, allowed_at)
-  SELECT DISTINCT client_id, account_id, coalesce(last_used_at, created_at)
-  FROM remote_mcp_tokens JOIN remote_mcp_clients USING (client_id)`
+  SELECT DISTINCT client_id, account_id, last_used_at FROM remote_mcp_tokens JOIN remote_mcp_clients USING (client_id)`
+
+/** These had fewer columns in earlier releases. */
+const DROP_EARLIER_INDEXES = `
+  DROP INDEX IF EXISTS idx_vault_approvals_owner_status;
+  DROP INDEX IF EXISTS idx_vault_approvals_binding;
+  DROP INDEX IF EXISTS idx_vault_agent_audit_owner_seq`
 
 /**
  * Step 5 of the schema: everything that is recorded about agents.
@@ -71,6 +81,7 @@ export function createAgentTables(db: Database) {
   addDeletedColumns(db)
   letPassportVersionsShareGrants(db)
   forgetPlainHandles(db)
+  db.exec(DROP_EARLIER_INDEXES)
   db.exec(AGENT_TABLES)
   beginMissingInstalls(db)
   db.exec(NAME_OWNERS_OF_FILLS)
