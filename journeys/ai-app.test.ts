@@ -1,4 +1,4 @@
-import type { UseCredentialResult } from '@orvane-tavra/tavra-mcp'
+import type { UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
 import { createInitialVault } from '@orvane-tavra/web-core'
 import { AccountClient, apiForSession } from '@orvane-tavra/web-core/accounts'
 import { expect, it } from 'vitest'

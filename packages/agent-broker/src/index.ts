@@ -5,6 +5,13 @@ export {
   editSecretValues,
   PUBLIC_EDIT_FIELDS,
 } from './approval-binding.ts'
+export {
+  type BrokerDenialCode,
+  BrokerDeniedError,
+  BrokerExecutionError,
+  UseResultUnknownError,
+} from './broker/broker-errors.ts'
+export type * from './broker/parts.ts'
 export { canonicalJson } from './canonical-json.ts'
 export {
   assertDestination,

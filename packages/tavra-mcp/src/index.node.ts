@@ -1,6 +1,2 @@
-export {
-  createStaticBearerAuthenticator,
-  createStaticBearerSetAuthenticator,
-  type StaticBearerClient,
-} from './static-bearer.node.ts'
-export { serveOrvaneTavraStdio } from './stdio.node.ts'
+export * from './index.ts'
+export * from './transports/index.node.ts'

@@ -1,5 +1,5 @@
 import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
-import type { McpHttpHandler } from '../protocol.ts'
+import type { McpHttpHandler } from '../tools/protocol.ts'
 
 /** The two newest revisions of the protocol, as the official client is told to speak them. */
 export const REVISIONS = [

@@ -1,4 +1,4 @@
-import { serveOrvaneTavraStdio } from '../stdio.node.ts'
+import { serveOrvaneTavraStdio } from '../transports/stdio.node.ts'
 import { aToolService } from './tool-service.ts'
 
 serveOrvaneTavraStdio({ service: aToolService() })

@@ -1,5 +1,5 @@
-import type { SafeApproval, SafeAuditEvent, SafeGrant, SafeReceipt } from '../tool-results.ts'
-import type { ToolService } from '../tool-service.ts'
+import type { SafeApproval, SafeAuditEvent, SafeGrant, SafeReceipt } from '../tools/tool-results.ts'
+import type { ToolService } from '../tools/tool-service.ts'
 
 const AT = '2026-03-01T10:00:00.000Z'
 

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { Socket } from 'node:net'
 import { Readable } from 'node:stream'
-import type { ToolService } from '@orvane-tavra/tavra-mcp'
+import type { ToolService } from '@orvane-tavra/tavra-mcp/tools'
 import { expect, it } from 'vitest'
 import { createMcpEndpoint } from './mcp-endpoint.ts'
 

@@ -6,11 +6,8 @@
  * that. The handler of the tools looks up what was found here.
  */
 import type { IncomingMessage } from 'node:http'
-import {
-  createAuthenticatedOrvaneTavraMcpHandler,
-  type ToolService,
-  type UseCredentialResult,
-} from '@orvane-tavra/tavra-mcp'
+import type { ToolService, UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
+import { createAuthenticatedOrvaneTavraMcpHandler } from '@orvane-tavra/tavra-mcp/transports'
 import { type Answer, json } from '../../http/answers.ts'
 import { readJsonText } from '../../http/bodies.ts'
 import { type AgentPrincipal, noteCaller } from '../../http/callers.ts'

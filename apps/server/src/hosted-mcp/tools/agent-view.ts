@@ -1,6 +1,6 @@
 /** What a hosted agent sees of the account's records. Whatever isn't named here never leaves the server. */
 import type { AccessGrant, VaultAuditEvent } from '@orvane-tavra/agent-broker'
-import { SafeAuditEvent, type SafeGrant, SafeReceipt } from '@orvane-tavra/tavra-mcp'
+import { SafeAuditEvent, type SafeGrant, SafeReceipt } from '@orvane-tavra/tavra-mcp/tools'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import type { ItemExceptions } from '../../agents/access/item-exceptions.ts'
 import type { ReceiptRecord } from '../../agents/receipts/receipt-store.ts'

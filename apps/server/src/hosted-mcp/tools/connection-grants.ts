@@ -5,7 +5,7 @@
  * for other requests after each. What the account's other agents have isn't read.
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import type { SafeGrant } from '@orvane-tavra/tavra-mcp'
+import type { SafeGrant } from '@orvane-tavra/tavra-mcp/tools'
 import { type AccessContext, type AccessSources, createAccessContext } from '../../agents/access/access-context.ts'
 import { accessOf } from '../../agents/access/access-rows.ts'
 import { EFFECTIVE_MODES } from '../../agents/access/grant-view.ts'

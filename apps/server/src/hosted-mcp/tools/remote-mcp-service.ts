@@ -1,17 +1,17 @@
-import {
-  type AccessRequestStatusInput,
-  type DelegateInput,
-  type DelegateResult,
-  hostedRefusal,
-  type ListAccessInput,
-  OrvaneTavraMcpError,
-  type RecentActivityInput,
-  type RequestAccessInput,
-  type RevokeAccessInput,
-  type ToolService,
-  type UseCredentialInput,
-  type UseCredentialResult,
-} from '@orvane-tavra/tavra-mcp'
+import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
+import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
+import type {
+  AccessRequestStatusInput,
+  DelegateInput,
+  DelegateResult,
+  ListAccessInput,
+  RecentActivityInput,
+  RequestAccessInput,
+  RevokeAccessInput,
+  ToolService,
+  UseCredentialInput,
+  UseCredentialResult,
+} from '@orvane-tavra/tavra-mcp/tools'
 import type { AccessSources } from '../../agents/access/access-context.ts'
 import type { AccessRequests } from '../../agents/access-requests/access-requests.ts'
 import type { GrantDelegation } from '../../agents/delegation/grant-delegation.ts'

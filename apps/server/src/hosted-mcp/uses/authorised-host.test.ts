@@ -1,5 +1,5 @@
-import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp'
 import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
+import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp/tools'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { aSigner } from '../../agents/receipts/test/sample-receipts.ts'
 import { AgentUses } from '../../agents/uses/agent-uses.ts'

@@ -1,5 +1,5 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import { HOSTED_REFUSALS } from '@orvane-tavra/tavra-mcp'
+import { HOSTED_REFUSALS } from '@orvane-tavra/tavra-mcp/hosted-refusals'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { query } from '../../database/query.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'

@@ -7,8 +7,8 @@
  */
 import { randomUUID } from 'node:crypto'
 import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
-import type { UseCredentialInput, UseCredentialResult } from '@orvane-tavra/tavra-mcp'
 import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
+import type { UseCredentialInput, UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
 import type { AccessRequests } from '../../agents/access-requests/access-requests.ts'
 import type { AgentStore } from '../../agents/agent-store.ts'
 import { denyOverdueApprovals, OPERATION_MS } from '../../agents/approvals/hosted-approvals.ts'

@@ -1,6 +1,6 @@
 /** What the agent is told about its use while all goes well. */
 import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
-import type { SafeApproval, SafeReceipt, UseCredentialResult } from '@orvane-tavra/tavra-mcp'
+import type { SafeApproval, SafeReceipt, UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
 import { OPERATION_MS } from '../../agents/approvals/hosted-approvals.ts'
 import type { OperationRow } from './operations.ts'
 

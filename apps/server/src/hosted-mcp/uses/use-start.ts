@@ -1,6 +1,6 @@
-import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
+import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp/tools'
 import { normaliseSite } from '../../agents/access-requests/normalise-site.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { approvedSite, coversSite } from './authorised-host.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp'
+import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp/tools'
 import { AccessRequests } from '../../../agents/access-requests/access-requests.ts'
 import { aGrant } from '../../../agents/test/records.ts'
 import type { AgentUses } from '../../../agents/uses/agent-uses.ts'

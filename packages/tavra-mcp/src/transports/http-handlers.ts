@@ -7,8 +7,8 @@ import {
   type HttpOptions,
   type McpHttpHandler,
   parsedCopyOf,
-} from './protocol.ts'
-import type { ToolService } from './tool-service.ts'
+} from '../tools/protocol.ts'
+import type { ToolService } from '../tools/tool-service.ts'
 
 /** The requests with which clients open a connection, under the older and the newest revision of the protocol. */
 const OPENS_CONNECTION: readonly unknown[] = ['initialize', 'server/discover']

@@ -1,6 +1,6 @@
 import { type ServeStdioOptions, type StdioServerHandle, serveStdio } from '@modelcontextprotocol/server/stdio'
-import { createOrvaneTavraMcpServer } from './protocol.ts'
-import type { ToolService } from './tool-service.ts'
+import { createOrvaneTavraMcpServer } from '../tools/protocol.ts'
+import type { ToolService } from '../tools/tool-service.ts'
 
 /** Serves the tools over standard input and output, for an agent on this computer that starts the process itself. */
 export function serveOrvaneTavraStdio({

@@ -1,7 +1,7 @@
 /** The tools, in the order in which clients list them. Each calls one method of the tool service. */
 
 import type { z } from 'zod'
-import { OrvaneTavraMcpError } from './errors.ts'
+import { OrvaneTavraMcpError } from '../errors.ts'
 import {
   AccessRequestStatusInput,
   CloudTicketStatusInput,

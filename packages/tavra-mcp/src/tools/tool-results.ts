@@ -7,7 +7,7 @@
 
 import { VaultOperation as operations } from '@orvane-tavra/agent-broker'
 import { z } from 'zod'
-import { OPAQUE_ID } from './input-rules.ts'
+import { OPAQUE_ID } from '../input-rules.ts'
 
 const text = z.string()
 const opaqueId = text.regex(OPAQUE_ID)

@@ -1,7 +1,7 @@
 /** Clients that prove themselves with a fixed token each, for a private or tunnelled deployment. */
 
 import { createHash, timingSafeEqual } from 'node:crypto'
-import type { AuthInfo } from './protocol.ts'
+import type { AuthInfo } from '../tools/protocol.ts'
 
 const MIN_TOKEN_LENGTH = 32
 

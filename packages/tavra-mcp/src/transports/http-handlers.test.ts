@@ -1,9 +1,9 @@
 import { describe, expect, it, vi } from 'vitest'
+import { aPost, aRequest, connect, REVISIONS } from '../test/clients.ts'
+import { aToolService, receipt } from '../test/tool-service.ts'
+import type { AuthInfo } from '../tools/protocol.ts'
+import type { ToolService } from '../tools/tool-service.ts'
 import { createAuthenticatedOrvaneTavraMcpHandler, createOrvaneTavraMcpHandler } from './http-handlers.ts'
-import type { AuthInfo } from './protocol.ts'
-import { aPost, aRequest, connect, REVISIONS } from './test/clients.ts'
-import { aToolService, receipt } from './test/tool-service.ts'
-import type { ToolService } from './tool-service.ts'
 
 const USE = { name: 'tavra_use_credential', arguments: { grantId: 'grant-1' } }
 const USED = { status: 'succeeded', output: { used: true, kind: 'login' }, receipt } as const

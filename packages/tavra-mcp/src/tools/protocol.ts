@@ -17,7 +17,7 @@ import {
   type StandardSchemaWithJSON,
   WebStandardStreamableHTTPServerTransport,
 } from '@modelcontextprotocol/server'
-import { OrvaneTavraMcpError } from './errors.ts'
+import { OrvaneTavraMcpError } from '../errors.ts'
 import type { ToolService } from './tool-service.ts'
 import { TOOLS, type Tool } from './tools.ts'
 

@@ -1,0 +1,32 @@
+/** What `mcp.json` says, checked and with the agents' tokens read in. */
+export interface NativeHostConfig {
+  /** In the configured order. */
+  readonly extensionIds: readonly string[]
+  /** "chrome-extension://", the id and a slash, for each id. */
+  readonly extensionOrigins: readonly string[]
+  readonly port: number
+  readonly clients: Readonly<Record<string, NativeHostClient>>
+}
+
+export interface NativeHostClient {
+  readonly clientId: string
+  readonly token: string
+  /** Null for a token that stands in `mcp.json` itself, as older versions wrote it. */
+  readonly authorizationFile: string | null
+  readonly name?: string
+}
+
+/** The AI apps that are set up without being asked for, in the order in which they are always listed. */
+export const SUPPORTED_MCP_CLIENT_IDS = Object.freeze([
+  'chatgpt-orvane-tavra',
+  'codex-orvane-tavra',
+  'claude-orvane-tavra',
+  'claude-desktop-orvane-tavra',
+] as const)
+
+export const DEFAULT_PORT = 8113
+
+/** Where AI apps on this computer reach the tools. */
+export function endpointUrl(port: number): string {
+  return `http://127.0.0.1:${port}/mcp`
+}

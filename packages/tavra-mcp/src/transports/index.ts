@@ -1,0 +1,6 @@
+export type { AuthInfo, HttpOptions, McpHttpHandler } from '../tools/protocol.ts'
+export {
+  type AuthenticatedHandlerOptions,
+  createAuthenticatedOrvaneTavraMcpHandler,
+  createOrvaneTavraMcpHandler,
+} from './http-handlers.ts'
