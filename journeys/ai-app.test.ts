@@ -1,60 +1,35 @@
 import type { UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
-import { createInitialVault } from '@orvane-tavra/web-core'
-import { AccountClient, apiForSession } from '@orvane-tavra/web-core/accounts'
 import { expect, it } from 'vitest'
 import { aGrant } from '../apps/server/src/agents/test/records.ts'
 import { fillWaitingLogins } from './support/a-companion.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 import { connectAiApp, FOR_AI_APPS } from './support/an-ai-app.ts'
-import { PASSWORD } from './support/person.ts'
+import { anOwner, SECRETS, SIGN_IN_PAGE, SITE } from './support/an-owner.ts'
 import type { RunningVault } from './support/running-vault.ts'
 
-const SITE = 'https://harbour.example'
-const SECRETS = { title: 'Harbour Credit Union', username: 'maya.lindqvist', password: 'tidal-Lantern-7741-fern' }
 const PURPOSE = 'Read the invoices'
-const SIGN_IN_PAGE = `
-  <form method="post">
-    <label>Username <input name="username"></label>
-    <label>Password <input name="password" type="password"></label>
-    <button>Sign in</button>
-  </form>`
-
 const journey = aVaultAndBrowser(FOR_AI_APPS)
 
-/** Somebody with an unlocked vault that holds one login. */
-async function anOwner({ origin, mailedCode }: RunningVault) {
-  const email = 'maya@example.org'
-  const accounts = new AccountClient({ baseUrl: origin })
-  await accounts.startSignup(email)
-  const signedIn = await accounts.finishSignup({ email, code: await mailedCode(email), password: PASSWORD })
-  const { accountId, sessionToken } = signedIn
-  const { session, vault, keyBundle, recoveryCode: recoveryKey } = await createInitialVault(PASSWORD, accountId)
-  await accounts.changeCredentials(sessionToken, { recoveryKey, keyBundle, ifRevision: 0 })
-  const api = apiForSession(signedIn, { baseUrl: origin })
-  await api.putVault(vault)
-  const saved = { type: 'login', url: `${SITE}/sign-in`, ...SECRETS }
-  const login = await session.createItem(vault.id, crypto.randomUUID(), saved)
-  await api.putItem(login)
-
-  /** Answers an AI app's question as the web vault's page does. */
-  async function consent(address: URL): Promise<URL> {
-    const sent = await fetch(address.href.replace(address.origin, origin), { redirect: 'manual' })
-    const asked = Object.fromEntries(new URL(sent.headers.get('location')!).searchParams)
-    const { client_id = '', redirect_uri = '' } = asked
-    const info = await fetch(`${origin}/oauth/consent-info?${new URLSearchParams({ client_id, redirect_uri })}`)
-    const { suggestedAgentId: agent_id } = (await info.json()) as { suggestedAgentId: string }
-    const body = JSON.stringify({ ...asked, agent_id, decision: 'approve' })
-    const { redirectTo } = await api.request<{ redirectTo: string }>('/oauth/authorize', { method: 'POST', body })
-    return new URL(redirectTo)
-  }
-
-  return { accountId, api, session, loginId: login.id, consent }
+/** Answers an AI app's question as the web vault's page does. */
+async function consent(
+  { origin }: RunningVault,
+  { api }: Awaited<ReturnType<typeof anOwner>>,
+  address: URL,
+): Promise<URL> {
+  const sent = await fetch(address.href.replace(address.origin, origin), { redirect: 'manual' })
+  const asked = Object.fromEntries(new URL(sent.headers.get('location')!).searchParams)
+  const { client_id = '', redirect_uri = '' } = asked
+  const info = await fetch(`${origin}/oauth/consent-info?${new URLSearchParams({ client_id, redirect_uri })}`)
+  const { suggestedAgentId: agent_id } = (await info.json()) as { suggestedAgentId: string }
+  const body = JSON.stringify({ ...asked, agent_id, decision: 'approve' })
+  const { redirectTo } = await api.request<{ redirectTo: string }>('/oauth/authorize', { method: 'POST', body })
+  return new URL(redirectTo)
 }
 
 it('lets an AI app sign in to a website with a saved login that it never sees', async () => {
   const { browser, vault } = journey
   const owner = await anOwner(vault)
-  const app = await connectAiApp(vault, owner.consent)
+  const app = await connectAiApp(vault, (address) => consent(vault, owner, address))
   expect(app.tokenType).toBe('DPoP')
 
   const wanted = { site: SITE, purpose: PURPOSE, operation: 'use' }

@@ -7,10 +7,12 @@ export function isPlainObject(value: unknown): value is Record<string, unknown> 
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+export function isOpaqueId(value: unknown): value is string {
+  return typeof value === 'string' && OPAQUE_ID.test(value)
+}
+
 export function assertOpaqueId(value: unknown, field: string): asserts value is string {
-  if (typeof value !== 'string' || !OPAQUE_ID.test(value)) {
-    throw new GrantValidationError(`${field} must be an opaque id`)
-  }
+  if (!isOpaqueId(value)) throw new GrantValidationError(`${field} must be an opaque id`)
 }
 
 /** Vault records whose ids begin with "__" are the client's own. No agent ever gets at them. */

@@ -11,7 +11,16 @@ export {
   BrokerExecutionError,
   UseResultUnknownError,
 } from './broker/broker-errors.ts'
+export { CallbackCredentialRuntime, type CallbackRuntimeOptions } from './broker/callback-credential-runtime.ts'
+export { MemoryGovernanceStore } from './broker/memory-governance-store.ts'
 export type * from './broker/parts.ts'
+export {
+  type AwaitingApproval,
+  type BrokerRequest,
+  type CarriedOut,
+  VaultAgentBroker,
+  type VaultAgentBrokerOptions,
+} from './broker/vault-agent-broker.ts'
 export { canonicalJson } from './canonical-json.ts'
 export {
   assertDestination,
@@ -36,7 +45,7 @@ export { GrantValidationError } from './grant-validation-error.ts'
 export { assertGrant, createGrant, MAX_DESTINATIONS, normalizePurpose, VAULT_GRANT_VERSION } from './grants.ts'
 export { approvalInputDigest, inputDigest } from './input-digest.ts'
 export type * from './records.ts'
-export { VaultOperation } from './records.ts'
+export { AGENT_USE_ERROR_CODES, VaultOperation } from './records.ts'
 export {
   MAX_ENCODING_DEPTH,
   redactForPersistence,
@@ -44,6 +53,7 @@ export {
   secretVariants,
   serializedContainsAnySecret,
 } from './redaction.ts'
+export { MAX_SAFE_TEXT_LENGTH, seemsToHoldCredential } from './safe-text.ts'
 export {
   type Attestation,
   isReceiptDigest,

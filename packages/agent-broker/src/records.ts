@@ -12,6 +12,17 @@ export const VaultOperation = Object.freeze({
 })
 export type VaultOperation = keyof typeof VaultOperation
 
+/** Why a use failed. A failure is named and never described, since a text could hold the secret. */
+export const AGENT_USE_ERROR_CODES = Object.freeze([
+  'target_unavailable',
+  'injection_failed',
+  'user_cancelled',
+  'timeout',
+  'host_not_allowed',
+  'other',
+] as const)
+export type AgentUseErrorCode = (typeof AGENT_USE_ERROR_CODES)[number]
+
 export type TargetType = 'item' | 'vault'
 export type ApprovalMode = 'none' | 'per_use'
 export type AgentChannel = 'cli' | 'mcp' | 'extension'

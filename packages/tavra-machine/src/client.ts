@@ -4,13 +4,8 @@
  * The server hands out the secret sealed to this machine, so only this machine can open it. Every use that the server
  * knows of is reported to it, and stands in the owner's log.
  */
-import type {
-  AgentUseResult,
-  ItemKeyEnvelope,
-  LiveItemRecord,
-  MachineUse,
-  SharingIdentity,
-} from '@orvane-tavra/web-core/records'
+import { AGENT_USE_ERROR_CODES, type AgentUseErrorCode } from '@orvane-tavra/agent-broker'
+import type { ItemKeyEnvelope, LiveItemRecord, MachineUse, SharingIdentity } from '@orvane-tavra/web-core/records'
 import { openItemKeyEnvelope, type PrivateSharingIdentity } from '@orvane-tavra/web-core/sharing'
 import { decryptSharedItem } from '@orvane-tavra/web-core/vault'
 
@@ -63,26 +58,16 @@ export interface SecretUse extends MachineConfig, ServerAccess {
   runId: string
 }
 
-type FailureReason = NonNullable<AgentUseResult['errorCode']>
-
 export interface UseReport extends ServerAccess {
   handle: string
   ok: boolean
   /** Only for a use that failed. */
-  reason?: FailureReason
+  reason?: AgentUseErrorCode
 }
 
 const LOOPBACK = ['127.0.0.1', '[::1]', 'localhost']
 const HANDLE = /^[A-Za-z0-9_-]{43}$/
 const MACHINE_UID = /^mach_[a-z2-7]{26}$/
-const REASONS: readonly unknown[] = [
-  'target_unavailable',
-  'injection_failed',
-  'user_cancelled',
-  'timeout',
-  'host_not_allowed',
-  'other',
-] satisfies FailureReason[]
 
 /** Reads the machine's settings from its environment. */
 export function readConfig(env: Record<string, string | undefined>): MachineConfig {
@@ -138,13 +123,14 @@ export async function useSecret(use: SecretUse): Promise<{ secret: string; handl
 
 /** Tells the server how a use went, once. */
 export async function reportResult({ handle, ok, reason, ...access }: UseReport): Promise<void> {
-  const isWhole = isHandle(handle) && typeof ok === 'boolean' && (ok || REASONS.includes(reason))
+  const isWhole =
+    isHandle(handle) && typeof ok === 'boolean' && (ok || AGENT_USE_ERROR_CODES.some((code) => code === reason))
   if (!isWhole) throw new TavraMachineError('response_invalid')
   await post(access, `/api/machine/v1/use/${handle}/result`, ok ? { result: 'ok' } : { result: 'failed', reason })
 }
 
 /** The failure that led here is the one to tell, whether or not the server takes the report. */
-async function reportFailure(access: ServerAccess, handle: string, reason: FailureReason) {
+async function reportFailure(access: ServerAccess, handle: string, reason: AgentUseErrorCode) {
   await reportResult({ ...access, handle, ok: false, reason }).catch(() => {})
 }
 

@@ -51,10 +51,15 @@ export type McpErrorCode =
 /** A failure whose code and message reach the agent as they are, so neither ever holds a secret. */
 export class OrvaneTavraMcpError extends Error {
   override readonly name = 'OrvaneTavraMcpError'
-  readonly code: McpErrorCode
+  /** One of the codes above, or one that only the program at the other end of the bridge knows. */
+  readonly code: string
 
   constructor(code: McpErrorCode, message: string) {
     super(message)
     this.code = code
   }
 }
+
+/** What an agent reads when the answer to a credential use was lost: the credential may have been used. */
+export const USE_RESULT_UNKNOWN =
+  'Orvane Tavra lost the credential-use result. Check tavra_recent_activity before retrying so a completed use is not repeated.'

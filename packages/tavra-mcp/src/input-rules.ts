@@ -9,6 +9,15 @@ export function isOpaqueId(value: unknown): value is string {
   return typeof value === 'string' && OPAQUE_ID.test(value)
 }
 
+export function assertOpaqueId(value: unknown, field: string): asserts value is string {
+  if (!isOpaqueId(value)) throw new OrvaneTavraMcpError('INVALID_INPUT', `${field} must be an opaque Orvane Tavra id`)
+}
+
+/** Whether a value is an object and not a list. */
+export function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
 /** Accepts why an agent asks for access. The owner reads it, so it can't be blank. */
 export function assertPurpose(value: unknown): asserts value is string {
   if (typeof value !== 'string' || !PURPOSE.test(value) || value.trim() === '') {

@@ -26,6 +26,10 @@ export const SUPPORTED_MCP_CLIENT_IDS = Object.freeze([
 
 export const DEFAULT_PORT = 8113
 
+export function isEndpointPort(value: unknown): value is number {
+  return Number.isInteger(value) && (value as number) >= 1024 && (value as number) <= 65_535
+}
+
 /** Where AI apps on this computer reach the tools. */
 export function endpointUrl(port: number): string {
   return `http://127.0.0.1:${port}/mcp`

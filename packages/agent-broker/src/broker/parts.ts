@@ -121,5 +121,9 @@ export interface CredentialRuntime {
   id?: string
   /** Says where the secret will really go. */
   preflight?(use: Pick<CredentialUse, 'context' | 'target' | 'purpose'>): Promise<unknown>
+  /**
+   * Fails when the secret wasn't used, so that the agent may ask for the same again. A runtime that can't know, since the
+   * page's answer was lost, fails with `UseResultUnknownError`.
+   */
   useCredential(use: CredentialUse): Promise<OperationResult>
 }

@@ -5,6 +5,7 @@
 import type {
   AccessGrant,
   AgentChannel,
+  AgentUseErrorCode,
   Destination,
   GrantTarget,
   TargetType,
@@ -112,20 +113,13 @@ export interface AgentUse extends AgentUseReservation {
   capApprovalId: string | null
 }
 
-/** What became of a use. A failure is named by a code and never described, since a text could hold the secret. */
+/** What became of a use. */
 export interface AgentUseResult {
   version: 1
   status: 'succeeded' | 'failed'
   runtimeAdapterId?: string | null
   authorityRevision?: string | null
-  errorCode?:
-    | 'target_unavailable'
-    | 'injection_failed'
-    | 'user_cancelled'
-    | 'timeout'
-    | 'host_not_allowed'
-    | 'other'
-    | null
+  errorCode?: AgentUseErrorCode | null
 }
 
 /** The owner's limits for all agents together. */

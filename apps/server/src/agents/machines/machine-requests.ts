@@ -2,6 +2,7 @@
  * What owners and machines send, checked before anything is read or written. The records that an owner has signed come
  * through unchecked: `signed-records.ts` compares them with the machine.
  */
+import { AGENT_USE_ERROR_CODES, type AgentUseErrorCode } from '@orvane-tavra/agent-broker'
 import type { AgentUseResult } from '@orvane-tavra/web-core/records'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { isWholeNumber } from '../../validate/agent-records/shared-forms.ts'
@@ -15,7 +16,6 @@ import {
 } from '../../validate/checks.ts'
 import { isLabel } from '../credentials/issuing/issue-request.ts'
 import { isInternalVault } from '../targets.ts'
-import { AGENT_USE_ERROR_CODES } from '../uses/use-bodies.ts'
 import { isEnvironment } from './machine-token.ts'
 
 export const DEFAULT_TOKEN_DAYS = 30
@@ -47,7 +47,7 @@ export interface MachineUseRequest {
 
 export interface MachineUseResult extends Pick<AgentUseResult, 'status'> {
   /** Null for a use that succeeded. */
-  reason: NonNullable<AgentUseResult['errorCode']> | null
+  reason: AgentUseErrorCode | null
 }
 
 export function readEnrolment(body: unknown): Enrolment {

@@ -1,5 +1,5 @@
 /** What agents send about a use and about its result. Both are checked before anything is read or written. */
-import { isDestination } from '@orvane-tavra/agent-broker'
+import { AGENT_USE_ERROR_CODES, isDestination } from '@orvane-tavra/agent-broker'
 import type { AgentUseRequest, AgentUseResult } from '@orvane-tavra/web-core/records'
 import {
   assertOneOf,
@@ -31,16 +31,6 @@ const USE_FIELDS = [
   'destination',
 ]
 const RESULT_FIELDS = ['version', 'status', 'runtimeAdapterId', 'authorityRevision', 'errorCode']
-
-/** The server can't take a secret that it doesn't know out of a text. So a failure is named by a code. */
-export const AGENT_USE_ERROR_CODES = Object.freeze([
-  'target_unavailable',
-  'injection_failed',
-  'user_cancelled',
-  'timeout',
-  'host_not_allowed',
-  'other',
-] as const)
 
 export function assertUseRequest(body: unknown): asserts body is AgentUseRequest {
   assertBody(body, USE_FIELDS)

@@ -1,16 +1,20 @@
 /** The forms that several records of governed agent access share. */
-import { normalizePurpose, type TargetType, VaultOperation } from '@orvane-tavra/agent-broker'
+import {
+  MAX_SAFE_TEXT_LENGTH,
+  normalizePurpose,
+  seemsToHoldCredential,
+  type TargetType,
+  VaultOperation,
+} from '@orvane-tavra/agent-broker'
 import { assertOneOf, assertOpaqueId, isPositiveSafeInteger, type PlainObject, ValidationError } from '../checks.ts'
 
 const OPERATIONS = Object.values(VaultOperation)
 const TARGET_TYPES: readonly TargetType[] = ['item', 'vault']
 
 const MAX_PURPOSE_LENGTH = 500
-const MAX_TEXT_LENGTH = 1000
 
 /** A date alone, or with a time and its zone: without a zone the same text is another moment on another machine. */
 const ISO_TIME = /^\d{4}-\d\d-\d\d(?:T\d\d:\d\d(?::\d\d(?:\.\d{1,9})?)?(?:Z|[+-]\d\d:\d\d))?$/
-const CREDENTIAL = /bearer\s+[a-z0-9._~+/-]|(?:password|secret|token|authorization|cookie)\s*[:=]/i
 
 export function isWholeNumber(value: unknown, least: number, most: number): value is number {
   return Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most
@@ -44,8 +48,8 @@ export function assertTimestamp(value: unknown, name: string): asserts value is 
 
 /** People read these texts in lists and logs, where no credential may turn up. */
 export function assertSafeText(value: unknown, name: string): asserts value is string {
-  if (typeof value !== 'string' || value.length > MAX_TEXT_LENGTH) throw new ValidationError(`${name} is invalid`)
-  if (CREDENTIAL.test(value)) throw new ValidationError(`${name} appears to contain credential material`)
+  if (typeof value !== 'string' || value.length > MAX_SAFE_TEXT_LENGTH) throw new ValidationError(`${name} is invalid`)
+  if (seemsToHoldCredential(value)) throw new ValidationError(`${name} appears to contain credential material`)
 }
 
 /** Which use of its grant a record is about: 1 is the first. */

@@ -1,0 +1,4 @@
+/** Connects Claude Desktop, which speaks over standard input and output, to the tools. */
+import { runClaudeDesktopBridge } from '../src/header-helpers/claude-desktop-bridge.ts'
+
+await runClaudeDesktopBridge(process.argv.slice(2))

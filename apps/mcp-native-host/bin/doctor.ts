@@ -1,0 +1,4 @@
+/** Checks whether the AI apps on this computer reach the vault, and says what is wrong. */
+import { runDoctorCommand } from '../src/doctor/doctor.ts'
+
+process.exitCode = await runDoctorCommand(process.argv.slice(2))

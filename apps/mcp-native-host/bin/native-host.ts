@@ -1,0 +1,9 @@
+import { runNativeHost } from '../src/host/native-host.ts'
+
+try {
+  await runNativeHost()
+} catch (error) {
+  console.error(`Orvane Tavra MCP native host failed: ${(error as Error).message || 'unknown error'}`)
+  // The process ends by itself once the browser has closed its input.
+  process.exitCode = 1
+}

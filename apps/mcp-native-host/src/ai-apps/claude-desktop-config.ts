@@ -1,0 +1,65 @@
+/** Claude Desktop's settings: a JSON file, in which our server is one of several. */
+import { isUtf8 } from 'node:buffer'
+import { homedir } from 'node:os'
+import { posix, win32 } from 'node:path'
+import {
+  atomicWritePrivate,
+  readPrivateFile,
+  refuseSymlink,
+  writePrivateBackup,
+} from '../private-files/private-files.ts'
+import { withJsonValue } from './json-text.ts'
+
+/** The program that Claude Desktop starts. */
+export interface ClaudeDesktopServer {
+  command: string
+  args?: readonly string[]
+}
+
+export const SERVER_NAME = 'orvane-tavra'
+
+const FILE = 'claude_desktop_config.json'
+const BYTE_ORDER_MARK = '\uFEFF'
+
+export function claudeDesktopConfigPath(
+  platform: NodeJS.Platform = process.platform,
+  env: NodeJS.ProcessEnv = process.env,
+  home = homedir(),
+): string {
+  if (platform === 'darwin') return posix.join(home, 'Library', 'Application Support', 'Claude', FILE)
+  if (platform === 'win32') return win32.join(env.APPDATA || win32.join(home, 'AppData', 'Roaming'), 'Claude', FILE)
+  return posix.join(env.XDG_CONFIG_HOME || posix.join(home, '.config'), 'Claude', FILE)
+}
+
+/** Returns the settings with our server in them. Every other character stays as it is. */
+export function mergeDesktopConfig(existing: string, server: ClaudeDesktopServer): string {
+  if (existing.trim() === '') return `${JSON.stringify({ mcpServers: { [SERVER_NAME]: server } }, null, 2)}\n`
+  if (existing.startsWith(BYTE_ORDER_MARK)) return BYTE_ORDER_MARK + mergeDesktopConfig(existing.slice(1), server)
+
+  const config: unknown = JSON.parse(existing)
+  if (!isObject(config)) throw new Error(`${FILE} is not a JSON object`)
+  const servers = config.mcpServers ?? null
+  if (servers === null) return withJsonValue(existing, [], 'mcpServers', { [SERVER_NAME]: server })
+  if (!isObject(servers)) throw new Error(`${FILE} has a non-object mcpServers`)
+  // The same entry stays as it is laid out.
+  if (JSON.stringify(servers[SERVER_NAME]) === JSON.stringify(server)) return existing
+  return withJsonValue(existing, ['mcpServers'], SERVER_NAME, server)
+}
+
+/** Returns the path of the settings. What they held before is kept beside them. */
+export async function writeDesktopConfig(
+  server: ClaudeDesktopServer,
+  path = claudeDesktopConfigPath(),
+): Promise<string> {
+  const previous = (await refuseSymlink(path)) ? await readPrivateFile(path) : null
+  if (previous && !isUtf8(previous)) throw new Error(`${FILE} is not UTF-8 text`)
+  const existing = previous?.toString() ?? ''
+  const merged = mergeDesktopConfig(existing, server)
+  if (previous) await writePrivateBackup(path, previous)
+  if (merged !== existing) await atomicWritePrivate(path, merged)
+  return path
+}
+
+function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

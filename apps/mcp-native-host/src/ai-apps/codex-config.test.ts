@@ -1,0 +1,118 @@
+import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { aHome } from '../../test/a-home.ts'
+import { codexConfigBlock, mergeCodexConfig, writeCodexConfig } from './codex-config.ts'
+
+const SERVER = { id: 'codex-orvane-tavra', url: 'http://127.0.0.1:8113/mcp', headersHelper: '/home/ada/headers' }
+const BLOCK = `[mcp_servers."codex-orvane-tavra"]
+url = "http://127.0.0.1:8113/mcp"
+http_headers_helper = "/home/ada/headers"
+`
+const OLD = '[mcp_servers."codex-orvane-tavra"]\nurl = "http://127.0.0.1:9000/mcp"\n'
+const BYTE_ORDER_MARK = '\uFEFF'
+
+it('writes a program with its arguments as TOML reads them', () => {
+  const command = 'C:\\Program Files\\Tavra "2"\\host.exe'
+  expect(codexConfigBlock({ id: 'orvane-tavra', command, args: ['--mode=a', 'b'] })).toBe(
+    `[mcp_servers."orvane-tavra"]
+command = "C:\\\\Program Files\\\\Tavra \\"2\\"\\\\host.exe"
+args = ["--mode=a", "b"]
+`,
+  )
+  expect(codexConfigBlock({ id: 'orvane-tavra', command: 'host' })).toContain('\nargs = []\n')
+  for (const wrong of [{ command: '' }, { command: 'host', args: [7] }]) {
+    const server = { id: 'orvane-tavra', ...wrong } as Parameters<typeof codexConfigBlock>[0]
+    expect(() => codexConfigBlock(server)).toThrow('Codex command server needs a command and string args')
+  }
+})
+
+it.each([
+  ['an empty file', '', BLOCK],
+  ['a last line without an end', 'a = 1', `a = 1\n\n${BLOCK}`],
+  ['Windows line ends', 'a = 1\r\n[b]\r\n', `a = 1\r\n[b]\r\n\n${BLOCK}`],
+  ['a byte order mark', `${BYTE_ORDER_MARK}${OLD}`, `${BYTE_ORDER_MARK}${BLOCK}`],
+  ['our table before another one', `a = 1\n${OLD}\n[b]\nc = 1\n`, `a = 1\n${BLOCK}[b]\nc = 1\n`],
+  ['our table with a bare name', '[ mcp_servers . codex-orvane-tavra ] # ours\r\nurl = "x"\r\n', BLOCK],
+  [
+    "our table with tables and comments of the person's own",
+    `${OLD}# old\nenv.A = "1"\n\n# For work\n\n[mcp_servers.codex-orvane-tavra.env]\nB = "2"\n`,
+    `${BLOCK}# For work\n\n[mcp_servers.codex-orvane-tavra.env]\nB = "2"\n`,
+  ],
+  [
+    'other servers in any form',
+    '[mcp_servers]\nb = { url = "x" }\nc.url = "y"\n[[list]]\n[[list]]\n',
+    `[mcp_servers]\nb = { url = "x" }\nc.url = "y"\n[[list]]\n[[list]]\n\n${BLOCK}`,
+  ],
+  [
+    'lists on one line',
+    'a = [1, [2]] # [\nb = [] # [\nc = "[#" # it\'s\n',
+    `a = [1, [2]] # [\nb = [] # [\nc = "[#" # it's\n\n${BLOCK}`,
+  ],
+])('puts our table into settings with %s, and changes nothing else', (_about, existing, merged) => {
+  expect(mergeCodexConfig(existing, SERVER)).toBe(merged)
+  expect(mergeCodexConfig(merged, SERVER)).toBe(merged)
+})
+
+const ANOTHER_FORM = 'defines MCP servers in another form'
+const UNCLEAR = 'contains an unclear line'
+
+// biome-ignore format: a table reads by its columns
+it.each([
+  ['an inline table of servers', 'mcp_servers = { b = { url = "x" } }', ANOTHER_FORM],
+  ['dotted keys without a heading', 'mcp_servers.codex-orvane-tavra.url = "x"', ANOTHER_FORM],
+  ['a list of servers', '[[mcp_servers]]\nurl = "x"', ANOTHER_FORM],
+  ['our server as an inline table', '[mcp_servers]\ncodex-orvane-tavra = { url = "x" }', ANOTHER_FORM],
+  ['our server in dotted keys', '["mcp_servers"]\n"codex-orvane-tavra" . url = "x"', ANOTHER_FORM],
+  ['our server in single quotes', "[mcp_servers.'codex-orvane-tavra']\nurl = 'x'", ANOTHER_FORM],
+  ['our server with an escape', '[mcp_servers."codex\\u002Dorvane-tavra"]', ANOTHER_FORM],
+  ['our server below a quoted name', '["mcp_servers".codex-orvane-tavra]', ANOTHER_FORM],
+  ['our server as a list', '[[mcp_servers.codex-orvane-tavra]]', ANOTHER_FORM],
+  ['our server twice', `${OLD}[mcp_servers.codex-orvane-tavra]`, 'contains duplicate headings'],
+  ['a table twice', '[a]\n["a"]', 'contains duplicate headings'],
+  ['three quotes in a comment', "# '''", 'contains a multi-line string'],
+  ['a list over several lines', 'a = [\n1]', 'contains a multi-line array'],
+  ['a list that ends in a comment', 'a = [1 # ]\n]', 'contains a multi-line array'],
+  ['a list that goes on like a heading', 'a = [[1],\n[2]]', UNCLEAR],
+  ['a table that goes on like a value', 'a = { b = 1,\nc = 2 }', UNCLEAR],
+  ['an escape that only TOML has', '[mcp_servers."codex\\U0000002Dorvane-tavra"]', UNCLEAR],
+  ['line ends that TOML has not', 'a = 1\r[mcp_servers]\rb = 1', UNCLEAR],
+])('leaves settings with %s to the person', (_about, existing, reason) => {
+  const message = `Codex config ${reason}; refusing to edit it automatically.`
+  const refusal = expect.objectContaining({ message, code: 'UNSAFE_CODEX_CONFIG', block: BLOCK })
+  expect(() => mergeCodexConfig(existing, SERVER)).toThrow(refusal)
+})
+
+it('saves the settings, and keeps the previous ones beside them when something changes', async () => {
+  const path = join(await aHome(), '.codex', 'config.toml')
+  const backup = `${path}.bak`
+  expect(await writeCodexConfig(SERVER)).toEqual({ path, changed: true })
+  expect(await readFile(path, 'utf8')).toBe(BLOCK)
+  expect(await writeCodexConfig(SERVER)).toEqual({ path, changed: false })
+  await expect(readFile(backup)).rejects.toThrow('ENOENT')
+
+  await writeFile(path, OLD)
+  expect(await writeCodexConfig(SERVER, path)).toEqual({ path, changed: true })
+  expect([await readFile(path, 'utf8'), await readFile(backup, 'utf8')]).toEqual([BLOCK, OLD])
+})
+
+it.each([
+  ['it would become unreadable', Buffer.from('mcp_servers = {}')],
+  ['it is in another encoding', Buffer.from(BYTE_ORDER_MARK + OLD, 'utf16le')],
+])('writes nothing when %s', async (_about, contents) => {
+  const path = join(await aHome(), 'config.toml')
+  await writeFile(path, contents)
+  await expect(writeCodexConfig(SERVER, path)).rejects.toMatchObject({ code: 'UNSAFE_CODEX_CONFIG', block: BLOCK })
+  expect(await readFile(path)).toEqual(contents)
+  await expect(readFile(`${path}.bak`)).rejects.toThrow('ENOENT')
+})
+
+it('follows no link', async () => {
+  const home = await aHome()
+  const path = join(home, '.codex', 'config.toml')
+  await mkdir(join(home, '.codex'))
+  await writeFile(join(home, 'elsewhere'), 'a = 1')
+  await symlink(join(home, 'elsewhere'), path)
+  await expect(writeCodexConfig(SERVER)).rejects.toThrow(`Refusing to write through symlink: ${path}`)
+  expect(await readFile(join(home, 'elsewhere'), 'utf8')).toBe('a = 1')
+})

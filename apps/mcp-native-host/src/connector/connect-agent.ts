@@ -1,0 +1,10 @@
+/** Sets up one AI app in a single run: the native host, the app's own configuration, and a look at whether it works. */
+import { spawn } from 'node:child_process'
+import { claudeCommand, claudeCodeEntry } from '../ai-apps/claude-code.ts'
+import { writeDesktopConfig } from '../ai-apps/claude-desktop-config.ts'
+import { UnsafeCodexConfigError, writeCodexConfig } from '../ai-apps/codex-config.ts'
+import { endpointUrl } from '../config/native-host-config.ts'
+import { type DoctorResult, runDoctor } from '../doctor/doctor.ts'
+import { installNativeHost } from '../install/install-native-host.ts'
+import { AGENTS, isAgentKey } from './agents.ts'
+import { persistDownloadedBundle } from './downloaded-connector.ts'

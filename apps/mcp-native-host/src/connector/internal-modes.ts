@@ -1,0 +1,33 @@
+/** The programs that the connector's launch scripts run: each is this same file in another mode. */
+import { runClaudeDesktopBridge } from '../header-helpers/claude-desktop-bridge.ts'
+import { runClaudeHeaders, runClientHeaders, runCodexHeaders } from '../header-helpers/header-helper.ts'
+import { runNativeHost } from '../host/native-host.ts'
+
+const MODE_SWITCH = '--tavra-connect-mode='
+
+const MODES: Readonly<Record<string, (args: readonly string[]) => Promise<void>>> = {
+  'native-host': (args) => runNativeHost({ callerOrigin: callerOriginIn(args) }),
+  'codex-headers': runCodexHeaders,
+  'claude-headers': runClaudeHeaders,
+  'client-headers': runClientHeaders,
+  'claude-desktop-bridge': runClaudeDesktopBridge,
+}
+
+/** Returns the name of the mode that the arguments ask for, if they ask for one. */
+export function requestedMode(args: readonly string[]): string | undefined {
+  return args.find(isModeSwitch)?.slice(MODE_SWITCH.length)
+}
+
+/** Does nothing for a name that isn't one of the modes. */
+export async function runInternalMode(mode: string, args: readonly string[]): Promise<void> {
+  if (Object.hasOwn(MODES, mode)) await MODES[mode]!(args)
+}
+
+/** The launch script hands on what the browser gave it: the extension's origin, and on Windows also its window. */
+function callerOriginIn(args: readonly string[]): string {
+  return args[args.findIndex(isModeSwitch) + 1] ?? ''
+}
+
+function isModeSwitch(argument: string): boolean {
+  return argument.startsWith(MODE_SWITCH)
+}

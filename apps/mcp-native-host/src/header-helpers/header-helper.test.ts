@@ -1,0 +1,83 @@
+import { execFile } from 'node:child_process'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, it } from 'vitest'
+import { aHome } from '../../test/a-home.ts'
+import { defaultConfigPath, loadNativeHostConfig } from '../config/load-config.ts'
+import { clientHeaders } from './header-helper.ts'
+
+const TOKEN = 'a'.repeat(64)
+
+/** Sets up agents in a new home, each with a bearer file of its own. */
+async function aHomeWithAgents(tokens: Record<string, string>, more: object = {}) {
+  const home = await aHome()
+  const clients: Record<string, { authorizationFile: string }> = {}
+  for (const [id, token] of Object.entries(tokens)) {
+    clients[id] = { authorizationFile: join(home, `${id}.txt`) }
+    await writeFile(join(home, `${id}.txt`), `Bearer ${token}\n`, { mode: 0o600 })
+  }
+  await mkdir(dirname(defaultConfigPath()))
+  const config = { extensionIds: ['a'.repeat(32)], port: 8113, clients, ...more }
+  await writeFile(defaultConfigPath(), JSON.stringify(config))
+  return home
+}
+
+function run(program: string, ...args: string[]) {
+  const path = fileURLToPath(new URL(`../../bin/${program}.ts`, import.meta.url))
+  return new Promise((resolve) => {
+    const child = execFile(process.execPath, [path, ...args], (_error, output, errors) =>
+      resolve({ status: child.exitCode, output, errors }),
+    )
+  })
+}
+
+it('prints the header of its own agent and nothing else', async () => {
+  await aHomeWithAgents({ 'codex-orvane-tavra': 'c'.repeat(32), 'claude-orvane-tavra': 'l'.repeat(32), mine: TOKEN })
+  const ran = await Promise.all([
+    run('codex-headers'),
+    run('claude-headers'),
+    run('client-headers', '--client-id=mine'),
+  ])
+  expect(ran).toEqual(
+    ['c'.repeat(32), 'l'.repeat(32), TOKEN].map((token) => ({
+      status: 0,
+      output: `{"Authorization":"Bearer ${token}"}\n`,
+      errors: '',
+    })),
+  )
+})
+
+it('prints nothing that an app could take for a header when it fails', async () => {
+  await aHomeWithAgents({ mine: 'too short' })
+  const failure = (errors: string) => ({ status: 1, output: '', errors })
+  const NO_CODEX = 'Orvane Tavra MCP client is not configured: codex-orvane-tavra'
+  expect(
+    await Promise.all([run('codex-headers'), run('client-headers'), run('client-headers', '--client-id=mine')]),
+  ).toEqual([
+    failure(`Orvane Tavra Codex header helper failed: ${NO_CODEX}\n`),
+    failure('Orvane Tavra agent header helper failed: Orvane Tavra MCP client identity is invalid\n'),
+    failure('Orvane Tavra mine header helper failed: Orvane Tavra MCP authorization file is invalid\n'),
+  ])
+})
+
+it('reads the bearer file that a loaded configuration names, as it is now', async () => {
+  const home = await aHomeWithAgents({ mine: TOKEN })
+  const config = await loadNativeHostConfig()
+  const headers = (changes: object = {}) => clientHeaders('mine', 'Mine', { config: { ...config, ...changes } })
+  const path = join(home, 'mine.txt')
+
+  await writeFile(path, `Bearer ${'b'.repeat(512)}`)
+  expect(await headers()).toEqual({ Authorization: `Bearer ${'b'.repeat(512)}` })
+
+  await writeFile(path, `Bearer ${'b'.repeat(31)}`)
+  await expect(headers()).rejects.toThrow(new Error('Orvane Tavra Mine authorization file is invalid'))
+  await rm(path)
+  await expect(headers()).rejects.toThrow(new Error('Orvane Tavra Mine authorization file is unavailable'))
+
+  await expect(
+    headers({ clients: { mine: { clientId: 'mine', token: TOKEN, authorizationFile: null } } }),
+  ).rejects.toThrow(new Error('Orvane Tavra Mine authorization file is unavailable; rerun install-host'))
+  await expect(headers({ clients: {} })).rejects.toThrow('Orvane Tavra MCP client is not configured: mine')
+  await expect(headers({ nativeSecurityMode: 'isolated' })).rejects.toThrow('Native isolation requires')
+})

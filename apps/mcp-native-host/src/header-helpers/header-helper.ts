@@ -1,0 +1,66 @@
+/**
+ * Programs that an AI app starts when it needs the header for the tools. So the token stands in none of the app's
+ * settings, in no command line and in no environment.
+ */
+import { bearerToken, loadNativeClientAuthorization, readNativeAuthorizationFile } from '../config/bearer-files.ts'
+import { clientConfig } from '../config/load-config.ts'
+import type { NativeHostConfig } from '../config/native-host-config.ts'
+import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
+
+export interface ClientHeaders {
+  Authorization: string
+}
+
+export interface ClientHeadersOptions {
+  /** A configuration that is loaded already. */
+  config?: NativeHostConfig
+  /** A file to read in place of the usual one. */
+  configPath?: string
+}
+
+/** Returns the header of one agent. The label names the agent in failures, which are fit to show. */
+export async function clientHeaders(
+  clientId: string,
+  label: string,
+  { config, configPath }: ClientHeadersOptions = {},
+): Promise<ClientHeaders> {
+  if (!config) return loadNativeClientAuthorization(clientId, configPath)
+
+  assertLegacyNativeTransportPermitted(config)
+  const { authorizationFile } = clientConfig(config, clientId)
+  if (!authorizationFile) {
+    throw new Error(`Orvane Tavra ${label} authorization file is unavailable; rerun install-host`)
+  }
+  const text = await readNativeAuthorizationFile(authorizationFile).catch(() => {
+    throw new Error(`Orvane Tavra ${label} authorization file is unavailable`)
+  })
+  if (!bearerToken(text)) throw new Error(`Orvane Tavra ${label} authorization file is invalid`)
+  return { Authorization: text }
+}
+
+/** Prints the header as one line. After a failure nothing is printed that an AI app could take for a header. */
+export async function runHeadersHelper(label: string, headers: () => Promise<ClientHeaders>): Promise<void> {
+  try {
+    process.stdout.write(`${JSON.stringify(await headers())}\n`)
+  } catch (error) {
+    const reason = (error as Error | undefined)?.message || 'unknown error'
+    process.stderr.write(`Orvane Tavra ${label} header helper failed: ${reason}\n`)
+    process.exitCode = 1
+  }
+}
+
+export function runCodexHeaders(): Promise<void> {
+  return runHeadersHelper('Codex', () => clientHeaders('codex-orvane-tavra', 'Codex'))
+}
+
+export function runClaudeHeaders(): Promise<void> {
+  return runHeadersHelper('Claude', () => clientHeaders('claude-orvane-tavra', 'Claude'))
+}
+
+/** Prints the header of the agent that `--client-id=` names. */
+export function runClientHeaders(args: readonly string[]): Promise<void> {
+  const option = '--client-id='
+  const clientId = args.find((arg) => arg.startsWith(option))?.slice(option.length) ?? ''
+  const label = clientId || 'agent'
+  return runHeadersHelper(label, () => clientHeaders(clientId, label))
+}

@@ -1,0 +1,32 @@
+import { claudeDesktopConfigPath, SERVER_NAME, writeDesktopConfig } from '../ai-apps/claude-desktop-config.ts'
+import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
+import { refuseSymlink } from '../private-files/private-files.ts'
+
+interface ClaudeDesktopSetup {
+  bridgePath: string
+  port: number
+  /** Whether to change Claude Desktop's own configuration. */
+  write: boolean
+}
+
+/** Sets up Claude Desktop, or returns the lines that tell people how to do it themselves. */
+export async function setUpClaudeDesktop({ bridgePath, port, write }: ClaudeDesktopSetup): Promise<string[]> {
+  const server = { command: bridgePath, ...(port === DEFAULT_PORT ? {} : { args: [`--url=${endpointUrl(port)}`] }) }
+  const lines: string[] = []
+  if (write) {
+    try {
+      const hadConfig = await refuseSymlink(claudeDesktopConfigPath())
+      const path = await writeDesktopConfig(server)
+      const copy = hadConfig ? ' (previous copy saved as .bak)' : ''
+      return ['', `Claude Desktop config updated: ${path}${copy}. Quit and reopen Claude Desktop.`]
+    } catch (error) {
+      lines.push('', `Could not update Claude Desktop config automatically: ${(error as Error).message}`)
+    }
+  }
+  lines.push(
+    '',
+    'Claude Desktop (Settings > Developer > Edit Config, merge into claude_desktop_config.json, then restart Claude):',
+    JSON.stringify({ mcpServers: { [SERVER_NAME]: server } }, null, 2),
+  )
+  return lines
+}

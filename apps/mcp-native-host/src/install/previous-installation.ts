@@ -1,0 +1,47 @@
+/** What an earlier installation has left in `mcp.json`, in its forms of today and of older versions. */
+import { isJsonObject } from '../config/config-file.ts'
+import { readPrivateFile, refuseSymlink } from '../private-files/private-files.ts'
+import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
+
+export interface PreviousInstallation {
+  /** Null without a file. */
+  text: string | null
+  port: unknown
+  extensionIds: unknown
+  /** By agent, in the order of the file. */
+  clients: ReadonlyMap<string, PreviousClient>
+}
+
+export interface PreviousClient {
+  authorizationFile?: unknown
+  token?: unknown
+  name?: unknown
+}
+
+/** A file that can't be parsed counts as no installation, but for its text. */
+export async function readPreviousInstallation(configPath: string): Promise<PreviousInstallation> {
+  const text = (await refuseSymlink(configPath)) ? await readPrivateFile(configPath, 'utf8') : null
+  const config = parsed(text)
+  assertLegacyNativeTransportPermitted(config)
+  return {
+    text,
+    port: config.port,
+    extensionIds: config.extensionIds ?? (config.extensionId ? [config.extensionId] : []),
+    clients: new Map(clientEntries(config).map(([id, entry]) => [id, isJsonObject(entry) ? entry : {}])),
+  }
+}
+
+function parsed(text: string | null): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(text ?? '')
+    return isJsonObject(value) ? value : {}
+  } catch {
+    return {}
+  }
+}
+
+function clientEntries({ clients, clientId, token }: Record<string, unknown>): [string, unknown][] {
+  if (isJsonObject(clients)) return Object.entries(clients)
+  // Older versions set up a single agent.
+  return typeof clientId === 'string' && clientId && token ? [[clientId, { token }]] : []
+}

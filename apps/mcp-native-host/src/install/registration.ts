@@ -1,0 +1,56 @@
+/** Tells the browsers of this user about the native host, or takes that back. */
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { nativeHostManifest, nativeHostTargets, type RegistrationPlace } from './browsers.ts'
+import { addKey, deleteKey, type RunRegistryTool, runRegistryTool } from './windows-registry.ts'
+
+interface NativeHostRegistration extends RegistrationPlace {
+  /** The program or script that browsers start. */
+  hostPath: string
+  extensionIds: readonly string[]
+  writeManifest?: (path: string, text: string) => Promise<void>
+  runRegistry?: RunRegistryTool
+}
+
+/** Returns the browsers that can start the host now, and the manifests that tell them how. */
+export async function registerNativeHost({
+  hostPath,
+  extensionIds,
+  writeManifest = writeWithFolder,
+  runRegistry = runRegistryTool,
+  ...place
+}: NativeHostRegistration): Promise<{ browsers: string[]; manifests: string[] }> {
+  const { files, registryKeys } = await nativeHostTargets(place)
+  const manifest = `${JSON.stringify(nativeHostManifest(hostPath, extensionIds), null, 2)}\n`
+  const manifests = files.map(({ path }) => path)
+  for (const path of manifests) {
+    await writeManifest(path, manifest)
+    for (const { key } of registryKeys) await runRegistry(addKey(key, path))
+  }
+  const registered = registryKeys.length > 0 ? registryKeys : files
+  return { browsers: [...new Set(registered.map(({ browser }) => browser))], manifests }
+}
+
+interface NativeHostRemoval extends RegistrationPlace {
+  removeManifest?: (path: string) => Promise<void>
+  runRegistry?: RunRegistryTool
+}
+
+/** Configuration, tokens and launch scripts stay, so that a later installation goes on with them. */
+export async function unregisterNativeHost({
+  removeManifest = (path) => rm(path, { force: true }),
+  runRegistry = runRegistryTool,
+  ...place
+}: NativeHostRemoval = {}): Promise<void> {
+  const { knownFiles, registryKeys } = await nativeHostTargets(place)
+  for (const { key } of registryKeys) {
+    // The tool fails for a key that isn't there. One that can't be deleted names a manifest that is gone.
+    await runRegistry(deleteKey(key)).catch(() => {})
+  }
+  for (const { path } of knownFiles) await removeManifest(path)
+}
+
+async function writeWithFolder(path: string, text: string) {
+  await mkdir(dirname(path), { recursive: true })
+  await writeFile(path, text)
+}

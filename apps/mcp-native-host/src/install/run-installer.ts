@@ -1,0 +1,19 @@
+import { HOST_NAME } from './browsers.ts'
+import { installNativeHost } from './install-native-host.ts'
+import { unregisterNativeHost } from './registration.ts'
+
+/** The command `install-host`. Returns its exit status. */
+export async function runInstaller(argv: readonly string[]): Promise<number> {
+  try {
+    if (argv.includes('--uninstall')) {
+      await unregisterNativeHost()
+      console.log(`${HOST_NAME} registration removed from every Chromium browser. Local config was kept.`)
+    } else {
+      await installNativeHost({ argv })
+    }
+    return 0
+  } catch (error) {
+    console.error((error as Error).message)
+    return 1
+  }
+}

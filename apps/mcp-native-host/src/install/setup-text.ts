@@ -1,0 +1,75 @@
+/** What the installer prints: what it has set up, and what people then tell their AI apps. */
+import { claudeCodeEntry, claudeCommand } from '../ai-apps/claude-code.ts'
+import { codexConfigBlock } from '../ai-apps/codex-config.ts'
+import { customWrapperPath } from './wrappers.ts'
+
+interface Installation {
+  browsers: readonly string[]
+  extensionIds: readonly string[]
+  /** The address of the tools. */
+  url: string
+  clientIds: readonly string[]
+  configPath: string
+  bearerFiles: readonly string[]
+  manifests: readonly string[]
+  codexHeadersPath: string | null
+  claudeHeadersPath: string | null
+  /** The custom agent that was added in this run. */
+  addedAgent: string | null
+  claudeDesktopLines: readonly string[]
+}
+
+export function setupText({
+  url,
+  codexHeadersPath,
+  claudeHeadersPath,
+  addedAgent,
+  ...installed
+}: Installation): string {
+  const lines = [
+    'Orvane Tavra MCP native host installed.',
+    `Browsers: ${installed.browsers.join(', ')}`,
+    `Extension ids: ${installed.extensionIds.join(', ')}`,
+    `Endpoint: ${url}`,
+    `Agent identities: ${installed.clientIds.join(', ')}`,
+    `Config: ${installed.configPath}`,
+    `Private bearer files: ${installed.bearerFiles.join(', ')}`,
+    `Native host manifest: ${installed.manifests.join(', ')}`,
+  ]
+  if (codexHeadersPath) {
+    lines.push(
+      `Codex HTTP headers helper: ${codexHeadersPath}`,
+      '',
+      'Codex config (~/.codex/config.toml):',
+      '[mcp_servers.orvaneTavra]',
+      `url = ${JSON.stringify(url)}`,
+      `http_headers_helper = ${JSON.stringify(codexHeadersPath)}`,
+    )
+  }
+  if (claudeHeadersPath) {
+    lines.push(
+      `Claude Code headers helper: ${claudeHeadersPath}`,
+      '',
+      'Claude Code (user scope):',
+      claudeCommand('orvane-tavra', claudeCodeEntry(url, claudeHeadersPath)),
+    )
+  }
+  if (addedAgent) {
+    const headersPath = customWrapperPath(addedAgent)
+    lines.push(
+      `Headers helper for ${addedAgent}: ${headersPath}`,
+      '',
+      `Claude Code (${addedAgent}, user scope):`,
+      claudeCommand(addedAgent, claudeCodeEntry(url, headersPath)),
+      '',
+      `Codex config for ${addedAgent} (~/.codex/config.toml):`,
+      codexConfigBlock({ id: addedAgent, url, headersHelper: headersPath }).trimEnd(),
+    )
+  }
+  lines.push(
+    ...installed.claudeDesktopLines,
+    '',
+    'Reload the Orvane Tavra extension in your browser, then turn on AI access in its popup.',
+  )
+  return `${lines.join('\n')}\n`
+}

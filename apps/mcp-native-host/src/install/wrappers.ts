@@ -1,0 +1,75 @@
+/** The launch scripts that the installer writes: one for the browsers, and one for each AI app that needs a program. */
+import { chmod, mkdir, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { launchScript, launchScriptName } from '../launch-scripts/launch-script.ts'
+import { isBuiltIn } from './installer-options.ts'
+
+/** A program under `bin`. The single-file connector knows its mode by the same name. */
+type Program = 'native-host' | 'codex-headers' | 'claude-headers' | 'claude-desktop-bridge' | 'client-headers'
+
+interface Wrapper {
+  name: string
+  program: Program
+  args?: string[]
+}
+
+const PROGRAMS = join(import.meta.dirname, '../../bin')
+
+const HOST: Wrapper = { name: 'orvane-tavra-mcp-host', program: 'native-host' }
+
+const BUILT_IN: Readonly<Record<string, Wrapper>> = {
+  'codex-orvane-tavra': { name: 'orvane-tavra-codex-headers', program: 'codex-headers' },
+  'claude-orvane-tavra': { name: 'orvane-tavra-claude-headers', program: 'claude-headers' },
+  'claude-desktop-orvane-tavra': { name: 'orvane-tavra-claude-desktop-bridge', program: 'claude-desktop-bridge' },
+}
+
+export interface WrapperPaths {
+  /** What browsers start. */
+  host: string
+  /** What AI apps start, by agent. Not every agent needs a script. */
+  agents: ReadonlyMap<string, string>
+}
+
+/** Writes the scripts. They run the programs of this folder, or the single-file connector `bundledEntry` if there is one. */
+export async function writeWrappers(clientIds: readonly string[], bundledEntry?: string): Promise<WrapperPaths> {
+  const host = await writeWrapper(HOST, bundledEntry)
+  const agents = new Map<string, string>()
+  for (const clientId of clientIds) {
+    const wrapper = isBuiltIn(clientId) ? BUILT_IN[clientId] : customWrapper(clientId)
+    if (wrapper) agents.set(clientId, await writeWrapper(wrapper, bundledEntry))
+  }
+  return { host, agents }
+}
+
+export function customWrapperPath(clientId: string): string {
+  return pathOf(customWrapper(clientId))
+}
+
+function customWrapper(clientId: string): Wrapper {
+  return {
+    name: `orvane-tavra-agent-${clientId}-headers`,
+    program: 'client-headers',
+    args: [`--client-id=${clientId}`],
+  }
+}
+
+async function writeWrapper(wrapper: Wrapper, bundledEntry: string | undefined): Promise<string> {
+  const path = pathOf(wrapper)
+  await mkdir(dirname(path), { recursive: true })
+  await writeFile(path, textOf(wrapper, bundledEntry))
+  // A file that is there already keeps its mode when it is written, and might not be allowed to run.
+  await chmod(path, 0o755)
+  return path
+}
+
+function textOf({ program, args = [] }: Wrapper, bundledEntry: string | undefined): string {
+  const launched = bundledEntry
+    ? { program: bundledEntry, args: [`--tavra-connect-mode=${program}`, ...args] }
+    : { program: join(PROGRAMS, `${program}.ts`), args }
+  return launchScript({ platform: process.platform, runtime: process.execPath, ...launched })
+}
+
+function pathOf({ name }: Wrapper): string {
+  return join(homedir(), '.orvane-tavra', 'native-host', launchScriptName(process.platform, name))
+}

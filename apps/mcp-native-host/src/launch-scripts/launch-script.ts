@@ -1,0 +1,30 @@
+/** The small scripts that browsers and AI apps start, since they can name only one file as the program to run. */
+import { quoteBatch, quoteShell } from './quoting.ts'
+
+interface LaunchedProgram {
+  platform: NodeJS.Platform
+  /** The program that runs `program`, such as Node. */
+  runtime: string
+  program: string
+  /** Given to the program before the arguments that the script itself gets. */
+  args?: readonly string[]
+}
+
+/** Returns the text of a script that runs the program, whatever characters the paths hold. */
+export function launchScript({ platform, runtime, program, args = [] }: LaunchedProgram): string {
+  const words = [runtime, program, ...args]
+  if (platform !== 'win32') return `#!/bin/sh\nexec ${words.map(quoteShell).join(' ')} "$@"\n`
+
+  const command = `${words.map(quoteBatch).join(' ')} %*`
+  const lines = ['@echo off', command]
+  // The command interpreter reads each next line in the console's code page, which differs between countries.
+  if (/[^ -~]/.test(command)) lines.unshift(SWITCH_TO_UTF8)
+  return lines.map((line) => `${line}\r\n`).join('')
+}
+
+export function launchScriptName(platform: NodeJS.Platform, name: string): string {
+  return platform === 'win32' ? `${name}.bat` : name
+}
+
+/** With its full path: a bare `chcp` would first be looked for in the folder where the AI app happens to work. */
+const SWITCH_TO_UTF8 = '@"%SystemRoot%\\System32\\chcp.com" 65001 >nul'

@@ -1,0 +1,100 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
+import { expect, onTestFinished, vi } from 'vitest'
+import { createFrameReader, encodeFrame } from '../src/channel/frames.ts'
+import { endpointUrl } from '../src/config/native-host-config.ts'
+import { aHome } from './a-home.ts'
+
+const PROGRAM = join(import.meta.dirname, '../bin/native-host.ts')
+const EXTENSION_ID = 'a'.repeat(32)
+const CODEX = 'codex-orvane-tavra'
+
+/** A busy machine takes long to start a program. */
+const WAIT = { timeout: 15_000 }
+
+interface HostOptions {
+  /** The agents with their tokens. */
+  tokens?: Record<string, string>
+  port?: number
+  callerOrigin?: string
+}
+
+interface Received {
+  kind: string
+  id: string
+  /** That of a request. */
+  method?: string
+}
+
+/**
+ * Starts the native host as a browser does, in a home folder of its own, and stands in for the extension at the other end
+ * of its pipes.
+ */
+export async function aNativeHost({
+  tokens = { [CODEX]: CODEX.repeat(2) },
+  port,
+  callerOrigin = `chrome-extension://${EXTENSION_ID}/`,
+}: HostOptions = {}) {
+  port ??= await aFreePort()
+  const folder = join(await aHome(), '.orvane-tavra')
+  await mkdir(folder)
+  const clients = Object.fromEntries(Object.entries(tokens).map(([clientId, token]) => [clientId, { token }]))
+  await writeFile(join(folder, 'mcp.json'), JSON.stringify({ extensionIds: [EXTENSION_ID], port, clients }))
+
+  const host = spawn(process.execPath, [PROGRAM, callerOrigin])
+  onTestFinished(() => void host.kill('SIGKILL'))
+  // The host may have ended before everything was written to it.
+  host.stdin.on('error', () => {})
+  const ended = once(host, 'close').then(([status]) => status as number | null)
+  const received: Received[] = []
+  const messagesIn = createFrameReader()
+  host.stdout.on('data', (chunk) => {
+    for (const message of messagesIn(chunk)) received.push(message as Received)
+  })
+  let log = ''
+  host.stderr.on('data', (chunk) => {
+    log += chunk
+  })
+
+  const says = (message: object) => host.stdin.write(encodeFrame({ version: 1, ...message }))
+  const logs = (line: string) => vi.waitFor(() => expect(log).toContain(line), WAIT)
+  /** Waits for what the host sends next of this kind or method. */
+  const receives = (what: string) =>
+    vi.waitFor(() => {
+      const index = received.findIndex(({ kind, method }) => kind === what || method === what)
+      expect(index, `${what} among what the host has sent`).not.toBe(-1)
+      return received.splice(index, 1)[0]!
+    }, WAIT)
+
+  async function connects() {
+    const agentIds = Object.keys(tokens)
+    says({ kind: 'orvane-tavra-mcp-extension-ready', allowedAgentIds: agentIds })
+    await receives('orvane-tavra-mcp-host-hello')
+    says({ kind: 'orvane-tavra-mcp-hello', agentIds, unlocked: true })
+    await logs('bridge connected')
+  }
+
+  return { host, url: endpointUrl(port), ended, log: () => log, logs, says, receives, connects }
+}
+
+export async function aFreePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  await new Promise((resolve) => server.close(resolve))
+  return port
+}
+
+/** Connects the official client, as the AI app to which the token belongs. */
+export async function aMcpClient(url: string, token: string): Promise<Client> {
+  const client = new Client({ name: 'an-ai-app', version: '1.0.0' })
+  const requestInit = { headers: { authorization: `Bearer ${token}` } }
+  await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit }))
+  onTestFinished(() => client.close())
+  return client
+}

@@ -1,0 +1,264 @@
+/**
+ * Decides and carries out what agents ask of the unlocked vault.
+ *
+ * Until the use is reserved, a refusal costs the agent nothing. A reserved use stays counted, and ends in one of three ways:
+ * with a receipt of success, with one of failure, or with `UseResultUnknownError` when an answer was lost. The last must
+ * never look like a failure, since the agent would then have the same thing done twice.
+ */
+import { approvalBinding } from '../approval-binding.ts'
+import { assertTrustedExecutionContext, type TrustedExecutionContext } from '../execution-context.ts'
+import { assertGrantCanAttempt, type ExecutionTarget, operationRequiresApproval } from '../grant-attempts.ts'
+import type { AccessGrant, ApprovalBinding, Destination, ExecutionReceipt, VaultOperation } from '../records.ts'
+import { redactForPersistence } from '../redaction.ts'
+import { safeText } from '../safe-text.ts'
+import { BrokerDeniedError, BrokerExecutionError, UseResultUnknownError } from './broker-errors.ts'
+import {
+  type AgentApproval,
+  type AuditedStep,
+  auditEvent,
+  executionReceipt,
+  type RecordedAttempt,
+  safeApproval,
+  type UseResult,
+} from './broker-records.ts'
+import { type OperationOutcome, operations } from './operations.ts'
+import type { AuthorityAdapter, AuthorityRequest, CredentialRuntime, GovernanceStore, SecretResolver } from './parts.ts'
+import { foreseenDestination } from './secret-destinations.ts'
+
+export interface VaultAgentBrokerOptions {
+  governance: GovernanceStore
+  authority: AuthorityAdapter
+  secretResolver: SecretResolver
+  runtime: CredentialRuntime
+  clock?: () => Date
+  /** Names log entries and receipts. */
+  idFactory?: () => string
+}
+
+export interface BrokerRequest {
+  grantId: string
+  operation: VaultOperation
+  target: ExecutionTarget
+  purpose: string
+  context: TrustedExecutionContext
+  /** `patch` for EDIT, `recipientUserId` and `expectedRecipientKeyId` for SHARE. */
+  input?: Record<string, unknown>
+}
+
+export interface AwaitingApproval {
+  status: 'awaiting_approval'
+  approval: AgentApproval
+}
+
+export interface CarriedOut {
+  status: 'succeeded'
+  /** For REVEAL the secret itself. Every other output holds none. */
+  output: unknown
+  receipt: ExecutionReceipt
+}
+
+/** An attempt that its grant allows. */
+interface AllowedAttempt extends RecordedAttempt {
+  input: Record<string, unknown>
+  destination: Destination | null
+  binding: ApprovalBinding
+}
+
+/** An attempt whose use was counted. */
+interface ReservedUse extends AllowedAttempt {
+  status: 'reserved'
+  /** Set when the store leaves it to the broker to consume the approval. */
+  approvalToConsume?: string
+}
+
+/** It keeps nothing between calls, and calls may overlap. */
+export class VaultAgentBroker {
+  readonly #governance
+  readonly #authority
+  readonly #secretResolver
+  readonly #runtime
+  readonly #clock
+  readonly #newId
+
+  constructor(options: VaultAgentBrokerOptions) {
+    const { governance, authority, secretResolver, runtime } = options
+    if (!governance || !authority || !secretResolver || !runtime) throw new Error('broker dependencies are required')
+    this.#governance = governance
+    this.#authority = authority
+    this.#secretResolver = secretResolver
+    this.#runtime = runtime
+    this.#clock = options.clock ?? (() => new Date())
+    this.#newId = options.idFactory ?? (() => crypto.randomUUID())
+  }
+
+  async execute(request: BrokerRequest): Promise<AwaitingApproval | CarriedOut> {
+    assertTrustedExecutionContext(request.context)
+    const grant = await this.#governance.getGrant(request.grantId)
+    if (!grant) throw new BrokerDeniedError('GRANT_NOT_FOUND', 'vault access grant is unavailable')
+
+    const allowed = await this.#assertAllowed(request, grant)
+    let approvalId: string | undefined
+    if (operationRequiresApproval(grant, request.operation)) {
+      const answer = await this.#findOrRequestApproval(await this.#recheckAuthority(allowed, 'pre_approval'))
+      if (answer.status === 'awaiting_approval') return answer
+      approvalId = answer.approvalId
+    }
+    const attempt = await this.#recheckAuthority(allowed, 'pre_execution')
+    const use = await this.#reserveUse({ ...attempt, approvalId })
+    return use.status === 'awaiting_approval' ? use : this.#carryOut(use)
+  }
+
+  async #assertAllowed(request: BrokerRequest, grant: AccessGrant): Promise<AllowedAttempt> {
+    const { context, operation, target, purpose, input = {} } = request
+    let destination: Destination | null = null
+    try {
+      if (operation === 'USE') {
+        const use = { context, grant, target, purpose }
+        destination = await foreseenDestination(use, this.#runtime, this.#secretResolver)
+        if (!destination && operationRequiresApproval(grant, operation)) {
+          throw new Error('an approved use needs a known destination')
+        }
+      }
+      const now = this.#clock().getTime()
+      assertGrantCanAttempt(grant, { context, operation, target, purpose, destination, now })
+    } catch (error) {
+      const denial = { eventType: 'grant.denied', status: 'denied' } as const
+      // The denial stands, also when it can't be written down.
+      await this.#log({ grant, context, operation, target }, denial).catch(() => {})
+      throw new BrokerDeniedError('GRANT_DENIED', messageOf(error))
+    }
+    const binding = await approvalBinding({ grant, context, operation, target, purpose, input, destination })
+    return { grant, context, operation, target, input, destination, binding }
+  }
+
+  /** Returns the attempt with the state of the authority under which it is allowed. */
+  async #recheckAuthority(attempt: AllowedAttempt, stage: AuthorityRequest['stage']): Promise<AllowedAttempt> {
+    const { context, grant, operation, target } = attempt
+    const { purpose } = grant
+    const decision = await this.#authority.recheck({ context, grant, operation, target, purpose, stage })
+    const authorityRevision = decision.revision == null ? undefined : String(decision.revision)
+    if (decision.allowed !== true) {
+      await this.#log({ ...attempt, authorityRevision }, { eventType: 'authority.denied', status: 'denied' })
+      throw new BrokerDeniedError('AUTHORITY_DENIED', 'current authority denied this credential operation')
+    }
+    return { ...attempt, authorityRevision: authorityRevision ?? 'unknown' }
+  }
+
+  /** Returns the owner's approval of exactly this attempt, or that it is being waited for. */
+  async #findOrRequestApproval(
+    attempt: AllowedAttempt,
+  ): Promise<AwaitingApproval | { status: 'approved'; approvalId: string }> {
+    const { binding } = attempt
+    const asked = await this.#governance.findApproval(binding)
+    if (!asked) {
+      const approval = await this.#governance.requestApproval(binding)
+      const step = { eventType: 'approval.requested', status: 'awaiting_approval' } as const
+      await this.#log({ ...attempt, approvalId: approval.id }, step)
+      return { status: 'awaiting_approval', approval: safeApproval(approval) }
+    }
+    if (asked.status === 'pending') return { status: 'awaiting_approval', approval: safeApproval(asked) }
+    if (asked.status === 'denied') throw new BrokerDeniedError('APPROVAL_DENIED', 'human approval was denied')
+    if (asked.status !== 'approved') {
+      throw new BrokerDeniedError('APPROVAL_INVALID', 'approval is no longer usable')
+    }
+    return { status: 'approved', approvalId: asked.id }
+  }
+
+  /** Counts the use. From here on the secret may be opened. */
+  async #reserveUse(attempt: AllowedAttempt): Promise<AwaitingApproval | ReservedUse> {
+    try {
+      return await this.#reserveOrAsk(attempt)
+    } catch (error) {
+      if (error instanceof BrokerDeniedError || error instanceof UseResultUnknownError) throw error
+      await this.#log(attempt, { eventType: 'grant.consume_failed', status: 'denied' })
+      throw new BrokerDeniedError('GRANT_CHANGED', messageOf(error))
+    }
+  }
+
+  async #reserveOrAsk(attempt: AllowedAttempt): Promise<AwaitingApproval | ReservedUse> {
+    const { grant, context, operation, target, destination, binding, approvalId } = attempt
+    try {
+      const reservation = await this.#governance.reserveUse({
+        grantId: grant.id,
+        expectedRevision: grant.revision,
+        agentId: context.agentId,
+        runId: context.runId,
+        operation,
+        target,
+        purpose: grant.purpose,
+        approvalId: approvalId ?? null,
+        inputDigest: binding.inputDigest,
+        traceId: context.traceId,
+        actorId: context.actorId,
+        destination,
+      })
+      const { grant: reservedGrant, useOrdinal, approvalConsumed } = reservation
+      const approvalToConsume = approvalConsumed === undefined ? approvalId : undefined
+      return { ...attempt, status: 'reserved', grant: reservedGrant, useOrdinal, approvalToConsume }
+    } catch (error) {
+      if (approvalId !== undefined || codeOf(error) !== 'approval_required') throw error
+    }
+    // The server can want an approval where the grant doesn't: the owner may have set a single item to ask.
+    const answer = await this.#findOrRequestApproval(attempt)
+    if (answer.status === 'awaiting_approval') return answer
+    return this.#reserveUse({ ...attempt, approvalId: answer.approvalId })
+  }
+
+  async #carryOut(use: ReservedUse): Promise<CarriedOut> {
+    const secrets: string[] = []
+    let outcome: OperationOutcome
+    try {
+      if (use.approvalToConsume) await this.#governance.consumeApproval(use.approvalToConsume)
+      await this.#log(use, { eventType: 'execution.started', status: 'running' })
+      const parts = { runtime: this.#runtime, secretResolver: this.#secretResolver, secrets }
+      outcome = await operations[use.operation](use, parts)
+    } catch (error) {
+      if (error instanceof UseResultUnknownError) throw error
+      const message = safeText(messageOf(error), secrets)
+      throw new BrokerExecutionError(message, await this.#saveResult(use, { status: 'failed', error: message }))
+    }
+
+    try {
+      const receipt = await this.#saveResult(use, {
+        status: 'succeeded',
+        runtimeAdapterId: redactForPersistence(outcome.adapterId, secrets),
+        plaintextDisclosed: use.operation === 'REVEAL',
+      })
+      return { status: 'succeeded', output: outcome.output, receipt }
+    } catch (error) {
+      // The agent's operation was carried out, whatever became of its receipt.
+      throw new UseResultUnknownError({ cause: error })
+    }
+  }
+
+  /** Returns the receipt as the store has it: the server may write its own. */
+  async #saveResult(use: ReservedUse, result: UseResult): Promise<ExecutionReceipt> {
+    const receipt = executionReceipt(use, result, this.#stamp())
+    const stored = await this.#governance.saveReceipt(receipt)
+    const recorded = isReceipt(stored) ? stored : receipt
+    const { status } = result
+    await this.#log(use, { eventType: `execution.${status}`, status, receiptId: recorded.id })
+    return recorded
+  }
+
+  async #log(attempt: RecordedAttempt, step: AuditedStep): Promise<void> {
+    await this.#governance.appendAudit(auditEvent(attempt, step, this.#stamp()))
+  }
+
+  #stamp() {
+    return { id: this.#newId(), createdAt: this.#clock().toISOString() }
+  }
+}
+
+function isReceipt(stored: unknown): stored is ExecutionReceipt {
+  return (stored as Partial<ExecutionReceipt> | null | undefined)?.kind === 'vaultExecutionReceipt'
+}
+
+function codeOf(error: unknown): unknown {
+  return (error as { code?: unknown } | null | undefined)?.code
+}
+
+function messageOf(error: unknown): string {
+  const message = (error as { message?: unknown } | null | undefined)?.message
+  return typeof message === 'string' && message !== '' ? message : 'credential operation failed'
+}

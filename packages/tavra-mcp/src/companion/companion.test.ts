@@ -1,0 +1,183 @@
+/** An AI client, the companion around an unlocked vault, and the whole vault server behind it. */
+import { type CredentialUse, createGrant } from '@orvane-tavra/agent-broker'
+import { OrvaneTavraApi, reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core/api'
+import type { VaultSession } from '@orvane-tavra/web-core/vault'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { startAgentServer } from '../../../../apps/server/src/agents/test/agent-server.ts'
+import { anItem, aVault } from '../../../web-core/test/a-vault.ts'
+import { connect } from '../test/clients.ts'
+import { createOrvaneTavraMcpHandler } from '../transports/http-handlers.ts'
+import { type CompanionOptions, createUnlockedOrvaneTavraMcpCompanion } from './companion.ts'
+
+const SITE = 'https://bank.example'
+
+let server: Awaited<ReturnType<typeof startAgentServer>>
+let owner: OrvaneTavraApi
+let unlocked: VaultSession
+let remote: SyncState
+let loginId: string
+
+/** Null while the vault is locked. */
+let session: VaultSession | null
+const fillIn = vi.fn((_use: CredentialUse): unknown => ({ status: 'filled' }))
+
+beforeAll(async () => {
+  server = await startAgentServer()
+  owner = new OrvaneTavraApi({ baseUrl: server.url, token: server.sessionToken, userId: server.accountId })
+  const home = await aVault({ userId: server.accountId })
+  const { record } = await anItem(home, { url: `${SITE}/login` })
+  await owner.putVault(home.vault)
+  await owner.putItem(record)
+  remote = reduceSyncChanges({}, (await owner.sync()).changes)
+  unlocked = home.session
+  loginId = record.id
+})
+beforeEach(() => {
+  session = unlocked
+  fillIn.mockClear()
+})
+afterAll(() => server.stop())
+
+/** A new agent with a grant for the login, its companion, and an AI client that talks to it. */
+async function anAgent(over: Partial<CompanionOptions> = {}) {
+  const agentId = `reader-${crypto.randomUUID()}`
+  const { credential } = await owner.issueAgentCredential({ agentId, label: 'Laptop', channel: 'mcp' })
+  const target = { type: 'item', id: loginId } as const
+  const asked = { id: crypto.randomUUID(), ownerUserId: owner.userId, agentId, target, maxUses: 3 }
+  const grant = createGrant({ ...asked, operations: ['USE'], purpose: 'Read the invoices' })
+  await owner.putAgentGrant({ ...grant, unmetered: true })
+
+  const agentApi = new OrvaneTavraApi({ baseUrl: server.url, token: credential, userId: owner.userId })
+  const companion = createUnlockedOrvaneTavraMcpCompanion({
+    api: owner,
+    agentApi,
+    getSession: () => session,
+    getRemote: () => remote,
+    getConnectionContext: () => ({
+      actorId: 'ai-app',
+      initiatingUserId: owner.userId,
+      agentId,
+      scope: { type: 'device', id: 'laptop' },
+      effectiveCapabilities: ['vault.use'],
+    }),
+    recheckAuthority: () => ({ allowed: true, revision: 'tab-7' }),
+    injectLogin: fillIn,
+    ...over,
+  })
+  const client = await connect(createOrvaneTavraMcpHandler({ service: companion.service }), 'legacy')
+
+  /** Returns what the tool answers, or the text with which it fails. */
+  async function call(name: string, input: Record<string, unknown> = {}): Promise<unknown> {
+    const { structuredContent, content } = await client.callTool({ name, arguments: input })
+    return structuredContent ?? content
+  }
+  const use = (input: object = { grantId: grant.id, itemId: loginId }) => call('tavra_use_credential', { ...input })
+
+  /** Starts a use, which the owner then approves. Returns what the agent resumes it with. */
+  async function anApprovedUse(): Promise<{ operationHandle: string }> {
+    const { operationHandle, approval } = (await use()) as { operationHandle: string; approval: { id: string } }
+    await owner.decideAgentApproval(approval.id, 'approve')
+    return { operationHandle }
+  }
+  return { agentApi, companion, grantId: grant.id, call, use, anApprovedUse }
+}
+
+const failure = (text: string) => [{ type: 'text', text: expect.stringContaining(text) }]
+
+it.each([
+  ["the agent's own credential", {}],
+  ["the owner's session", { agentApi: null }],
+])(
+  'with %s, an agent uses a login that the owner approves, sees what it did, and gives its access up',
+  async (_with, over) => {
+    const { grantId, call, use } = await anAgent(over)
+    expect(await call('tavra_profile')).toEqual({ id: owner.userId })
+    expect(await call('tavra_list_access')).toMatchObject({ grants: [{ id: grantId, approvalMode: 'per_use' }] })
+
+    const waiting = await use()
+    expect(waiting).toMatchObject({ status: 'awaiting_approval', approval: { grantId, status: 'pending' } })
+    const { operationHandle, approval } = waiting as { operationHandle: string; approval: { id: string } }
+    expect(await use({ operationHandle })).toEqual(waiting)
+    expect(fillIn).not.toHaveBeenCalled()
+
+    await owner.decideAgentApproval(approval.id, 'approve')
+    const used = await use({ operationHandle })
+    expect(used).toMatchObject({
+      status: 'succeeded',
+      output: { used: true, kind: 'login', origin: SITE, status: 'filled' },
+      receipt: { grantId, approvalId: approval.id, useOrdinal: 1, authorityRevision: 'tab-7' },
+    })
+    const filled = {
+      destination: { type: 'origin', value: SITE },
+      material: { username: 'ada', password: 'a long secret' },
+    }
+    expect(fillIn.mock.calls).toMatchObject([[filled]])
+
+    const activity = await call('tavra_recent_activity')
+    expect(activity).toMatchObject({ executionReceipts: [{ grantId, status: 'succeeded' }] })
+    expect(JSON.stringify([used, activity])).not.toContain('a long secret')
+
+    expect(await call('tavra_revoke_access', { grantId })).toMatchObject({ grant: { id: grantId, status: 'revoked' } })
+    expect(await call('tavra_list_access')).toEqual({ grants: [] })
+    expect(await use()).toEqual(failure('DENIED'))
+  },
+)
+
+it('nothing is answered while the vault is locked, and an approved use goes on after the next unlock', async () => {
+  const { companion, call, use, anApprovedUse } = await anAgent()
+  const handle = await anApprovedUse()
+  session = null
+  expect(companion.isUnlocked()).toBe(false)
+  expect(await call('tavra_profile')).toEqual(failure('VAULT_LOCKED: Orvane Tavra is locked'))
+  expect(await use(handle)).toEqual(failure('VAULT_LOCKED'))
+  expect(fillIn).not.toHaveBeenCalled()
+
+  session = unlocked
+  expect(await use(handle)).toMatchObject({ status: 'succeeded' })
+})
+
+it('a lock after the last check fills nothing in, and the use is reported as failed', async () => {
+  const { call, use, anApprovedUse } = await anAgent({
+    recheckAuthority({ stage }) {
+      if (stage === 'pre_execution') session = null
+      return { allowed: true }
+    },
+  })
+  expect(await use(await anApprovedUse())).toEqual(failure('EXECUTION_FAILED'))
+  expect(fillIn).not.toHaveBeenCalled()
+  session = unlocked
+  expect(await call('tavra_recent_activity')).toMatchObject({ executionReceipts: [{ status: 'failed' }] })
+})
+
+it('a login that was filled in is never told as failed, even when the report is lost', async () => {
+  const { agentApi, use, anApprovedUse } = await anAgent()
+  const handle = await anApprovedUse()
+  const { fetch } = agentApi
+  agentApi.fetch = async (url, init) => {
+    if (url.endsWith('/result')) throw new TypeError('fetch failed')
+    return fetch(url, init)
+  }
+  expect(await use(handle)).toEqual(failure('USE_RESULT_UNKNOWN: Orvane Tavra lost the credential-use result.'))
+  expect(fillIn).toHaveBeenCalledOnce()
+  expect(await use(handle)).toEqual(failure('HANDLE_UNAVAILABLE'))
+})
+
+it("a connection of another account gets neither records nor the owner's logins", async () => {
+  const { call, use } = await anAgent({
+    getConnectionContext: () => ({
+      actorId: 'ai-app',
+      initiatingUserId: 'bob',
+      agentId: 'reader',
+      scope: { type: 'device', id: 'laptop' },
+      effectiveCapabilities: ['vault.use'],
+    }),
+  })
+  expect(await call('tavra_list_access')).toEqual(failure('AUTH_CONTEXT_INVALID'))
+  expect(await use()).toEqual(failure('AUTH_CONTEXT_INVALID'))
+})
+
+it('access requests are refused where nothing passes them on to the owner', async () => {
+  const { call } = await anAgent()
+  const request = { site: SITE, purpose: 'Pay the rent', operation: 'use' }
+  expect(await call('tavra_request_access', request)).toEqual(failure('REQUEST_ACCESS_UNAVAILABLE'))
+})

@@ -1,0 +1,34 @@
+import type { OrvaneTavraApi } from '@orvane-tavra/web-core/api'
+import { assertFunctions } from '../required-functions.ts'
+import type { McpHost } from '../service/mcp-host.ts'
+
+type GivenMembers = Pick<McpHost, 'getProfile' | 'getTrustedContextSeed'> & Required<Pick<McpHost, 'requestAccess'>>
+
+export interface McpHostOptions extends GivenMembers {
+  /** The owner's own client. */
+  api: OrvaneTavraApi
+  /**
+   * Reads the grants. An agent's own client gets them as they hold for this agent, which can mean more approvals than the
+   * stored grant asks for.
+   */
+  grantReadApi?: OrvaneTavraApi
+  getWebMcpTools?: McpHost['getWebMcpTools'] | null
+}
+
+/** Connects the tools to the owner's account through the vault server's API. */
+export function createOrvaneTavraMcpHost(options: McpHostOptions): McpHost {
+  const { api, grantReadApi = api, getProfile, getTrustedContextSeed, requestAccess, getWebMcpTools } = options
+  if (!api) throw new TypeError('api is required')
+  assertFunctions(options, ['getProfile', 'getTrustedContextSeed', 'requestAccess'])
+  return {
+    getProfile,
+    getTrustedContextSeed,
+    requestAccess,
+    ...(getWebMcpTools && { getWebMcpTools }),
+    listGrants: () => grantReadApi.listAgentGrants(),
+    getGrant: (grantId) => grantReadApi.getAgentGrant(grantId),
+    revokeGrant: (grantId) => api.revokeAgentGrant(grantId),
+    listAudit: (limit) => api.listAgentAudit(limit),
+    listReceipts: (limit) => api.listAgentReceipts(limit),
+  }
+}
