@@ -20,7 +20,7 @@ export async function runConnector(entryPath: string, args: readonly string[], e
       process.stderr.write(`${LEGACY_CONNECT_RETIRED}\n`)
       process.exitCode = 2
     } else {
-      process.stdout.write(`${await connectAgent(args[0], { entryPath })}\n`)
+      process.stdout.write(`${await connectAgent(args[0], entryPath)}\n`)
     }
   } catch (error) {
     process.stderr.write(`${oneLine((error as Error).message) || 'Orvane Tavra connection failed.'}\n`)

@@ -1,16 +1,13 @@
-import { once } from 'node:events'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { type AddressInfo, createServer } from 'node:net'
 import { delimiter, join } from 'node:path'
 import { Client } from '@modelcontextprotocol/client'
-import { dispatchTavraBridgeRequest, type TavraBridgeService } from '@orvane-tavra/tavra-mcp/bridge'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import type { ToolService } from '@orvane-tavra/tavra-mcp/tools'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import { aToolService } from '../../../../packages/tavra-mcp/src/test/tool-service.ts'
 import { aHome } from '../../test/a-home.ts'
+import { aFreePort } from '../../test/a-native-host.ts'
+import { serveOpenVault } from '../../test/an-open-vault.ts'
 import type { NativeHostConfig } from '../config/native-host-config.ts'
-import { createNativeHostMcpServer } from '../host/mcp-endpoint.ts'
 import { registerNativeHost } from '../install/registration.ts'
 import { checkRegistration, readRegistryDefault } from './check-registration.ts'
 import { runDoctor, runDoctorCommand } from './doctor.ts'
@@ -29,28 +26,15 @@ function aConfig(port: number, clientIds = ['codex-orvane-tavra']): NativeHostCo
   return { extensionIds: [EXTENSION_ID], extensionOrigins: [ORIGIN], port, clients: Object.fromEntries(clients) }
 }
 
-/** Serves Codex, with a companion extension that answers as the service does. */
-async function anEndpoint(service: Partial<ToolService> = {}): Promise<NativeHostConfig> {
-  const companion = aToolService(service) as TavraBridgeService
-  const channel = { request: (message: unknown) => dispatchTavraBridgeRequest(companion, message) }
+async function aServedConfig(answers?: Partial<ToolService>): Promise<NativeHostConfig> {
   const config = aConfig(await aFreePort())
-  const endpoint = createNativeHostMcpServer({ channel, config })
-  await endpoint.listen()
-  onTestFinished(() => endpoint.close())
+  await serveOpenVault(config, answers)
   return config
-}
-
-async function aFreePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  await new Promise((resolve) => server.close(resolve))
-  return port
 }
 
 describe('the doctor', () => {
   it('reports an agent that reaches the vault', async () => {
-    const config = await anEndpoint()
+    const config = await aServedConfig()
     const result = await runDoctor({ config, registration })
     expect(result.ok).toBe(true)
     expect(plainReport(result)).toBe(
@@ -85,7 +69,7 @@ describe('the doctor', () => {
       ['Agent access: TAVRA_MCP_BRIDGE_ERROR: Orvane Tavra could not complete this request'],
     ],
   ])('names what is wrong with %s', async (_case, service, problems) => {
-    const result = await runDoctor({ config: await anEndpoint(service), registration })
+    const result = await runDoctor({ config: await aServedConfig(service), registration })
     const lines = plainReport(result).split('\n')
     expect(lines.filter((line) => line.startsWith('PROBLEM'))).toEqual(
       problems.map((problem) => `PROBLEM  codex-orvane-tavra · ${problem}`),
@@ -102,7 +86,7 @@ describe('the doctor', () => {
       client.listTools = async () => ({ tools: (await listTools()).tools.slice(0, 2) })
       return client
     }
-    const result = await runDoctor({ config: await anEndpoint(), registration, clientFactory })
+    const result = await runDoctor({ config: await aServedConfig(), registration, clientFactory })
     expect(result).toMatchObject({
       ok: false,
       clients: [
@@ -133,7 +117,7 @@ describe('the doctor', () => {
   })
 
   it('never shows the token that was refused', async () => {
-    const { port } = await anEndpoint()
+    const { port } = await aServedConfig()
     const result = await runDoctor({ config: aConfig(port, ['custom-agent']), registration })
     expect(result).toMatchObject({ ok: false, clients: [{ checks: [{ name: 'local_mcp', ok: false }] }] })
     expect(JSON.stringify(result)).not.toContain('custom-agentcustom-agent')

@@ -1,4 +1,9 @@
-import { claudeDesktopConfigPath, SERVER_NAME, writeDesktopConfig } from '../ai-apps/claude-desktop-config.ts'
+import {
+  type ClaudeDesktopServer,
+  claudeDesktopConfigPath,
+  SERVER_NAME,
+  writeDesktopConfig,
+} from '../ai-apps/claude-desktop-config.ts'
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
 import { refuseSymlink } from '../private-files/private-files.ts'
 
@@ -9,9 +14,14 @@ interface ClaudeDesktopSetup {
   write: boolean
 }
 
+/** Returns the entry for Claude Desktop. The bridge knows the usual port by itself. */
+export function claudeDesktopServer(bridgePath: string, port: number): ClaudeDesktopServer {
+  return { command: bridgePath, ...(port === DEFAULT_PORT ? {} : { args: [`--url=${endpointUrl(port)}`] }) }
+}
+
 /** Sets up Claude Desktop, or returns the lines that tell people how to do it themselves. */
 export async function setUpClaudeDesktop({ bridgePath, port, write }: ClaudeDesktopSetup): Promise<string[]> {
-  const server = { command: bridgePath, ...(port === DEFAULT_PORT ? {} : { args: [`--url=${endpointUrl(port)}`] }) }
+  const server = claudeDesktopServer(bridgePath, port)
   const lines: string[] = []
   if (write) {
     try {

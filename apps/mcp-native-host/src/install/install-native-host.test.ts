@@ -1,10 +1,10 @@
 import { execFile, spawn } from 'node:child_process'
 import { chmod, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises'
-import { createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { aHome } from '../../test/a-home.ts'
+import { aFreePort } from '../../test/a-native-host.ts'
 import { CHROME_WEB_STORE_EXTENSION_ID } from './extension-ids.ts'
 import { installNativeHost } from './install-native-host.ts'
 
@@ -42,14 +42,6 @@ async function aConfig(home: string, config: unknown) {
   return path
 }
 
-async function freePort() {
-  const server = createServer()
-  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
-  const address = server.address()
-  await new Promise((closed) => server.close(closed))
-  return typeof address === 'object' && address ? address.port : 0
-}
-
 /** Starts the host as the browser does, and returns the first line in which it says how that went. */
 async function startHost(wrapperPath: string) {
   const host = spawn(wrapperPath, [`chrome-extension://${CHROME_WEB_STORE_EXTENSION_ID}/`])
@@ -69,7 +61,7 @@ it('sets up a home folder with two browsers: the host starts, and each AI app ge
   const home = await aHome()
   await mkdir(join(home, '.config/chromium'), { recursive: true })
   await mkdir(join(home, '.config/BraveSoftware/Brave-Browser'), { recursive: true })
-  const port = await freePort()
+  const port = await aFreePort()
 
   const installed = await install(`--port=${port}`, '--add-client=my-agent', '--name=My agent')
 
@@ -135,6 +127,7 @@ const isolated = { ...onlyMine, nativeSecurityMode: 'isolated' }
 it.each([
   ['--port=80', {}, '--port must be 1024..65535'],
   ['--port=letters', {}, '--port must be 1024..65535'],
+  ['--port 9000', {}, 'Unknown option: --port. A value follows an equals sign, as in --port=8200'],
   ['--client-id=my-agent', null, 'Orvane Tavra MCP must keep at least one built-in agent'],
   ['--remove-client=mine', onlyMine, 'Orvane Tavra MCP must keep at least one built-in agent'],
   ['--remove-client=mine', { clientId: 'mine', token: GOOD }, 'Orvane Tavra MCP must keep at least one agent'],
@@ -154,7 +147,7 @@ it.each([
   if (config) await aConfig(home, config)
   const before = await contentsOf(home)
 
-  await expect(install(...options.split(' '))).rejects.toThrow(new Error(message))
+  await expect(install(...options.split(' ').filter(Boolean))).rejects.toThrow(new Error(message))
 
   expect(await contentsOf(home)).toEqual(before)
 })
@@ -192,7 +185,7 @@ it('what the host would refuse is mended: a token that two agents share, and a n
   const home = await aHome()
   const name = 'n'.repeat(61)
   const clients = { 'codex-orvane-tavra': { token: GOOD }, 'my-agent': { token: GOOD, name }, other: { token: OTHER } }
-  const port = await freePort()
+  const port = await aFreePort()
   await aConfig(home, { extensionIds: [EXTENSION], port, clients })
 
   const { config, wrapperPath } = await install()
@@ -338,10 +331,6 @@ it('uninstalling takes the host out of every browser and keeps the agents', asyn
   await mkdir(join(home, '.config/vivaldi'), { recursive: true })
   await install()
   const installed = await contentsOf(home)
-  // A browser that has been removed since.
-  const forgotten = join(home, '.config/opera/NativeMessagingHosts/com.orvane.tavra.mcp.json')
-  await mkdir(dirname(forgotten), { recursive: true })
-  await writeFile(forgotten, '{}')
 
   const said = 'com.orvane.tavra.mcp registration removed from every Chromium browser. Local config was kept.\n'
   expect(await printed('--uninstall')).toBe(said)

@@ -15,7 +15,13 @@ export interface InstallerOptions {
 
 const CLAUDE_DESKTOP = 'claude-desktop-orvane-tavra'
 
+const OPTIONS = /^--(?:(?:port|client-id|add-client|remove-client|name|extension-id)=|claude-desktop$)/
+
 export function installerOptions(argv: readonly string[]): InstallerOptions {
+  const unknown = argv.find((argument) => !OPTIONS.test(argument))
+  if (unknown !== undefined) {
+    throw new Error(`Unknown option: ${unknown}. A value follows an equals sign, as in --port=8200`)
+  }
   const port = valueAfter(argv, '--port=')
   return {
     port: port === undefined ? undefined : Number(port),

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { nativeHostTargets } from './browsers.ts'
 import { registerNativeHost, unregisterNativeHost } from './registration.ts'
+import { registryTool } from './windows-registry.ts'
 
 const MANIFEST = 'com.orvane.tavra.mcp.json'
 const ID = 'a'.repeat(32)
@@ -91,4 +92,9 @@ it.each([
 
 it('another system is refused', async () => {
   await expect(nativeHostTargets({ platform: 'freebsd' })).rejects.toThrow('Unsupported native-host platform: freebsd')
+})
+
+it("the registry is changed by the system's own tool", () => {
+  expect(registryTool({ SystemRoot: 'C:\\Windows' })).toBe('C:\\Windows\\System32\\reg.exe')
+  expect(registryTool({})).toBe('reg.exe')
 })

@@ -6,10 +6,15 @@ import { promisify } from 'node:util'
 /** Returns what the tool printed on standard output. Fails when the tool does. */
 export type RunRegistryTool = (args: readonly string[]) => Promise<string>
 
-export async function runRegistryTool(args: readonly string[]): Promise<string> {
+export const runRegistryTool: RunRegistryTool = async (args) => {
   const run = promisify(execFile)(registryTool(process.env), args, { windowsHide: true })
   run.child.stdin?.end()
-  return (await run).stdout
+  try {
+    return (await run).stdout
+  } catch (cause) {
+    // The cause has several lines, and people see this message.
+    throw new Error(`Windows registry: ${args.slice(0, 2).join(' ')} failed`, { cause })
+  }
 }
 
 export function registryTool({ SystemRoot }: NodeJS.ProcessEnv): string {

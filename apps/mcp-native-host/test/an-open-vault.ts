@@ -1,0 +1,15 @@
+import { dispatchTavraBridgeRequest, type TavraBridgeService } from '@orvane-tavra/tavra-mcp/bridge'
+import type { ToolService } from '@orvane-tavra/tavra-mcp/tools'
+import { onTestFinished } from 'vitest'
+import { aToolService } from '../../../packages/tavra-mcp/src/test/tool-service.ts'
+import type { NativeHostConfig } from '../src/config/native-host-config.ts'
+import { createNativeHostMcpServer } from '../src/host/mcp-endpoint.ts'
+
+/** Serves the agents of a configuration, as if a browser with an open vault had started the native host. */
+export async function serveOpenVault(config: NativeHostConfig, answers: Partial<ToolService> = {}) {
+  const companion = aToolService(answers) as TavraBridgeService
+  const channel = { request: (message: unknown) => dispatchTavraBridgeRequest(companion, message) }
+  const endpoint = createNativeHostMcpServer({ channel, config })
+  await endpoint.listen()
+  onTestFinished(() => endpoint.close())
+}
