@@ -17,7 +17,9 @@ export function claudeArguments(id: string, entry: ClaudeCodeEntry): string[] {
   return ['mcp', 'add-json', id, JSON.stringify(entry), '--scope', 'user']
 }
 
-/** Returns the same as a line that people paste into their shell. */
-export function claudeCommand(id: string, entry: ClaudeCodeEntry): string {
-  return `claude mcp add-json ${id} ${quoteShell(JSON.stringify(entry))} --scope user`
+/** Returns the same as a line that people paste into their shell, on Windows into the Command Prompt. */
+export function claudeCommand(id: string, entry: ClaudeCodeEntry, platform = process.platform): string {
+  const json = JSON.stringify(entry)
+  const word = platform === 'win32' ? `"${json.replaceAll('"', '\\"')}"` : quoteShell(json)
+  return `claude mcp add-json ${id} ${word} --scope user`
 }

@@ -56,7 +56,7 @@ it.each([
   ['{"mcpServers":[]}', 'claude_desktop_config.json has a non-object mcpServers'],
   ['{"mcpServers":{"b":{}},"mcpServers":{}}', 'The file has "mcpServers" twice'],
   ['{"mcpServers":{"orvane-tavra":1,"orvane\\u002dtavra":2}}', 'The file has "orvane-tavra" twice'],
-  ['{"a":1} // mine', 'JSON'],
+  ['{"API_KEY":sk-live-12}', /^claude_desktop_config\.json is not valid JSON$/],
 ])('refuses %s', async (existing, refusal) => {
   const path = join(await aHome(), 'settings.json')
   await writeFile(path, existing)

@@ -36,7 +36,7 @@ export function mergeDesktopConfig(existing: string, server: ClaudeDesktopServer
   if (existing.trim() === '') return `${JSON.stringify({ mcpServers: { [SERVER_NAME]: server } }, null, 2)}\n`
   if (existing.startsWith(BYTE_ORDER_MARK)) return BYTE_ORDER_MARK + mergeDesktopConfig(existing.slice(1), server)
 
-  const config: unknown = JSON.parse(existing)
+  const config = parseSettings(existing)
   if (!isObject(config)) throw new Error(`${FILE} is not a JSON object`)
   const servers = config.mcpServers ?? null
   if (servers === null) return withJsonValue(existing, [], 'mcpServers', { [SERVER_NAME]: server })
@@ -44,6 +44,15 @@ export function mergeDesktopConfig(existing: string, server: ClaudeDesktopServer
   // The same entry stays as it is laid out.
   if (JSON.stringify(servers[SERVER_NAME]) === JSON.stringify(server)) return existing
   return withJsonValue(existing, ['mcpServers'], SERVER_NAME, server)
+}
+
+/** The parser's own error would quote the file, which may hold the keys of other servers. */
+function parseSettings(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Error(`${FILE} is not valid JSON`)
+  }
 }
 
 /** Returns the path of the settings. What they held before is kept beside them. */

@@ -35,9 +35,9 @@ it.each([
   ['our table before another one', `a = 1\n${OLD}\n[b]\nc = 1\n`, `a = 1\n${BLOCK}[b]\nc = 1\n`],
   ['our table with a bare name', '[ mcp_servers . codex-orvane-tavra ] # ours\r\nurl = "x"\r\n', BLOCK],
   [
-    "our table with tables and comments of the person's own",
-    `${OLD}# old\nenv.A = "1"\n\n# For work\n\n[mcp_servers.codex-orvane-tavra.env]\nB = "2"\n`,
-    `${BLOCK}# For work\n\n[mcp_servers.codex-orvane-tavra.env]\nB = "2"\n`,
+    "our table with settings, tables and comments of the person's own",
+    `${OLD}# slow\ntool_timeout_sec = 300\n\n# For work\n\n[mcp_servers.codex-orvane-tavra.env]\nB = "2"\n`,
+    `${BLOCK}# slow\ntool_timeout_sec = 300\n# For work\n\n[mcp_servers.codex-orvane-tavra.env]\nB = "2"\n`,
   ],
   [
     'other servers in any form',
@@ -67,6 +67,7 @@ it.each([
   ['our server in single quotes', "[mcp_servers.'codex-orvane-tavra']\nurl = 'x'", ANOTHER_FORM],
   ['our server with an escape', '[mcp_servers."codex\\u002Dorvane-tavra"]', ANOTHER_FORM],
   ['our server below a quoted name', '["mcp_servers".codex-orvane-tavra]', ANOTHER_FORM],
+  ['one of our settings as a table', `${OLD}[mcp_servers.codex-orvane-tavra.url]`, ANOTHER_FORM],
   ['our server as a list', '[[mcp_servers.codex-orvane-tavra]]', ANOTHER_FORM],
   ['our server twice', `${OLD}[mcp_servers.codex-orvane-tavra]`, 'contains duplicate headings'],
   ['a table twice', '[a]\n["a"]', 'contains duplicate headings'],

@@ -45,6 +45,8 @@ export class UnsafeCodexConfigError extends Error {
 }
 
 const BYTE_ORDER_MARK = '\uFEFF'
+/** What a server's table says in one of our two forms. All other settings in it are the person's own. */
+const OWN_KEYS = ['command', 'args', 'url', 'http_headers_helper']
 /** A list whose end isn't on its line, or stands behind a "#". */
 const OPEN_LIST = /^[^#=]+=\s*\[[^\]#]*(?:#|$)/
 
@@ -73,8 +75,10 @@ export function mergeCodexConfig(existing: string, server: CodexServer): string 
     if (existing === '') return block
     return `${existing}${existing.endsWith('\n') ? '' : '\n'}\n${block}`
   }
+  const end = endOfTable(lines, start)
+  const theirs = lines.slice(start + 1, end).filter(({ kind, names }) => kind !== 'blank' && !isOwnKey(names[0]))
   const textOf = (part: TomlLine[]) => part.map(({ text }) => text).join('')
-  return textOf(lines.slice(0, start)) + block + textOf(lines.slice(endOfTable(lines, start)))
+  return textOf(lines.slice(0, start)) + block + textOf(theirs) + textOf(lines.slice(end))
 }
 
 export async function writeCodexConfig(
@@ -115,6 +119,7 @@ function definesServerOtherwise(lines: TomlLine[], id: string): boolean {
     heading = names
     if (names[0] !== 'mcp_servers') return false
     if (names.length === 1) return kind === 'listed table'
+    if (names.length === 3) return names[1] === id && isOwnKey(names[2])
     return names.length === 2 && names[1] === id && !isOwnHeading(line, id)
   })
 }
@@ -122,6 +127,10 @@ function definesServerOtherwise(lines: TomlLine[], id: string): boolean {
 function isOwnHeading({ kind, names, written }: TomlLine, id: string): boolean {
   const forms = [`mcp_servers.${tomlString(id)}`, `mcp_servers.${id}`]
   return kind === 'table' && names.length === 2 && forms.includes(written)
+}
+
+function isOwnKey(name: string | undefined): boolean {
+  return name !== undefined && OWN_KEYS.includes(name)
 }
 
 function isHeading({ kind }: TomlLine): boolean {

@@ -8,7 +8,8 @@ import { constants } from 'node:fs'
 import { lstat, open } from 'node:fs/promises'
 import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 import { MCP_CLIENT_ID } from './agent-identities.ts'
-import { configPathInUse, isJsonObject } from './config-file.ts'
+import { configPathInUse, isJsonObject, parseConfig } from './config-file.ts'
+import { isEndpointPort } from './native-host-config.ts'
 
 /** Windows has no flag that refuses links. */
 const READ_NO_LINK = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0)
@@ -81,10 +82,7 @@ export async function loadNativeClientAuthorization(
   configPath = configPathInUse(),
 ): Promise<{ Authorization: string }> {
   if (!MCP_CLIENT_ID.test(clientId)) throw new Error('Orvane Tavra MCP client identity is invalid')
-  const config = await readSmallConfig(configPath).catch(() => {
-    throw new Error('Orvane Tavra MCP config is unavailable')
-  })
-  if (!isJsonObject(config)) throw new Error('Orvane Tavra MCP config is invalid')
+  const config = await readSmallConfig(configPath)
   assertLegacyNativeTransportPermitted(config)
 
   const entry = clientEntry(config, clientId)
@@ -99,13 +97,28 @@ export async function loadNativeClientAuthorization(
   return { Authorization: text }
 }
 
-async function readSmallConfig(path: string): Promise<unknown> {
+/** Returns the configured port of the native host, and opens no agent's file. */
+export async function loadEndpointPort(configPath = configPathInUse()): Promise<number> {
+  const { port } = await readSmallConfig(configPath)
+  if (!isEndpointPort(port)) throw new Error('Orvane Tavra MCP port is invalid')
+  return port
+}
+
+async function readSmallConfig(path: string): Promise<Record<string, unknown>> {
+  const config = await readSmallJson(path).catch(() => {
+    throw new Error('Orvane Tavra MCP config is unavailable')
+  })
+  if (!isJsonObject(config)) throw new Error('Orvane Tavra MCP config is invalid')
+  return config
+}
+
+async function readSmallJson(path: string): Promise<unknown> {
   if (!(await lstat(path)).isFile()) throw new Error('not a regular file')
   const file = await open(path, READ_NO_LINK)
   try {
     const { size } = await file.stat()
     if (size < 2 || size > MAX_CONFIG_BYTES) throw new Error('wrong size')
-    return JSON.parse(await file.readFile('utf8'))
+    return parseConfig(await file.readFile('utf8'))
   } finally {
     await file.close()
   }

@@ -11,6 +11,11 @@ export function configPathInUse(): string {
   return process.env.ORVANE_TAVRA_MCP_CONFIG || defaultConfigPath()
 }
 
+/** Windows programs may have put a byte order mark in front. */
+export function parseConfig(text: string): unknown {
+  return JSON.parse(text.replace(/^\uFEFF/, ''))
+}
+
 export function isJsonObject(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -4,7 +4,7 @@ import { resolve } from 'node:path'
 import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from './agent-identities.ts'
 import { BearerFileRefusal, bearerToken, readNativeAuthorizationFile } from './bearer-files.ts'
-import { configPathInUse, isJsonObject } from './config-file.ts'
+import { configPathInUse, isJsonObject, parseConfig } from './config-file.ts'
 import {
   isEndpointPort,
   type NativeHostClient,
@@ -35,7 +35,7 @@ export async function loadNativeHostConfig(path = configPathInUse()): Promise<Na
 /** A parser's own error would quote the file, and older files hold tokens. */
 async function readJson(path: string): Promise<unknown> {
   try {
-    return JSON.parse(await readFile(path, 'utf8'))
+    return parseConfig(await readFile(path, 'utf8'))
   } catch {
     throw new Error(`Orvane Tavra MCP config is unavailable at ${path}`)
   }

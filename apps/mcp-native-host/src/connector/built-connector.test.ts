@@ -83,16 +83,6 @@ it('the launch scripts that it installs work in every mode', async () => {
   const script = (name: string, args: string[] = [], input?: string) => run(join(scripts, name), args, { input })
   expect(await readFile(join(scripts, 'orvane-tavra-mcp-host'), 'utf8')).toContain(join(scripts, CONNECTOR_FILE))
 
-  for (const [name, clientId] of [
-    ['orvane-tavra-codex-headers', 'codex-orvane-tavra'],
-    ['orvane-tavra-claude-headers', 'claude-orvane-tavra'],
-    ['orvane-tavra-agent-my-agent-headers', 'my-agent'],
-  ] as const) {
-    const bearer = await readFile(join(home, `.orvane-tavra/mcp-authorization-${clientId}.txt`), 'utf8')
-    const output = `${JSON.stringify({ Authorization: bearer.trim() })}\n`
-    expect(await script(name)).toEqual({ status: 0, output, errors: '' })
-  }
-
   const config = await loadNativeHostConfig()
   const listening = `Orvane Tavra MCP listening on http://127.0.0.1:${port}/mcp\n`
   // A browser on Windows also names its window, behind the extension's origin.
@@ -110,6 +100,16 @@ it('the launch scripts that it installs work in every mode', async () => {
   }
 
   await serveOpenVault(config)
+  for (const [name, clientId] of [
+    ['orvane-tavra-codex-headers', 'codex-orvane-tavra'],
+    ['orvane-tavra-claude-headers', 'claude-orvane-tavra'],
+    ['orvane-tavra-agent-my-agent-headers', 'my-agent'],
+  ] as const) {
+    const bearer = await readFile(join(home, `.orvane-tavra/mcp-authorization-${clientId}.txt`), 'utf8')
+    const output = `${JSON.stringify({ Authorization: bearer.trim() })}\n`
+    expect(await script(name)).toEqual({ status: 0, output, errors: '' })
+  }
+
   const ping = { jsonrpc: '2.0', id: 7, method: 'ping' }
   const address = `--url=http://127.0.0.1:${port}/mcp`
   const bridged = await script('orvane-tavra-claude-desktop-bridge', [address], `${JSON.stringify(ping)}\n`)

@@ -17,6 +17,7 @@ import { endpointUrl } from '../config/native-host-config.ts'
 import { type DoctorResult, runDoctor } from '../doctor/doctor.ts'
 import { claudeDesktopServer } from '../install/claude-desktop-setup.ts'
 import { type InstalledNativeHost, installNativeHost } from '../install/install-native-host.ts'
+import { assertOwnHome } from '../private-files/own-home.ts'
 import { readPrivateFile, refuseSymlink } from '../private-files/private-files.ts'
 import { AGENTS, type AgentKey, isAgentKey } from './agents.ts'
 import { persistDownloadedBundle } from './downloaded-connector.ts'
@@ -25,6 +26,7 @@ import { persistDownloadedBundle } from './downloaded-connector.ts'
 export async function connectAgent(agentKey: string | undefined, entryPath: string): Promise<string> {
   if (!isAgentKey(agentKey)) throw new Error(`Usage: tavra-connect <${Object.keys(AGENTS).join('|')}>`)
   const { id, name } = AGENTS[agentKey]
+  await assertOwnHome()
   const installed = await installNativeHost({
     argv: [`--client-id=${id}`],
     writeOutput: false,

@@ -49,6 +49,10 @@ it.each([
   await expect(persistDownloadedBundle(await aDownload(checksum), await aFolder())).rejects.toThrow(refusal)
 })
 
+it('a connector with another name is refused', async () => {
+  await expect(persistDownloadedBundle('/downloads/tavra-connect (1).mjs')).rejects.toThrow('has another name')
+})
+
 it('a link to a connector is refused', async () => {
   const link = join(await aFolder(), 'tavra-connect.mjs')
   await symlink(await aDownload(LINE), link)

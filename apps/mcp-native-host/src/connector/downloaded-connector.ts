@@ -1,7 +1,7 @@
 /** Checks a connector that was downloaded, and keeps a copy for the launch scripts that it installs. */
 import { chmod, readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { atomicWritePrivate, refuseSymlink } from '../private-files/private-files.ts'
 import { CONNECTOR_FILE, checksumLine, sha256Hex } from './release/release-files.ts'
 
@@ -12,7 +12,10 @@ const CHECKSUM_LINE = /^([0-9a-f]{64})\s+\*?tavra-connect\.mjs$/i
  * its source folder. The checksum shows a damaged download, and says nothing about who has made the file.
  */
 export async function persistDownloadedBundle(entryPath: string, home = homedir()): Promise<string> {
-  if (!entryPath.endsWith(CONNECTOR_FILE) || !(await refuseSymlink(entryPath))) return entryPath
+  if (entryPath.endsWith('.ts')) return entryPath
+  // Browsers give the second download of a file another name, and that one has no checksum beside it.
+  if (basename(entryPath) !== CONNECTOR_FILE) throw new Error(`${CONNECTOR_FILE} has another name; it was not run.`)
+  await refuseSymlink(entryPath)
   const connector = await readFile(entryPath)
   await assertChecksum(connector, `${entryPath}.sha256`)
 

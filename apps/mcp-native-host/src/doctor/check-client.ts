@@ -7,6 +7,7 @@ import {
 } from '@modelcontextprotocol/client'
 import { clientConfig } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
+import { assertHostKnowsToken, HostNotProvedError } from '../host-proof/host-proof.ts'
 import { type Check, oneLine } from './check.ts'
 
 export interface ClientResult {
@@ -27,12 +28,6 @@ const EXPECTED_TOOLS = [
   'tavra_use_credential',
 ].join(', ')
 
-const NOT_RUNNING_HINT =
-  'nothing is listening. Open your browser, unlock Orvane Tavra and turn on AI access in its popup: the browser starts the helper'
-
-/** Another program on this port may take the connection and never answer. */
-const CONNECT_TIMEOUT_MS = 10_000
-
 export async function checkClient(
   config: NativeHostConfig,
   clientId: string,
@@ -43,9 +38,9 @@ export async function checkClient(
   const checks: Check[] = []
   const client = clientFactory(clientId)
   try {
-    await client.connect(transportFactory(new URL(url), clientConfig(config, clientId).token), {
-      timeout: CONNECT_TIMEOUT_MS,
-    })
+    const { token } = clientConfig(config, clientId)
+    await assertHostKnowsToken(url, { clientId, token })
+    await client.connect(transportFactory(new URL(url), token))
     checks.push({ name: 'local_mcp', ok: true, detail: url })
     checks.push(await checkTools(client))
     const session = await checkSession(client)
@@ -53,8 +48,8 @@ export async function checkClient(
     if (session.answered) checks.push(await checkGrants(client, clientId))
   } catch (error) {
     const message = oneLine(error instanceof Error ? error.message : String(error))
-    const isNotRunning = /ECONNREFUSED|fetch failed/i.test(message)
-    checks.push({ name: 'local_mcp', ok: false, detail: `${url}: ${isNotRunning ? NOT_RUNNING_HINT : message}` })
+    const detail = error instanceof HostNotProvedError ? message : `${url}: ${message}`
+    checks.push({ name: 'local_mcp', ok: false, detail })
   } finally {
     await client.close().catch(() => {})
   }

@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import type { NativeHostConfig } from '../config/native-host-config.ts'
 import { type NativeHostTargets, nativeHostTargets, pathExists, type RegistrationPlace } from '../install/browsers.ts'
 import { runRegistryTool } from '../install/windows-registry.ts'
+import { launchedFiles } from '../launch-scripts/launch-script.ts'
 import type { Check } from './check.ts'
 
 interface RegisteredComputer extends RegistrationPlace {
@@ -62,7 +63,12 @@ async function problemOf(
     return 'manifest does not allow the configured extension'
   }
   const program = manifest?.path
-  return typeof program === 'string' && (await exists(program)) ? null : 'helper program is missing'
+  if (typeof program !== 'string' || !(await exists(program))) return 'helper program is missing'
+  // An update of Node can have taken away the one that the launch script names.
+  for (const file of launchedFiles(await readText(program).catch(() => ''))) {
+    if (!(await exists(file))) return `helper program is missing (${file}). Run the setup (install-host) again`
+  }
+  return null
 }
 
 /** On Windows the registry says where each browser's manifest is. Elsewhere browsers look in folders of their own. */

@@ -9,6 +9,7 @@ import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault } from '../../test/an-open-vault.ts'
 import type { NativeHostConfig } from '../config/native-host-config.ts'
 import { registerNativeHost } from '../install/registration.ts'
+import { launchScript } from '../launch-scripts/launch-script.ts'
 import { checkRegistration, readRegistryDefault } from './check-registration.ts'
 import { runDoctor, runDoctorCommand } from './doctor.ts'
 import { plainReport } from './plain-report.ts'
@@ -150,6 +151,12 @@ describe('the browsers', () => {
     const chromium = join(home, '.config/chromium/NativeMessagingHosts/com.orvane.tavra.mcp.json')
     return { home, hostPath, chromium, check: () => checkRegistration({ extensionOrigins: [ORIGIN] }, place) }
   }
+
+  it('are a problem when an update has taken away the runtime of the host', async () => {
+    const { hostPath, check } = await aRegistration()
+    await writeFile(hostPath, launchScript({ platform: 'linux', runtime: '/node-24.1/node', program: hostPath }))
+    expect(await check()).toMatchObject({ ok: false, detail: expect.stringContaining('missing (/node-24.1/node)') })
+  })
 
   it('are named once the host is registered', async () => {
     const { check } = await aRegistration()

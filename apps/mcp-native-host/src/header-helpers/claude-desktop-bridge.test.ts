@@ -1,17 +1,21 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
-import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { expect, it, onTestFinished } from 'vitest'
 import { aHome } from '../../test/a-home.ts'
+import { bearerToken, loadNativeClientAuthorization } from '../config/bearer-files.ts'
 import { defaultConfigPath } from '../config/load-config.ts'
+import { endpointUrl } from '../config/native-host-config.ts'
+import { answerChallenge } from '../host-proof/host-proof.ts'
 import { assertLoopback, createBridge, DEFAULT_URL, parseMessages } from './claude-desktop-bridge.ts'
 
 const PROGRAM = fileURLToPath(new URL('../../bin/claude-desktop-bridge.ts', import.meta.url))
+const AGENT = 'claude-desktop-orvane-tavra'
 const TOKEN = 'a'.repeat(64)
 
 /** A home in which Claude Desktop is set up. Returns the path of its bearer file. */
@@ -19,7 +23,7 @@ async function aBearerFile(more: object = {}): Promise<string> {
   const authorizationFile = join(await aHome(), 'bearer.txt')
   await writeFile(authorizationFile, `Bearer ${TOKEN}\n`, { mode: 0o600 })
   await mkdir(dirname(defaultConfigPath()))
-  const clients = { 'claude-desktop-orvane-tavra': { authorizationFile } }
+  const clients = { [AGENT]: { authorizationFile } }
   await writeFile(defaultConfigPath(), JSON.stringify({ clients, ...more }))
   return authorizationFile
 }
@@ -30,10 +34,19 @@ interface Received {
   headers: IncomingHttpHeaders
 }
 
+/** Answers a challenge as a native host that knows the agent's present token. */
+async function proofFor({ headers, socket }: IncomingMessage): Promise<Response | null> {
+  const token = bearerToken((await loadNativeClientAuthorization(AGENT)).Authorization)!
+  const asked = new Request(endpointUrl(socket.localPort!), { headers: headers as HeadersInit })
+  return answerChallenge(asked, { [AGENT]: { clientId: AGENT, token, authorizationFile: null } })
+}
+
 /** Stands in for the native host's address. */
 async function anEndpoint(answer: (message: Message, response: ServerResponse) => unknown) {
   const received: Received[] = []
   const server = createServer(async (request, response) => {
+    const proof = await proofFor(request)
+    if (proof) return response.writeHead(proof.status, Object.fromEntries(proof.headers)).end()
     const message = JSON.parse(await text(request)) as Message
     received.push({ message, headers: request.headers })
     await answer(message, response)
@@ -246,6 +259,26 @@ it('forwards to the usual address when it is told no other', async () => {
   expect(targets).toEqual([DEFAULT_URL])
   expect(bridge.sessionId).toBe('session-1')
 })
+
+it.each(['http://localhost:9000/mcp', 'http://[::1]:9000/mcp'])(
+  'asks and calls the one address at which the native host listens when it is told %s',
+  async (url) => {
+    const addresses: unknown[] = []
+    const bridge = createBridge({
+      url,
+      headers: async ({ url }) => {
+        addresses.push(url)
+        return { Authorization: 'Bearer' }
+      },
+      fetchImpl: async (target) => {
+        addresses.push(target)
+        return new Response()
+      },
+    })
+    await bridge.enqueue('{"method":"notifications/initialized"}')
+    expect(addresses).toEqual(['http://127.0.0.1:9000/mcp', 'http://127.0.0.1:9000/mcp'])
+  },
+)
 
 it.each([
   ['nothing, as for a notification', null, ' \n', []],

@@ -3,8 +3,8 @@
  * on this computer.
  *
  * One message is under way at a time. So the answers keep the order of the requests, and each request carries the
- * session and the protocol version that the answers before it named. The bearer file is read for every message: a new
- * token counts at once.
+ * session and the protocol version that the answers before it named. For every message the bearer file is read, so that a
+ * new token counts at once, and the native host proves itself, since the browser may have been closed meanwhile.
  */
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
 import { type ClientHeaders, type ClientHeadersOptions, clientHeaders } from './header-helper.ts'
@@ -19,9 +19,13 @@ const INTERNAL_ERROR = -32603
 const USE_RESULT_UNKNOWN =
   'USE_RESULT_UNKNOWN: Orvane Tavra lost the credential-use result. Check tavra_recent_activity before retrying so a completed use is not repeated.'
 
+/** The request didn't reach the tools. After any other failure they may have done what it asked for. */
+class NothingDone extends Error {}
+
 export interface BridgeOptions {
   url?: string
-  headers?: () => Promise<ClientHeaders>
+  /** Returns the headers for this address, or fails if it isn't the native host's. */
+  headers?: (sentTo: { url: string }) => Promise<ClientHeaders>
   fetchImpl?: typeof fetch
   /** Takes one line, with its line break. */
   write?: (line: string) => void
@@ -68,7 +72,9 @@ export function createBridge({
   fetchImpl = fetch,
   write = (line) => process.stdout.write(line),
 }: BridgeOptions = {}) {
-  const target = assertLoopback(url)
+  const target = new URL(assertLoopback(url))
+  // The native host listens at this address alone. Under the other names of this computer, somebody else may answer.
+  target.hostname = '127.0.0.1'
   let sessionId: string | undefined
   let protocolVersion: string | undefined
   let queue = Promise.resolve()
@@ -81,37 +87,48 @@ export function createBridge({
     } catch {
       return
     }
+    // Nobody waits for an answer to a notification. A batch has no id of its own.
+    const id = (message as { id?: unknown } | null)?.id ?? null
     try {
-      for (const answer of await send(message)) {
+      const answers = await send(message)
+      if (!answers.length && id !== null) throw new Error('Orvane Tavra MCP endpoint returned no answer')
+      for (const answer of answers) {
         protocolVersion = negotiatedVersion(answer) ?? protocolVersion
         writeMessage(answer)
       }
     } catch (error) {
-      // Nobody waits for an answer to a notification. A batch has no id of its own.
-      const id = (message as { id?: unknown } | null)?.id ?? null
       if (id === null) return
-      const reason = mayHaveUsed(message, error) ? USE_RESULT_UNKNOWN : (error as Error)?.message || 'request failed'
+      const mayHaveUsed = isCredentialUse(message) && !(error instanceof NothingDone)
+      const reason = mayHaveUsed ? USE_RESULT_UNKNOWN : (error as Error)?.message || 'request failed'
       writeMessage({ jsonrpc: '2.0', id, error: { code: INTERNAL_ERROR, message: `Orvane Tavra bridge: ${reason}` } })
     }
   }
 
   async function send(message: unknown): Promise<unknown[]> {
-    const response = await fetchImpl(target, {
+    const authorization = await headers({ url: target.href }).catch((error) => {
+      throw new NothingDone(error.message)
+    })
+    const response = await fetchImpl(target.href, {
       method: 'POST',
       headers: {
         'Content-Type': 'application/json',
         Accept: 'application/json, text/event-stream',
-        ...(await headers()),
+        ...authorization,
         ...(sessionId && { 'Mcp-Session-Id': sessionId }),
         ...(protocolVersion && { 'MCP-Protocol-Version': protocolVersion }),
       },
       body: JSON.stringify(message),
       // A redirect could lead away from this computer.
       redirect: 'error',
+    }).catch((error) => {
+      throw error?.cause?.code === 'ECONNREFUSED' ? new NothingDone(error.message) : error
     })
     sessionId = response.headers.get('mcp-session-id') ?? sessionId
     const body = await response.text()
-    if (!response.ok) throw new Error(`Orvane Tavra MCP endpoint returned HTTP ${response.status}`)
+    if (!response.ok) {
+      const message = `Orvane Tavra MCP endpoint returned HTTP ${response.status}`
+      throw response.status < 500 ? new NothingDone(message) : new Error(message)
+    }
     return parseMessages(response.headers.get('content-type'), body)
   }
 
@@ -132,11 +149,9 @@ export function createBridge({
   }
 }
 
-/** Says whether the vault may have used a login although its answer never arrived. */
-function mayHaveUsed(message: unknown, failure: unknown): boolean {
+function isCredentialUse(message: unknown): boolean {
   const { method, params } = (message ?? {}) as { method?: unknown; params?: { name?: unknown } }
-  const wasSent = failure instanceof TypeError && (failure.cause as { code?: unknown })?.code !== 'ECONNREFUSED'
-  return method === 'tools/call' && params?.name === 'tavra_use_credential' && wasSent
+  return method === 'tools/call' && params?.name === 'tavra_use_credential'
 }
 
 function negotiatedVersion(message: unknown): string | undefined {

@@ -4,6 +4,8 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, it } from 'vitest'
 import { aHome } from '../../test/a-home.ts'
+import { aFreePort } from '../../test/a-native-host.ts'
+import { serveOpenVault } from '../../test/an-open-vault.ts'
 import { defaultConfigPath, loadNativeHostConfig } from '../config/load-config.ts'
 import { clientHeaders } from './header-helper.ts'
 
@@ -18,7 +20,7 @@ async function aHomeWithAgents(tokens: Record<string, string>, more: object = {}
     await writeFile(join(home, `${id}.txt`), `Bearer ${token}\n`, { mode: 0o600 })
   }
   await mkdir(dirname(defaultConfigPath()))
-  const config = { extensionIds: ['a'.repeat(32)], port: 8113, clients, ...more }
+  const config = { extensionIds: ['a'.repeat(32)], port: await aFreePort(), clients, ...more }
   await writeFile(defaultConfigPath(), JSON.stringify(config))
   return home
 }
@@ -34,6 +36,7 @@ function run(program: string, ...args: string[]) {
 
 it('prints the header of its own agent and nothing else', async () => {
   await aHomeWithAgents({ 'codex-orvane-tavra': 'c'.repeat(32), 'claude-orvane-tavra': 'l'.repeat(32), mine: TOKEN })
+  await serveOpenVault(await loadNativeHostConfig())
   const ran = await Promise.all([
     run('codex-headers'),
     run('claude-headers'),
@@ -61,9 +64,20 @@ it('prints nothing that an app could take for a header when it fails', async () 
   ])
 })
 
+it('prints nothing while nothing listens, since somebody else could a moment later', async () => {
+  await aHomeWithAgents({ mine: TOKEN })
+  const { port } = await loadNativeHostConfig()
+  expect(await run('client-headers', '--client-id=mine')).toEqual({
+    status: 1,
+    output: '',
+    errors: `Orvane Tavra mine header helper failed: http://127.0.0.1:${port}/mcp: nothing is listening. Open your browser, unlock Orvane Tavra and turn on AI access in its popup: the browser starts the helper\n`,
+  })
+})
+
 it('reads the bearer file that a loaded configuration names, as it is now', async () => {
   const home = await aHomeWithAgents({ mine: TOKEN })
   const config = await loadNativeHostConfig()
+  await serveOpenVault({ ...config, clients: { mine: { ...config.clients.mine!, token: 'b'.repeat(512) } } })
   const headers = (changes: object = {}) => clientHeaders('mine', 'Mine', { config: { ...config, ...changes } })
   const path = join(home, 'mine.txt')
 

@@ -2,9 +2,15 @@
  * Programs that an AI app starts when it needs the header for the tools. So the token stands in none of the app's
  * settings, in no command line and in no environment.
  */
-import { bearerToken, loadNativeClientAuthorization, readNativeAuthorizationFile } from '../config/bearer-files.ts'
+import {
+  bearerToken,
+  loadEndpointPort,
+  loadNativeClientAuthorization,
+  readNativeAuthorizationFile,
+} from '../config/bearer-files.ts'
 import { clientConfig } from '../config/load-config.ts'
-import type { NativeHostConfig } from '../config/native-host-config.ts'
+import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
+import { assertHostKnowsToken } from '../host-proof/host-proof.ts'
 import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 
 export interface ClientHeaders {
@@ -16,16 +22,28 @@ export interface ClientHeadersOptions {
   config?: NativeHostConfig
   /** A file to read in place of the usual one. */
   configPath?: string
+  /** Where the header will be sent, if not to the configured port. */
+  url?: string
 }
 
-/** Returns the header of one agent. The label names the agent in failures, which are fit to show. */
+/**
+ * Returns the header of one agent, once whoever listens at the address has proved that they know its token. The label
+ * names the agent in failures, which are fit to show.
+ */
 export async function clientHeaders(
   clientId: string,
   label: string,
-  { config, configPath }: ClientHeadersOptions = {},
+  { config, configPath, url }: ClientHeadersOptions = {},
 ): Promise<ClientHeaders> {
-  if (!config) return loadNativeClientAuthorization(clientId, configPath)
+  const headers = config
+    ? await headersIn(config, clientId, label)
+    : await loadNativeClientAuthorization(clientId, configPath)
+  const address = url ?? endpointUrl(config?.port ?? (await loadEndpointPort(configPath)))
+  await assertHostKnowsToken(address, { clientId, token: bearerToken(headers.Authorization)! })
+  return headers
+}
 
+async function headersIn(config: NativeHostConfig, clientId: string, label: string): Promise<ClientHeaders> {
   assertLegacyNativeTransportPermitted(config)
   const { authorizationFile } = clientConfig(config, clientId)
   if (!authorizationFile) {

@@ -9,6 +9,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { receipt } from '../../../../packages/tavra-mcp/src/test/tool-service.ts'
 import { aMcpClient } from '../../test/a-native-host.ts'
 import type { NativeHostConfig } from '../config/native-host-config.ts'
+import { assertHostKnowsToken } from '../host-proof/host-proof.ts'
 import { createNativeHostMcpServer, MAX_HTTP_BODY } from './mcp-endpoint.ts'
 
 const CODEX = 'codex-orvane-tavra'
@@ -99,6 +100,28 @@ describe('the endpoint of this computer', () => {
     const local = { host: `localhost:${port}`, origin: `http://localhost:${port}` }
     expect(await send({ path: '/mcp?from=here', headers: { ...headers, ...local } })).toEqual(PONG)
     expect((await send({ headers: { ...headers, authorization: 'Bearer of-nobody' } })).status).toBe(401)
+  })
+
+  it('proves that it knows the token of an agent, and only to programs of this computer', async () => {
+    const { url, send } = await anEndpoint()
+    for (const clientId of [CODEX, CUSTOM]) {
+      await assertHostKnowsToken(url, { clientId, token: tokenOf(clientId) })
+      await expect(assertHostKnowsToken(url, { clientId, token: tokenOf('another') })).rejects.toThrow(
+        'another program',
+      )
+    }
+
+    const ask = (challenge: string, headers = {}) =>
+      send({ method: 'GET', headers: { 'orvane-tavra-host-challenge': challenge, ...headers } }, '')
+    const nonce = 'n'.repeat(43)
+    expect(await ask(`${CODEX} ${nonce}`)).toEqual({ status: 204, body: '' })
+    expect((await ask(`${CODEX} ${nonce}`, { host: 'page.example' })).status).toBe(403)
+    expect((await ask(`${CODEX} ${nonce}`, { origin: 'https://page.example' })).status).toBe(403)
+    const withoutToken = await send({ method: 'GET' }, '')
+    expect(withoutToken.status).toBe(401)
+    for (const challenge of [`another ${nonce}`, `constructor ${nonce}`, `${CODEX} ${nonce}n`, CODEX]) {
+      expect(await ask(challenge)).toEqual(withoutToken)
+    }
   })
 
   it('takes a body of 4 MiB from agents, and not a byte more from anybody', async () => {

@@ -17,6 +17,7 @@ import {
 } from '@orvane-tavra/tavra-mcp/transports'
 import { clientConfig, configuredClientIds } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
+import { answerChallenge } from '../host-proof/host-proof.ts'
 import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 
 export const MAX_HTTP_BODY = 4_194_304
@@ -89,7 +90,7 @@ export function createNativeHostMcpServer({
       asked = new Request(asked, { body })
     }
 
-    const answered = await handler.fetch(asked)
+    const answered = answerChallenge(asked, config.clients) ?? (await handler.fetch(asked))
     response.writeHead(answered.status, Object.fromEntries(answered.headers))
     await pipeline(answered.body ?? [], response)
   }

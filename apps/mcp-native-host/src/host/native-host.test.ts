@@ -68,6 +68,11 @@ describe('the native host', () => {
     const client = await aMcpClient(url, TOKEN)
     host.stdout.destroy()
     host.stderr.destroy()
+    // Each is logged.
+    for (const unlocked of [false, true, false]) {
+      says({ kind: 'orvane-tavra-mcp-hello', agentIds: [CODEX], unlocked })
+      await new Promise((resolve) => setTimeout(resolve, 50))
+    }
     says({ kind: 'orvane-tavra-mcp-extension-ready', allowedAgentIds: [CODEX] })
     await expect
       .poll(async () => (await client.callTool({ name: 'tavra_profile' })).content)

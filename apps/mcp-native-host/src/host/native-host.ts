@@ -15,6 +15,8 @@ import { createNativeHostMcpServer } from './mcp-endpoint.ts'
 export async function runNativeHost({ callerOrigin = process.argv[2] ?? '' } = {}): Promise<void> {
   // The browser reads standard output, where a library's warning would break the channel.
   globalThis.console = new Console(process.stderr)
+  // A browser that was started in a terminal hands on its standard error, and the terminal may be closed since.
+  process.stderr.on('error', () => {})
 
   const config = await loadNativeHostConfig()
   if (!config.extensionOrigins.includes(callerOrigin)) {

@@ -42,19 +42,17 @@ async function aConfig(home: string, config: unknown) {
   return path
 }
 
-/** Starts the host as the browser does, and returns the first line in which it says how that went. */
+/** Starts the host as the browser does, until the test ends. Returns the first line in which it says how that went. */
 async function startHost(wrapperPath: string) {
   const host = spawn(wrapperPath, [`chrome-extension://${CHROME_WEB_STORE_EXTENSION_ID}/`])
   onTestFinished(() => void host.kill())
-  const said = await new Promise<string>((resolve) => {
+  return new Promise<string>((resolve) => {
     let text = ''
     host.stderr.on('data', (chunk) => {
       text += chunk
       if (text.includes('\n')) resolve(text)
     })
   })
-  host.stdin.end()
-  return said
 }
 
 it('sets up a home folder with two browsers: the host starts, and each AI app gets its own token', async () => {
@@ -141,6 +139,11 @@ it.each([
   ['--add-client=my-agent --name=', {}, '--name must contain 1 to 60 printable characters'],
   ['--extension-id=abc', {}, 'Not an extension id: abc (expected 32 letters a-p)'],
   ['', { extensionIds: 'abc' }, 'Existing extensionIds are invalid'],
+  [
+    '',
+    `\uFEFF${JSON.stringify(isolated)}`,
+    'Native isolation requires an OS-attested broker; legacy bearer transport is disabled',
+  ],
   ['', isolated, 'Native isolation requires an OS-attested broker; legacy bearer transport is disabled'],
 ])('refuses "%s" with %j before anything is written', async (options, config, message) => {
   const home = await aHome()

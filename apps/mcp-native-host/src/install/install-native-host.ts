@@ -7,6 +7,7 @@
 import { rm } from 'node:fs/promises'
 import { defaultConfigPath, loadNativeHostConfig } from '../config/load-config.ts'
 import { DEFAULT_PORT, endpointUrl, isEndpointPort, type NativeHostConfig } from '../config/native-host-config.ts'
+import { assertOwnHome } from '../private-files/own-home.ts'
 import { setUpClaudeDesktop } from './claude-desktop-setup.ts'
 import { bundledExtensionId, resolveExtensionIds } from './extension-ids.ts'
 import { installerOptions, isBuiltIn, requestedClientIds } from './installer-options.ts'
@@ -42,6 +43,7 @@ export async function installNativeHost({
   writeOutput = true,
   bundledEntry,
 }: InstallRequest = {}): Promise<InstalledNativeHost> {
+  await assertOwnHome()
   const configPath = defaultConfigPath()
   const previous = await readPreviousInstallation(configPath)
   const extensionIds = resolveExtensionIds({

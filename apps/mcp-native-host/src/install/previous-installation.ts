@@ -1,5 +1,5 @@
 /** What an earlier installation has left in `mcp.json`, in its forms of today and of older versions. */
-import { isJsonObject } from '../config/config-file.ts'
+import { isJsonObject, parseConfig } from '../config/config-file.ts'
 import { readPrivateFile, refuseSymlink } from '../private-files/private-files.ts'
 import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 
@@ -33,7 +33,7 @@ export async function readPreviousInstallation(configPath: string): Promise<Prev
 
 function parsed(text: string | null): Record<string, unknown> {
   try {
-    const value: unknown = JSON.parse(text ?? '')
+    const value: unknown = parseConfig(text ?? '')
     return isJsonObject(value) ? value : {}
   } catch {
     return {}

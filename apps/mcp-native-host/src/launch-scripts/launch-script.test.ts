@@ -1,10 +1,10 @@
 import { execFile } from 'node:child_process'
-import { chmod, mkdir, symlink, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, it } from 'vitest'
 import { aHome } from '../../test/a-home.ts'
-import { launchScript } from './launch-script.ts'
+import { launchedFiles, launchScript } from './launch-script.ts'
 
 const PRINT_ARGUMENTS = 'console.log(JSON.stringify(process.argv.slice(2)))'
 
@@ -25,6 +25,7 @@ it.each([
   const args = [`--fixed=${name}`]
   const paths = { runtime: join(folder, 'node'), program: join(folder, 'program.cjs') }
   await writeFile(script, launchScript({ platform: 'linux', ...paths, args }))
+  expect(launchedFiles(await readFile(script, 'utf8'))).toEqual(Object.values(paths))
   await chmod(script, 0o755)
 
   const { stdout } = await promisify(execFile)(script, [name, '', '*'])
@@ -46,6 +47,7 @@ it.each([
   ],
 ])('a batch file for %s', (_what, program, text) => {
   expect(launchScript({ platform: 'win32', runtime: 'C:\\node.exe', program, args: ['--a=b'] })).toBe(text)
+  expect(launchedFiles(text)).toEqual(['C:\\node.exe', program])
 })
 
 it.each(['C:\\a" & calc & "', 'C:\\a\r\ncalc'])(

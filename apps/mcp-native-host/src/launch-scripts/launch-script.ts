@@ -22,6 +22,14 @@ export function launchScript({ platform, runtime, program, args = [] }: Launched
   return lines.map((line) => `${line}\r\n`).join('')
 }
 
+/** Returns what a launch script runs: the runtime and the program. Other scripts give nothing. */
+export function launchedFiles(script: string): string[] {
+  const posix = /^exec ('(?:[^']|'\\'')*') ('(?:[^']|'\\'')*')/m.exec(script)
+  if (posix) return posix.slice(1).map((word) => word.slice(1, -1).replaceAll(`'\\''`, "'"))
+  const batch = /^"([^"]*)" "([^"]*)"/m.exec(script)
+  return (batch ?? []).slice(1).map((word) => word.replaceAll('%%', '%'))
+}
+
 export function launchScriptName(platform: NodeJS.Platform, name: string): string {
   return platform === 'win32' ? `${name}.bat` : name
 }

@@ -3,7 +3,9 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { aHome } from '../../test/a-home.ts'
-import type { NativeHostConfig } from '../config/native-host-config.ts'
+import { aFreePort } from '../../test/a-native-host.ts'
+import { serveOpenVault } from '../../test/an-open-vault.ts'
+import { loadNativeHostConfig } from '../config/load-config.ts'
 import { runTunnel } from './tunnel.ts'
 
 const PROGRAM = join(import.meta.dirname, '../../bin/tunnel.ts')
@@ -34,7 +36,9 @@ async function run(
     await writeFile(authorizationFile, `Bearer ${`secret-${clientId}-`.repeat(2)}\n`, { mode: 0o600 })
     clients[clientId] = { authorizationFile }
   }
-  await writeFile(join(folder, 'mcp.json'), JSON.stringify({ extensionIds: ['a'.repeat(32)], port: 9113, clients }))
+  const port = await aFreePort()
+  await writeFile(join(folder, 'mcp.json'), JSON.stringify({ extensionIds: ['a'.repeat(32)], port, clients }))
+  await serveOpenVault(await loadNativeHostConfig())
   const program = join(folder, "a tunnel's client")
   await writeFile(program, `#!/bin/sh\nprintf '%s\\n' "$@"\n${does}\n`, { mode: 0o700 })
 
@@ -42,7 +46,11 @@ async function run(
     const env = { ...process.env, CONTROL_PLANE_API_KEY: apiKey }
     const all = [PROGRAM, `--tunnel-client=${program}`, ...args]
     const runner = execFile(process.execPath, all, { env }, (error, output, errors) =>
-      resolve({ status: error?.code ?? 0, output: output.replaceAll(folder, 'FOLDER'), errors }),
+      resolve({
+        status: error?.code ?? 0,
+        output: output.replaceAll(folder, 'FOLDER').replace(String(port), 'PORT'),
+        errors,
+      }),
     )
     runner.stdout?.once('data', () => whenStarted(runner))
   })
@@ -54,7 +62,7 @@ const startedFor = (clientId: string) =>
     '--control-plane.tunnel-id',
     TUNNEL_ID,
     '--mcp.server-url',
-    'http://127.0.0.1:9113/mcp',
+    'http://127.0.0.1:PORT/mcp',
     '--mcp.extra-headers',
     `Authorization: file:FOLDER/${clientId}.txt\n`,
   ].join('\n')
@@ -99,9 +107,11 @@ it('starts nothing without a key for the tunnel service', async () => {
 })
 
 it('says that the tunnel program is not there', async () => {
-  const config = { port: 9113, clients: { [CHATGPT]: { authorizationFile: '/bearer.txt' } } }
+  const client = { clientId: CHATGPT, token: 'secret-'.repeat(8), authorizationFile: '/bearer.txt' }
+  const config = { extensionIds: [], extensionOrigins: [], port: await aFreePort(), clients: { [CHATGPT]: client } }
+  await serveOpenVault(config)
   vi.stubEnv('CONTROL_PLANE_API_KEY', 'key')
   onTestFinished(() => void vi.unstubAllEnvs())
-  const options = { config: config as unknown as NativeHostConfig, tunnelId: TUNNEL_ID }
-  await expect(runTunnel({ ...options, tunnelClient: 'no-such-tunnel-client' })).rejects.toThrow('ENOENT')
+  const options = { config, tunnelId: TUNNEL_ID, tunnelClient: 'no-such-tunnel-client' }
+  await expect(runTunnel(options)).rejects.toThrow('ENOENT')
 })

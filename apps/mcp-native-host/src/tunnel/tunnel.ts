@@ -8,6 +8,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { clientConfig, loadNativeHostConfig } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
+import { assertHostKnowsToken } from '../host-proof/host-proof.ts'
 
 export const TUNNEL_ID = /^tunnel_[0-9a-f]{32}$/
 
@@ -23,9 +24,9 @@ export interface TunnelOptions {
 export function tunnelClientCommand({
   config,
   tunnelId = '',
-  clientId = 'chatgpt-orvane-tavra',
+  clientId,
   tunnelClient = 'tunnel-client',
-}: TunnelOptions & { config: NativeHostConfig }) {
+}: TunnelOptions & { config: NativeHostConfig; clientId: string }) {
   if (!TUNNEL_ID.test(tunnelId)) throw new Error('--tunnel-id must be tunnel_<32 lowercase hex>')
   if (!process.env.CONTROL_PLANE_API_KEY) throw new Error('CONTROL_PLANE_API_KEY must be set for tunnel-client')
   const { authorizationFile } = clientConfig(config, clientId)
@@ -46,11 +47,14 @@ export function tunnelClientCommand({
 
 /** Returns the exit status of the tunnel program once it has ended. */
 export async function runTunnel({
-  config,
+  config: givenConfig,
+  clientId = 'chatgpt-orvane-tavra',
   start = spawn,
   ...options
 }: TunnelOptions & { start?: typeof spawn } = {}): Promise<number> {
-  const command = tunnelClientCommand({ ...options, config: config ?? (await loadNativeHostConfig()) })
+  const config = givenConfig ?? (await loadNativeHostConfig())
+  const command = tunnelClientCommand({ ...options, config, clientId })
+  await assertHostKnowsToken(endpointUrl(config.port), clientConfig(config, clientId))
   const tunnel = start(command.program, command.args, { env: command.env, stdio: 'inherit' })
   // Left alone, the tunnel would stay open when only this process is told to end.
   const endTunnel = () => tunnel.kill()

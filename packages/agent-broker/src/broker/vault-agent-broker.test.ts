@@ -113,6 +113,12 @@ it.each<[string, Parameters<typeof aBroker>[0], Partial<BrokerRequest>, string]>
     {},
     NO_DESTINATION,
   ],
+  [
+    'a login without a web address',
+    { item: { ...login, origin: 'shop.example' } },
+    {},
+    'this item has no address to be used at',
+  ],
 ])('refuses %s', async (_what, world, request, message) => {
   const { broker, uses, log, usedCount } = await aBroker(world)
   const refusal = { name: 'BrokerDeniedError', code: 'GRANT_DENIED', message }
@@ -243,11 +249,11 @@ it('consumes the approval where the store leaves that to it', async () => {
 
 // Where a secret goes
 
-it.each<[string, SecretMaterial, SecretDescription | undefined]>([
+it.each<[string, SecretMaterial, SecretDescription]>([
   ['moved to another site after it was allowed', login, { kind: 'login', origin: 'https://old.example' }],
   ['was a login when it was allowed', apiSecret, { kind: 'login', origin: 'https://shop.example' }],
-  ['has no address', { ...login, origin: '' }, undefined],
-  ['is a note', { kind: 'secure_note', notes: 'n' }, undefined],
+  ['has lost its address meanwhile', { ...login, origin: '' }, { kind: 'login', origin: 'https://shop.example' }],
+  ['has become a note', { kind: 'secure_note', notes: 'n' }, { kind: 'login', origin: 'https://shop.example' }],
 ])('releases nothing of an item that %s', async (_what, item, described) => {
   const { broker, store, uses, log } = await aBroker({ secretResolver: resolverOf(item, described) })
   const message = 'the destination does not match this item'
@@ -339,7 +345,7 @@ it('calls a reservation whose answer was lost neither refused nor done', async (
   const lost = new UseResultUnknownError()
   vi.spyOn(store, 'reserveUse').mockRejectedValue(lost)
   await expect(broker.execute(aRequest())).rejects.toBe(lost)
-  expect([await log(), await store.listReceipts(), uses]).toEqual([[], [], []])
+  expect([await log(), await store.listReceipts(), uses]).toEqual([['execution.started'], [], []])
 })
 
 it.each(['its receipt', 'its line in the log'])(

@@ -118,6 +118,8 @@ export class VaultAgentBroker {
         if (!destination && operationRequiresApproval(grant, operation)) {
           throw new Error('an approved use needs a known destination')
         }
+        // Such a use could only fail, after it was counted.
+        if (!destination && this.#secretResolver.describe) throw new Error('this item has no address to be used at')
       }
       const now = this.#clock().getTime()
       assertGrantCanAttempt(grant, { context, operation, target, purpose, destination, now })
@@ -169,7 +171,12 @@ export class VaultAgentBroker {
     try {
       return await this.#reserveOrAsk(attempt)
     } catch (error) {
-      if (error instanceof BrokerDeniedError || error instanceof UseResultUnknownError) throw error
+      if (error instanceof BrokerDeniedError) throw error
+      if (error instanceof UseResultUnknownError) {
+        // If the use was counted, the owner finds it in the log.
+        await this.#log(attempt, { eventType: 'execution.started', status: 'running' }).catch(() => {})
+        throw error
+      }
       await this.#log(attempt, { eventType: 'grant.consume_failed', status: 'denied' })
       throw new BrokerDeniedError('GRANT_CHANGED', messageOf(error))
     }
@@ -215,7 +222,10 @@ export class VaultAgentBroker {
     } catch (error) {
       if (error instanceof UseResultUnknownError) throw error
       const message = safeText(messageOf(error), secrets)
-      throw new BrokerExecutionError(message, await this.#saveResult(use, { status: 'failed', error: message }))
+      const result = { status: 'failed', error: message } as const
+      // Also when that can't be saved, the agent has to learn that a use was spent.
+      const receipt = await this.#saveResult(use, result).catch(() => executionReceipt(use, result, this.#stamp()))
+      throw new BrokerExecutionError(message, receipt)
     }
 
     try {

@@ -52,11 +52,10 @@ export class CompanionAuthorityAdapter implements AuthorityAdapter {
 
   async recheck({ context: requestedContext, ...request }: AuthorityRequest): Promise<AuthorityDecision> {
     const { getCurrentContext, getSession, recheckAuthority, requiredCapability = USE_CAPABILITY } = this.#parts
-    if (!getSession()) return { allowed: false, revision: 'vault-locked', reason: VAULT_LOCKED }
-
     let context: ConnectionContext
     try {
-      context = await getCurrentContext()
+      if (!getSession()) return { allowed: false, revision: 'vault-locked', reason: VAULT_LOCKED }
+      context = { ...(await getCurrentContext()) }
     } catch {
       return { allowed: false, revision: 'context-unavailable', reason: 'trusted connection context is unavailable' }
     }

@@ -89,7 +89,9 @@ export class ApiGovernanceStore implements GovernanceStore {
     return (await this.#api.appendAgentAudit(event)).record
   }
 
+  /** What a page said about a failure stays here: it can hold the username, or a part of the password. */
   async saveReceipt(receipt: ExecutionReceipt): Promise<ExecutionReceipt> {
-    return (await this.#api.saveAgentReceipt(receipt)).record
+    const error = receipt.error === null ? null : 'credential operation failed'
+    return (await this.#api.saveAgentReceipt({ ...receipt, error })).record
   }
 }

@@ -105,6 +105,7 @@ describe.each([
   it.each<[string, (answer: Response) => Response | Promise<never>]>([
     ['is lost on its way back', () => Promise.reject(new TypeError('fetch failed'))],
     ['is replaced by a failing proxy', () => new Response('{}', { status: 502 })],
+    ['is replaced by a proxy that lost patience', () => new Response('<h1>Too slow</h1>', { status: 408 })],
     ["is replaced by a proxy's page", () => new Response('<h1>Welcome</h1>')],
   ])('a reservation has an unknown result when its answer %s', async (_about, lose) => {
     const agent = server.anAgent()
