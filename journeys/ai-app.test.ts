@@ -4,7 +4,7 @@ import { aGrant } from '../apps/server/src/agents/test/records.ts'
 import { fillWaitingLogins } from './support/a-companion.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 import { connectAiApp, FOR_AI_APPS } from './support/an-ai-app.ts'
-import { anOwner, SECRETS, SIGN_IN_PAGE, SITE } from './support/an-owner.ts'
+import { anOwner, openSite, SECRETS, SITE } from './support/an-owner.ts'
 import type { RunningVault } from './support/running-vault.ts'
 
 const PURPOSE = 'Read the invoices'
@@ -50,13 +50,7 @@ it('lets an AI app sign in to a website with a saved login that it never sees', 
   expect(await use({ operationHandle })).toMatchObject({ status: 'awaiting_approval' })
 
   const page = await browser.newDevice()
-  const signIns: (string | null)[] = []
-  await page.route(`${SITE}/**`, (route) => {
-    const isSignIn = route.request().method() === 'POST'
-    if (isSignIn) signIns.push(route.request().postData())
-    return route.fulfill({ contentType: 'text/html', body: isSignIn ? 'Welcome back' : SIGN_IN_PAGE })
-  })
-  await page.goto(`${SITE}/sign-in`)
+  const signIns = await openSite(page)
   await fillWaitingLogins(owner.api, owner.session, page)
   await page.getByText('Welcome back').waitFor()
   const { username, password } = SECRETS

@@ -13,7 +13,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { aGrant } from '../apps/server/src/agents/test/records.ts'
 import { startBrowserWithExtension, writeExtension } from './support/a-companion-extension.ts'
-import { anOwner, SECRETS, SIGN_IN_PAGE, SITE } from './support/an-owner.ts'
+import { anOwner, openSite, SECRETS, SITE } from './support/an-owner.ts'
 import { freePort } from './support/program.ts'
 import { type RunningVault, startVault } from './support/running-vault.ts'
 
@@ -43,7 +43,7 @@ async function run(command: string, ...args: string[]) {
 async function aCompanion(
   owner: Awaited<ReturnType<typeof anOwner>>,
   agentId: string,
-  fillIn: (login: { username: string; password: string }) => Promise<void>,
+  fillIn: (login: { username: string; password: string }, origin: string) => Promise<void>,
 ) {
   const { accountId, api, session } = owner
   const issued = await api.issueAgentCredential({ agentId, label: 'This computer', channel: 'extension' })
@@ -61,9 +61,7 @@ async function aCompanion(
       effectiveCapabilities: ['vault.use'],
     }),
     recheckAuthority: () => ({ allowed: true }),
-    injectLogin: async ({ material }) => {
-      if (material.kind === 'login') await fillIn(material)
-    },
+    injectLogin: ({ material, destination }) => fillIn(material, destination.value),
   })
 }
 
@@ -89,7 +87,8 @@ it('lets an AI app on the owner’s computer use a login that it never sees', as
   let page: Page
   let isFilling: () => void
   let letFill = Promise.resolve()
-  const companion = await aCompanion(owner, AGENT, async ({ username, password }) => {
+  const companion = await aCompanion(owner, AGENT, async ({ username, password }, origin) => {
+    if (new URL(page.url()).origin !== origin) throw new Error('the tab shows another site')
     isFilling()
     await letFill
     await page.getByLabel('Username').fill(username)
@@ -106,13 +105,7 @@ it('lets an AI app on the owner’s computer use a login that it never sees', as
     return answer
   })
   page = await browser.context.newPage()
-  const signIns: (string | null)[] = []
-  await page.route(`${SITE}/**`, (route) => {
-    const isSignIn = route.request().method() === 'POST'
-    if (isSignIn) signIns.push(route.request().postData())
-    return route.fulfill({ contentType: 'text/html', body: isSignIn ? 'Welcome back' : SIGN_IN_PAGE })
-  })
-  await page.goto(`${SITE}/sign-in`)
+  const signIns = await openSite(page)
 
   await expect.poll(() => run('doctor').catch(({ stdout }) => stdout)).toContain('Everything is connected.')
   const target = { type: 'item', id: owner.loginId } as const

@@ -1,5 +1,6 @@
 import { createInitialVault } from '@orvane-tavra/web-core'
 import { AccountClient, apiForSession } from '@orvane-tavra/web-core/accounts'
+import type { Page } from 'playwright'
 import { PASSWORD } from './person.ts'
 import type { RunningVault } from './running-vault.ts'
 
@@ -10,8 +11,7 @@ export const SECRETS = {
   password: 'tidal-Lantern-7741-fern',
 }
 
-/** The site's page for signing in. */
-export const SIGN_IN_PAGE = `
+const SIGN_IN_PAGE = `
   <form method="post">
     <label>Username <input name="username"></label>
     <label>Password <input name="password" type="password"></label>
@@ -32,4 +32,16 @@ export async function anOwner({ origin, mailedCode }: RunningVault, email = 'may
   const login = await session.createItem(vault.id, crypto.randomUUID(), saved)
   await api.putItem(login)
   return { accountId, api, session, loginId: login.id }
+}
+
+/** Opens the site's page for signing in. Returns what is sent to the site from then on. */
+export async function openSite(page: Page) {
+  const signIns: (string | null)[] = []
+  await page.route(`${SITE}/**`, (route) => {
+    const isSignIn = route.request().method() === 'POST'
+    if (isSignIn) signIns.push(route.request().postData())
+    return route.fulfill({ contentType: 'text/html', body: isSignIn ? 'Welcome back' : SIGN_IN_PAGE })
+  })
+  await page.goto(`${SITE}/sign-in`)
+  return signIns
 }

@@ -71,15 +71,10 @@ it('keeps what the file held before, where there was one', async () => {
   expect(await readFile(path, 'utf8')).toBe(ALONE)
   await expect(readFile(`${path}.bak`)).rejects.toThrow('ENOENT')
 
-  const sameEntry = '{"mcpServers":{"orvane-tavra":{"command":"/home/ada/bridge"}}}'
-  for (const [before, after] of [
-    ['{}\n', ALONE],
-    [sameEntry, sameEntry],
-  ] as const) {
-    await writeFile(path, before)
-    await writeDesktopConfig(SERVER, path)
-    expect([await readFile(path, 'utf8'), await readFile(`${path}.bak`, 'utf8')]).toEqual([after, before])
-  }
+  await writeFile(path, '{}\n')
+  // The second time nothing changes, and the copy of the earlier settings stays.
+  for (let run = 0; run < 2; run++) await writeDesktopConfig(SERVER, path)
+  expect([await readFile(path, 'utf8'), await readFile(`${path}.bak`, 'utf8')]).toEqual([ALONE, '{}\n'])
 })
 
 it('refuses a file in another encoding, which writing would destroy', async () => {

@@ -64,8 +64,10 @@ export async function writeDesktopConfig(
   if (previous && !isUtf8(previous)) throw new Error(`${FILE} is not UTF-8 text`)
   const existing = previous?.toString() ?? ''
   const merged = mergeDesktopConfig(existing, server)
+  // A copy of unchanged settings would take the place of the copy of the earlier ones.
+  if (merged === existing) return path
   if (previous) await writePrivateBackup(path, previous)
-  if (merged !== existing) await atomicWritePrivate(path, merged)
+  await atomicWritePrivate(path, merged)
   return path
 }
 

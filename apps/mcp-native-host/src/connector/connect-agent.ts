@@ -6,19 +6,13 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { claudeArguments, claudeCodeEntry, claudeCommand } from '../ai-apps/claude-code.ts'
-import {
-  type ClaudeDesktopServer,
-  claudeDesktopConfigPath,
-  mergeDesktopConfig,
-  writeDesktopConfig,
-} from '../ai-apps/claude-desktop-config.ts'
+import { writeDesktopConfig } from '../ai-apps/claude-desktop-config.ts'
 import { type CodexServer, UnsafeCodexConfigError, writeCodexConfig } from '../ai-apps/codex-config.ts'
 import { endpointUrl } from '../config/native-host-config.ts'
 import { type DoctorResult, runDoctor } from '../doctor/doctor.ts'
 import { claudeDesktopServer } from '../install/claude-desktop-setup.ts'
 import { type InstalledNativeHost, installNativeHost } from '../install/install-native-host.ts'
 import { assertOwnHome } from '../private-files/own-home.ts'
-import { readPrivateFile, refuseSymlink } from '../private-files/private-files.ts'
 import { AGENTS, type AgentKey, isAgentKey } from './agents.ts'
 import { persistDownloadedBundle } from './downloaded-connector.ts'
 
@@ -44,8 +38,10 @@ const SET_UP: Readonly<Record<AgentKey, (installed: InstalledNativeHost) => Prom
   'claude-code': setUpClaudeCode,
   codex: ({ config, codexHeadersPath }) =>
     setUpCodex({ id: AGENTS.codex.id, url: endpointUrl(config.port), headersHelper: codexHeadersPath! }),
-  'claude-desktop': ({ config, claudeDesktopBridgePath }) =>
-    setUpClaudeDesktop(claudeDesktopServer(claudeDesktopBridgePath!, config.port)),
+  'claude-desktop': async ({ config, claudeDesktopBridgePath }) => {
+    await writeDesktopConfig(claudeDesktopServer(claudeDesktopBridgePath!, config.port))
+    return null
+  },
 }
 
 async function setUpClaudeCode({ config, claudeHeadersPath }: InstalledNativeHost): Promise<string | null> {
@@ -71,14 +67,6 @@ async function setUpCodex(server: CodexServer): Promise<string | null> {
     if (error instanceof UnsafeCodexConfigError) return `Paste this block into your Codex config:\n${error.block}`
     throw error
   }
-}
-
-async function setUpClaudeDesktop(server: ClaudeDesktopServer): Promise<null> {
-  const path = claudeDesktopConfigPath()
-  const existing = (await refuseSymlink(path)) ? await readPrivateFile(path, 'utf8') : null
-  // Writing would put a copy of these very settings in the place of the copy of the earlier ones.
-  if (existing === null || mergeDesktopConfig(existing, server) !== existing) await writeDesktopConfig(server, path)
-  return null
 }
 
 /** Turns the first thing that the doctor found wrong into advice. */

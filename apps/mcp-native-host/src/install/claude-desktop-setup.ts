@@ -1,9 +1,4 @@
-import {
-  type ClaudeDesktopServer,
-  claudeDesktopConfigPath,
-  SERVER_NAME,
-  writeDesktopConfig,
-} from '../ai-apps/claude-desktop-config.ts'
+import { type ClaudeDesktopServer, SERVER_NAME, writeDesktopConfig } from '../ai-apps/claude-desktop-config.ts'
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
 import { refuseSymlink } from '../private-files/private-files.ts'
 
@@ -25,9 +20,8 @@ export async function setUpClaudeDesktop({ bridgePath, port, write }: ClaudeDesk
   const lines: string[] = []
   if (write) {
     try {
-      const hadConfig = await refuseSymlink(claudeDesktopConfigPath())
       const path = await writeDesktopConfig(server)
-      const copy = hadConfig ? ' (previous copy saved as .bak)' : ''
+      const copy = (await refuseSymlink(`${path}.bak`)) ? ' (previous copy saved as .bak)' : ''
       return ['', `Claude Desktop config updated: ${path}${copy}. Quit and reopen Claude Desktop.`]
     } catch (error) {
       lines.push('', `Could not update Claude Desktop config automatically: ${(error as Error).message}`)

@@ -125,7 +125,7 @@ const isolated = { ...onlyMine, nativeSecurityMode: 'isolated' }
 it.each([
   ['--port=80', {}, '--port must be 1024..65535'],
   ['--port=letters', {}, '--port must be 1024..65535'],
-  ['--port 9000', {}, 'Unknown option: --port. A value follows an equals sign, as in --port=8200'],
+  ['--port 9000', {}, /^Unknown option: --port\. There are --port=, /],
   ['--client-id=my-agent', null, 'Orvane Tavra MCP must keep at least one built-in agent'],
   ['--remove-client=mine', onlyMine, 'Orvane Tavra MCP must keep at least one built-in agent'],
   ['--remove-client=mine', { clientId: 'mine', token: GOOD }, 'Orvane Tavra MCP must keep at least one agent'],
@@ -150,7 +150,9 @@ it.each([
   if (config) await aConfig(home, config)
   const before = await contentsOf(home)
 
-  await expect(install(...options.split(' ').filter(Boolean))).rejects.toThrow(new Error(message))
+  await expect(install(...options.split(' ').filter(Boolean))).rejects.toThrow(
+    typeof message === 'string' ? new Error(message) : message,
+  )
 
   expect(await contentsOf(home)).toEqual(before)
 })

@@ -75,6 +75,7 @@ export async function installNativeHost({
     ...registration,
     extensionIds,
     url: endpointUrl(port),
+    isMoved: isEndpointPort(previous.port) && previous.port !== port,
     clientIds,
     configPath,
     bearerFiles: clientIds.map((clientId) => bearerFilePath(configPath, clientId)),

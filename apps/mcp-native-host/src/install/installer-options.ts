@@ -15,12 +15,14 @@ export interface InstallerOptions {
 
 const CLAUDE_DESKTOP = 'claude-desktop-orvane-tavra'
 
+const OPTION_NAMES =
+  '--port=, --extension-id=, --add-client=, --name=, --remove-client=, --client-id=, --claude-desktop and --uninstall'
 const OPTIONS = /^--(?:(?:port|client-id|add-client|remove-client|name|extension-id)=|claude-desktop$)/
 
 export function installerOptions(argv: readonly string[]): InstallerOptions {
   const unknown = argv.find((argument) => !OPTIONS.test(argument))
   if (unknown !== undefined) {
-    throw new Error(`Unknown option: ${unknown}. A value follows an equals sign, as in --port=8200`)
+    throw new Error(`Unknown option: ${unknown}. There are ${OPTION_NAMES}`)
   }
   const port = valueAfter(argv, '--port=')
   return {

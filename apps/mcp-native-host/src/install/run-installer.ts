@@ -6,6 +6,7 @@ import { unregisterNativeHost } from './registration.ts'
 export async function runInstaller(argv: readonly string[]): Promise<number> {
   try {
     if (argv.includes('--uninstall')) {
+      if (argv.length > 1) throw new Error('Use --uninstall without other options')
       await unregisterNativeHost()
       console.log(`${HOST_NAME} registration removed from every Chromium browser. Local config was kept.`)
     } else {

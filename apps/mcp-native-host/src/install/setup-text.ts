@@ -8,6 +8,8 @@ interface Installation {
   extensionIds: readonly string[]
   /** The address of the tools. */
   url: string
+  /** Whether AI apps that are set up still ask at another one. */
+  isMoved: boolean
   clientIds: readonly string[]
   configPath: string
   bearerFiles: readonly string[]
@@ -21,6 +23,7 @@ interface Installation {
 
 export function setupText({
   url,
+  isMoved,
   codexHeadersPath,
   claudeHeadersPath,
   addedAgent,
@@ -68,6 +71,7 @@ export function setupText({
   }
   lines.push(
     ...installed.claudeDesktopLines,
+    ...(isMoved ? ['', 'The endpoint has moved: change it in the settings of every AI app that you have set up.'] : []),
     '',
     'Reload the Orvane Tavra extension in your browser, then turn on AI access in its popup.',
   )
