@@ -2,7 +2,7 @@
  * A small extension in a real Chromium, in the place of the companion. The browser starts the installed native host for it.
  * It passes each message on to the test, which holds the open vault and answers.
  */
-import { createHash, generateKeyPairSync } from 'node:crypto'
+import { generateKeyPairSync } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
@@ -10,6 +10,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { chromium } from 'playwright'
+import { extensionIdFromKey } from '../../apps/mcp-native-host/src/install/extension-ids.ts'
 import { findChromium } from '../../scripts/chromium.js'
 
 interface BridgeMessage {
@@ -20,22 +21,20 @@ interface BridgeMessage {
 /** Writes the extension into the home folder. Its id follows from its key, so the installer can be told before it runs. */
 export async function writeExtension(home: string) {
   const { publicKey } = generateKeyPairSync('rsa', { modulusLength: 2048 })
-  const key = publicKey.export({ type: 'spki', format: 'der' })
-  const digits = createHash('sha256').update(key).digest('hex').slice(0, 32)
-  const id = digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)))
+  const key = publicKey.export({ type: 'spki', format: 'der' }).toString('base64')
   const folder = join(home, 'companion')
   const manifest = {
     manifest_version: 3,
     name: 'Companion',
     version: '1',
-    key: key.toString('base64'),
+    key,
     permissions: ['nativeMessaging'],
     host_permissions: ['http://127.0.0.1/*'],
     background: { service_worker: 'worker.js' },
   }
   await mkdir(folder)
   await writeFile(join(folder, 'manifest.json'), JSON.stringify(manifest))
-  return { id, folder }
+  return { id: extensionIdFromKey(key), folder }
 }
 
 /**

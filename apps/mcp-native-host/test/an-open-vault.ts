@@ -12,4 +12,5 @@ export async function serveOpenVault(config: NativeHostConfig, answers: Partial<
   const endpoint = createNativeHostMcpServer({ channel, config })
   await endpoint.listen()
   onTestFinished(() => endpoint.close())
+  return endpoint
 }

@@ -68,6 +68,7 @@ it.each([
   ['our server with an escape', '[mcp_servers."codex\\u002Dorvane-tavra"]', ANOTHER_FORM],
   ['our server below a quoted name', '["mcp_servers".codex-orvane-tavra]', ANOTHER_FORM],
   ['one of our settings as a table', `${OLD}[mcp_servers.codex-orvane-tavra.url]`, ANOTHER_FORM],
+  ['a table below one of our settings', `${OLD}[mcp_servers.codex-orvane-tavra.url.x]`, ANOTHER_FORM],
   ['our server as a list', '[[mcp_servers.codex-orvane-tavra]]', ANOTHER_FORM],
   ['our server twice', `${OLD}[mcp_servers.codex-orvane-tavra]`, 'contains duplicate headings'],
   ['a table twice', '[a]\n["a"]', 'contains duplicate headings'],

@@ -119,8 +119,8 @@ function definesServerOtherwise(lines: TomlLine[], id: string): boolean {
     heading = names
     if (names[0] !== 'mcp_servers') return false
     if (names.length === 1) return kind === 'listed table'
-    if (names.length === 3) return names[1] === id && isOwnKey(names[2])
-    return names.length === 2 && names[1] === id && !isOwnHeading(line, id)
+    if (names[1] !== id) return false
+    return names.length === 2 ? !isOwnHeading(line, id) : isOwnKey(names[2])
   })
 }
 

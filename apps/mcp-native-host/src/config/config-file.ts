@@ -16,6 +16,13 @@ export function parseConfig(text: string): unknown {
   return JSON.parse(text.replace(/^\uFEFF/, ''))
 }
 
+/** Returns the agents with what the configuration says of each, or null when it has no list of agents. */
+export function clientEntries({ clients, clientId, token }: Record<string, unknown>): [string, unknown][] | null {
+  if (isJsonObject(clients)) return Object.entries(clients)
+  // Older versions set up a single agent.
+  return typeof clientId === 'string' && clientId && token ? [[clientId, { token }]] : null
+}
+
 export function isJsonObject(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

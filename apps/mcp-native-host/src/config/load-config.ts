@@ -4,7 +4,7 @@ import { resolve } from 'node:path'
 import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from './agent-identities.ts'
 import { BearerFileRefusal, bearerToken, readNativeAuthorizationFile } from './bearer-files.ts'
-import { configPathInUse, isJsonObject, parseConfig } from './config-file.ts'
+import { clientEntries, configPathInUse, isJsonObject, parseConfig } from './config-file.ts'
 import {
   isEndpointPort,
   type NativeHostClient,
@@ -50,17 +50,12 @@ function extensionIdsOf({ extensionIds, extensionId }: Record<string, unknown>):
 }
 
 async function loadClients(raw: Record<string, unknown>): Promise<NativeHostConfig['clients']> {
+  const entries = clientEntries(raw)
+  if (!entries) throw new Error('Orvane Tavra MCP clients are unavailable')
   const clients: [string, NativeHostClient][] = []
-  for (const [id, entry] of clientEntries(raw)) clients.push([id, await loadClient(id, entry)])
+  for (const [id, entry] of entries) clients.push([id, await loadClient(id, entry)])
   if (!clients.length) throw new Error('Orvane Tavra MCP must configure at least one client identity')
   return Object.freeze(Object.fromEntries(clients))
-}
-
-function clientEntries({ clients, clientId, token }: Record<string, unknown>): [string, unknown][] {
-  if (isJsonObject(clients)) return Object.entries(clients)
-  // Older versions set up a single agent.
-  if (typeof clientId === 'string' && clientId && token) return [[clientId, { token }]]
-  throw new Error('Orvane Tavra MCP clients are unavailable')
 }
 
 async function loadClient(clientId: string, entry: unknown): Promise<NativeHostClient> {

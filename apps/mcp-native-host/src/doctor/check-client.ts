@@ -7,7 +7,7 @@ import {
 } from '@modelcontextprotocol/client'
 import { clientConfig } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
-import { assertHostKnowsToken, HostNotProvedError } from '../host-proof/host-proof.ts'
+import { assertHostKnowsToken, HostNotProvedError, NOT_RUNNING_HINT } from '../host-proof/host-proof.ts'
 import { type Check, oneLine } from './check.ts'
 
 export interface ClientResult {
@@ -48,7 +48,9 @@ export async function checkClient(
     if (session.answered) checks.push(await checkGrants(client, clientId))
   } catch (error) {
     const message = oneLine(error instanceof Error ? error.message : String(error))
-    const detail = error instanceof HostNotProvedError ? message : `${url}: ${message}`
+    // The browser may have ended the host since the first check.
+    const problem = /ECONNREFUSED|fetch failed/i.test(message) ? NOT_RUNNING_HINT : message
+    const detail = error instanceof HostNotProvedError ? message : `${url}: ${problem}`
     checks.push({ name: 'local_mcp', ok: false, detail })
   } finally {
     await client.close().catch(() => {})

@@ -33,6 +33,16 @@ async function aServedConfig(answers?: Partial<ToolService>): Promise<NativeHost
   return config
 }
 
+/** Makes clients that list the tools as the test wants. */
+function aClientFactory(list: (listTools: Client['listTools']) => ReturnType<Client['listTools']>) {
+  return () => {
+    const client = new Client({ name: 'doctor', version: '0.1.0' })
+    const listTools = client.listTools.bind(client)
+    client.listTools = () => list(listTools)
+    return client
+  }
+}
+
 describe('the doctor', () => {
   it('reports an agent that reaches the vault', async () => {
     const config = await aServedConfig()
@@ -81,12 +91,7 @@ describe('the doctor', () => {
   })
 
   it('names the tools of an endpoint that serves others', async () => {
-    const clientFactory = () => {
-      const client = new Client({ name: 'doctor', version: '0.1.0' })
-      const listTools = client.listTools.bind(client)
-      client.listTools = async () => ({ tools: (await listTools()).tools.slice(0, 2) })
-      return client
-    }
+    const clientFactory = aClientFactory(async (listTools) => ({ tools: (await listTools()).tools.slice(0, 2) }))
     const result = await runDoctor({ config: await aServedConfig(), registration, clientFactory })
     expect(result).toMatchObject({
       ok: false,
@@ -115,6 +120,19 @@ describe('the doctor', () => {
         { clientId: 'custom-agent', ok: false, checks },
       ],
     })
+  })
+
+  it('says the same of a host that ends while it is being checked', async () => {
+    const config = aConfig(await aFreePort())
+    const endpoint = await serveOpenVault(config)
+    const clientFactory = aClientFactory(async (listTools) => {
+      await endpoint.close()
+      return listTools()
+    })
+    const result = await runDoctor({ config, registration, clientFactory })
+    expect(plainReport(result)).toContain(
+      `PROBLEM  codex-orvane-tavra · Tavra helper: http://127.0.0.1:${config.port}/mcp: nothing is listening. Open`,
+    )
   })
 
   it('never shows the token that was refused', async () => {

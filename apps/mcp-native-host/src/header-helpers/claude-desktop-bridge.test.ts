@@ -301,9 +301,13 @@ it('quotes nothing of an answer that isn’t JSON', () => {
   )
 })
 
-it('says of a login that may have been used that its result is unknown', async () => {
+it.each<[string, (response: ServerResponse) => unknown, string]>([
+  ['drops the connection', (response) => response.destroy(), 'fetch failed'],
+  ['closes', (response) => response.writeHead(499).end(), 'Orvane Tavra MCP endpoint returned HTTP 499'],
+  ['answers nothing', (response) => response.end(), 'Orvane Tavra MCP endpoint returned no answer'],
+])('says that a login may have been used when the host %s during the call', async (_case, end, failure) => {
   await aBearerFile()
-  const endpoint = await anEndpoint((_message, response) => response.destroy())
+  const endpoint = await anEndpoint((_message, response) => end(response))
   const bridge = aBridge(`--url=${endpoint.url}`)
   const call = (name: string) => ({ method: 'tools/call', params: { name, arguments: {} } })
 
@@ -312,6 +316,6 @@ it('says of a login that may have been used that its result is unknown', async (
   await bridge.end()
   expect(bridge.answers()).toEqual([
     { jsonrpc: '2.0', id: 1, error: { code: -32603, message: expect.stringContaining('USE_RESULT_UNKNOWN') } },
-    internalError(2, 'fetch failed'),
+    internalError(2, failure),
   ])
 })

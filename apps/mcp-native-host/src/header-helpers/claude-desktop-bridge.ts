@@ -6,6 +6,7 @@
  * session and the protocol version that the answers before it named. For every message the bearer file is read, so that a
  * new token counts at once, and the native host proves itself, since the browser may have been closed meanwhile.
  */
+import { USE_RESULT_UNKNOWN } from '@orvane-tavra/tavra-mcp/errors'
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
 import { type ClientHeaders, type ClientHeadersOptions, clientHeaders } from './header-helper.ts'
 
@@ -15,9 +16,6 @@ const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]']
 
 /** JSON-RPC's code for a failure on the side that answers. */
 const INTERNAL_ERROR = -32603
-
-const USE_RESULT_UNKNOWN =
-  'USE_RESULT_UNKNOWN: Orvane Tavra lost the credential-use result. Check tavra_recent_activity before retrying so a completed use is not repeated.'
 
 /** The request didn't reach the tools. After any other failure they may have done what it asked for. */
 class NothingDone extends Error {}
@@ -99,7 +97,9 @@ export function createBridge({
     } catch (error) {
       if (id === null) return
       const mayHaveUsed = isCredentialUse(message) && !(error instanceof NothingDone)
-      const reason = mayHaveUsed ? USE_RESULT_UNKNOWN : (error as Error)?.message || 'request failed'
+      const reason = mayHaveUsed
+        ? `USE_RESULT_UNKNOWN: ${USE_RESULT_UNKNOWN}`
+        : (error as Error)?.message || 'request failed'
       writeMessage({ jsonrpc: '2.0', id, error: { code: INTERNAL_ERROR, message: `Orvane Tavra bridge: ${reason}` } })
     }
   }
@@ -127,7 +127,8 @@ export function createBridge({
     const body = await response.text()
     if (!response.ok) {
       const message = `Orvane Tavra MCP endpoint returned HTTP ${response.status}`
-      throw response.status < 500 ? new NothingDone(message) : new Error(message)
+      // 499 stands for a call that had begun when the host closed.
+      throw response.status < 499 ? new NothingDone(message) : new Error(message)
     }
     return parseMessages(response.headers.get('content-type'), body)
   }

@@ -19,7 +19,7 @@ const CHALLENGE = /^([a-z0-9-]+) ([\w-]{43})$/
 /** Windows takes two seconds to say that nothing listens. */
 const ANSWER_TIMEOUT_MS = 4000
 
-const NOT_RUNNING_HINT =
+export const NOT_RUNNING_HINT =
   'nothing is listening. Open your browser, unlock Orvane Tavra and turn on AI access in its popup: the browser starts the helper'
 
 const IMPOSTOR_HINT =

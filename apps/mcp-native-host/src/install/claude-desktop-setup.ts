@@ -1,6 +1,6 @@
 import { type ClaudeDesktopServer, SERVER_NAME, writeDesktopConfig } from '../ai-apps/claude-desktop-config.ts'
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
-import { refuseSymlink } from '../private-files/private-files.ts'
+import { pathExists } from './browsers.ts'
 
 interface ClaudeDesktopSetup {
   bridgePath: string
@@ -21,7 +21,7 @@ export async function setUpClaudeDesktop({ bridgePath, port, write }: ClaudeDesk
   if (write) {
     try {
       const path = await writeDesktopConfig(server)
-      const copy = (await refuseSymlink(`${path}.bak`)) ? ' (previous copy saved as .bak)' : ''
+      const copy = (await pathExists(`${path}.bak`)) ? ' (previous copy saved as .bak)' : ''
       return ['', `Claude Desktop config updated: ${path}${copy}. Quit and reopen Claude Desktop.`]
     } catch (error) {
       lines.push('', `Could not update Claude Desktop config automatically: ${(error as Error).message}`)

@@ -320,6 +320,15 @@ it('sets up Claude Desktop itself, and speaks of a copy only where there was a f
   expect(await entry()).toEqual({ command, args: ['--url=http://127.0.0.1:9123/mcp'] })
 })
 
+it('says that Claude Desktop is set up also where a link has the name of the copy', async () => {
+  const home = await aHome()
+  const path = join(home, '.config/Claude/claude_desktop_config.json')
+  await mkdir(dirname(path), { recursive: true })
+  await symlink(join(home, 'elsewhere.json'), `${path}.bak`)
+
+  expect(await printed('--claude-desktop')).toContain(`\nClaude Desktop config updated: ${path}. Quit`)
+})
+
 it('a configuration of Claude Desktop that is a link stays, and people are told what to add', async () => {
   const home = await aHome()
   const path = join(home, '.config/Claude/claude_desktop_config.json')

@@ -1,5 +1,5 @@
 /** What an earlier installation has left in `mcp.json`, in its forms of today and of older versions. */
-import { isJsonObject, parseConfig } from '../config/config-file.ts'
+import { clientEntries, isJsonObject, parseConfig } from '../config/config-file.ts'
 import { readPrivateFile, refuseSymlink } from '../private-files/private-files.ts'
 import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 
@@ -27,7 +27,7 @@ export async function readPreviousInstallation(configPath: string): Promise<Prev
     text,
     port: config.port,
     extensionIds: config.extensionIds ?? (config.extensionId ? [config.extensionId] : []),
-    clients: new Map(clientEntries(config).map(([id, entry]) => [id, isJsonObject(entry) ? entry : {}])),
+    clients: new Map((clientEntries(config) ?? []).map(([id, entry]) => [id, isJsonObject(entry) ? entry : {}])),
   }
 }
 
@@ -38,10 +38,4 @@ function parsed(text: string | null): Record<string, unknown> {
   } catch {
     return {}
   }
-}
-
-function clientEntries({ clients, clientId, token }: Record<string, unknown>): [string, unknown][] {
-  if (isJsonObject(clients)) return Object.entries(clients)
-  // Older versions set up a single agent.
-  return typeof clientId === 'string' && clientId && token ? [[clientId, { token }]] : []
 }

@@ -75,6 +75,18 @@ it('opens a tunnel for ChatGPT, or for the agent that is named', async () => {
   expect(named).toEqual({ status: 3, output: startedFor(CODEX), errors: '' })
 })
 
+/** Makes the command hang for a moment after it has started the tunnel program, as on a busy machine. */
+const SLOW_START = `
+  import processes from 'node:child_process'
+  import { syncBuiltinESMExports } from 'node:module'
+  const { spawn } = processes
+  processes.spawn = (...given) => {
+    const started = spawn(...given)
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300)
+    return started
+  }
+  syncBuiltinESMExports()`
+
 it.each([
   ['the tunnel program', { does: 'kill -TERM $$' }],
   [
@@ -82,6 +94,8 @@ it.each([
     { does: 'exec sleep 60', whenStarted: (runner: ChildProcess) => void runner.kill() },
   ],
 ])('reports a signal that has ended %s', async (_case, options) => {
+  vi.stubEnv('NODE_OPTIONS', `--import=data:text/javascript,${encodeURIComponent(SLOW_START)}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
   const errors = 'Orvane Tavra tunnel failed: tunnel-client exited via SIGTERM\n'
   expect(await run([ID], options)).toEqual({ status: 1, output: startedFor(CHATGPT), errors })
 })

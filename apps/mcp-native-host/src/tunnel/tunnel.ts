@@ -4,7 +4,7 @@
  * The program reads the agent's token from its private file, so that the token stands neither on a command line nor in the
  * environment.
  */
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { clientConfig, loadNativeHostConfig } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
@@ -55,11 +55,12 @@ export async function runTunnel({
   const config = givenConfig ?? (await loadNativeHostConfig())
   const command = tunnelClientCommand({ ...options, config, clientId })
   await assertHostKnowsToken(endpointUrl(config.port), clientConfig(config, clientId))
-  const tunnel = start(command.program, command.args, { env: command.env, stdio: 'inherit' })
-  // Left alone, the tunnel would stay open when only this process is told to end.
-  const endTunnel = () => tunnel.kill()
+  let tunnel: ChildProcess | undefined
+  // Left alone, the tunnel would stay open when only this process is told to end, be it right after the start.
+  const endTunnel = () => tunnel?.kill()
   process.on('SIGTERM', endTunnel)
   try {
+    tunnel = start(command.program, command.args, { env: command.env, stdio: 'inherit' })
     const [status, signal] = (await once(tunnel, 'exit')) as [number | null, string | null]
     if (signal) throw new Error(`tunnel-client exited via ${signal}`)
     return status ?? 1

@@ -45,8 +45,11 @@ export interface AuditedStep {
   receiptId?: string
 }
 
-export type UseResult =
+type UseResult =
   { status: 'succeeded'; runtimeAdapterId: string; plaintextDisclosed: boolean } | { status: 'failed'; error: string }
+
+/** The receipt of a use that was counted. */
+export type ResultReceipt = ExecutionReceipt & Pick<UseResult, 'status'>
 
 /** What the agent is told about an approval. */
 export type AgentApproval = Pick<
@@ -70,7 +73,7 @@ export function auditEvent(attempt: RecordedAttempt, step: AuditedStep, stamp: S
   return { kind: 'vaultAuditEvent', ...sharedFields(attempt), eventType, status, receiptId, ...stamp }
 }
 
-export function executionReceipt(attempt: RecordedAttempt, result: UseResult, stamp: Stamp): ExecutionReceipt {
+export function executionReceipt(attempt: RecordedAttempt, result: UseResult, stamp: Stamp): ResultReceipt {
   const hasSucceeded = result.status === 'succeeded'
   return {
     kind: 'vaultExecutionReceipt',

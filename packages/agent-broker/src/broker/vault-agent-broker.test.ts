@@ -348,6 +348,19 @@ it('calls a reservation whose answer was lost neither refused nor done', async (
   expect([await log(), await store.listReceipts(), uses]).toEqual([['execution.started'], [], []])
 })
 
+it('writes one line about a lost answer, also when the server had first asked for an approval', async () => {
+  const { broker, store } = await aBroker()
+  const lost = new UseResultUnknownError()
+  const reserveUse = vi.spyOn(store, 'reserveUse').mockRejectedValueOnce(approvalRequired)
+  await broker.execute(aRequest())
+  await store.decideApproval('approval-1', 'approve')
+  reserveUse.mockRejectedValueOnce(approvalRequired).mockRejectedValueOnce(lost)
+  await expect(broker.execute(aRequest())).rejects.toBe(lost)
+  expect((await store.listAudit()).slice(1)).toMatchObject([
+    { eventType: 'execution.started', approvalId: 'approval-1' },
+  ])
+})
+
 it.each(['its receipt', 'its line in the log'])(
   'never calls a filled login a failure when %s is lost',
   async (what) => {
@@ -387,6 +400,16 @@ it.each(['consumeApproval', 'appendAudit'] as const)(
     expect(await store.listReceipts()).toHaveLength(1)
   },
 )
+
+it('names the stored receipt of a failure whose line in the log is lost', async () => {
+  const { broker, store } = await aBroker({ runtime: runtimeThat(() => Promise.reject(new Error('no form'))) })
+  vi.spyOn(store, 'appendAudit')
+    .mockResolvedValueOnce({} as never)
+    .mockRejectedValueOnce(new Error('HTTP 502'))
+  const error = await broker.execute(aRequest()).catch((thrown) => thrown)
+  expect(error).toMatchObject({ code: 'EXECUTION_FAILED', message: 'no form' })
+  expect(await store.listReceipts()).toEqual([error.receipt])
+})
 
 // The other operations
 

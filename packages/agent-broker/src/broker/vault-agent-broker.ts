@@ -18,8 +18,8 @@ import {
   auditEvent,
   executionReceipt,
   type RecordedAttempt,
+  type ResultReceipt,
   safeApproval,
-  type UseResult,
 } from './broker-records.ts'
 import { type OperationOutcome, operations } from './operations.ts'
 import type { AuthorityAdapter, AuthorityRequest, CredentialRuntime, GovernanceStore, SecretResolver } from './parts.ts'
@@ -55,6 +55,11 @@ export interface CarriedOut {
   /** For REVEAL the secret itself. Every other output holds none. */
   output: unknown
   receipt: ExecutionReceipt
+}
+
+interface Approved {
+  status: 'approved'
+  approvalId: string
 }
 
 /** An attempt that its grant allows. */
@@ -147,9 +152,7 @@ export class VaultAgentBroker {
   }
 
   /** Returns the owner's approval of exactly this attempt, or that it is being waited for. */
-  async #findOrRequestApproval(
-    attempt: AllowedAttempt,
-  ): Promise<AwaitingApproval | { status: 'approved'; approvalId: string }> {
+  async #findOrRequestApproval(attempt: AllowedAttempt): Promise<AwaitingApproval | Approved> {
     const { binding } = attempt
     const asked = await this.#governance.findApproval(binding)
     if (!asked) {
@@ -168,8 +171,9 @@ export class VaultAgentBroker {
 
   /** Counts the use. From here on the secret may be opened. */
   async #reserveUse(attempt: AllowedAttempt): Promise<AwaitingApproval | ReservedUse> {
+    let answer: AwaitingApproval | Approved | ReservedUse
     try {
-      return await this.#reserveOrAsk(attempt)
+      answer = await this.#reserveOrAsk(attempt)
     } catch (error) {
       if (error instanceof BrokerDeniedError) throw error
       if (error instanceof UseResultUnknownError) {
@@ -180,9 +184,11 @@ export class VaultAgentBroker {
       await this.#log(attempt, { eventType: 'grant.consume_failed', status: 'denied' })
       throw new BrokerDeniedError('GRANT_CHANGED', messageOf(error))
     }
+    return answer.status === 'approved' ? this.#reserveUse({ ...attempt, approvalId: answer.approvalId }) : answer
   }
 
-  async #reserveOrAsk(attempt: AllowedAttempt): Promise<AwaitingApproval | ReservedUse> {
+  /** Returns the reserved use, or the owner's answer when the store wants an approval that the attempt didn't bring. */
+  async #reserveOrAsk(attempt: AllowedAttempt): Promise<AwaitingApproval | Approved | ReservedUse> {
     const { grant, context, operation, target, destination, binding, approvalId } = attempt
     try {
       const reservation = await this.#governance.reserveUse({
@@ -206,9 +212,7 @@ export class VaultAgentBroker {
       if (approvalId !== undefined || codeOf(error) !== 'approval_required') throw error
     }
     // The server can want an approval where the grant doesn't: the owner may have set a single item to ask.
-    const answer = await this.#findOrRequestApproval(attempt)
-    if (answer.status === 'awaiting_approval') return answer
-    return this.#reserveUse({ ...attempt, approvalId: answer.approvalId })
+    return this.#findOrRequestApproval(attempt)
   }
 
   async #carryOut(use: ReservedUse): Promise<CarriedOut> {
@@ -222,18 +226,15 @@ export class VaultAgentBroker {
     } catch (error) {
       if (error instanceof UseResultUnknownError) throw error
       const message = safeText(messageOf(error), secrets)
-      const result = { status: 'failed', error: message } as const
+      const receipt = executionReceipt(use, { status: 'failed', error: message }, this.#stamp())
       // Also when that can't be saved, the agent has to learn that a use was spent.
-      const receipt = await this.#saveResult(use, result).catch(() => executionReceipt(use, result, this.#stamp()))
-      throw new BrokerExecutionError(message, receipt)
+      throw new BrokerExecutionError(message, await this.#saveReceipt(use, receipt).catch(() => receipt))
     }
 
     try {
-      const receipt = await this.#saveResult(use, {
-        status: 'succeeded',
-        runtimeAdapterId: redactForPersistence(outcome.adapterId, secrets),
-        plaintextDisclosed: use.operation === 'REVEAL',
-      })
+      const runtimeAdapterId = redactForPersistence(outcome.adapterId, secrets)
+      const result = { status: 'succeeded', runtimeAdapterId, plaintextDisclosed: use.operation === 'REVEAL' } as const
+      const receipt = await this.#saveReceipt(use, executionReceipt(use, result, this.#stamp()))
       return { status: 'succeeded', output: outcome.output, receipt }
     } catch (error) {
       // The agent's operation was carried out, whatever became of its receipt.
@@ -242,11 +243,10 @@ export class VaultAgentBroker {
   }
 
   /** Returns the receipt as the store has it: the server may write its own. */
-  async #saveResult(use: ReservedUse, result: UseResult): Promise<ExecutionReceipt> {
-    const receipt = executionReceipt(use, result, this.#stamp())
+  async #saveReceipt(use: ReservedUse, receipt: ResultReceipt): Promise<ExecutionReceipt> {
     const stored = await this.#governance.saveReceipt(receipt)
     const recorded = isReceipt(stored) ? stored : receipt
-    const { status } = result
+    const { status } = receipt
     await this.#log(use, { eventType: `execution.${status}`, status, receiptId: recorded.id })
     return recorded
   }

@@ -36,7 +36,12 @@ it.each<[string, Partial<CompanionAuthorityParts>, Partial<AuthorityRequest>, ob
     {},
     refused('7', 'authenticated Orvane Tavra connection changed'),
   ],
-  ['an edit', {}, { operation: 'EDIT' }, refused('use-only', 'Orvane Tavra MCP is USE-only')],
+  [
+    'an edit',
+    {},
+    { operation: 'EDIT' },
+    { ...refused('use-only', 'Orvane Tavra MCP is USE-only'), effectiveCapabilities },
+  ],
   [
     'a connection without the capability',
     { getCurrentContext: () => ({ ...connection, effectiveCapabilities: ['vault.list'] }) },

@@ -64,12 +64,10 @@ export class CompanionAuthorityAdapter implements AuthorityAdapter {
       const revision = revisionOr('principal-changed')
       return { allowed: false, revision, reason: 'authenticated Orvane Tavra connection changed' }
     }
-    if (request.operation !== 'USE') {
-      return { allowed: false, revision: revisionOr('use-only'), reason: 'Orvane Tavra MCP is USE-only' }
-    }
 
     const effectiveCapabilities = textsOf(context.effectiveCapabilities)
     const refused = (revision: string, reason: string) => ({ allowed: false, revision, reason, effectiveCapabilities })
+    if (request.operation !== 'USE') return refused(revisionOr('use-only'), 'Orvane Tavra MCP is USE-only')
     if (!effectiveCapabilities.includes(requiredCapability)) {
       return refused(revisionOr('capability-denied'), 'current connection does not permit credential use')
     }

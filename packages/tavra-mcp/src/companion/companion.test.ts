@@ -7,7 +7,7 @@ import { startAgentServer } from '../../../../apps/server/src/agents/test/agent-
 import { anItem, aVault } from '../../../web-core/test/a-vault.ts'
 import { connect } from '../test/clients.ts'
 import { createOrvaneTavraMcpHandler } from '../transports/http-handlers.ts'
-import { type CompanionOptions, createUnlockedOrvaneTavraMcpCompanion } from './companion.ts'
+import { type CompanionOptions, type ConnectionContext, createUnlockedOrvaneTavraMcpCompanion } from './companion.ts'
 
 const SITE = 'https://bank.example'
 
@@ -174,6 +174,14 @@ it("a connection of another account gets neither records nor the owner's logins"
   })
   expect(await call('tavra_list_access')).toEqual(failure('AUTH_CONTEXT_INVALID'))
   expect(await use()).toEqual(failure('AUTH_CONTEXT_INVALID'))
+})
+
+it('a connection without a scope is told that it has none', async () => {
+  const { call } = await anAgent({
+    getConnectionContext: () =>
+      ({ actorId: 'ai-app', initiatingUserId: owner.userId, agentId: 'reader' }) as ConnectionContext,
+  })
+  expect(await call('tavra_profile')).toEqual(failure('AUTH_REQUIRED: Orvane Tavra scope is unavailable'))
 })
 
 it('access requests are refused where nothing passes them on to the owner', async () => {

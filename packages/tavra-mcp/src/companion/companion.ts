@@ -64,7 +64,9 @@ export function createUnlockedOrvaneTavraMcpCompanion(options: CompanionOptions)
         'Orvane Tavra connection owner does not match the unlocked account',
       )
     }
-    return { ...context, scope: { ...context.scope }, effectiveCapabilities: textsOf(context.effectiveCapabilities) }
+    // A missing scope stays missing. An empty copy would be refused for its ids, which tells nobody what is wrong.
+    const scope = isObject(context.scope) ? { ...context.scope } : context.scope
+    return { ...context, scope, effectiveCapabilities: textsOf(context.effectiveCapabilities) }
   }
 
   const governance = agentApi

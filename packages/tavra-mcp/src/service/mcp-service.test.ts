@@ -425,6 +425,8 @@ it("recent activity holds the agent's own records, without what failed and witho
     { id: 'receipt-1', error: null },
   ])
   expect(host.listReceipts).toHaveBeenCalledWith(50)
+  // A host may return more than it was asked for.
+  expect((await service.recentActivity({ limit: 1 })).executionReceipts).toMatchObject([{ id: 'receipt-2' }])
   await expect(service.recentActivity({ limit: 101 })).rejects.toEqual(refusal('INVALID_INPUT'))
 })
 

@@ -162,10 +162,12 @@ export class OrvaneTavraMcpService implements ToolService {
     return {
       auditEvents: listOf(events)
         .filter(isOwn)
-        .flatMap((event) => safeAuditEvent(event) ?? []),
+        .flatMap((event) => safeAuditEvent(event) ?? [])
+        .slice(0, limit),
       executionReceipts: listOf(receipts)
         .filter(isOwn)
-        .flatMap((receipt) => safeReceipt(receipt) ?? []),
+        .flatMap((receipt) => safeReceipt(receipt) ?? [])
+        .slice(0, limit),
     }
   }
 
