@@ -1,6 +1,6 @@
 import { GrantValidationError } from './grant-validation-error.ts'
 
-const OPAQUE_ID = /^[A-Za-z0-9._:-]{1,160}$/
+export const OPAQUE_ID = /^[A-Za-z0-9._:-]{1,160}$/
 
 /** An object with members of its own: neither null nor a list. */
 export function isPlainObject(value: unknown): value is Record<string, unknown> {

@@ -35,6 +35,7 @@ export {
   WILDCARD,
 } from './destinations.ts'
 export { assertTrustedExecutionContext, type TrustedExecutionContext } from './execution-context.ts'
+export { isOpaqueId, isPlainObject, OPAQUE_ID } from './field-checks.ts'
 export {
   assertGrantCanAttempt,
   type ExecutionTarget,

@@ -1,21 +1,12 @@
 /** Rules for what agents send. Whoever reads an agent's arguments applies the same ones. */
 
+import { isOpaqueId } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from './errors.ts'
 
-export const OPAQUE_ID = /^[A-Za-z0-9._:-]{1,160}$/
 export const PURPOSE = /^[ -~]{1,200}$/
-
-export function isOpaqueId(value: unknown): value is string {
-  return typeof value === 'string' && OPAQUE_ID.test(value)
-}
 
 export function assertOpaqueId(value: unknown, field: string): asserts value is string {
   if (!isOpaqueId(value)) throw new OrvaneTavraMcpError('INVALID_INPUT', `${field} must be an opaque Orvane Tavra id`)
-}
-
-/** Whether a value is an object and not a list. */
-export function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** Accepts why an agent asks for access. The owner reads it, so it can't be blank. */

@@ -1,7 +1,7 @@
 /** The answers of the companion: how it makes them, and how the program that has asked reads them. */
 
+import { isOpaqueId, isPlainObject } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '../errors.ts'
-import { isObject, isOpaqueId } from '../input-rules.ts'
 import {
   assertTavraBridgeRequest,
   TAVRA_MCP_BRIDGE_VERSION,
@@ -54,7 +54,7 @@ export function assertTavraBridgeResponse<Method extends TavraBridgeMethod>(
   expectedId: string,
   method?: Method,
 ): TavraBridgeAnswer<Method> {
-  const { kind, version, id, ok, result, error }: Record<string, unknown> = isObject(response) ? response : {}
+  const { kind, version, id, ok, result, error }: Record<string, unknown> = isPlainObject(response) ? response : {}
   if (kind !== 'orvane-tavra-mcp-response' || version !== TAVRA_MCP_BRIDGE_VERSION || id !== expectedId) {
     throw protocolError('Invalid Orvane Tavra bridge response')
   }
@@ -64,7 +64,7 @@ export function assertTavraBridgeResponse<Method extends TavraBridgeMethod>(
     assertSize(projected)
     return { ok, result: projected }
   }
-  const { code, message }: Record<string, unknown> = isObject(error) ? error : {}
+  const { code, message }: Record<string, unknown> = isPlainObject(error) ? error : {}
   if (ok !== false || typeof code !== 'string' || typeof message !== 'string') {
     throw protocolError('Invalid Orvane Tavra bridge response')
   }
@@ -79,7 +79,7 @@ export async function dispatchTavraBridgeRequest(
   const response = { kind: 'orvane-tavra-mcp-response', version: TAVRA_MCP_BRIDGE_VERSION } as const
   let id = 'invalid-request'
   try {
-    if (isObject(message) && isOpaqueId(message.id)) id = message.id
+    if (isPlainObject(message) && isOpaqueId(message.id)) id = message.id
     const request = assertTavraBridgeRequest(message)
     const result = sanitizeTavraBridgeResult(request.method, await callService(service, request))
     const success = { ...response, id, ok: true, result } as const

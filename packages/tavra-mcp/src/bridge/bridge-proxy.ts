@@ -1,5 +1,5 @@
+import { isOpaqueId } from '@orvane-tavra/agent-broker'
 import { type McpErrorCode, OrvaneTavraMcpError, USE_RESULT_UNKNOWN } from '../errors.ts'
-import { isOpaqueId } from '../input-rules.ts'
 import { secureRandomUuid } from '../secure-random-uuid.ts'
 import type {
   ListAccessInput,

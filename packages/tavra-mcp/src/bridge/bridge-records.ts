@@ -5,8 +5,7 @@
  * Where nothing can take its place, the record is refused.
  */
 
-import { VaultOperation } from '@orvane-tavra/agent-broker'
-import { isObject, isOpaqueId } from '../input-rules.ts'
+import { isOpaqueId, isPlainObject, VaultOperation } from '@orvane-tavra/agent-broker'
 import type { SafeApproval, SafeAuditEvent, SafeGrant, SafeReceipt } from '../tools/tool-results.ts'
 import { invalidResult } from './invalid-result.ts'
 
@@ -114,7 +113,7 @@ function refuse(record: string): never {
 
 /** Returns nothing for what isn't an object, and where a member that has to fit doesn't. */
 function recordOf<Shape extends object>(members: Members<Shape>, given: unknown): Shape | undefined {
-  if (!isObject(given)) return undefined
+  if (!isPlainObject(given)) return undefined
   const made = Object.entries<(given: unknown) => unknown>(members).map(([name, make]) => [name, make(given[name])])
   return made.some(([, value]) => value === undefined) ? undefined : Object.fromEntries(made)
 }

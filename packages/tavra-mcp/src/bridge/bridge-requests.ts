@@ -1,7 +1,8 @@
 /** What may be asked of the companion: seven methods, each with its own parameters. Anything else is refused. */
 
+import { isOpaqueId, isPlainObject } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '../errors.ts'
-import { assertPurpose, isObject, isOpaqueId, requestedOrigin } from '../input-rules.ts'
+import { assertPurpose, requestedOrigin } from '../input-rules.ts'
 
 export const TAVRA_MCP_BRIDGE_VERSION = 1
 
@@ -113,12 +114,12 @@ export function assertTavraBridgeParams<Method extends TavraBridgeMethod>(
   if (!isBridgeMethod(method)) {
     throw new OrvaneTavraMcpError('BRIDGE_METHOD_DENIED', 'Unsupported Orvane Tavra bridge method')
   }
-  if (!isObject(params)) throw invalidInput('Orvane Tavra bridge params must be an object')
+  if (!isPlainObject(params)) throw invalidInput('Orvane Tavra bridge params must be an object')
   return PARAM_RULES[method](params)
 }
 
 export function assertTavraBridgeRequest(message: unknown): TavraBridgeRequest {
-  const { kind, version, id, agentId, method, params }: Given = isObject(message) ? message : {}
+  const { kind, version, id, agentId, method, params }: Given = isPlainObject(message) ? message : {}
   if (kind !== 'orvane-tavra-mcp-request' || version !== TAVRA_MCP_BRIDGE_VERSION) {
     throw new OrvaneTavraMcpError('BRIDGE_PROTOCOL_ERROR', 'Invalid Orvane Tavra bridge request')
   }

@@ -5,7 +5,7 @@
  * goes no further.
  */
 
-import { isObject, isOpaqueId } from '../input-rules.ts'
+import { isOpaqueId, isPlainObject } from '@orvane-tavra/agent-broker'
 import type {
   ListAccessResult,
   Profile,
@@ -51,10 +51,10 @@ export function sanitizeTavraBridgeResult<Method extends TavraBridgeMethod>(
   result: unknown,
 ): TavraBridgeResults[Method] {
   // The WebMCP discovery has a refusal of its own for what isn't an object.
-  if (!isBridgeMethod(method) || (!isObject(result) && method !== 'listWebMcpTools')) {
+  if (!isBridgeMethod(method) || (!isPlainObject(result) && method !== 'listWebMcpTools')) {
     throw invalidResult('Orvane Tavra returned an invalid bridge result')
   }
-  return RESULT_RULES[method](isObject(result) ? result : {})
+  return RESULT_RULES[method](isPlainObject(result) ? result : {})
 }
 
 function safeProfile({ id, name, email, nickname }: Given): Profile {
@@ -86,7 +86,7 @@ function safeUse({ status, operationHandle, handleExpiresAt, approval, output, r
 }
 
 function safeUseOutput(output: unknown): UseOutput {
-  if (!isObject(output)) return { used: true, kind: 'unknown' }
+  if (!isPlainObject(output)) return { used: true, kind: 'unknown' }
   const { used, kind, origin, service, status } = output
   const usedOrigin = kind === 'login' && typeof origin === 'string' && URL.parse(origin)?.origin
   return {

@@ -5,8 +5,8 @@
  * schemas are copied only within narrow limits.
  */
 
+import { isPlainObject } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '../errors.ts'
-import { isObject } from '../input-rules.ts'
 import { invalidResult } from './invalid-result.ts'
 import { jsonBytes } from './json-bytes.ts'
 import { type JsonObject, safeWebMcpSchema } from './webmcp-schemas.ts'
@@ -81,7 +81,7 @@ function assertPageOrigin(origin: string): void {
 
 /** Each member is read once: what was checked is what is returned. */
 function safeTool(given: unknown, pageOrigin: string, now: number): WebMcpTool {
-  const tool: Record<string, unknown> = isObject(given) ? given : {}
+  const tool: Record<string, unknown> = isPlainObject(given) ? given : {}
   const { handle, descriptorSha256, expiresAt, origin, name, title, description, annotations } = tool
   if (
     !isText(handle, SHA256_HEX) ||
@@ -112,7 +112,7 @@ function safeTool(given: unknown, pageOrigin: string, now: number): WebMcpTool {
 }
 
 function safeHints(given: unknown): WebMcpTool['annotations'] {
-  if (!isObject(given)) return {}
+  if (!isPlainObject(given)) return {}
   return Object.fromEntries(HINTS.map((hint) => [hint, given[hint]]).filter(([, value]) => typeof value === 'boolean'))
 }
 

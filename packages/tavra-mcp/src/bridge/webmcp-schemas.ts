@@ -5,7 +5,7 @@
  * copies plain data only, runs no code of the page, and ends as soon as a limit is passed.
  */
 
-import { isObject } from '../input-rules.ts'
+import { isPlainObject } from '@orvane-tavra/agent-broker'
 import { invalidResult } from './invalid-result.ts'
 import { jsonBytes } from './json-bytes.ts'
 
@@ -28,7 +28,8 @@ const UNSAFE_KEYS = ['__proto__', 'prototype', 'constructor', '$ref']
 export function safeWebMcpSchema(given: unknown): JsonObject | null {
   if (given === undefined || given === null) return null
   const schema = copyOf(given, 0, { values: 0 })
-  if (!isObject(schema) || schema.type !== 'object') throw invalidResult('WebMCP tool schema must be an object schema')
+  if (!isPlainObject(schema) || schema.type !== 'object')
+    throw invalidResult('WebMCP tool schema must be an object schema')
   if (jsonBytes(schema) > MAX_BYTES) throw invalidResult('WebMCP tool schema exceeds limits')
   return schema
 }
@@ -67,7 +68,7 @@ function copyOfList(list: unknown[], depth: number, seen: Seen): Json[] {
 }
 
 function copyOfObject(value: unknown, depth: number, seen: Seen): JsonObject {
-  if (!isObject(value) || ![Object.prototype, null].includes(Object.getPrototypeOf(value))) {
+  if (!isPlainObject(value) || ![Object.prototype, null].includes(Object.getPrototypeOf(value))) {
     throw invalidResult('WebMCP schema must contain plain JSON values')
   }
   const names = Object.keys(value)

@@ -2,12 +2,12 @@ import {
   CallbackCredentialRuntime,
   type CallbackRuntimeOptions,
   type CredentialRuntime,
+  isPlainObject,
   VaultAgentBroker,
 } from '@orvane-tavra/agent-broker'
 import { AgentCredentialGovernanceStore, ApiGovernanceStore } from '@orvane-tavra/web-core/agents'
 import type { OrvaneTavraApi } from '@orvane-tavra/web-core/api'
 import { OrvaneTavraMcpError } from '../errors.ts'
-import { isObject } from '../input-rules.ts'
 import { assertFunctions } from '../required-functions.ts'
 import { textsOf } from '../service/connection-identity.ts'
 import type { McpHost } from '../service/mcp-host.ts'
@@ -49,13 +49,13 @@ export interface CompanionOptions extends LiveResolverParts, Omit<CallbackRuntim
  */
 export function createUnlockedOrvaneTavraMcpCompanion(options: CompanionOptions) {
   const { api, agentApi, getSession, getConnectionContext, recheckAuthority, clock, idFactory, handleTtlMs } = options
-  if (!isObject(api)) throw new TypeError('api is required')
+  if (!isPlainObject(api)) throw new TypeError('api is required')
   assertFunctions(options, ['getSession', 'getRemote', 'getConnectionContext', 'recheckAuthority'])
 
   async function currentContext(): Promise<ConnectionContext> {
     if (!getSession()) throw vaultLocked()
     const context = await getConnectionContext()
-    if (!isObject(context)) {
+    if (!isPlainObject(context)) {
       throw new OrvaneTavraMcpError('AUTH_REQUIRED', 'Orvane Tavra trusted connection context is unavailable')
     }
     if (context.initiatingUserId !== api.userId) {
@@ -65,7 +65,7 @@ export function createUnlockedOrvaneTavraMcpCompanion(options: CompanionOptions)
       )
     }
     // A missing scope stays missing. An empty copy would be refused for its ids, which tells nobody what is wrong.
-    const scope = isObject(context.scope) ? { ...context.scope } : context.scope
+    const scope = isPlainObject(context.scope) ? { ...context.scope } : context.scope
     return { ...context, scope, effectiveCapabilities: textsOf(context.effectiveCapabilities) }
   }
 

@@ -1,6 +1,6 @@
-import type { TrustedExecutionContext } from '@orvane-tavra/agent-broker'
+import { isPlainObject, type TrustedExecutionContext } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '../errors.ts'
-import { assertOpaqueId, isObject } from '../input-rules.ts'
+import { assertOpaqueId } from '../input-rules.ts'
 import type { McpHost } from './mcp-host.ts'
 
 /** Who an agent's connection belongs to, and what it may do now. Each use adds the ids of its run. */
@@ -11,14 +11,14 @@ export interface ConnectionIdentity extends Omit<TrustedExecutionContext, 'runId
 /** Asks the host who is being served, and returns a copy of what it says. */
 export async function readConnectionIdentity(host: McpHost): Promise<ConnectionIdentity> {
   const given: unknown = await host.getTrustedContextSeed()
-  if (!isObject(given)) {
+  if (!isPlainObject(given)) {
     throw new OrvaneTavraMcpError('AUTH_REQUIRED', 'Orvane Tavra trusted session is unavailable')
   }
   const { actorId, initiatingUserId, agentId, scope, effectiveCapabilities } = given
   assertOpaqueId(actorId, 'actorId')
   assertOpaqueId(initiatingUserId, 'initiatingUserId')
   assertOpaqueId(agentId, 'agentId')
-  if (!isObject(scope)) throw new OrvaneTavraMcpError('AUTH_REQUIRED', 'Orvane Tavra scope is unavailable')
+  if (!isPlainObject(scope)) throw new OrvaneTavraMcpError('AUTH_REQUIRED', 'Orvane Tavra scope is unavailable')
   const { type, id } = scope
   assertOpaqueId(type, 'scope.type')
   assertOpaqueId(id, 'scope.id')

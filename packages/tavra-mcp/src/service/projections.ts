@@ -4,9 +4,14 @@
  * Only members that the tools' schemas name are copied, so no secret and nothing of the owner's leaves with them. A receipt or
  * log entry that doesn't fit its schema gives null: clients refuse an answer with such a record as a whole.
  */
-import type { AccessGrant, AwaitingApproval, ExecutionReceipt, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import {
+  type AccessGrant,
+  type AwaitingApproval,
+  type ExecutionReceipt,
+  isPlainObject,
+  type VaultAuditEvent,
+} from '@orvane-tavra/agent-broker'
 import type { z } from 'zod'
-import { isObject } from '../input-rules.ts'
 import {
   type Profile,
   SafeApproval,
@@ -49,7 +54,7 @@ function namedMembers(schema: z.ZodObject, record: object): object {
 
 /** Returns null for a profile without an id. */
 export function safeProfile(profile: unknown): Profile | null {
-  if (!isObject(profile)) return null
+  if (!isPlainObject(profile)) return null
   const id = textUpTo(200, profile.id)
   const name = textUpTo(200, profile.name)
   const email = textUpTo(320, profile.email)
@@ -58,7 +63,7 @@ export function safeProfile(profile: unknown): Profile | null {
 }
 
 export function safeUseOutput(output: unknown): UseOutput {
-  if (!isObject(output)) return { used: true, kind: 'unknown' }
+  if (!isPlainObject(output)) return { used: true, kind: 'unknown' }
   const { used, kind, status } = output
   const origin = kind === 'login' && URL.parse(String(output.origin))?.origin
   const service = kind === 'api_secret' && textUpTo(200, output.service)

@@ -1,7 +1,8 @@
 /** What agents may send with each tool call. Every object is closed: an argument not named here is refused. */
 
+import { OPAQUE_ID } from '@orvane-tavra/agent-broker'
 import { z } from 'zod'
-import { OPAQUE_ID, PURPOSE } from '../input-rules.ts'
+import { PURPOSE } from '../input-rules.ts'
 import { TargetType, VaultOperation } from './tool-results.ts'
 
 const opaqueId = z.string().regex(OPAQUE_ID)

@@ -5,9 +5,8 @@
  * never reaches the agent.
  */
 
-import { VaultOperation as operations } from '@orvane-tavra/agent-broker'
+import { OPAQUE_ID, VaultOperation as operations } from '@orvane-tavra/agent-broker'
 import { z } from 'zod'
-import { OPAQUE_ID } from '../input-rules.ts'
 
 const text = z.string()
 const opaqueId = text.regex(OPAQUE_ID)
