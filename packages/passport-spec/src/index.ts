@@ -1,2 +1,3 @@
 export * from './passport-rows.ts'
 export * from './passport-rule.ts'
+export * from './row-changes.ts'

@@ -1,8 +1,8 @@
 /** The refusals of the newest passports. They repeat rows of those passports, so that a use is refused at once. */
 import type { TargetType, VaultOperation } from '@orvane-tavra/agent-broker'
+import type { RowChange } from '@orvane-tavra/passport-spec'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
-import type { RowChange } from './saving/row-changes.ts'
 
 export interface Denial {
   target_type: TargetType

@@ -1,7 +1,7 @@
 import type { BreachedLogin } from '@orvane-tavra/web-core'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useLongList } from '../../ui/use-long-list.tsx'
 import type { useBreachCheck } from './use-breach-check.ts'
-import { useLongList } from './use-long-list.tsx'
 
 type BreachCheckCardProps = ReturnType<typeof useBreachCheck> & { onOpenItem: (itemId: string) => void }
 

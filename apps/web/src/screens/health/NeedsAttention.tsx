@@ -1,7 +1,7 @@
 import { addressesIn, type DecryptedItem, type LoginWithIssues, textOf } from '@orvane-tavra/web-core'
 import type { StrengthState } from '../../lib/use-password-health.ts'
+import { useLongList } from '../../ui/use-long-list.tsx'
 import { ISSUE_TEXTS, worstIssueTag } from './password-issues.ts'
-import { useLongList } from './use-long-list.tsx'
 
 const STRENGTH_NEWS: Record<StrengthState, string> = {
   known: '',

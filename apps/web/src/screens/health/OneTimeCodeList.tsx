@@ -1,5 +1,5 @@
 import { type DecryptedItem, textOf, titleOf } from '@orvane-tavra/web-core'
-import { useLongList } from './use-long-list.tsx'
+import { useLongList } from '../../ui/use-long-list.tsx'
 
 interface OneTimeCodeListProps {
   items: readonly DecryptedItem[]

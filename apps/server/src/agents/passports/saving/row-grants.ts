@@ -4,12 +4,11 @@
  */
 import { randomUUID } from 'node:crypto'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import { type PassportRow, passportRowKey } from '@orvane-tavra/passport-spec'
+import { type PassportRow, passportRowKey, type RowChange } from '@orvane-tavra/passport-spec'
 import type { PassportVersion } from '@orvane-tavra/web-core/records'
 import { query } from '../../../database/query.ts'
 import type { AgentStore } from '../../agent-store.ts'
 import type { AgentCredentials } from '../../credentials/agent-credentials.ts'
-import type { RowChange } from './row-changes.ts'
 
 interface RowGrant {
   row_key: string

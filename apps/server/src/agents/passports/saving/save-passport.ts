@@ -1,5 +1,5 @@
 /** Saves the next version of a passport. Everything is checked before anything is written. */
-import { type PassportRow, passportRowKey } from '@orvane-tavra/passport-spec'
+import { changesBetween, type PassportRow, passportRowKey, widens } from '@orvane-tavra/passport-spec'
 import type { SavedPassport } from '@orvane-tavra/web-core/records'
 import type { AccountSession } from '../../../http/callers.ts'
 import { requireFresh } from '../../../http/fresh.ts'
@@ -13,7 +13,6 @@ import type { Denials } from '../denials.ts'
 import type { PassportVersions } from '../passport-versions.ts'
 import { PassportConflictError } from './passport-conflict.ts'
 import { canonicalRows, type SaveRequest } from './passport-request.ts'
-import { changesBetween, widens } from './row-changes.ts'
 import { createRowGrants } from './row-grants.ts'
 
 interface SaveParts {

@@ -1,4 +1,5 @@
-import { type PassportMode, type PassportRow, passportRowKey, STRICTEST_FIRST } from '@orvane-tavra/passport-spec'
+import { type PassportMode, type PassportRow, passportRowKey } from './passport-rows.ts'
+import { STRICTEST_FIRST } from './passport-rule.ts'
 
 /** A rule that is new, that goes, or that holds in another way than before. */
 export interface RowChange {

@@ -1,0 +1,5 @@
+/** Control characters, and those that turn the direction of writing: with them a text can look like another one. */
+const UNSEEN = /[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]+/gu
+
+/** Returns a stranger's text with every character gone that would change how the words around it are read. */
+export const plainText = (text: string): string => text.replace(UNSEEN, ' ').trim()

@@ -1,0 +1,30 @@
+/** What the sections of the agents console share. */
+import type { AgentCredentialRecord, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type {
+  AgentAccessRequest,
+  AgentApprovalView,
+  AgentGrantView,
+  GrantBindings,
+} from '@orvane-tavra/web-core/records'
+
+/** What the console has read from the server. */
+export interface AgentData {
+  /** Every grant of the account, also those that have ended. */
+  grants: readonly AgentGrantView[]
+  bindings: GrantBindings
+  approvals: readonly AgentApprovalView[]
+  /** Only those that wait for the owner. */
+  accessRequests: readonly AgentAccessRequest[]
+  /** The newest 200 events, the newest first. */
+  audit: readonly VaultAuditEvent[]
+  /** The agents' tokens, also those that don't work any more. */
+  tokens: readonly AgentCredentialRecord[]
+}
+
+/** Runs one change at a time, and shows how it ended. */
+export interface AgentActions {
+  /** The key of the change under way, or an empty text. */
+  busy: string
+  /** Never throws. Reads everything anew after a success, and then shows `done`. */
+  run(key: string, work: () => Promise<unknown>, done?: string): Promise<void>
+}

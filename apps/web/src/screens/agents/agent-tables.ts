@@ -1,0 +1,71 @@
+/** The words by which all pages about agents name agents, events, results, passport modes and times. */
+import type { AuditEventType, AuditStatus } from '@orvane-tavra/agent-broker'
+import type { PassportMode } from '@orvane-tavra/passport-spec'
+
+/** The agents with a name of their own. Any other agent is shown by its id. */
+export const AGENT_LABELS: readonly (readonly [agentId: string, name: string])[] = [
+  ['claude-orvane-tavra', 'Claude Code'],
+  ['claude-desktop-orvane-tavra', 'Claude Desktop'],
+  ['chatgpt-orvane-tavra', 'ChatGPT'],
+  ['cursor-orvane-tavra', 'Cursor'],
+  ['grok-orvane-tavra', 'Grok'],
+  ['antigravity-orvane-tavra', 'Antigravity'],
+  ['gemini-orvane-tavra', 'Gemini'],
+  ['codex-orvane-tavra', 'Codex'],
+]
+
+const agentNames = new Map(AGENT_LABELS)
+
+export const agentName = (agentId: string): string => agentNames.get(agentId) ?? agentId
+
+const VERBS: Record<AuditEventType, string> = {
+  'approval.requested': 'asked for approval',
+  'execution.started': 'started',
+  'execution.succeeded': 'finished',
+  'execution.failed': 'failed',
+  'grant.denied': 'was refused',
+  'grant.consume_failed': 'was refused (limit reached)',
+  'authority.denied': 'was refused (authority check)',
+}
+/** What an event says after the agent's name, by the event's type. */
+export const AUDIT_EVENT_VERBS: Readonly<Partial<Record<string, string>>> = VERBS
+
+const RESULTS: Record<AuditStatus, string> = {
+  succeeded: 'Finished',
+  failed: 'Failed',
+  denied: 'Denied',
+  running: 'Running',
+  awaiting_approval: 'Waiting for you',
+}
+/** How an event or a run ended, by its status. */
+export const RESULT_LABELS: Readonly<Partial<Record<string, string>>> = RESULTS
+
+export const PASSPORT_MODE_LABELS: Readonly<Record<PassportMode, string>> = {
+  allowed: 'Allowed',
+  ask: 'Ask',
+  never: 'Never',
+}
+
+/** Agents that run at their provider. They always ask before a use, so nothing can be allowed to them for good. */
+const HOSTED_ONLY_AGENTS: ReadonlySet<string> = new Set([
+  'chatgpt-orvane-tavra',
+  'cursor-orvane-tavra',
+  'grok-orvane-tavra',
+  'antigravity-orvane-tavra',
+  'gemini-orvane-tavra',
+])
+
+export const isHostedOnly = (agentId: string): boolean => HOSTED_ONLY_AGENTS.has(agentId)
+
+const agentTime = new Intl.DateTimeFormat('en-AU', {
+  day: 'numeric',
+  month: 'short',
+  hour: 'numeric',
+  minute: '2-digit',
+})
+
+/** Returns an empty text for a time that can't be read. */
+export function formatAgentTime(time: string | number | null | undefined): string {
+  const date = new Date(time ?? Number.NaN)
+  return Number.isNaN(date.getTime()) ? '' : agentTime.format(date)
+}

@@ -1,0 +1,40 @@
+/** What the items and vaults that agents may use are called, and how they look. The server knows only their ids. */
+import type { GrantTarget } from '@orvane-tavra/agent-broker'
+import { BrandTile } from '@orvane-tavra/tavra-ui'
+import { type DecryptedItem, type ItemPayload, titleOf } from '@orvane-tavra/web-core'
+
+export interface AgentTargets {
+  /** "Deleted item" for an item that isn't there any more. */
+  label(target: GrantTarget): string
+  payload(target: GrantTarget): ItemPayload | undefined
+}
+
+export function agentTargets(items: readonly DecryptedItem[]): AgentTargets {
+  const payloads = new Map(items.map(({ record, payload }) => [record.id, payload]))
+  const payload = ({ type, id }: GrantTarget) => (type === 'item' ? payloads.get(id) : undefined)
+  return {
+    payload,
+    label(target) {
+      const found = payload(target)
+      if (target.type === 'vault') return 'Entire vault'
+      return found ? titleOf(found) : 'Deleted item'
+    },
+  }
+}
+
+interface TargetTileProps {
+  targets: AgentTargets
+  target: GrantTarget
+  size?: 'small' | 'large'
+}
+
+/** Decoration: the item's tile, or the first letter of what the target is called. */
+export function TargetTile({ targets, target, size }: TargetTileProps) {
+  const payload = targets.payload(target)
+  if (payload) return <BrandTile payload={payload} size={size} />
+  return (
+    <span className={size ? `tile tile-letter tile-${size}` : 'tile tile-letter'} aria-hidden="true">
+      {targets.label(target)[0]}
+    </span>
+  )
+}

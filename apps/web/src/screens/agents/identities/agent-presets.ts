@@ -1,0 +1,48 @@
+/** The agents that people know by name, who may be given access, and the id behind a typed name. */
+import { AGENT_LABELS } from '../agent-tables.ts'
+import { shieldAvailability } from '../connect-command.ts'
+
+export interface AgentPreset {
+  key: string
+  id: string
+  name: string
+  /** Runs at its provider. All others run on the owner's computer. */
+  hosted?: true
+}
+
+// biome-ignore format: a table reads by its columns
+export const AGENT_PRESETS: readonly AgentPreset[] = [
+  { key: 'claude-code',    id: 'claude-orvane-tavra',         name: 'Claude Code' },
+  { key: 'codex',          id: 'codex-orvane-tavra',          name: 'Codex' },
+  { key: 'claude-desktop', id: 'claude-desktop-orvane-tavra', name: 'Claude Desktop' },
+  { key: 'chatgpt',        id: 'chatgpt-orvane-tavra',        name: 'ChatGPT',     hosted: true },
+  { key: 'cursor',         id: 'cursor-orvane-tavra',         name: 'Cursor',      hosted: true },
+  { key: 'grok',           id: 'grok-orvane-tavra',           name: 'Grok',        hosted: true },
+  { key: 'antigravity',    id: 'antigravity-orvane-tavra',    name: 'Antigravity', hosted: true },
+  { key: 'gemini',         id: 'gemini-orvane-tavra',         name: 'Gemini',      hosted: true },
+]
+
+/** Says whether the agent may be given access. Known local agents may once Agent Shield is released. */
+export function agentCanConnect(agentId: string): boolean {
+  const preset = AGENT_PRESETS.find(({ id }) => id === agentId)
+  return !preset || preset.hosted === true || shieldAvailability().state === 'released'
+}
+
+const AGENT_ID = /^[\w.:-]{1,128}$/
+
+/** Returns the id of the agent that a person has typed by its name or id, or an empty text. */
+export function normaliseAgentId(typed: string, labels = AGENT_LABELS): string {
+  const text = typed.trim()
+  // Names come first: "Gemini" could be an id too, but no agent has that id.
+  const name = text.replace(/\s+/g, ' ').toLowerCase()
+  const known = labels.find(([, label]) => label.toLowerCase() === name)
+  if (known) return known[0]
+  if (AGENT_ID.test(text)) return text
+  const id = text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-+/, '')
+    .slice(0, 63)
+    .replace(/-+$/, '')
+  return id.length >= 3 ? id : ''
+}
