@@ -1,8 +1,8 @@
 /** The main road without a mouse: the test types into and presses only what the keyboard has moved the focus to. */
-import axe from 'axe-core'
 import type { Locator, Page } from 'playwright'
 import { expect, it } from 'vitest'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
+import { findBarriers } from './support/barriers.ts'
 import { PASSWORD, readRecoveryKey } from './support/person.ts'
 
 const LOGIN = { Title: 'Harbour Credit Union', Username: 'maya.lindqvist', Password: 'tidal-Lantern-7741-fern' }
@@ -17,7 +17,6 @@ it('saves a login and finds it again with the keyboard alone, on pages that shut
   const { browser, vault } = journey
   // Without animations, so that the colours are checked in their final state.
   const page = await browser.newDevice({ reducedMotion: 'reduce' })
-  await page.addInitScript(axe.source)
   const { keyboard } = page
   const button = (name: string) => page.getByRole('button', { name })
 
@@ -90,19 +89,5 @@ async function arriveAt(place: Locator) {
   const page = place.page()
   const isFocusLost = await page.evaluate(() => document.activeElement === document.body)
   expect(isFocusLost, `the focus is lost at ${place}`).toBe(false)
-  for (const theme of ['light', 'dark']) expect(await findBarriers(page, theme), `${theme} at ${place}`).toEqual([])
-}
-
-function findBarriers(page: Page, theme: string): Promise<string[]> {
-  return page.evaluate(async (shown) => {
-    document.documentElement.dataset.theme = shown
-    const { axe: checker } = window as unknown as { axe: typeof axe }
-    const { violations } = await checker.run({
-      resultTypes: ['violations'],
-      rules: { 'label-content-name-mismatch': { enabled: false } },
-    })
-    return violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target.join(' ')).join(', ')}`)
-  }, theme)
+  expect(await findBarriers(page), `at ${place}`).toEqual([])
 }

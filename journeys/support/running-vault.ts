@@ -35,9 +35,12 @@ export async function startVault(env: Record<string, string> = {}) {
     return [output(), ...files].join('\n')
   }
 
+  /** Lets eleven minutes pass on the server. Its sign-ins aren't fresh any more then. */
+  const passTime = () => program.program.kill('SIGUSR2')
+
   async function stop() {
     await program.stop()
     rmSync(folder, { recursive: true })
   }
-  return { origin, output, mailedCode, written, stop }
+  return { origin, output, mailedCode, written, passTime, stop }
 }

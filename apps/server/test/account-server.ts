@@ -9,9 +9,9 @@ await AccountService.ready()
 const env = { ORVANE_TAVRA_OPAQUE_SETUP: AccountService.createServerSetup(), ORVANE_TAVRA_2FA_KEY: TWO_STEP_KEY }
 
 /** The whole server in accounts mode, as the programs open it, with a clock that tests move. */
-export async function startAccountServer() {
+export async function startAccountServer(settings: Record<string, string> = {}) {
   const clock = aClock()
   const store = new CiphertextStore()
-  const { server, close } = await openVaultServer({ env, store, now: clock.now })
+  const { server, close } = await openVaultServer({ env: { ...env, ...settings }, store, now: clock.now })
   return { ...(await listenForTests(server, close)), store, clock }
 }

@@ -4,6 +4,7 @@ import './components.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { createDisplayPreferences } from './lib/display-preferences.ts'
+import { savePendingConsent } from './lib/pending-consent.ts'
 import { captureInstallPrompt } from './screens/shell/get-app/install-prompt.ts'
 import { createApp } from './vault-app/app.ts'
 import { bootVaultApp } from './vault-app/flows/boot-vault-app.ts'
@@ -14,6 +15,7 @@ const app = createApp()
 const preferences = createDisplayPreferences()
 preferences.start()
 captureInstallPrompt()
+savePendingConsent(location.pathname, location.search)
 
 // Browsers offer to install the app only if it has a service worker. The desktop window needs none.
 if (!app.desktop && isSecureContext && navigator.serviceWorker) {

@@ -53,7 +53,16 @@ export interface AgentCalls {
   ): Promise<{ record: SavedPassport }>
 
   stopAllAgents(): Promise<StoppedAgents>
+
+  /** Whether the server lets in AI apps that run at their provider. */
+  letsAiAppsIn(): Promise<boolean>
 }
 
 /** The server's status and code of a refusal. */
 export const refusalOf = (error: unknown): { status?: number; code?: string } => Object(error)
+
+/** Some refusals bring only the server's code. That says nothing to a person, so they read `fallback` instead. */
+export function messageOf(error: unknown, fallback = 'Something went wrong. Nothing was changed.'): string {
+  const { message = '' } = error instanceof Error ? error : {}
+  return !message || message === refusalOf(error).code || /^HTTP \d+$/.test(message) ? fallback : message
+}

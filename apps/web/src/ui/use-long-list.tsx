@@ -1,13 +1,14 @@
 import { useState } from 'react'
 
-const ROWS_AT_ONCE = 100
-
-/** The first rows of a list, and a button for more: to draw thousands at once would hold up the page. */
-export function useLongList<Row>(rows: readonly Row[]) {
-  const [limit, setLimit] = useState(ROWS_AT_ONCE)
+/**
+ * The first rows of a list, and a button for more: to draw thousands at once would hold up the page. Where a row has many
+ * parts, fewer are drawn at once.
+ */
+export function useLongList<Row>(rows: readonly Row[], rowsAtOnce = 100) {
+  const [limit, setLimit] = useState(rowsAtOnce)
   const rest = rows.length - limit
   const showMore = rest > 0 && (
-    <button type="button" className="button" onClick={() => setLimit(limit + ROWS_AT_ONCE)}>
+    <button type="button" className="button" onClick={() => setLimit(limit + rowsAtOnce)}>
       Show more ({rest.toLocaleString()} left)
     </button>
   )

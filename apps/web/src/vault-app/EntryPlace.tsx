@@ -1,5 +1,6 @@
 /** The views before the open vault, each with its data and the flows behind its buttons. */
 import { passkeysSupported } from '@orvane-tavra/web-core'
+import { CONSENT_PATH, readPendingConsent } from '../lib/pending-consent.ts'
 import {
   CreateVaultScreen,
   RecoverScreen,
@@ -146,6 +147,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
         <RecoveryKitScreen
           code={kit.recoveryKey}
           firstRun={kit.newVaultPassword !== undefined}
+          skipReady={location.pathname === CONSENT_PATH || readPendingConsent() !== null}
           onBack={kit.newVaultPassword ? goTo({ view: 'setup', step: 'create', kit }) : undefined}
           onLeave={() => finishRecoveryKit(app)}
           onConfirmed={() => forgetConfirmed(kit.keyBundle)}

@@ -1,6 +1,10 @@
 import { lazy, Suspense, useEffect, useState } from 'react'
+import { matchApprovalsRoute } from '../lib/approvals-route.ts'
 import type { createDisplayPreferences } from '../lib/display-preferences.ts'
+import { usePath } from '../lib/path.ts'
+import { CONSENT_PATH } from '../lib/pending-consent.ts'
 import { useStore } from '../lib/use-store.ts'
+import { loadApprovals, loadConsent } from './agents/load-agent-pages.ts'
 import type { App } from './app.ts'
 import { followBackButton } from './back-button.ts'
 import { CrashGuard } from './CrashGuard.tsx'
@@ -9,9 +13,12 @@ import { fetchLatePieces } from './late-pieces.ts'
 import { loadOpenVault } from './load-open-vault.ts'
 import { listenToPage } from './page-events.ts'
 import { ReenterPasswordDialog } from './ReenterPasswordDialog.tsx'
+import { resumeAfterUnlock } from './resume-after-unlock.ts'
 import { checkVaultPassword } from './reunlock.ts'
 
 const OpenVault = lazy(loadOpenVault)
+const Approvals = lazy(loadApprovals)
+const Consent = lazy(loadConsent)
 
 interface VaultAppProps {
   app: App
@@ -24,6 +31,8 @@ export function VaultApp({ app, preferences }: VaultAppProps) {
   const display = useStore(preferences)
   useEffect(() => listenToPage(app), [app])
   useEffect(() => followBackButton(app), [app])
+  useEffect(() => resumeAfterUnlock(app), [app])
+  const path = usePath()
 
   const { place, open, generation } = state
   const isOpen = place.view === 'unlocked'
@@ -34,6 +43,14 @@ export function VaultApp({ app, preferences }: VaultAppProps) {
   // React keeps the previous drawing in memory. Drawing twice after a lock replaces it, and the open vault is gone.
   const [, drawAgain] = useState(generation)
   useEffect(() => drawAgain(generation), [generation])
+
+  /** What the address leads to. Questions stand alone: who answers one on a phone needs nothing else. */
+  function placeAt(openPath: string) {
+    const approvals = matchApprovalsRoute(openPath)
+    if (openPath === CONSENT_PATH) return <Consent app={app} />
+    if (approvals) return <Approvals app={app} requestId={approvals.requestId} />
+    return <OpenVault app={app} preferences={display} />
+  }
 
   if (!isOpen) {
     return (
@@ -46,7 +63,7 @@ export function VaultApp({ app, preferences }: VaultAppProps) {
   return (
     <CrashGuard key={generation} onReload={app.reload}>
       <Suspense fallback={<EntryPlace app={app} state={{ ...state, place: { view: 'loading' } }} />}>
-        <OpenVault app={app} preferences={display} />
+        {placeAt(path)}
       </Suspense>
       {open.passwordRequestId && (
         <ReenterPasswordDialog

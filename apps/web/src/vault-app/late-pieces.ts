@@ -3,12 +3,13 @@
  * that is started again has only the pieces of its newer build.
  */
 import { loadVaultCoreWasm } from '@orvane-tavra/web-core'
+import { loadAgentsPanel, loadApprovals, loadConsent } from './agents/load-agent-pages.ts'
 import { loadOpenVault } from './load-open-vault.ts'
 
 const PIECES = {
   unlock: [loadVaultCoreWasm, loadOpenVault, () => import('./flows/after-unlock/complete-account.ts')],
   // The open vault loads the estimator of password strength by itself.
-  openVault: [() => import('qr'), () => import('qr/decode.js')],
+  openVault: [loadAgentsPanel, loadApprovals, loadConsent, () => import('qr'), () => import('qr/decode.js')],
 }
 
 /** Waits until the page has nothing else to do. A piece that can't be fetched is fetched again when it is needed. */

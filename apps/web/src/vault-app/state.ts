@@ -83,6 +83,8 @@ export interface OpenVault {
   /** Set while a security change waits for the vault password. */
   passwordRequestId: string | null
   incomingShares: readonly (IncomingVaultShare | ItemShare)[]
+  /** How many questions of agents wait for the person. */
+  waitingQuestions: number
 }
 
 export interface ConflictPair {
@@ -125,6 +127,7 @@ export const nothingOpen: OpenVault = {
   isPaletteOpen: false,
   passwordRequestId: null,
   incomingShares: [],
+  waitingQuestions: 0,
 }
 
 export const initialState = (): AppState => ({

@@ -65,7 +65,7 @@ export function inCollection(payload: ItemPayload, name: unknown): boolean {
 }
 
 /** A long name may have been cut right after a space. With and without that space it is the same collection. */
-function collectionKey(name: unknown): string {
+export function collectionKey(name: unknown): string {
   return normaliseCollection(name).trimEnd().toLowerCase()
 }
 

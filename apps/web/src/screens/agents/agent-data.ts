@@ -21,10 +21,10 @@ export interface AgentData {
   tokens: readonly AgentCredentialRecord[]
 }
 
-/** Runs one change at a time, and shows how it ended. */
+/** Runs the owner's changes, and shows how each ended. */
 export interface AgentActions {
-  /** The key of the change under way, or an empty text. */
+  /** The key of the change that was begun last and is still under way, or an empty text. */
   busy: string
   /** Never throws. Reads everything anew after a success, and then shows `done`. */
-  run(key: string, work: () => Promise<unknown>, done?: string): Promise<void>
+  run<Result>(key: string, work: () => Promise<Result>, done: (result: Result) => string): Promise<void>
 }

@@ -18,6 +18,10 @@ const agentNames = new Map(AGENT_LABELS)
 
 export const agentName = (agentId: string): string => agentNames.get(agentId) ?? agentId
 
+/** The name in a question to the owner. Claude asks under one id from its provider and from the owner's computer. */
+export const askingName = (agentId: string): string =>
+  agentId === 'claude-orvane-tavra' ? 'Claude' : agentName(agentId)
+
 const VERBS: Record<AuditEventType, string> = {
   'approval.requested': 'asked for approval',
   'execution.started': 'started',
@@ -40,10 +44,12 @@ const RESULTS: Record<AuditStatus, string> = {
 /** How an event or a run ended, by its status. */
 export const RESULT_LABELS: Readonly<Partial<Record<string, string>>> = RESULTS
 
-export const PASSPORT_MODE_LABELS: Readonly<Record<PassportMode, string>> = {
+/** "unknown" stands for a target whose mode isn't known. */
+export const PASSPORT_MODE_LABELS: Readonly<Record<PassportMode | 'unknown', string>> = {
   allowed: 'Allowed',
   ask: 'Ask',
   never: 'Never',
+  unknown: 'Unknown',
 }
 
 /** Agents that run at their provider. They always ask before a use, so nothing can be allowed to them for good. */

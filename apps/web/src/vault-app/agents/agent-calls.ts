@@ -1,5 +1,5 @@
 import { changesBetween, passportRowKey, widens } from '@orvane-tavra/passport-spec'
-import type { AgentCalls } from '../../lib/agent-calls.ts'
+import { type AgentCalls, refusalOf } from '../../lib/agent-calls.ts'
 import { markPendingStopAll } from '../../lib/pending-stop-all.ts'
 import { askToSignInAfresh } from '../account/sign-in-afresh.ts'
 import { type App, update } from '../app.ts'
@@ -42,10 +42,12 @@ export function agentCalls(app: App): AgentCalls {
       return isWider ? callAfresh(save) : call(save())
     },
     stopAllAgents: () => call(stopAllAgents(app)),
+    letsAiAppsIn: () => call(letsAiAppsIn(app)),
   }
 }
 
-async function answered<T>(work: Promise<T>): Promise<T> {
+/** Every kind of lost connection fails as `ServerUnreachable`, whose message is for the person. */
+export async function answered<T>(work: Promise<T>): Promise<T> {
   try {
     return await work
   } catch (error) {
@@ -62,6 +64,17 @@ async function stopAllAgents(app: App) {
       markPendingStopAll()
       update(app, { error: SIGN_IN_TO_STOP })
     }
+    throw error
+  }
+}
+
+/** Only a server that lets them in describes how they sign in (RFC 9728). */
+async function letsAiAppsIn({ api }: App): Promise<boolean> {
+  try {
+    await api.request('/.well-known/oauth-protected-resource')
+    return true
+  } catch (error) {
+    if (refusalOf(error).status === 404) return false
     throw error
   }
 }

@@ -1,12 +1,14 @@
 import { openEncryptedBackup, sharingCode } from '@orvane-tavra/web-core'
 import { PANELS } from '../../lib/places.ts'
 import { TwoStepCard } from '../../screens/settings/account/TwoStepCard.tsx'
+import { AccountLimitsCard } from '../../screens/settings/advanced/AccountLimitsCard.tsx'
 import { SignedInDevices } from '../../screens/settings/devices/SignedInDevices.tsx'
 import { type AllSettingsProps, SettingsScreen } from '../../screens/settings/SettingsScreen.tsx'
 import { listDevices, signOutDevice, signOutOtherDevices } from '../account/devices.ts'
 import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from '../account/two-step-settings.ts'
 import { restoreEncryptedBackup } from '../actions/add-items.ts'
 import { downloadEncryptedBackup } from '../actions/download-encrypted-backup.ts'
+import { readAgentLimits, saveAgentLimits } from '../agents/account-limits.ts'
 import { checkEncryptedBackup } from '../backup/check-encrypted-backup.ts'
 import { changeServer, setAutoLockSeconds } from '../flows/change-server.ts'
 import { changeVaultPassword } from '../flows/change-vault-password.ts'
@@ -30,6 +32,9 @@ export function AllSettings({ app, state, preferences }: PanelProps) {
     onCheckBackup: (text, password) => stepsOf(app)(checkEncryptedBackup(openEncryptedBackup, text, password)),
     onImport: () => openPanel(app, PANELS.import),
     isUnsaved: open.isUnsaved,
+    agentLimits: (
+      <AccountLimitsCard onRead={() => readAgentLimits(app)} onSave={(limits) => saveAgentLimits(app, limits)} />
+    ),
     ...(app.desktop && {
       serverChoice,
       autoLockSeconds,

@@ -1,4 +1,5 @@
 import { type DecryptedItem, type ItemPayload, textOf } from '@orvane-tavra/web-core'
+import { writeStored } from '../../lib/browser-storage.ts'
 import { PANELS } from '../../lib/places.ts'
 import { ItemEditor } from '../../screens/editor/ItemEditor.tsx'
 import { ItemDetail } from '../../screens/items/detail/ItemDetail.tsx'
@@ -6,7 +7,7 @@ import { ItemSecurityPanel } from '../../screens/items/detail/ItemSecurityPanel.
 import { copyToClipboard } from '../actions/copy-to-clipboard.ts'
 import { deleteVaultItem } from '../actions/delete-vault-item.ts'
 import { confirmPreviousSecret, saveVaultItem, togglePin } from '../actions/save-vault-item.ts'
-import { updateOpen } from '../app.ts'
+import { type App, updateOpen } from '../app.ts'
 import { isUnconfirmed } from '../flows/unconfirmed-recovery-key.ts'
 import { closeEditor, editItem, openPanel, openTotpSetup, setUnsaved } from '../selection.ts'
 import type { PanelProps } from './panel-props.ts'
@@ -56,6 +57,7 @@ export function OpenItem({ app, state, view, preferences, onClose }: OpenItemPro
         onRotate={() => editItem(app, activeItem, { isRotating: true })}
         onConfirmPrevious={() => confirmPreviousSecret(app, activeItem)}
         onShare={share(activeItem)}
+        onShareWithAgent={state.mode === 'accounts' ? () => shareWithAgent(app, id) : undefined}
         onPin={() => togglePin(app, activeItem)}
         onCopy={(value) => copyToClipboard(app, value)}
         onClose={isOpened ? onClose : undefined}
@@ -71,6 +73,13 @@ export function OpenItem({ app, state, view, preferences, onClose }: OpenItemPro
       )}
     </>
   )
+}
+
+/** The agents console reads these two when it opens. */
+function shareWithAgent(app: App, itemId: string) {
+  writeStored('session', 'ot.agents.tab', 'access')
+  writeStored('session', 'ot.agents.give', itemId)
+  openPanel(app, PANELS.agents)
 }
 
 function lacksOneTimeCode({ type, totpSecret }: ItemPayload): boolean {

@@ -64,7 +64,7 @@ export function OpenVault({ app, preferences }: OpenVaultProps) {
         onFilter: (filter) => setListFilter(app, filter),
         onOpen: (id) => openPanel(app, id),
         onShare: () => shareVault(app),
-        approvals: 0,
+        approvals: open.waitingQuestions,
         shares: open.incomingShares.length,
         prefs: preferences,
       }}

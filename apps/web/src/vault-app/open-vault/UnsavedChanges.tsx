@@ -12,6 +12,8 @@ const ITEM: LeaveWords = {
   leave: 'Discard changes',
 }
 
+const AGENTS: LeaveWords = { ...ITEM, description: 'What you changed here will be lost.' }
+
 const IMPORT: LeaveWords = {
   title: 'Leave while your import runs?',
   description: 'It goes on as long as this page stays open. A message tells you when it has ended.',
@@ -19,13 +21,19 @@ const IMPORT: LeaveWords = {
   leave: 'Leave',
 }
 
+const WORDS = new Map<string | null, LeaveWords>([
+  [PANELS.agents, AGENTS],
+  [PANELS.import, IMPORT],
+  [PANELS.account, RECOVERY_CODES_SHOWN],
+])
+
 /** Asks before somebody leaves what they would lose, for another place in the vault or for another page. */
 export function UnsavedChanges({ app, open }: { app: App; open: OpenVault }) {
   const { isUnsaved, isAddingItems, leavingFor, panel } = open
   useAskBeforeUnload(isUnsaved || isAddingItems)
 
   if (!leavingFor) return null
-  const words = panel === PANELS.import ? IMPORT : panel === PANELS.account ? RECOVERY_CODES_SHOWN : ITEM
+  const words = WORDS.get(panel) ?? ITEM
   return (
     <LeaveQuestion {...words} onStay={() => updateOpen(app, { leavingFor: null })} onLeave={() => leaveUnsaved(app)} />
   )

@@ -11,7 +11,10 @@ import { startTestServer, type TestServer } from '../../../../server/test/test-s
 import type { IncomingShare, Recipient, ShareTarget } from '../../lib/sharing-views.ts'
 import { listDevices, signOutDevice, signOutOtherDevices } from '../account/devices.ts'
 import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from '../account/two-step-settings.ts'
+import { saveAgentLimits } from '../agents/account-limits.ts'
+import { agentCalls } from '../agents/agent-calls.ts'
 import { type App, createApp, update } from '../app.ts'
+import { consentCalls } from '../consent/consent-requests.ts'
 import { readDevCode } from '../flows/entry/sign-up-flow.ts'
 import { acceptServerData } from '../flows/entry/unlock-vault.ts'
 import { lockVault } from '../flows/lock-vault.ts'
@@ -71,6 +74,7 @@ const access = () => [{ userId: ben.userId, generation: 1 }]
 const logins = ['hunter2', 'letmein'].map((password) => {
   return { record: { id: password, vaultId: 'personal' }, payload: { type: 'login', password } } as DecryptedItem
 })
+const HIGHER_LIMITS = { version: 1, dailySpendLimitCents: 1_000_000, agentUsesPerMinute: 60 } as const
 const breachCheck = { signal: new AbortController().signal, onAsk() {} }
 
 /** Locks the vault while the answer from a matching path is on its way, and notes every request after that. */
@@ -112,6 +116,10 @@ it.each<[string, () => Promise<App>, RegExp, (app: App) => Promise<unknown>]>([
   ['the devices',                adasApp, /sessions$/, (app) => listDevices(app)],
   ['the sign-out of a device',   adasApp, /revoke$/,   (app) => signOutDevice(app, 'tablet')],
   ['the sign-out of all others', adasApp, /others$/,   (app) => signOutOtherDevices(app)],
+  ['what agents may use',        adasApp, /grants$/,   (app) => agentCalls(app).listAgentGrantsWithBindings()],
+  ['the end of an agent’s token', adasApp, /credentials/, (app) => agentCalls(app).revokeAgentCredential('token')],
+  ['new limits for agents',      adasApp, /limits$/,   (app) => saveAgentLimits(app, HIGHER_LIMITS)],
+  ['the answer to an AI app',    adasApp, /authorize$/, (app) => consentCalls(app).deny({})],
 ])('asks for nothing more and shows nothing when a lock overtakes %s', async (_what, open, path, flow) => {
   const app = await open()
   const seen = lockBeforeAnswer(app, path)

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { lazy, type ReactNode, Suspense } from 'react'
 import { ALL_ITEMS, PANELS, type PanelId } from '../../lib/places.ts'
 import { ItemEditor } from '../../screens/editor/ItemEditor.tsx'
 import { HealthScreen } from '../../screens/health/HealthScreen.tsx'
@@ -9,6 +9,7 @@ import { VaultsPanel } from '../../screens/vaults/VaultsPanel.tsx'
 import { importItems } from '../actions/add-items.ts'
 import { saveVaultItem } from '../actions/save-vault-item.ts'
 import { addUnlockPasskey, removeUnlockPasskey } from '../actions/unlock-passkeys.ts'
+import { loadAgentsPanel } from '../agents/load-agent-pages.ts'
 import { findBreaches } from '../health/find-breaches.ts'
 import { closePanel, openPanel, openTotpSetup, setListFilter, setUnsaved, shareVault } from '../selection.ts'
 import { listIncomingShares, openShare, readTitle } from '../sharing/incoming-shares.ts'
@@ -20,6 +21,7 @@ import type { PanelProps } from './panel-props.ts'
 // biome-ignore format: a table reads by its columns
 const SCREENS = new Map<string | null, (props: PanelProps) => ReactNode>([
   [PANELS.newItem,  NewItem],
+  [PANELS.agents,   Agents],
   [PANELS.health,   Health],
   [PANELS.vaults,   Vaults],
   [PANELS.shared,   SharedWithMe],
@@ -31,6 +33,16 @@ const SCREENS = new Map<string | null, (props: PanelProps) => ReactNode>([
 export const PANELS_SHOWN = new Set(SCREENS.keys()) as ReadonlySet<PanelId>
 
 export const screenOf = (panel: string | null) => SCREENS.get(panel)
+
+const AgentsPanel = lazy(loadAgentsPanel)
+
+function Agents(props: PanelProps) {
+  return (
+    <Suspense fallback={<p role="status">Loading agents…</p>}>
+      <AgentsPanel {...props} />
+    </Suspense>
+  )
+}
 
 function NewItem({ app, state, view }: PanelProps) {
   const { newItem } = state.open

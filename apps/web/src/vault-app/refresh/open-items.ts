@@ -1,4 +1,5 @@
 import { type DecryptedItem, decryptItemRecords, type SyncState, type VaultSession } from '@orvane-tavra/web-core'
+import { ownedTombstoneIds } from '@orvane-tavra/web-core/agent-console'
 
 export interface OpenedItems {
   items: DecryptedItem[]
@@ -27,7 +28,8 @@ export async function openItems(
   const ownVaultIds = new Set(session.vaultIds())
   const records = [...items.values()].filter(({ vaultId }) => !vaults.get(vaultId)?.deleted)
   const live = records.filter(({ deleted }) => !deleted)
-  const own = live.filter(({ vaultId }) => ownVaultIds.has(vaultId))
+  const ownRecords = records.filter(({ vaultId }) => ownVaultIds.has(vaultId))
+  const own = ownRecords.filter(({ deleted }) => !deleted)
 
   const knownVaults = lastVaults.get(session) ?? vaults
   const withNewKey = new Set([...vaults.keys()].filter((id) => !isSame(knownVaults.get(id), vaults.get(id))))
@@ -46,7 +48,7 @@ export async function openItems(
   return {
     // Whatever is worked out from the list stays valid when the very same array is returned.
     items: isAllUnchanged ? earlier : readable,
-    deletedItemIds: records.filter(({ deleted, vaultId }) => deleted && ownVaultIds.has(vaultId)).map(({ id }) => id),
+    deletedItemIds: ownedTombstoneIds(session, ownRecords),
     unreadableCount: live.length - readable.length,
   }
 }

@@ -84,6 +84,7 @@ function newGrant(
     ...holder,
     target: { type: targetType, id: targetId },
     operations: [operation],
+    // The web vault recognises the grants of rules by this purpose.
     purpose: `Passport v${version}`,
     expiresAt: replaced?.expiresAt ?? null,
     maxUses: replaced ? replaced.maxUses - replaced.usedCount : MAX_USES,

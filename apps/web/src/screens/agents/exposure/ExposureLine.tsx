@@ -1,11 +1,14 @@
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
-import { createContext, type ReactNode, useContext } from 'react'
+import { createContext, memo, type ReactNode, useContext } from 'react'
+import { plainText } from '../../../lib/plain-text.ts'
+import type { AgentTargets } from '../agent-targets.tsx'
 import { type ExposedGrant, type Exposure, formatAud, worstCaseExposure } from './worst-case-exposure.ts'
 
 interface ExposureData {
   /** Among these, the grants are found from which others were delegated. */
   grants: readonly ExposedGrant[]
   limits: Partial<AccountGrantLimits> | null
+  targets?: Pick<AgentTargets, 'payload'>
 }
 
 /** Provided once around every page that shows grants. */
@@ -17,22 +20,23 @@ interface ExposureLineProps {
 }
 
 /** What the grant could cost at worst. Nothing is drawn until that is known. */
-export function ExposureLine({ grant, now = Date.now() }: ExposureLineProps) {
-  const { grants, limits } = useContext(ExposureContext)
+export const ExposureLine = memo(function ExposureLine({ grant, now = Date.now() }: ExposureLineProps) {
+  const { grants, limits, targets } = useContext(ExposureContext)
   const exposure = worstCaseExposure(grant, grants, limits, now)
   if (exposure.state === 'loading') return null
   const isOpen = exposure.state === 'unmetered' || exposure.state === 'unbounded'
+  const isLogin = grant?.target && targets?.payload(grant.target)?.type === 'login'
   const { value, note } = explain(exposure, (cents) => formatAud(cents, limits?.currency))
   return (
     <p className={isOpen ? 'worst worst-open' : 'worst'}>
       <strong>Worst case</strong> <span>if this agent is compromised:</span> <b>{value}</b>{' '}
       <small>
         {note}
-        {exposure.state !== 'inactive' && <HostsNote hosts={grant?.allowedHosts} />}
+        {exposure.state !== 'inactive' && <HostsNote hosts={grant?.allowedHosts} isLogin={isLogin} />}
       </small>
     </p>
   )
-}
+})
 
 function explain(exposure: Exclude<Exposure, { state: 'loading' }>, money: (cents: number) => string) {
   if (exposure.state === 'inactive') return { value: 'nothing', note: `This grant is ${exposure.reason}.` }
@@ -48,8 +52,9 @@ function explain(exposure: Exclude<Exposure, { state: 'loading' }>, money: (cent
   return { value: money(cents), note: note + ownCap('the lower limit wins.') }
 }
 
-function HostsNote({ hosts }: { hosts?: readonly string[] }): ReactNode {
+function HostsNote({ hosts, isLogin }: { hosts?: readonly string[]; isLogin?: boolean }): ReactNode {
   if (hosts?.length) return ` Only sends to ${hosts.join(', ')}.`
+  if (isLogin) return ' Only sends to the login’s saved website.'
   return (
     <>
       {' '}
@@ -62,7 +67,7 @@ function HostsNote({ hosts }: { hosts?: readonly string[] }): ReactNode {
 export function GrantExposureList({ grants }: { grants: readonly ExposedGrant[] }) {
   return grants.map((grant) => (
     <div key={grant.id}>
-      {grants.length > 1 && <p className="label">{grant.purpose || grant.id}</p>}
+      {grants.length > 1 && <p className="label">{grant.purpose ? <q>{plainText(grant.purpose)}</q> : grant.id}</p>}
       <ExposureLine grant={grant} />
     </div>
   ))

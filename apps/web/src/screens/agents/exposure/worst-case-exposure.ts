@@ -88,7 +88,14 @@ export function worstCaseExposure(
   return Number.isSafeInteger(cents) ? { state: 'bounded', cents, ...shared } : { state: 'unbounded', ...shared }
 }
 
+/** Made once for each currency: a long list of grants shows thousands of amounts. */
+const moneyFormats = new Map<string, Intl.NumberFormat>()
+
 /** Returns, for example, "AUD 30.00", with a space that no line breaks at. */
 export function formatAud(cents: number, currency = 'AUD'): string {
-  return new Intl.NumberFormat('en-AU', { style: 'currency', currency, currencyDisplay: 'code' }).format(cents / 100)
+  const format =
+    moneyFormats.get(currency) ??
+    new Intl.NumberFormat('en-AU', { style: 'currency', currency, currencyDisplay: 'code' })
+  moneyFormats.set(currency, format)
+  return format.format(cents / 100)
 }

@@ -28,6 +28,9 @@ export function agentCanConnect(agentId: string): boolean {
   return !preset || preset.hosted === true || shieldAvailability().state === 'released'
 }
 
+/** Other names by which people know agents. */
+const MORE_NAMES = [['claude-orvane-tavra', 'Claude']] as const
+
 const AGENT_ID = /^[\w.:-]{1,128}$/
 
 /** Returns the id of the agent that a person has typed by its name or id, or an empty text. */
@@ -35,7 +38,7 @@ export function normaliseAgentId(typed: string, labels = AGENT_LABELS): string {
   const text = typed.trim()
   // Names come first: "Gemini" could be an id too, but no agent has that id.
   const name = text.replace(/\s+/g, ' ').toLowerCase()
-  const known = labels.find(([, label]) => label.toLowerCase() === name)
+  const known = [...labels, ...MORE_NAMES].find(([, label]) => label.toLowerCase() === name)
   if (known) return known[0]
   if (AGENT_ID.test(text)) return text
   const id = text

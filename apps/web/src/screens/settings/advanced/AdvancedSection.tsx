@@ -1,10 +1,12 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { ServerChoice } from '../../../lib/desktop-bridge.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { DeleteVaultDialog } from './DeleteVaultDialog.tsx'
 import { ServerCard } from './ServerCard.tsx'
 
 export interface AdvancedSectionProps {
+  /** The limits for all agents together. */
+  agentLimits?: ReactNode
   /** `serverChoice` and `onChangeServer` are given only inside the desktop window. */
   serverChoice?: ServerChoice | null
   onChangeServer?: (choice: ServerChoice) => Promise<unknown>
@@ -14,10 +16,11 @@ export interface AdvancedSectionProps {
 }
 
 export function AdvancedSection(props: AdvancedSectionProps) {
-  const { serverChoice, onChangeServer, onDeleteAccount, onImport } = props
+  const { agentLimits, serverChoice, onChangeServer, onDeleteAccount, onImport } = props
   const [isDeleting, setDeleting] = useState(false)
   return (
     <>
+      {agentLimits}
       {onChangeServer && serverChoice && <ServerCard choice={serverChoice} onChangeServer={onChangeServer} />}
       <div className="card card-lines">
         <button type="button" className="line" onClick={onImport}>

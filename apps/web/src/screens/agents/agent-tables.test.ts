@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest'
+import { AGENT_LABELS, agentName, formatAgentTime, isHostedOnly } from './agent-tables.ts'
+
+it('calls an agent by its name, or by its id where it has none', () => {
+  expect(agentName('claude-orvane-tavra')).toBe('Claude Code')
+  expect(agentName('tax-helper')).toBe('tax-helper')
+})
+
+it('knows which agents run at their provider', () => {
+  expect(AGENT_LABELS.filter(([agentId]) => isHostedOnly(agentId)).map(([, name]) => name)).toEqual([
+    'ChatGPT',
+    'Cursor',
+    'Grok',
+    'Antigravity',
+    'Gemini',
+  ])
+  expect(isHostedOnly('tax-helper')).toBe(false)
+})
+
+it('writes a time with its day and without its year', () => {
+  expect(formatAgentTime(new Date(2026, 2, 5, 16, 7).getTime())).toMatch(/^5 Mar, 4:07\spm$/)
+})
+
+it.each(['yesterday', '', null, undefined])('leaves out a time that can’t be read: %j', (time) => {
+  expect(formatAgentTime(time)).toBe('')
+})

@@ -1,0 +1,152 @@
+import type { TouchedItem } from '@orvane-tavra/web-core'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import type { AgentData } from '../agent-data.ts'
+import type { AgentTargets } from '../agent-targets.tsx'
+import { ConnectAgentCard } from '../connect/ConnectAgentCard.tsx'
+import { EventRow } from '../log/EventRow.tsx'
+import type { AgentInstallRow } from '../passports/installs.ts'
+import { AgentCardList } from './AgentCardList.tsx'
+import type { AgentOverview } from './agent-overview.ts'
+import { RotationGroup } from './RotationGroup.tsx'
+
+const RECENT_EVENTS = 8
+
+interface AgentListTabProps {
+  calls: AgentCalls
+  data: AgentData
+  targets: AgentTargets
+  overview: AgentOverview
+  showsConnections: boolean
+  /** What is to be replaced after all agents were stopped. Null before that. */
+  toRotate: readonly TouchedItem[] | null
+  onOpenAgent: (install: AgentInstallRow) => void
+  onOpenItem: (itemId: string) => void
+  onGiveAccess: () => void
+}
+
+export function AgentListTab(props: AgentListTabProps) {
+  const { data, targets, overview, toRotate } = props
+  const { agentIds, installs, activeGrants } = overview
+  return (
+    <>
+      {agentIds.length === 0 ? (
+        <FirstAgent onGiveAccess={props.onGiveAccess} />
+      ) : (
+        <section className="group">
+          <header className="line">
+            <h2>Your agents</h2>
+            <span className="note">{agentIds.length} with grants</span>
+          </header>
+          <AgentCardList
+            installs={installs}
+            activeGrants={activeGrants}
+            bindings={data.bindings}
+            audit={data.audit}
+            showsConnections={props.showsConnections}
+            onOpen={props.onOpenAgent}
+          />
+        </section>
+      )}
+      {toRotate && <SecretsToRotate touched={toRotate} onOpen={props.onOpenItem} />}
+      <div className="group">
+        <ConnectAgentCard calls={props.calls} />
+        <p className="note">
+          An agent running as your computer user can read another local agent’s token. Only connect local agents you
+          trust, and revoke a token you no longer need.
+        </p>
+      </div>
+      <section className="group">
+        <h2>Recent activity</h2>
+        {data.audit.length === 0 ? (
+          <p className="note">No agent activity yet.</p>
+        ) : (
+          <ol className="card card-lines log">
+            {data.audit.slice(0, RECENT_EVENTS).map((event) => (
+              <EventRow key={event.id} event={event} targets={targets} />
+            ))}
+          </ol>
+        )}
+      </section>
+    </>
+  )
+}
+
+/** Stands where the agents will be. */
+export function LoadingAgents() {
+  return (
+    <section className="group">
+      <h2>Your agents</h2>
+      <div className="card card-lines" role="status" aria-busy="true" aria-label="Loading agents">
+        {[1, 2, 3].map((card) => (
+          <div key={card} className="line agent-loading">
+            <span className="tile tile-letter" />
+            <span />
+          </div>
+        ))}
+      </div>
+    </section>
+  )
+}
+
+const STEPS = [
+  {
+    name: 'Agents',
+    title: 'Pick who can ask',
+    text: 'Agents such as Claude Code, Codex or ChatGPT get nothing unless you give them access here.',
+  },
+  {
+    name: 'Passport',
+    title: 'Decide what it can do',
+    text: 'Name the items, Use or more, spending limits and how long. The agent can’t change its own access.',
+  },
+  {
+    name: 'Approvals',
+    title: 'Say yes, once',
+    text: 'With “Ask me before every use” you see each request with its exact item, and approve once or deny.',
+  },
+]
+
+function FirstAgent({ onGiveAccess }: { onGiveAccess: () => void }) {
+  return (
+    <section className="group">
+      <header className="line">
+        <div>
+          <h2>Give your first agent access</h2>
+          <p className="note">An agent with access can use the logins you name, and nothing else in your vault.</p>
+        </div>
+        <button type="button" className="button" onClick={onGiveAccess}>
+          Give an agent access
+        </button>
+      </header>
+      <ol className="columns">
+        {STEPS.map(({ name, title, text }, index) => (
+          <li key={name}>
+            <p className="eyebrow">
+              0{index + 1} · {name}
+            </p>
+            <h3>{title}</h3>
+            <p className="note">{text}</p>
+          </li>
+        ))}
+      </ol>
+    </section>
+  )
+}
+
+interface SecretsToRotateProps {
+  touched: readonly TouchedItem[]
+  onOpen: (itemId: string) => void
+}
+
+function SecretsToRotate({ touched, onOpen }: SecretsToRotateProps) {
+  const { now = [], later = [] } = Object.groupBy(touched, ({ operations }) =>
+    operations.includes('REVEAL') || operations.includes('EDIT') ? 'now' : 'later',
+  )
+  return (
+    <section className="card">
+      <h2>Secrets to rotate</h2>
+      <RotationGroup title="Rotate now" entries={now} empty="No secrets need immediate rotation." onOpen={onOpen} />
+      <RotationGroup title="Rotate if worried" entries={later} empty="No use-only secrets to review." onOpen={onOpen} />
+    </section>
+  )
+}

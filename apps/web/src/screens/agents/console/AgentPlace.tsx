@@ -1,0 +1,50 @@
+import type { AgentData } from '../agent-data.ts'
+import { agentCanConnect } from '../identities/agent-presets.ts'
+import { agentInstalls, pickInstall } from '../identities/agent-tokens.ts'
+import { attributeAgentAudit } from '../log/attribute-agent-audit.ts'
+import { AgentPage, type AgentPageProps } from '../passports/AgentPage.tsx'
+import { grantsForAgent } from '../passports/installs.ts'
+import { UnattributedActivity } from '../passports/UnattributedActivity.tsx'
+import type { AgentOverview } from './agent-overview.ts'
+import type { OpenAgent } from './use-console-place.ts'
+
+interface AgentPlaceProps
+  extends Pick<
+    AgentPageProps,
+    | 'calls'
+    | 'items'
+    | 'deletedItemIds'
+    | 'targets'
+    | 'connectionUnknown'
+    | 'onPickInstall'
+    | 'onSaved'
+    | 'onBack'
+    | 'onUnsavedChange'
+  > {
+  agent: OpenAgent
+  data: AgentData
+  overview: AgentOverview
+}
+
+/** The page of one agent, with what belongs to the chosen install. */
+export function AgentPlace({ agent, data, overview, ...page }: AgentPlaceProps) {
+  const { agentId } = agent
+  const installs = agentInstalls(overview.activeTokens, agentId)
+  const agentUid = pickInstall(installs, agent.agentUid)
+  const audit = attributeAgentAudit(data.audit, agentId, agentUid, data.bindings, installs.length)
+  return (
+    <>
+      <AgentPage
+        {...page}
+        key={agentUid ?? agentId}
+        agentId={agentId}
+        agentUid={agentUid}
+        installs={installs}
+        canConnect={agentCanConnect(agentId)}
+        grants={grantsForAgent(overview.activeGrants, agentId, agentUid, data.bindings)}
+        events={audit.attributed}
+      />
+      <UnattributedActivity agentId={agentId} events={audit.unattributed} targets={page.targets} />
+    </>
+  )
+}

@@ -1,0 +1,63 @@
+import type { ReactNode } from 'react'
+import { openTabByKey } from '../../../ui/open-tab-by-key.ts'
+import { AGENT_TABS, type AgentTabCounts, type AgentTabId } from './agent-tabs.ts'
+
+interface AgentsNavProps {
+  /** The choice between logins and Shield. */
+  sectionSwitch: ReactNode
+  /** The tabs of the logins. */
+  children?: ReactNode
+}
+
+export function AgentsNav({ sectionSwitch, children }: AgentsNavProps) {
+  return (
+    <nav className="agents-nav" aria-label="Agents">
+      <h1>Agent access</h1>
+      {sectionSwitch}
+      {children}
+    </nav>
+  )
+}
+
+interface AgentTabListProps {
+  counts: AgentTabCounts
+  selected: AgentTabId
+  /** The id of the element that holds the open section. */
+  panelId: string
+  onSelect: (tab: AgentTabId) => void
+}
+
+export function AgentTabList({ counts, selected, panelId, onSelect }: AgentTabListProps) {
+  return (
+    <div className="agents-tabs" role="tablist" aria-label="Agent access sections" onKeyDown={openTabByKey}>
+      {AGENT_TABS.map(({ id, label, note }, index) => {
+        const count = counts[id] ?? 0
+        const isSelected = id === selected
+        return (
+          <button
+            key={id}
+            // On a phone the tabs are one line to push along.
+            ref={isSelected ? bringIntoSight : undefined}
+            type="button"
+            role="tab"
+            className="menu-row"
+            aria-selected={isSelected}
+            aria-controls={isSelected ? panelId : undefined}
+            tabIndex={isSelected ? 0 : -1}
+            onClick={() => onSelect(id)}
+          >
+            {note && <span className="agents-step roomy">{index + 1}</span>}{' '}
+            <span>
+              {label} {note && <small className="roomy">{note(count)}</small>}
+            </span>{' '}
+            {count > 0 && <span className={id === 'approvals' ? 'tag tag-warn' : 'tag'}>{count}</span>}
+          </button>
+        )
+      })}
+    </div>
+  )
+}
+
+function bringIntoSight(tab: HTMLElement | null) {
+  tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+}

@@ -1,0 +1,191 @@
+/** The console for agents that use logins: who has access, what waits for the owner, what happened, and the stop. */
+import type { DecryptedItem } from '@orvane-tavra/web-core'
+import type { VaultRecord } from '@orvane-tavra/web-core/records'
+import { type ReactNode, useId, useMemo } from 'react'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
+import { type OnUnsavedChange, useUnsaved } from '../../../ui/use-unsaved.ts'
+import { AccessMapTab } from '../access-map/AccessMapTab.tsx'
+import { agentTargets } from '../agent-targets.tsx'
+import { ExposureContext } from '../exposure/ExposureLine.tsx'
+import { GiveAccessForm } from '../give-access/GiveAccessForm.tsx'
+import { useGiveAccess } from '../give-access/use-give-access.ts'
+import { AuditLogTab } from '../log/AuditLogTab.tsx'
+import { useAuditLog } from '../log/use-audit-log.ts'
+import { PassportsTab } from '../passports/PassportsTab.tsx'
+import { ApprovalsTab } from '../questions/ApprovalsTab.tsx'
+import { AgentListTab, LoadingAgents } from './AgentListTab.tsx'
+import { AgentPlace } from './AgentPlace.tsx'
+import { AgentsNav, AgentTabList } from './AgentsNav.tsx'
+import { agentOverview, agentTabCounts } from './agent-overview.ts'
+import { type AgentTabId, labelOfTab } from './agent-tabs.ts'
+import { ConsoleEnd } from './ConsoleEnd.tsx'
+import { ConsoleHeader } from './ConsoleHeader.tsx'
+import { LoadError } from './LoadError.tsx'
+import { ServerSight } from './ServerSight.tsx'
+import { StopAllDialog } from './StopAllDialog.tsx'
+import { TokensTab } from './TokensTab.tsx'
+import { UnsavedQuestion } from './UnsavedQuestion.tsx'
+import { useAgentActions } from './use-agent-actions.ts'
+import { useAgentData } from './use-agent-data.ts'
+import { useConsolePlace } from './use-console-place.ts'
+import { usePlaceInSight } from './use-place-in-sight.ts'
+import { type FlagForRotation, useStopAll } from './use-stop-all.ts'
+import { useToast } from './use-toast.ts'
+
+export interface AgentsScreenProps {
+  calls: AgentCalls
+  /** Whether the server has accounts. Only then agents have tokens. */
+  accountsMode: boolean
+  items: readonly DecryptedItem[]
+  deletedItemIds: readonly string[]
+  personalVault: VaultRecord | null
+  sectionSwitch: ReactNode
+  onChanged: () => void
+  onFlagForRotation: FlagForRotation
+  onOpenItem: (itemId: string) => void
+  onUnsavedChange?: OnUnsavedChange
+}
+
+export function AgentsScreen(props: AgentsScreenProps) {
+  const { calls, accountsMode, items, personalVault, onChanged, onFlagForRotation, onOpenItem } = props
+  const place = useConsolePlace()
+  const toast = useToast()
+  const { tab } = place
+  const { data, tokens, limits, isLoaded, hasFailed, load, retry } = useAgentData({
+    calls,
+    accountsMode,
+    tab,
+    onChanged,
+  })
+  const { actions, error, setError } = useAgentActions({ load, showToast: toast.show })
+  const stopAll = useStopAll({ calls, data, items, onFlagForRotation, load, showToast: toast.show, setError })
+  const giveAccess = useGiveAccess({ items, personalVault, calls, actions })
+  const log = useAuditLog({ calls, audit: data.audit, isOpen: tab === 'audit', onError: setError })
+  useUnsaved(giveAccess.isUnsaved || place.isUnsaved, props.onUnsavedChange)
+
+  const targets = useMemo(() => agentTargets(items), [items])
+  const exposure = useMemo(() => ({ grants: data.grants, limits, targets }), [data.grants, limits, targets])
+  const overview = useMemo(() => agentOverview(data, tokens.now), [data, tokens.now])
+  const inSight = usePlaceInSight(tab, place.agent !== null)
+  const panelId = useId()
+  const panel = useKeptFocus<HTMLDivElement>()
+
+  const openAgent = (agentId: string, agentUid?: string) => place.go({ agent: { agentId, agentUid } })
+
+  function onDecided(message: string) {
+    toast.show(message)
+    void load()
+  }
+
+  const sections: Record<AgentTabId, () => ReactNode> = {
+    access: () => (
+      <AgentListTab
+        calls={calls}
+        data={data}
+        targets={targets}
+        overview={overview}
+        showsConnections={accountsMode && !tokens.isUnknown}
+        toRotate={stopAll.toRotate}
+        onOpenAgent={({ agent, agentUid }) => openAgent(agent, agentUid)}
+        onOpenItem={onOpenItem}
+        onGiveAccess={() => giveAccess.open()}
+      />
+    ),
+    passports: () => (
+      <PassportsTab
+        data={data}
+        calls={calls}
+        targets={targets}
+        agentNames={overview.agentIds}
+        activeGrants={overview.activeGrants}
+        activeTokens={overview.activeTokens}
+        connectionUnknown={tokens.isUnknown}
+        onOpen={openAgent}
+      />
+    ),
+    approvals: () => <ApprovalsTab data={data} items={items} targets={targets} calls={calls} onDecided={onDecided} />,
+    map: () => <AccessMapTab data={data} targets={targets} calls={calls} actions={actions} now={tokens.now} />,
+    tokens: () => <TokensTab tokens={tokens} calls={calls} actions={actions} />,
+    audit: () => <AuditLogTab log={log} targets={targets} />,
+  }
+
+  // Without the agents there is nothing to do in their list. The other sections show what was read before.
+  const isErrorInPlace = hasFailed && (tab === 'access' || !isLoaded)
+
+  return (
+    <ExposureContext value={exposure}>
+      <div {...inSight} className="sections">
+        <AgentsNav sectionSwitch={props.sectionSwitch}>
+          <AgentTabList
+            counts={agentTabCounts(overview)}
+            selected={tab}
+            panelId={panelId}
+            onSelect={(tab) => place.go({ tab })}
+          />
+        </AgentsNav>
+        <div className="stack agents">
+          <ConsoleHeader
+            giveAccess={tab === 'access' ? giveAccess : null}
+            isFirstVisit={tab === 'access' && isLoaded && overview.agentIds.length === 0}
+          />
+          <div {...panel} id={panelId} className="stack" role="tabpanel" aria-label={labelOfTab(tab)}>
+            {isErrorInPlace ? (
+              <LoadError onRetry={retry} />
+            ) : (
+              <>
+                {tab === 'access' && giveAccess.isOpen && <GiveAccessForm giveAccess={giveAccess} />}
+                {isLoaded ? sections[tab]() : <Loading tab={tab} />}
+              </>
+            )}
+          </div>
+          <ServerSight />
+          <ConsoleEnd
+            toast={toast.text}
+            onRetry={hasFailed && !isErrorInPlace ? retry : null}
+            error={error}
+            onDismiss={() => setError('')}
+            onStopAll={() => {
+              place.go({ tab: 'access' })
+              stopAll.ask()
+            }}
+          />
+        </div>
+      </div>
+      {place.agent && (
+        <AgentPlace
+          agent={place.agent}
+          data={data}
+          overview={overview}
+          calls={calls}
+          items={items}
+          deletedItemIds={props.deletedItemIds}
+          targets={targets}
+          connectionUnknown={tokens.isUnknown}
+          onPickInstall={(agentUid) => place.go({ agent: { ...place.agent!, agentUid } })}
+          onSaved={load}
+          onBack={() => place.go({ agent: null })}
+          onUnsavedChange={place.setUnsaved}
+        />
+      )}
+      {stopAll.question && (
+        <StopAllDialog
+          question={stopAll.question}
+          activeTokens={isLoaded && !tokens.isUnknown ? overview.activeTokens.length : null}
+          onCancel={stopAll.cancel}
+          onConfirm={stopAll.confirm}
+        />
+      )}
+      {place.isLeaving && <UnsavedQuestion onStay={place.stay} onLeave={place.leave} />}
+    </ExposureContext>
+  )
+}
+
+function Loading({ tab }: { tab: AgentTabId }) {
+  if (tab === 'access') return <LoadingAgents />
+  return (
+    <p className="quiet" role="status">
+      Loading…
+    </p>
+  )
+}

@@ -1,0 +1,68 @@
+import { ModalDialog } from '../../../ui/ModalDialog.tsx'
+import type { StopQuestion } from './use-stop-all.ts'
+
+interface StopAllDialogProps {
+  question: StopQuestion
+  /** Null while nobody knows how many there are. */
+  activeTokens: number | null
+  onCancel: () => void
+  onConfirm: () => void
+}
+
+export function StopAllDialog({ question, activeTokens, onCancel, onConfirm }: StopAllDialogProps) {
+  const { touched, isChecking, isStopping, error } = question
+  const count = activeTokens === null ? '' : `${activeTokens} `
+  return (
+    <ModalDialog
+      role="alertdialog"
+      title="Stop every agent now?"
+      // A stop that is under way can't be called back.
+      onClose={() => !isStopping && onCancel()}
+    >
+      <ul className="stop-lines">
+        <li>{`— Revoke all ${count}active ${activeTokens === 1 ? 'token' : 'tokens'}`}</li>
+        <li>— Cut off running agents: their next request is refused</li>
+        {(isChecking || touched) && <li>— {isChecking ? CHECKING : flagLine(touched?.length ?? 0)}</li>}
+        <li>— Deny every waiting request</li>
+      </ul>
+      <p className="unseen" role="status">
+        {isChecking && 'Checking which secrets agents touched…'}
+      </p>
+      {/* Each takes the place of the other, so that the buttons stay where they are. */}
+      {error ? (
+        <p className="error" role="alert">
+          {error}
+        </p>
+      ) : (
+        <p className="note">This doesn’t affect your own logins or your vault. You can create new tokens afterwards.</p>
+      )}
+      <div className="answers">
+        <button
+          type="button"
+          className="button"
+          aria-label="Keep agents running"
+          disabled={isStopping}
+          onClick={onCancel}
+        >
+          Cancel
+        </button>
+        <button
+          type="button"
+          className="button button-danger"
+          aria-label="Confirm stop all agents"
+          disabled={isStopping || isChecking}
+          onClick={onConfirm}
+        >
+          {isStopping ? 'Stopping…' : 'Stop all agents'}
+        </button>
+      </div>
+    </ModalDialog>
+  )
+}
+
+const CHECKING = 'Check which secrets agents have touched…'
+
+function flagLine(touched: number): string {
+  if (touched === 0) return 'Flag secrets agents have touched for rotation (none so far)'
+  return `Flag the ${touched} ${touched === 1 ? 'secret' : 'secrets'} agents have touched for rotation`
+}

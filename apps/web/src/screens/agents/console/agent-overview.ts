@@ -1,0 +1,45 @@
+import type { AgentCredentialRecord, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { AgentGrantView } from '@orvane-tavra/web-core/records'
+import type { AgentData } from '../agent-data.ts'
+import { grantState } from '../grant-state.ts'
+import { credentialStatus } from '../identities/agent-tokens.ts'
+import { type AgentInstallRow, agentInstallRows } from '../passports/installs.ts'
+import type { AgentTabCounts } from './agent-tabs.ts'
+
+/** Who can do something at this moment, and how much waits for the owner. */
+export interface AgentOverview {
+  activeGrants: readonly AgentGrantView[]
+  activeTokens: readonly AgentCredentialRecord[]
+  /** Each agent with an active grant once. Whoever did something most recently comes first. */
+  agentIds: readonly string[]
+  installs: readonly AgentInstallRow[]
+  waiting: number
+}
+
+export function agentOverview(data: AgentData, now: number): AgentOverview {
+  const activeGrants = data.grants.filter((grant) => grantState(grant, now) === 'active')
+  const activeTokens = data.tokens.filter((token) => credentialStatus(token, now) === 'active')
+  const agentIds = inOrderOfActivity(new Set(activeGrants.map(({ agentId }) => agentId)), data.audit)
+  return {
+    activeGrants,
+    activeTokens,
+    agentIds,
+    installs: agentInstallRows(agentIds, activeTokens),
+    waiting: data.approvals.filter(({ status }) => status === 'pending').length + data.accessRequests.length,
+  }
+}
+
+export function agentTabCounts({ agentIds, activeTokens, waiting }: AgentOverview): AgentTabCounts {
+  return { access: agentIds.length, passports: agentIds.length, approvals: waiting, tokens: activeTokens.length }
+}
+
+function inOrderOfActivity(agentIds: ReadonlySet<string>, newestFirst: readonly VaultAuditEvent[]): string[] {
+  const lastSeen = new Map<string, string>()
+  for (const { agentId, createdAt } of newestFirst) {
+    if (!lastSeen.has(agentId)) lastSeen.set(agentId, createdAt)
+  }
+  const seen = (agentId: string) => lastSeen.get(agentId) ?? ''
+  return [...agentIds].sort((a, b) => order(seen(b), seen(a)) || order(a, b))
+}
+
+const order = (a: string, b: string) => Number(a > b) - Number(a < b)

@@ -1,0 +1,87 @@
+import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import type { AgentData } from '../agent-data.ts'
+import type { AgentTabId } from './agent-tabs.ts'
+import { useAgentTokens } from './use-agent-tokens.ts'
+
+const NEWEST_EVENTS = 200
+
+interface DataOptions {
+  calls: AgentCalls
+  accountsMode: boolean
+  /** The open section. */
+  tab: AgentTabId
+  /** Called each time that everything has been read. */
+  onChanged: () => void
+}
+
+type Records = Omit<AgentData, 'tokens'>
+
+const NOTHING: Records = { grants: [], bindings: {}, approvals: [], accessRequests: [], audit: [] }
+
+/**
+ * What the console shows. It is read again after each change, when another section is opened and when the owner returns
+ * to the window: agents ask and act meanwhile, and the owner may have answered on another device.
+ */
+export function useAgentData({ calls, accountsMode, tab, onChanged }: DataOptions) {
+  const tokens = useAgentTokens({ calls, accountsMode })
+  const [records, setRecords] = useState<Records | null>(null)
+  const [hasFailed, setFailed] = useState(false)
+  const newest = useRef(0)
+
+  /** Never throws: what was read before stays when something can't be read. Only the newest load changes anything. */
+  async function load() {
+    const own = ++newest.current
+    const answer = await readRecords(calls, tokens.refresh).catch(() => null)
+    if (own !== newest.current) return
+    setFailed(!answer)
+    if (!answer) return
+    setRecords(answer)
+    onChanged()
+  }
+
+  const loadAgain = useEffectEvent(() => void load())
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each section is read when it is opened
+  useEffect(() => loadAgain(), [tab])
+  useEffect(() => {
+    const onFocus = () => loadAgain()
+    window.addEventListener('focus', onFocus)
+    return () => window.removeEventListener('focus', onFocus)
+  }, [])
+
+  const data = useMemo<AgentData>(() => ({ ...(records ?? NOTHING), tokens: tokens.list }), [records, tokens.list])
+  return {
+    data,
+    tokens,
+    limits: useAccountLimits(calls),
+    /** Everything has been read at least once. */
+    isLoaded: records !== null,
+    hasFailed,
+    load,
+    retry() {
+      setFailed(false)
+      return load()
+    },
+  }
+}
+
+async function readRecords(calls: AgentCalls, refreshTokens: () => Promise<void>): Promise<Records> {
+  const [{ records: grants, bindings }, approvals, audit, accessRequests] = await Promise.all([
+    calls.listAgentGrantsWithBindings(),
+    calls.listAgentApprovals(),
+    calls.listAgentAudit(NEWEST_EVENTS),
+    calls.listAgentAccessRequests().catch(() => []),
+    refreshTokens(),
+  ])
+  return { grants, bindings, approvals, audit, accessRequests }
+}
+
+/** Null until they are read. Without them no worst case is shown, and nothing else is missing. */
+function useAccountLimits(calls: Pick<AgentCalls, 'getAccountGrantLimits'>): AccountGrantLimits | null {
+  const [limits, setLimits] = useState<AccountGrantLimits | null>(null)
+  useEffect(() => {
+    calls.getAccountGrantLimits().then(setLimits, () => {})
+  }, [calls])
+  return limits
+}

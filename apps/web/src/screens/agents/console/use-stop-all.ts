@@ -1,0 +1,113 @@
+/**
+ * "Stop all agents": the question, the stop, and the secrets that should be replaced after it.
+ *
+ * The server stops agents only for somebody who has just signed in. When it refuses, the owner is signed out. The stop is
+ * then repeated as soon as the console opens after the next sign-in.
+ */
+import { type DecryptedItem, type FlagResult, type TouchedItem, touchedItems } from '@orvane-tavra/web-core'
+import { type StopResult, stopAllAgents } from '@orvane-tavra/web-core/agent-console'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { type AgentCalls, messageOf } from '../../../lib/agent-calls.ts'
+import { takePendingStopAll } from '../../../lib/pending-stop-all.ts'
+import type { AgentData } from '../agent-data.ts'
+
+const EVENTS_READ = 500
+
+export type FlagForRotation = (touched: readonly TouchedItem[]) => Promise<FlagResult>
+
+interface StopAllOptions {
+  calls: AgentCalls
+  data: Pick<AgentData, 'grants' | 'approvals'>
+  items: readonly DecryptedItem[]
+  onFlagForRotation: FlagForRotation
+  /** Reads everything anew. */
+  load: () => Promise<void>
+  showToast: (text: string) => void
+  setError: (text: string) => void
+}
+
+/** The open question whether to stop every agent. */
+export interface StopQuestion {
+  /** The items whose present secret an agent had. Null while they are looked up, and when they couldn't be. */
+  touched: readonly TouchedItem[] | null
+  isChecking: boolean
+  isStopping: boolean
+  error: string
+}
+
+export function useStopAll(options: StopAllOptions) {
+  const { calls, data, items, onFlagForRotation, load, showToast, setError } = options
+  const [question, setQuestion] = useState<StopQuestion | null>(null)
+  const [toRotate, setToRotate] = useState<readonly TouchedItem[] | null>(null)
+
+  /** Opens the question, and returns the touched items. An owner who has said yes before is only shown what happens. */
+  async function ask({ isAnswered = false } = {}) {
+    setQuestion({ touched: null, isChecking: true, isStopping: isAnswered, error: '' })
+    setToRotate(null)
+    setError('')
+    showToast('')
+    let touched: readonly TouchedItem[] | null = null
+    let error = ''
+    try {
+      touched = touchedItems(await calls.listAgentAudit(EVENTS_READ), items)
+    } catch (failure) {
+      error = messageOf(failure, 'We couldn’t check which secrets agents have touched.')
+    }
+    setQuestion((open) => open && { ...open, touched, isChecking: false, error })
+    return touched
+  }
+
+  async function stop(touched: readonly TouchedItem[] | null) {
+    setQuestion({ touched, isChecking: false, isStopping: true, error: '' })
+    try {
+      const flagged = touched ?? []
+      const result = await stopAllAgents(calls, { ...data, touched: flagged, flagForRotation: onFlagForRotation })
+      const notFlagged = new Set(failuresOf(result).rotation.map(({ id }) => id))
+      // Without a list, nobody can say that there is nothing to replace.
+      setToRotate(touched?.filter(({ itemId }) => !notFlagged.has(itemId)) ?? null)
+      setQuestion(null)
+      await load()
+      showToast(stoppedMessage(result, flagged.length))
+      setError(leftOverMessage(result))
+    } catch (failure) {
+      const reason = messageOf(failure, 'something went wrong').replace(/\.$/, '')
+      const error = `Agents weren't stopped: ${reason}. Try again.`
+      setQuestion({ touched, isChecking: false, isStopping: false, error })
+    }
+  }
+
+  const repeatPending = useEffectEvent(async () => {
+    if (takePendingStopAll()) await stop(await ask({ isAnswered: true }))
+  })
+  useEffect(() => void repeatPending(), [])
+
+  return {
+    question,
+    /** What is to be replaced after a stop. Null before it. */
+    toRotate,
+    ask: () => void ask(),
+    cancel: () => setQuestion(null),
+    confirm: () => void stop(question?.touched ?? null),
+  }
+}
+
+function failuresOf({ failures }: StopResult) {
+  const { rotation = [], access = [] } = Object.groupBy(failures, ({ kind }) =>
+    kind === 'rotation' ? 'rotation' : 'access',
+  )
+  return { rotation, access }
+}
+
+export function stoppedMessage(result: StopResult, touched: number): string {
+  const failed = failuresOf(result).rotation.length
+  if (failed > 0) return `Flagged ${result.flagged} of ${touched}; ${failed} couldn't be flagged (open them to check)`
+  if (touched === 0) return 'All agents stopped. Access is revoked and waiting requests are denied.'
+  return `All agents stopped. ${touched} ${touched === 1 ? 'secret needs' : 'secrets need'} rotating.`
+}
+
+/** Only a server that can't stop everything at once leaves something over. */
+function leftOverMessage(result: StopResult): string {
+  const failed = failuresOf(result).access.length
+  if (failed === 0) return ''
+  return `Stopped most agents, but ${failed} access ${failed === 1 ? 'change' : 'changes'} failed. Try again.`
+}

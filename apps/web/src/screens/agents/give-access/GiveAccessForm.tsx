@@ -1,0 +1,216 @@
+import { PERMISSION_DESCRIPTIONS, PERMISSION_LABELS } from '@orvane-tavra/tavra-ui'
+import { memo, useId } from 'react'
+import { Field } from '../../../ui/Field.tsx'
+import { Labelled } from '../../../ui/Labelled.tsx'
+import { AccessOutcome } from './AccessOutcome.tsx'
+import { AgentField } from './AgentField.tsx'
+import { ACTIVE_OPERATIONS, GRANT_EXPIRY_CHOICES, GRANT_OPERATION_CHOICES, type TargetOption } from './access-form.ts'
+import type { GiveAccess } from './use-give-access.ts'
+
+interface FormProps {
+  giveAccess: GiveAccess
+}
+
+export function GiveAccessForm({ giveAccess }: FormProps) {
+  const { heading, submit } = giveAccess
+  const id = useId()
+  return (
+    <form
+      className="card give"
+      aria-labelledby={id}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void submit()
+      }}
+    >
+      <h2 ref={heading} id={id} tabIndex={-1}>
+        Give access
+      </h2>
+      <div className="form">
+        <AgentField giveAccess={giveAccess} />
+        <TargetFields giveAccess={giveAccess} />
+        <Operations giveAccess={giveAccess} />
+        <PurposeFields giveAccess={giveAccess} />
+        <SpendFields giveAccess={giveAccess} />
+        {giveAccess.choice.hasHostsField && <HostsField giveAccess={giveAccess} />}
+      </div>
+      <AccessOutcome giveAccess={giveAccess} />
+    </form>
+  )
+}
+
+function TargetFields({ giveAccess: { form, change, options, choice } }: FormProps) {
+  const id = useId()
+  return (
+    <div className="field-row">
+      <Labelled id={`${id}target`} label="Target item">
+        <select
+          id={`${id}target`}
+          className="input"
+          value={choice.option?.value ?? ''}
+          onChange={(event) => change({ target: event.target.value })}
+        >
+          {!choice.option && <option value="">Choose an item…</option>}
+          <TargetOptions options={options} />
+        </select>
+      </Labelled>
+      <Labelled id={`${id}expires`} label="Grant expiry">
+        <select
+          id={`${id}expires`}
+          className="input"
+          value={form.expires}
+          onChange={(event) => change({ expires: event.target.value })}
+        >
+          {GRANT_EXPIRY_CHOICES.map(({ value, label }) => (
+            <option key={value} value={value}>
+              {label}
+            </option>
+          ))}
+        </select>
+      </Labelled>
+    </div>
+  )
+}
+
+/** Thousands of items aren't gone through again for each letter that is typed elsewhere. */
+const TargetOptions = memo(function TargetOptions({ options }: { options: readonly TargetOption[] }) {
+  return options.map(({ value, label }) => (
+    <option key={value} value={value}>
+      {label}
+    </option>
+  ))
+})
+
+function Operations({ giveAccess: { form, change } }: FormProps) {
+  const { operations } = form
+  const id = useId()
+  return (
+    <fieldset className="field" aria-labelledby={id}>
+      <span className="label" id={id}>
+        What can it do?
+      </span>
+      {GRANT_OPERATION_CHOICES.filter(({ operation }) => ACTIVE_OPERATIONS.includes(operation)).map(
+        ({ operation, key }) => {
+          const isChosen = operations.includes(operation)
+          const others = operations.filter((chosen) => chosen !== operation)
+          return (
+            <button
+              key={key}
+              type="button"
+              className="chip"
+              aria-pressed={isChosen}
+              aria-label={`Allow ${key}`}
+              aria-describedby={id + key}
+              onClick={() => change({ operations: isChosen ? others : [...operations, operation] })}
+            >
+              {isChosen && '✓ '}
+              {PERMISSION_LABELS[key]} <small id={id + key}>{PERMISSION_DESCRIPTIONS[key]}</small>
+            </button>
+          )
+        },
+      )}
+    </fieldset>
+  )
+}
+
+/** The server refuses every use for a longer purpose. */
+const MAX_PURPOSE_LENGTH = 200
+
+function PurposeFields({ giveAccess: { form, change } }: FormProps) {
+  return (
+    <div className="field-row">
+      <Field
+        label="Purpose"
+        placeholder="e.g. Sign in to the support dashboard"
+        required
+        maxLength={MAX_PURPOSE_LENGTH}
+        value={form.purpose}
+        onType={(purpose) => change({ purpose })}
+      />
+      <Field
+        label="Maximum uses"
+        type="number"
+        min={1}
+        max={10_000}
+        value={form.maxUses}
+        onType={(maxUses) => change({ maxUses })}
+      />
+    </div>
+  )
+}
+
+function SpendFields({ giveAccess: { form, change, choice } }: FormProps) {
+  const { unmetered } = form
+  const { spendError, isCapWrong } = choice
+  const id = useId()
+  return (
+    <div className="group">
+      <div className="field-row">
+        <Field
+          label="Spend amount per use (AUD)"
+          inputMode="decimal"
+          placeholder="e.g. 12.50"
+          autoComplete="off"
+          required={!unmetered}
+          disabled={unmetered}
+          aria-invalid={spendError !== '' && !unmetered}
+          aria-describedby={id}
+          value={form.spendPerUse}
+          onType={(spendPerUse) => change({ spendPerUse })}
+        />
+        <Field
+          label="Daily spend cap (AUD cents, optional)"
+          inputMode="numeric"
+          placeholder="e.g. 2500"
+          autoComplete="off"
+          aria-invalid={isCapWrong}
+          aria-describedby={id}
+          value={form.dailySpendLimit}
+          onType={(dailySpendLimit) => change({ dailySpendLimit })}
+        />
+      </div>
+      <label className="option">
+        <input type="checkbox" checked={unmetered} onChange={(event) => change({ unmetered: event.target.checked })} />
+        Unmetered
+      </label>
+      <p className="note" id={id}>
+        Each use counts this amount toward your shared daily spend limit. Enter a positive amount or tick Unmetered.
+        This amount is fixed for the grant; it does not measure charges made by the website.
+      </p>
+      {spendError && (
+        <p className="error" role="alert">
+          {spendError}
+        </p>
+      )}
+    </div>
+  )
+}
+
+function HostsField({ giveAccess: { form, change, choice } }: FormProps) {
+  const { hostsError } = choice
+  const id = useId()
+  return (
+    <Field
+      label="Only send to"
+      placeholder="e.g. api.example.com, *.example.net"
+      autoComplete="off"
+      autoCapitalize="none"
+      spellCheck={false}
+      aria-invalid={hostsError !== ''}
+      aria-describedby={id}
+      value={form.hostsText}
+      onType={(hostsText) => change({ hostsText })}
+    >
+      <p className="note" id={id}>
+        Optional. Tavra refuses to send this secret to any other host. A “*.” entry covers the subdomains of the name
+        after it, but not that name itself. Leave it blank to allow any host. Logins always go only to their saved
+        website, so a list here blocks them.
+      </p>
+      {hostsError && (
+        <p className="error" role="alert">
+          <span>{hostsError}</span>
+        </p>
+      )}
+    </Field>
+  )
+}

@@ -1,0 +1,87 @@
+import type { DecryptedItem } from '@orvane-tavra/web-core'
+import type { VaultRecord } from '@orvane-tavra/web-core/records'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import { readStored, writeStored } from '../../../lib/browser-storage.ts'
+import type { AgentActions } from '../agent-data.ts'
+import { agentName } from '../agent-tables.ts'
+import { passportRefusal } from '../passport-refusal.ts'
+import {
+  type AccessForm,
+  EMPTIED,
+  grantFromForm,
+  isComplete,
+  itemValue,
+  NEW_FORM,
+  readAccessForm,
+  targetOptions,
+  vaultValue,
+} from './access-form.ts'
+
+/** Under this key an item's page leaves the id of the item that its owner wants to share with an agent. */
+const GIVE_KEY = 'ot.agents.give'
+
+interface GiveAccessParts {
+  items: readonly DecryptedItem[]
+  personalVault: Pick<VaultRecord, 'id'> | null
+  calls: Pick<AgentCalls, 'userId' | 'putAgentGrant' | 'listAgentGrantsWithBindings'>
+  actions: AgentActions
+}
+
+export type GiveAccess = ReturnType<typeof useGiveAccess>
+
+/** The form with which the owner gives an agent access. Closing it keeps what was filled in. */
+export function useGiveAccess({ items, personalVault, calls, actions }: GiveAccessParts) {
+  const vaultId = personalVault?.id
+  const options = useMemo(() => targetOptions(items, vaultId ? { id: vaultId } : null), [items, vaultId])
+  const [sharedItemId] = useState(() => readStored('session', GIVE_KEY))
+  const [isOpen, setIsOpen] = useState(Boolean(sharedItemId))
+  const [form, setForm] = useState<AccessForm>(() => {
+    const wholeVault = vaultId ? vaultValue(vaultId) : ''
+    return { ...NEW_FORM, target: sharedItemId ? itemValue(sharedItemId) : wholeVault }
+  })
+  useEffect(() => writeStored('session', GIVE_KEY, null), [])
+
+  const heading = useRef<HTMLHeadingElement>(null)
+  const change = (fields: Partial<AccessForm>) => setForm((last) => ({ ...last, ...fields }))
+  // Kept from then on: a list that changes its order must not change what the owner gives access to.
+  if (!form.target && options[0]) change({ target: options[0].value })
+
+  const choice = readAccessForm(form, options, items)
+  const isSaving = actions.busy === 'create'
+  const canSubmit = !isSaving && isComplete(form, choice)
+
+  async function submit() {
+    const { option, agentId } = choice
+    if (!canSubmit || !option) return
+    const save = async () => {
+      const grant = grantFromForm(form, choice, option.target, calls.userId)
+      await calls.putAgentGrant(grant, null)
+      change(EMPTIED)
+      setIsOpen(false)
+      return passportRefusal(calls, grant.id)
+    }
+    await actions.run('create', save, (refusal) => `Grant saved for ${agentName(agentId)}.${refusal}`)
+  }
+
+  return {
+    isOpen,
+    heading,
+    open() {
+      flushSync(() => setIsOpen(true))
+      // The button may stand far below the form.
+      heading.current?.focus()
+    },
+    close: () => setIsOpen(false),
+    /** Whether leaving the page would lose something that the owner has typed. */
+    isUnsaved: isOpen && [form.purpose, form.spendPerUse, form.dailySpendLimit, form.hostsText].some(Boolean),
+    form,
+    change,
+    options,
+    choice,
+    isSaving,
+    canSubmit,
+    submit,
+  }
+}

@@ -1,0 +1,166 @@
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import { useState } from 'react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { formatAgentTime } from '../agent-tables.ts'
+import { agentTargets } from '../agent-targets.tsx'
+import { agentCalls, anEvent, inHours, LIBRARY, RAIL } from '../test/agent-records.ts'
+import { AuditLogTab } from './AuditLogTab.tsx'
+import { useAuditLog } from './use-audit-log.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const targets = agentTargets([RAIL, LIBRARY])
+const started = inHours(-1)
+const AUDIT = [
+  anEvent({
+    id: 'asked',
+    createdAt: inHours(0),
+    runId: '',
+    agentId: 'tax-helper',
+    targetId: 'library',
+    status: 'awaiting_approval',
+    eventType: 'approval.requested',
+  }),
+  anEvent({ id: 'finished', createdAt: new Date(Date.parse(started) + 9000).toISOString() }),
+  anEvent({
+    id: 'started',
+    createdAt: started,
+    eventType: 'execution.started',
+    status: 'running',
+    targetType: 'vault',
+  }),
+]
+
+interface LogProps {
+  audit?: readonly VaultAuditEvent[]
+  calls?: ReturnType<typeof agentCalls>
+  onError?: (message: string) => void
+}
+
+function Log({ audit = AUDIT, calls = agentCalls(), onError = () => {} }: LogProps) {
+  const [stableCalls] = useState(calls)
+  const log = useAuditLog({ calls: stableCalls, audit, isOpen: true, onError })
+  return <AuditLogTab log={log} targets={targets} />
+}
+
+const button = (name: string) => page.getByRole('button', { name })
+const rows = page.getByRole('listitem')
+const status = page.getByRole('status')
+
+it('shows what agents did run by run, or event by event', async () => {
+  await render(<Log />)
+  await expect
+    .element(rows.nth(0))
+    .toHaveTextContent(
+      `tax-helper use Fremantle Library1 event · under 1 sWaiting for you${formatAgentTime(AUDIT[0]!.createdAt)}`,
+    )
+  await expect
+    .element(rows.nth(1))
+    .toHaveTextContent(
+      `gemini-orvane-tavra use Northline Rail, Entire vault2 events · 9 s · run-1Finished${formatAgentTime(started)}`,
+    )
+
+  // In this group any arrow leads to the other view.
+  await page.getByRole('radio', { name: 'By run' }).click()
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.element(page.getByRole('radio', { name: 'Every event' })).toHaveFocus()
+  await expect.element(page.getByRole('row').nth(0)).toHaveTextContent('TimeWhoWhatItemResult')
+  await expect
+    .element(page.getByRole('row').nth(3))
+    .toHaveTextContent(`${formatAgentTime(started)}gemini-orvane-tavraUSE · startedEntire vaultRunning`)
+})
+
+it('asks the server only for what the owner chooses', async () => {
+  const calls = agentCalls({ listAgentAudit: vi.fn(async () => AUDIT.slice(0, 1)) })
+  await render(<Log calls={calls} />)
+  await expect.element(rows.nth(1)).toBeVisible()
+  expect(calls.listAgentAudit).not.toHaveBeenCalled()
+
+  await button('Show denied events').click()
+  await expect.element(button('Show denied events')).toHaveAttribute('aria-pressed', 'true')
+  await expect.element(rows.nth(1)).not.toBeInTheDocument()
+  expect(calls.listAgentAudit).toHaveBeenLastCalledWith(500, { result: 'denied' })
+
+  await page.getByText('All agents, all dates').click()
+  await button('Gemini').click()
+  await page.getByRole('radio', { name: '7 days' }).click()
+  await expect.element(page.getByText('Gemini, 7 days')).toBeVisible()
+  expect(calls.listAgentAudit).toHaveBeenLastCalledWith(500, {
+    result: 'denied',
+    agent: 'gemini-orvane-tavra',
+    from: expect.any(String),
+  })
+})
+
+it('drops an answer that another choice has overtaken', async () => {
+  const answers: ((events: VaultAuditEvent[]) => void)[] = []
+  const listAgentAudit = vi.fn(() => new Promise<VaultAuditEvent[]>((resolve) => answers.push(resolve)))
+  await render(<Log calls={agentCalls({ listAgentAudit })} />)
+  await button('Show CLI events').click()
+  await expect.element(status).toHaveTextContent('Loading filtered events…')
+  await expect.element(button('Export audit log')).toBeDisabled()
+  await button('Show MCP events').click()
+
+  answers[1]!([])
+  await expect.element(status).toHaveTextContent('No events match these filters')
+  answers[0]!(AUDIT)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  await expect.element(status).toHaveTextContent('No events match these filters')
+})
+
+it('says why chosen events can’t be shown, and reads again at the next choice', async () => {
+  const listAgentAudit = vi.fn(async () => AUDIT).mockRejectedValueOnce(new Error('The server can’t be reached.'))
+  const onError = vi.fn()
+  await render(<Log calls={agentCalls({ listAgentAudit })} onError={onError} />)
+  await button('Show CLI events').click()
+  await expect.element(status).toHaveTextContent('No events match these filters')
+  expect(onError).toHaveBeenCalledExactlyOnceWith('The server can’t be reached.')
+  await button('Show MCP events').click()
+  await expect.element(rows.nth(1)).toBeVisible()
+})
+
+it('says that nothing has happened, whatever is chosen', async () => {
+  await render(<Log audit={[]} />)
+  await button('Show denied events').click()
+  await expect.element(page.getByText('Nothing has used your logins yet')).toBeVisible()
+  await expect.element(button('Export audit log')).toBeDisabled()
+  await expect.element(page.getByRole('group', { name: 'Filter by agent' })).not.toBeInTheDocument()
+})
+
+it('offers the shown events as a file with the day of the export', async () => {
+  vi.setSystemTime('2025-03-05T23:59:00.000Z')
+  const files: Blob[] = []
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => {
+    files.push(file as Blob)
+    return 'blob:audit'
+  })
+  let name = ''
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    name = this.download
+  })
+  await render(<Log calls={agentCalls({ listAgentAudit: async () => AUDIT.slice(0, 1) })} />)
+  await button('Show CLI events').click()
+  await expect.element(rows.nth(1)).not.toBeInTheDocument()
+  await button('Export audit log').click()
+  expect(name).toBe('orvane-tavra-agent-audit-2025-03-05.csv')
+  expect((await files[0]!.text()).split('\r\n')).toEqual([
+    expect.stringMatching(/^createdAt,agentId/),
+    expect.stringContaining('tax-helper'),
+    '',
+  ])
+})
+
+it('draws a long log in parts, and keeps the focus when the last one is there', async () => {
+  const audit = Array.from({ length: 120 }, (_, index) => anEvent({ id: `event-${index}`, runId: `run-${index}` }))
+  await render(<Log audit={audit} />)
+  await button('Show more (70 left)').click()
+  expect(rows.elements()).toHaveLength(100)
+  await button('Show more (20 left)').click()
+  await expect.element(rows.nth(119)).toBeInTheDocument()
+  expect(document.activeElement).not.toBe(document.body)
+})

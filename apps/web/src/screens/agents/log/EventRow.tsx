@@ -1,0 +1,47 @@
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import { AUDIT_EVENT_VERBS, formatAgentTime } from '../agent-tables.ts'
+import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
+import { ResultTag } from './ResultTag.tsx'
+
+interface EventRowProps {
+  event: VaultAuditEvent
+  targets: AgentTargets
+  /** Also names the run, and says how the event ended: for the pages that tell all about one agent. */
+  full?: boolean
+}
+
+/** A line of an `ol` or `ul` with the class `log`: what an agent did with which login, and when. */
+export function EventRow({ event, targets, full = false }: EventRowProps) {
+  const target = { type: event.targetType, id: event.targetId }
+  const label = targets.label(target)
+  const deed = (
+    <>
+      <code>{event.agentId}</code> {AUDIT_EVENT_VERBS[event.eventType] ?? event.eventType} ·
+    </>
+  )
+  return (
+    <li>
+      <TargetTile targets={targets} target={target} size="small" />
+      <span className="row-text">
+        {full ? (
+          <>
+            <b>
+              {deed} {label}
+            </b>
+            <small>
+              {event.operation} · {event.runId || 'Governed access'}
+            </small>
+          </>
+        ) : (
+          <span>
+            {deed} {event.operation} <b>{label}</b>
+          </span>
+        )}
+      </span>
+      <span className="log-end">
+        <time dateTime={event.createdAt}>{formatAgentTime(event.createdAt)}</time>
+        {full && <ResultTag status={event.status} />}
+      </span>
+    </li>
+  )
+}

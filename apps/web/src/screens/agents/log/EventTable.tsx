@@ -1,0 +1,52 @@
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
+import { useLongList } from '../../../ui/use-long-list.tsx'
+import { AUDIT_EVENT_VERBS, formatAgentTime } from '../agent-tables.ts'
+import type { AgentTargets } from '../agent-targets.tsx'
+import { ResultTag } from './ResultTag.tsx'
+
+interface EventTableProps {
+  events: readonly VaultAuditEvent[]
+  targets: AgentTargets
+}
+
+export function EventTable({ events, targets }: EventTableProps) {
+  const { shown, showMore } = useLongList(events)
+  return (
+    <div className="group" {...useKeptFocus<HTMLDivElement>()}>
+      <table className="card events" aria-label="Audit events">
+        <thead>
+          <tr>
+            <th>Time</th>
+            <th>Who</th>
+            <th>What</th>
+            <th>Item</th>
+            <th>Result</th>
+          </tr>
+        </thead>
+        <tbody>
+          {shown.map((event) => (
+            <tr key={event.id}>
+              <td>
+                <time dateTime={event.createdAt}>{formatAgentTime(event.createdAt)}</time>
+              </td>
+              <td>
+                <code>{event.agentId}</code>
+              </td>
+              <td>
+                {event.operation} · {AUDIT_EVENT_VERBS[event.eventType] ?? event.eventType}
+              </td>
+              <td>
+                <b>{targets.label({ type: event.targetType, id: event.targetId })}</b>
+              </td>
+              <td>
+                <ResultTag status={event.status} />
+              </td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      {showMore}
+    </div>
+  )
+}

@@ -1,0 +1,65 @@
+import type { GrantTarget, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import { type AgentRun, groupAuditByRun } from '@orvane-tavra/web-core/agent-console'
+import { useMemo } from 'react'
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
+import { useLongList } from '../../../ui/use-long-list.tsx'
+import { formatAgentTime } from '../agent-tables.ts'
+import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
+import { formatRunDuration } from './audit-choices.ts'
+import { ResultTag } from './ResultTag.tsx'
+
+interface RunListProps {
+  events: readonly VaultAuditEvent[]
+  targets: AgentTargets
+}
+
+/** What each agent did in one go, the newest first. */
+export function RunList({ events, targets }: RunListProps) {
+  const runs = useMemo(() => groupAuditByRun(events), [events])
+  const { shown, showMore } = useLongList(runs, 50)
+  return (
+    <div className="group" {...useKeptFocus<HTMLDivElement>()}>
+      <ol className="card card-lines log">
+        {shown.map((run) => (
+          <RunRow key={run.runId ?? run.events[0]!.id} run={run} targets={targets} />
+        ))}
+      </ol>
+      {showMore}
+    </div>
+  )
+}
+
+function RunRow({ run, targets }: { run: AgentRun; targets: AgentTargets }) {
+  const used = run.targets.map(targetOf)
+  const count = run.events.length
+  return (
+    <li>
+      <TargetTile targets={targets} target={used[0]!} size="small" />
+      <span className="row-text">
+        <span>
+          <code>{run.agentId}</code> {run.operations.join(', ').toLowerCase()}{' '}
+          <b>{used.map((target) => targets.label(target)).join(', ')}</b>
+        </span>
+        <small>
+          {count} {count === 1 ? 'event' : 'events'} · {formatRunDuration(run.durationMs)}
+          {run.runId && (
+            <>
+              {' · '}
+              <code>{run.runId}</code>
+            </>
+          )}
+        </small>
+      </span>
+      <span className="log-end">
+        <ResultTag status={run.status} />
+        <time dateTime={run.startedAt}>{formatAgentTime(run.startedAt)}</time>
+      </span>
+    </li>
+  )
+}
+
+/** A run names its targets by type and id, with a colon between them. Ids may have colons too. */
+function targetOf(text: string): GrantTarget {
+  const [type, ...id] = text.split(':')
+  return { type: type as GrantTarget['type'], id: id.join(':') }
+}

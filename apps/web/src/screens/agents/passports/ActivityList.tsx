@@ -1,0 +1,24 @@
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import { useLongList } from '../../../ui/use-long-list.tsx'
+import type { AgentTargets } from '../agent-targets.tsx'
+import { EventRow } from '../log/EventRow.tsx'
+
+interface ActivityListProps {
+  events: readonly VaultAuditEvent[]
+  targets: AgentTargets
+}
+
+export function ActivityList({ events, targets }: ActivityListProps) {
+  const { shown, showMore } = useLongList(events)
+  if (events.length === 0) return <p className="note">No agent activity yet.</p>
+  return (
+    <>
+      <ol className="card card-lines log">
+        {shown.map((event) => (
+          <EventRow key={event.id} event={event} targets={targets} full />
+        ))}
+      </ol>
+      {showMore}
+    </>
+  )
+}

@@ -1,0 +1,88 @@
+import type { AgentAccessRow } from '@orvane-tavra/web-core/records'
+import type { ComponentProps } from 'react'
+import { expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { agentTargets } from '../agent-targets.tsx'
+import { AGENT, aGrant, agentCalls, aToken, INSTALL, RAIL } from '../test/agent-records.ts'
+import { PassportsTab } from './PassportsTab.tsx'
+
+const OTHER = 'agt_laptop2w8r5c'
+const grant = aGrant({ target: { type: 'vault', id: 'personal' }, usedCount: 2 })
+
+const anAccess = (fields: Partial<AgentAccessRow> = {}): AgentAccessRow => ({
+  target: grant.target,
+  vaultId: 'personal',
+  grantIds: [grant.id],
+  decision: 'allow',
+  reason: 'allowed',
+  source: { kind: 'grant' },
+  itemExceptions: [],
+  itemExceptionsTruncated: false,
+  ...fields,
+})
+const refused = (count: number) =>
+  Array.from({ length: count }, (_, index) => ({
+    itemId: `item-${index}`,
+    decision: 'deny' as const,
+    reason: 'passport_never',
+  }))
+
+function Tab(props: Partial<ComponentProps<typeof PassportsTab>>) {
+  return (
+    <PassportsTab
+      data={{ bindings: {} }}
+      calls={agentCalls()}
+      targets={agentTargets([RAIL])}
+      agentNames={[AGENT]}
+      activeGrants={[grant]}
+      connectionUnknown={false}
+      activeTokens={[aToken()]}
+      onOpen={() => {}}
+      {...props}
+    />
+  )
+}
+
+it.each([
+  ['one refused item', refused(1), false, 'Every item in your vault, except 1', '1 item set to Never', 'Allowed'],
+  ['three refused items', refused(3), false, 'Every item in your vault, except 3', '3 items set to Never', 'Allowed'],
+  ['more refused items than are listed', refused(20), true, 'Vault access rule', '20+ items set to Never', 'Unknown'],
+])(
+  'says what a grant for a whole vault comes to with %s',
+  async (_about, itemExceptions, truncated, label, note, mode) => {
+    const access = anAccess({ itemExceptions, itemExceptionsTruncated: truncated })
+    await render(<Tab calls={agentCalls({ listAgentPassportAccess: async () => [access] })} />)
+    const text = `E${label}Vault rule · Use · 2 of 5 uses · ${note}${mode}`
+    await expect.element(page.getByRole('listitem')).toHaveTextContent(text)
+  },
+)
+
+it('never shows the answer for one install under another', async () => {
+  const answers = new Map<string, (rows: AgentAccessRow[]) => void>()
+  const listAgentPassportAccess = (uid: string) =>
+    new Promise<AgentAccessRow[]>((resolve) => void answers.set(uid, resolve))
+  const onOpen = vi.fn()
+  const activeTokens = [aToken(), aToken({ agentUid: OTHER, label: 'Laptop' })]
+  await render(<Tab calls={agentCalls({ listAgentPassportAccess })} activeTokens={activeTokens} onOpen={onOpen} />)
+  await page.getByRole('button', { name: 'Gemini · Laptop (P2W8R5C)' }).click()
+  answers.get(OTHER)!([anAccess({ decision: 'ask' })])
+  await expect.element(page.getByRole('listitem').getByText('Ask')).toBeVisible()
+  answers.get(INSTALL)!([anAccess()])
+  await expect.element(page.getByRole('listitem').getByText('Ask')).toBeVisible()
+  await page.getByRole('button', { name: 'Open Gemini’s passport' }).click()
+  expect(onOpen).toHaveBeenCalledExactlyOnceWith(AGENT, OTHER)
+})
+
+it('says when nobody knows what is allowed', async () => {
+  const listAgentPassportAccess = () => Promise.reject(new Error())
+  await render(<Tab calls={agentCalls({ listAgentPassportAccess })} />)
+  await expect.element(page.getByText(/^This passport’s rules didn’t load/)).toBeVisible()
+  await expect.element(page.getByRole('listitem').getByText('Unknown')).toBeVisible()
+  expect(page.getByText('Ask first').query()).toBeNull()
+})
+
+it('says how to issue the first passport', async () => {
+  await render(<Tab agentNames={[]} />)
+  await expect.element(page.getByText('No agent passports yet. Give an agent access to issue one.')).toBeVisible()
+})

@@ -1,0 +1,54 @@
+import type { PassportMode } from '@orvane-tavra/passport-spec'
+import { BrandTile } from '@orvane-tavra/tavra-ui'
+import { collectionColour } from '@orvane-tavra/web-core'
+import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
+import { agentName, isHostedOnly, PASSPORT_MODE_LABELS } from '../agent-tables.ts'
+import { type CollectionLine, type Modes, modeOfLine, type PassportLine } from './passport-lines.ts'
+
+interface RuleLineProps {
+  line: PassportLine
+  modes: Modes
+  agentId: string
+  onPick: (mode: PassportMode) => void
+}
+
+const options = (['allowed', 'ask', 'never'] as const).map((value) => ({ value, label: PASSPORT_MODE_LABELS[value] }))
+const hostedOptions = options.filter(({ value }) => value !== 'allowed')
+
+/** A collection or a login, and what the agent may do with it. */
+export function RuleLine({ line, modes, agentId, onPick }: RuleLineProps) {
+  const isHosted = isHostedOnly(agentId)
+  const isLogin = line.sourceType === 'item'
+  const mode = modeOfLine(line, modes)
+  return (
+    <div className="line rule">
+      {isLogin ? <BrandTile payload={line.payload} /> : <CollectionTile name={line.label} />}
+      <span className="row-text">
+        <b>{line.label}</b>
+        <small>
+          {isLogin ? line.collection || 'Login' : aboutCollection(line, mode)}
+          {isHosted && mode === 'ask' && ` · ${agentName(agentId)} will still ask for the site`}
+        </small>
+      </span>
+      <ChoiceGroup
+        label={`${line.label} access mode`}
+        options={isHosted ? hostedOptions : options}
+        value={mode}
+        onPick={onPick}
+      />
+    </div>
+  )
+}
+
+function aboutCollection({ logins }: CollectionLine, mode: PassportMode | null): string {
+  const count = `${logins.length} ${logins.length === 1 ? 'login' : 'logins'}`
+  return mode ? count : `${count} with different rules`
+}
+
+function CollectionTile({ name }: { name: string }) {
+  return (
+    <svg className="tile" viewBox="0 0 8 8" aria-hidden="true">
+      <path fill={collectionColour(name)} d="M3 3h2v2H3z" />
+    </svg>
+  )
+}

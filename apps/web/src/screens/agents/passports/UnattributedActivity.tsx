@@ -1,0 +1,27 @@
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { AgentTargets } from '../agent-targets.tsx'
+import { ActivityList } from './ActivityList.tsx'
+import './passports.css'
+
+interface UnattributedActivityProps {
+  agentId: string
+  events: readonly VaultAuditEvent[]
+  targets: AgentTargets
+}
+
+/** What may have come from any install of an agent. Stands below the page of the agent. */
+export function UnattributedActivity({ agentId, events, targets }: UnattributedActivityProps) {
+  if (events.length === 0) return null
+  return (
+    <section className="agents group unattributed">
+      <header>
+        <h2>Unattributed</h2>
+        <p className="note">
+          Activity under {agentId} that can’t be tied to one install, such as refusals. It may come from any install
+          with this name.
+        </p>
+      </header>
+      <ActivityList events={events} targets={targets} />
+    </section>
+  )
+}

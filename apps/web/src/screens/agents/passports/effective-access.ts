@@ -1,0 +1,46 @@
+import type { GrantTarget } from '@orvane-tavra/agent-broker'
+import type { PassportMode } from '@orvane-tavra/passport-spec'
+import type { AgentAccessRow, AgentGrantView } from '@orvane-tavra/web-core/records'
+
+/** What an install may do with one item or vault, with the grants that name it. */
+export interface EffectiveAccessRow {
+  key: string
+  target: GrantTarget
+  grants: AgentGrantView[]
+  /** Null where only the use itself can tell, or where nothing is known. */
+  mode: PassportMode | null
+  /** The items of a vault that the passport refuses. */
+  neverItems: string[]
+  /** There may be more of them. */
+  itemExceptionsTruncated: boolean
+}
+
+const keyOf = ({ type, id }: GrantTarget) => `${type}:${id}`
+
+/** Without an access view, all that is known are the targets of the grants. */
+export function effectiveAccessRows(
+  grants: readonly AgentGrantView[],
+  access: readonly AgentAccessRow[] | null,
+): EffectiveAccessRow[] {
+  if (!access) {
+    const byTarget = Map.groupBy(grants, ({ target }) => keyOf(target))
+    return Array.from(byTarget, ([key, grants]) => {
+      return { key, target: grants[0]!.target, grants, mode: null, neverItems: [], itemExceptionsTruncated: false }
+    })
+  }
+  const byId = new Map(grants.map((grant) => [grant.id, grant]))
+  return access.map((row) => ({
+    key: keyOf(row.target),
+    target: row.target,
+    grants: row.grantIds.flatMap((id) => byId.get(id) ?? []),
+    mode: modeOf(row),
+    neverItems: row.itemExceptions.filter(({ reason }) => reason === 'passport_never').map(({ itemId }) => itemId),
+    itemExceptionsTruncated: row.itemExceptionsTruncated,
+  }))
+}
+
+function modeOf({ decision, reason, itemExceptionsTruncated }: AgentAccessRow): PassportMode | null {
+  if (decision === 'deny' && reason === 'passport_never') return 'never'
+  if (decision === 'ask') return 'ask'
+  return decision === 'allow' && !itemExceptionsTruncated ? 'allowed' : null
+}

@@ -1,0 +1,258 @@
+import type { DecryptedItem } from '@orvane-tavra/web-core'
+import type { AgentAccessRequest, AgentApprovalView } from '@orvane-tavra/web-core/records'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '@orvane-tavra/tavra-ui/tokens.css'
+import '../../../components.css'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import {
+  aGrant,
+  agentCalls,
+  anAccessRequest,
+  anApproval,
+  anItem,
+  aToken,
+  LIBRARY,
+  RAIL,
+  refusal,
+} from '../test/agent-records.ts'
+import { ApprovalsPage } from './ApprovalsPage.tsx'
+
+/** What waits on the server. */
+let requests: AgentAccessRequest[]
+let approvals: AgentApprovalView[]
+beforeEach(async () => {
+  requests = []
+  approvals = []
+  await page.viewport(390, 664)
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await page.viewport(414, 896)
+})
+
+interface Opened extends Partial<AgentCalls> {
+  requestId?: string
+  items?: DecryptedItem[]
+}
+
+async function open({ requestId, items = [RAIL, LIBRARY], ...answers }: Opened = {}) {
+  const calls = agentCalls({
+    listAgentAccessRequests: async () => requests,
+    listAgentApprovals: async () => approvals,
+    listAgentGrantsWithBindings: async () => ({ records: [aGrant({ expiresAt: null })], bindings: {} }),
+    listAgentCredentials: async () => [aToken()],
+    getAgentAccessRequest: async () => anAccessRequest(),
+    ...answers,
+  })
+  await render(<ApprovalsPage calls={calls} items={items} requestId={requestId ?? null} accountsMode />)
+  return calls
+}
+
+/** The page reads everything anew when its window gets the focus. */
+const refresh = () => window.dispatchEvent(new Event('focus'))
+
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+const give = button('Give chatgpt-orvane-tavra access')
+const lookup = (name: string) => anAccessRequest({ id: name, host: `${name}.example`, site: `https://${name}.example` })
+
+it('gives an agent the login that the owner sees, and goes on with the next question', async () => {
+  requests = [anAccessRequest()]
+  approvals = [anApproval()]
+  const approveAgentAccessRequest = vi.fn(async () => {
+    requests = []
+  })
+  await open({ requestId: 'request-1', approveAgentAccessRequest })
+  await expect.element(page.getByText('Login: Fremantle Library')).toBeVisible()
+  await give.click()
+
+  const done = 'Access given to chatgpt-orvane-tavra for catalogue.fremantlelibrary.example. It can carry on.'
+  await expect.element(page.getByRole('status')).toHaveTextContent(done)
+  const grant = expect.objectContaining({ target: { type: 'item', id: 'library' }, approvalMode: 'per_use' })
+  expect(approveAgentAccessRequest).toHaveBeenCalledExactlyOnceWith('request-1', grant)
+  await expect.element(give).not.toBeInTheDocument()
+  await expect.element(page.getByRole('main')).toHaveFocus()
+  await expect.element(button('Approve gemini-orvane-tavra (Pixel (7F3K2QD)) request')).toBeEnabled()
+})
+
+it('never gives access that could not be used', async () => {
+  requests = [lookup('northline.example.renew-pass')]
+  await open()
+  await expect.element(give).toBeDisabled()
+  await page.getByLabelText('Login').selectOptions('Northline Rail (northline.example)')
+  const reason = 'Northline Rail is saved for northline.example. Tavra won’t fill it on another site.'
+  await expect.element(page.getByRole('alert')).toHaveTextContent(reason)
+  await expect.element(give).toBeDisabled()
+})
+
+it('shows what a typed amount means, and why a wrong one isn’t sent', async () => {
+  requests = [anAccessRequest()]
+  await open()
+  await page.getByText('Change').click()
+  await page.getByLabelText(/^Daily spend cap/).fill('25')
+  await expect.element(page.getByText(/Grant daily cap: AUD\s0\.25/)).toBeVisible()
+  await page.getByLabelText('Unmetered').click()
+  await give.click()
+  const reason = 'Enter a positive AUD amount with up to two decimal places, or tick Unmetered.'
+  await expect.element(page.getByRole('alert')).toHaveTextContent(reason)
+  await page.getByLabelText(/^Spend amount per use/).fill('2')
+  await expect.element(page.getByText(/^AUD\s0\.00$/)).toBeVisible()
+})
+
+it('says when somebody else was faster, and lets the owner answer again after any other failure', async () => {
+  approvals = [anApproval()]
+  const decideAgentApproval = vi
+    .fn<AgentCalls['decideAgentApproval']>()
+    .mockRejectedValueOnce(refusal(500, 'internal_error'))
+    .mockRejectedValueOnce(refusal(409, 'request_expired', 'this request is expired'))
+  await open({ decideAgentApproval })
+  for (const reason of [
+    'Something went wrong. Nothing was changed.',
+    'This request was already answered or has expired.',
+  ]) {
+    await button(/^Approve gemini/).click()
+    await expect.element(page.getByRole('alert')).toHaveTextContent(reason)
+  }
+})
+
+it('puts what arrives below what stands there', async () => {
+  requests = [lookup('first')]
+  approvals = [anApproval({ id: 'use-1' })]
+  await open()
+  const headings = page.getByRole('heading')
+  const shown = ['Approvals', 'Waiting for you', 'Use a login', 'Access requests', 'Access request']
+  await expect.poll(() => headings.elements().map(({ textContent }) => textContent)).toEqual(shown)
+  const places = () =>
+    page
+      .getByRole('button', { name: /^Deny/ })
+      .elements()
+      .map((element) => element.getBoundingClientRect().top)
+  const before = places()
+
+  requests = [lookup('second'), lookup('first')]
+  approvals = [anApproval({ id: 'use-2' }), anApproval({ id: 'use-1' })]
+  refresh()
+  await expect.poll(places).toHaveLength(4)
+  expect(places().slice(0, 2)).toEqual(before)
+})
+
+it('holds still for a moment after a question has gone', async () => {
+  approvals = [anApproval({ id: 'use-1' }), anApproval({ id: 'use-2' })]
+  await open()
+  const answer = page.getByRole('button', { name: /^Approve/ })
+  await expect.poll(() => answer.elements()).toHaveLength(2)
+  /** Whether a press in the middle of the button would reach it. */
+  const canBePressed = () => {
+    const element = answer.first().element()
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return document.elementFromPoint(x + width / 2, y + height / 2) === element
+  }
+  expect(canBePressed()).toBe(true)
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  approvals = [anApproval({ id: 'use-2' })]
+  refresh()
+  await expect.poll(() => answer.elements()).toHaveLength(1)
+  expect(canBePressed()).toBe(false)
+  vi.advanceTimersByTime(500)
+  await expect.poll(canBePressed).toBe(true)
+})
+
+it('never brings an answered question back with an answer that took long', async () => {
+  approvals = [anApproval()]
+  const slow = Promise.withResolvers<AgentApprovalView[]>()
+  const listAgentApprovals = vi.fn(async () => approvals)
+  await open({ listAgentApprovals })
+  await expect.element(button(/^Approve/)).toBeVisible()
+
+  listAgentApprovals.mockReturnValueOnce(slow.promise)
+  refresh()
+  approvals = []
+  refresh()
+  await expect.element(page.getByText('No requests waiting.')).toBeVisible()
+  slow.resolve([anApproval()])
+  await slow.promise
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  await expect.element(button(/^Approve/)).not.toBeInTheDocument()
+})
+
+it('reads a thousand grants again only for a new question', async () => {
+  approvals = [anApproval({ id: 'use-1' })]
+  const readGrants = vi.fn(async () => ({ records: [aGrant()], bindings: {} }))
+  const listAgentAccessRequests = vi.fn(async () => requests)
+  await open({ listAgentGrantsWithBindings: readGrants, listAgentAccessRequests })
+  await expect.element(button(/^Approve/)).toBeVisible()
+
+  readGrants.mockClear()
+  listAgentAccessRequests.mockClear()
+  refresh()
+  await expect.poll(() => listAgentAccessRequests.mock.calls).not.toHaveLength(0)
+  expect(readGrants).not.toHaveBeenCalled()
+  approvals = [anApproval({ id: 'use-2' }), ...approvals]
+  refresh()
+  await expect.poll(() => button(/^Approve/).elements()).toHaveLength(2)
+  expect(readGrants).toHaveBeenCalled()
+})
+
+const LONG = 'renew the rail pass before it lapses and then everything else '.repeat(4).slice(0, 200)
+const DEEP = `${'northline.example.sign-in.'.repeat(6)}renew-pass.test`
+
+it.each([
+  ['with a login found', {}, [LIBRARY]],
+  ['with a login to choose', {}, []],
+  ['in a stranger’s long words', { purpose: LONG, site: `https://${DEEP}`, host: DEEP }, []],
+])('asks everything on the first screen of a phone, %s', async (_how, words, items) => {
+  requests = [anAccessRequest(words)]
+  await open({ requestId: 'request-1', items })
+  await expect.element(give).toBeVisible()
+  expect(give.element().getBoundingClientRect().bottom).toBeLessThanOrEqual(664)
+  await expect.element(page.getByText('not metered')).toBeVisible()
+  expect(document.documentElement.scrollWidth).toBe(390)
+})
+
+it.each([
+  ['approved', async () => anAccessRequest({ status: 'approved' }), 'That request was approved.'],
+  ['denied', async () => anAccessRequest({ status: 'denied' }), 'That request was denied.'],
+  [
+    'expired',
+    async () => anAccessRequest({ status: 'expired' }),
+    'That request has expired. Ask the agent to try again.',
+  ],
+  ['unknown', () => Promise.reject(refusal(404, 'not_found')), 'We couldn’t find that request.'],
+])('says what became of a request that is %s', async (_status, getAgentAccessRequest, text) => {
+  await open({ requestId: 'request-1', getAgentAccessRequest })
+  await expect.element(page.getByText(text)).toBeVisible()
+  await expect.element(page.getByText('No requests waiting.')).not.toBeInTheDocument()
+  await expect
+    .element(page.getByRole('link', { name: 'See all approvals' }))
+    .toHaveAttribute('href', '/agents/approvals')
+})
+
+it('keeps the questions when they can’t be read again, and tries again on request', async () => {
+  let failure: Error | null = refusal(503, 'unavailable')
+  await open({ listAgentApprovals: async () => (failure ? Promise.reject(failure) : [anApproval()]) })
+  const problem = page.getByRole('alert')
+  await expect.element(problem).toMatchTextContent('We couldn’t load your approvals. Nothing has changed.')
+  failure = null
+  await button('Try again').click()
+  await expect.element(button(/^Approve/)).toBeVisible()
+  await expect.element(problem).not.toBeInTheDocument()
+
+  failure = new Error('The server can’t be reached.')
+  refresh()
+  await expect.element(problem).toMatchTextContent('The server can’t be reached. Nothing has changed.')
+  await expect.element(button(/^Approve/)).toBeVisible()
+})
+
+it('tells logins of one name apart', async () => {
+  requests = [lookup('hub')]
+  const hub = (username: string) => anItem(username, { title: 'Hub', username, url: 'https://hub.example' })
+  await open({ items: [hub('maya'), hub('work')] })
+  const names = () =>
+    page
+      .getByRole('option')
+      .elements()
+      .map(({ textContent }) => textContent)
+  await expect.poll(names).toEqual(expect.arrayContaining(['Hub, maya (hub.example)', 'Hub, work (hub.example)']))
+})

@@ -1,0 +1,26 @@
+import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
+import type { AgentData } from '../agent-data.ts'
+import { approvalQuestion, type QuestionCardProps, requestQuestion } from './QuestionCard.tsx'
+import { QuestionList } from './QuestionList.tsx'
+
+interface ApprovalsTabProps extends Pick<QuestionCardProps, 'items' | 'targets' | 'calls' | 'onDecided'> {
+  data: AgentData
+}
+
+/** Everything that agents wait for. */
+export function ApprovalsTab({ data, ...shared }: ApprovalsTabProps) {
+  const keptFocus = useKeptFocus<HTMLElement>()
+  const pending = data.approvals.filter(({ status }) => status === 'pending')
+  const questions = [...data.accessRequests.map(requestQuestion), ...pending.map(approvalQuestion)]
+  return (
+    <section className="group" aria-labelledby="waiting-for-you" {...keptFocus}>
+      <h2 id="waiting-for-you">Waiting for you</h2>
+      {questions.length === 0 && <p className="quiet">No requests waiting.</p>}
+      <QuestionList questions={questions} data={data} {...shared} />
+      <p className="note">
+        Requests appear here when an agent’s access says <b>Ask me before every use</b>. With Use, the password goes to
+        the website, never into the agent.
+      </p>
+    </section>
+  )
+}

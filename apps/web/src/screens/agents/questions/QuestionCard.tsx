@@ -1,0 +1,47 @@
+import type { DecryptedItem } from '@orvane-tavra/web-core'
+import type { AgentAccessRequest, AgentApprovalView } from '@orvane-tavra/web-core/records'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import type { AgentData } from '../agent-data.ts'
+import type { AgentTargets } from '../agent-targets.tsx'
+import { AccessRequestCard } from './AccessRequestCard.tsx'
+import { UseApprovalCard } from './UseApprovalCard.tsx'
+
+/** What an agent asks the owner. */
+export type Question =
+  | { id: string; request: AgentAccessRequest; approval?: undefined }
+  | { id: string; approval: AgentApprovalView; request?: undefined }
+
+export const requestQuestion = (request: AgentAccessRequest): Question => ({ id: request.id, request })
+export const approvalQuestion = (approval: AgentApprovalView): Question => ({ id: approval.id, approval })
+
+export interface QuestionCardProps {
+  question: Question
+  data: Pick<AgentData, 'grants' | 'tokens'>
+  items: readonly DecryptedItem[]
+  targets: AgentTargets
+  calls: AgentCalls
+  /** Gets what there is to tell the owner after their answer. The answered question has to go then. */
+  onDecided: (message: string) => void
+  /** Told beside the rest when an agent gets access. */
+  afterAccess?: string
+  /** The address of the page names this question. */
+  focus?: boolean
+}
+
+export function QuestionCard({ question, items, afterAccess = '', focus, ...shared }: QuestionCardProps) {
+  const { request, approval } = question
+  if (approval) return <UseApprovalCard approval={approval} {...shared} />
+  const { agentId, host } = request
+  return (
+    <AccessRequestCard
+      request={request}
+      items={items}
+      calls={shared.calls}
+      focus={focus}
+      onDecided={(outcome, _request, refusal) => {
+        const given = `Access given to ${agentId} for ${host}.${refusal || afterAccess}`
+        shared.onDecided(outcome === 'approved' ? given : `Denied. ${agentId} got nothing.`)
+      }}
+    />
+  )
+}

@@ -1,0 +1,90 @@
+import type { DecryptedItem } from '@orvane-tavra/web-core'
+import type { AgentAccessRequest } from '@orvane-tavra/web-core/records'
+import { useMemo, useState } from 'react'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import { passportRefusal } from '../passport-refusal.ts'
+import {
+  defaultGrantDraft,
+  type GrantDraft,
+  type GrantTerms,
+  grantFromAccessRequest,
+  loginCandidates,
+  termsOf,
+  whyNeverFilled,
+} from './access-request.ts'
+import { useAnswer } from './use-answer.ts'
+
+export type RequestOutcome = 'approved' | 'denied'
+
+export interface AccessRequestOptions {
+  request: AgentAccessRequest
+  items: readonly DecryptedItem[]
+  calls: Pick<
+    AgentCalls,
+    'userId' | 'approveAgentAccessRequest' | 'denyAgentAccessRequest' | 'listAgentGrantsWithBindings'
+  >
+  /** `refusal` says what still keeps the agent from using what it was given. */
+  onDecided: (outcome: RequestOutcome, request: AgentAccessRequest, refusal: string) => void
+}
+
+/** The owner's answer to an agent that asks for access, and the grant that a yes would make. */
+export function useAccessRequest({ request, items, calls, onDecided }: AccessRequestOptions) {
+  const { host } = request
+  const logins = useMemo(() => loginCandidates(items, { host }), [items, host])
+  const [draft, setDraft] = useState(() => defaultGrantDraft(request, logins))
+  const { sending, error, send, refuse } = useAnswer()
+
+  // The chosen login may have been deleted meanwhile.
+  const login = logins.find(({ id }) => id === draft.loginId)
+  const obstacle = login ? whyNeverFilled(login, request) : ''
+  // Where nothing fits by itself, the choice stands in sight, and stays there when it is made.
+  const [asksForLogin] = useState(!login || obstacle !== '')
+
+  function approve() {
+    const { record, error: lacking } = grantFromAccessRequest(
+      request,
+      { ...draft, loginId: login?.id ?? '' },
+      calls.userId,
+    )
+    if (!record) return refuse(lacking)
+    return send(
+      'approve',
+      async () => {
+        await calls.approveAgentAccessRequest(request.id, record)
+        return passportRefusal(calls, record.id)
+      },
+      (refusal) => onDecided('approved', request, refusal),
+    )
+  }
+
+  const deny = () =>
+    send(
+      'deny',
+      () => calls.denyAgentAccessRequest(request.id),
+      () => onDecided('denied', request, ''),
+    )
+
+  return {
+    request,
+    logins,
+    login,
+    obstacle,
+    asksForLogin,
+    draft,
+    change: (changes: Partial<GrantDraft>) => setDraft({ ...draft, ...changes }),
+    terms: readableTerms(draft, request),
+    sending,
+    error,
+    approve,
+    deny,
+  }
+}
+
+/** Returns null while something in the form is wrong. */
+function readableTerms(draft: GrantDraft, request: AgentAccessRequest): GrantTerms | null {
+  try {
+    return termsOf(draft, request, Date.now())
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import { messageOf, refusalOf } from '../../../lib/agent-calls.ts'
+
+type Answer = 'approve' | 'deny'
+
+/** How the owner's answer to one question goes: which one is on its way, and why the last try failed. */
+export function useAnswer() {
+  const [{ sending, error }, setState] = useState<{ sending: Answer | null; error: string }>({
+    sending: null,
+    error: '',
+  })
+
+  /** Never throws. After a success the question stays busy, since it has its answer, until the list comes without it. */
+  async function send<Result>(answer: Answer, work: () => Promise<Result>, onDone: (result: Result) => void) {
+    setState({ sending: answer, error: '' })
+    let result: Result
+    try {
+      result = await work()
+    } catch (failure) {
+      refuse(refusalOf(failure).status === 409 ? ALREADY_ANSWERED : messageOf(failure))
+      return
+    }
+    onDone(result)
+  }
+
+  const refuse = (reason: string) => setState({ sending: null, error: reason })
+
+  return { sending, error, send, refuse }
+}
+
+const ALREADY_ANSWERED = 'This request was already answered or has expired.'

@@ -1,0 +1,20 @@
+import { useState } from 'react'
+import { useStore } from '../../lib/use-store.ts'
+import { ApprovalsPage } from '../../screens/agents/questions/ApprovalsPage.tsx'
+import type { App } from '../app.ts'
+import { vaultView } from '../open-vault/vault-view.ts'
+import { agentCalls } from './agent-calls.ts'
+
+interface ApprovalsPlaceProps {
+  app: App
+  /** The request that the address names. */
+  requestId: string | null
+}
+
+/** The page for a phone that was unlocked to answer an agent. */
+export function ApprovalsPlace({ app, requestId }: ApprovalsPlaceProps) {
+  const { open, mode } = useStore(app.state)
+  const [calls] = useState(() => agentCalls(app))
+  const { userItems } = vaultView(open)
+  return <ApprovalsPage calls={calls} items={userItems} requestId={requestId} accountsMode={mode === 'accounts'} />
+}
