@@ -1,5 +1,5 @@
 /** The main road without a mouse: the test types into and presses only what the keyboard has moved the focus to. */
-import type { Locator, Page } from 'playwright'
+import type { Locator } from 'playwright'
 import { expect, it } from 'vitest'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 import { findBarriers } from './support/barriers.ts'
