@@ -1,6 +1,6 @@
 import type { AccessDecision, AgentGrantView } from '@orvane-tavra/web-core/records'
-import { isHostedOnly } from '../agent-tables.ts'
 import { grantState } from '../grant-state.ts'
+import { isAtProvider } from '../identities/agent-presets.ts'
 
 /** What the server would answer if the agent used the grant now. */
 const DECISION_LABELS: Record<AccessDecision, string> = {
@@ -24,7 +24,7 @@ export function grantStatus(grant: AgentGrantView, hasPendingApproval: boolean, 
   }
   const { accessDecision: decision = 'unknown', agentId } = grant
   // The server can't tell before it knows the site. An agent that runs at its provider asks on every site.
-  const isAsking = decision === 'unknown' && isHostedOnly(agentId)
+  const isAsking = decision === 'unknown' && isAtProvider(agentId)
   const text = hasPendingApproval ? 'Awaiting you' : DECISION_LABELS[isAsking ? 'ask' : decision]
   return { isActive: true, isAwaiting: hasPendingApproval, text }
 }

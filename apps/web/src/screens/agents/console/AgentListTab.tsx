@@ -35,7 +35,7 @@ export function AgentListTab(props: AgentListTabProps) {
         <section className="group">
           <header className="line">
             <h2>Your agents</h2>
-            <span className="note">{agentIds.length} with grants</span>
+            <span className="note">{new Set(activeGrants.map(({ agentId }) => agentId)).size} with grants</span>
           </header>
           <AgentCardList
             installs={installs}

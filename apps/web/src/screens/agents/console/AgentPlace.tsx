@@ -40,7 +40,7 @@ export function AgentPlace({ agent, data, overview, ...page }: AgentPlaceProps) 
         agentId={agentId}
         agentUid={agentUid}
         installs={installs}
-        canConnect={agentCanConnect(agentId)}
+        canConnect={installs.length > 0 || agentCanConnect(agentId)}
         grants={grantsForAgent(overview.activeGrants, agentId, agentUid, data.bindings)}
         events={audit.attributed}
       />

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { aGrant, anAccessRequest, anApproval, anEvent, aToken, inHours, NOW } from '../test/agent-records.ts'
+import { AGENT, aGrant, anAccessRequest, anApproval, anEvent, aToken, inHours, NOW } from '../test/agent-records.ts'
 import { agentOverview } from './agent-overview.ts'
 
 it('lists agents that can do something now, the most recently active first', () => {
@@ -26,7 +26,7 @@ it('lists agents that can do something now, the most recently active first', () 
     },
     NOW,
   )
-  expect(overview.agentIds).toEqual(['late', 'early', 'quiet-a', 'quiet-b'])
+  expect(overview.agentIds).toEqual(['late', 'early', AGENT, 'quiet-a', 'quiet-b'])
   expect(overview.activeTokens).toHaveLength(1)
   expect(overview.waiting).toBe(2)
 })

@@ -10,7 +10,7 @@ import type { AgentTabCounts } from './agent-tabs.ts'
 export interface AgentOverview {
   activeGrants: readonly AgentGrantView[]
   activeTokens: readonly AgentCredentialRecord[]
-  /** Each agent with an active grant once. Whoever did something most recently comes first. */
+  /** Each agent once that has access or is connected. Whoever did something most recently comes first. */
   agentIds: readonly string[]
   installs: readonly AgentInstallRow[]
   waiting: number
@@ -19,7 +19,8 @@ export interface AgentOverview {
 export function agentOverview(data: AgentData, now: number): AgentOverview {
   const activeGrants = data.grants.filter((grant) => grantState(grant, now) === 'active')
   const activeTokens = data.tokens.filter((token) => credentialStatus(token, now) === 'active')
-  const agentIds = inOrderOfActivity(new Set(activeGrants.map(({ agentId }) => agentId)), data.audit)
+  const known = new Set([...activeGrants, ...activeTokens].map(({ agentId }) => agentId))
+  const agentIds = inOrderOfActivity(known, data.audit)
   return {
     activeGrants,
     activeTokens,

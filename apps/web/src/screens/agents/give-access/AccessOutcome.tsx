@@ -1,6 +1,7 @@
 import { describeAccess } from '@orvane-tavra/web-core/agent-console'
-import { agentName, isHostedOnly } from '../agent-tables.ts'
+import { askingName } from '../agent-tables.ts'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
+import { isAtProvider } from '../identities/agent-presets.ts'
 import { expiryOf, GRANT_EXPIRY_CHOICES } from './access-form.ts'
 import type { GiveAccess } from './use-give-access.ts'
 
@@ -8,7 +9,7 @@ import type { GiveAccess } from './use-give-access.ts'
 export function AccessOutcome({ giveAccess }: { giveAccess: GiveAccess }) {
   const { form, change, choice, isSaving, canSubmit, close } = giveAccess
   const { option, agentId, limits, spendError, targetProblem, remark } = choice
-  const asksAlways = isHostedOnly(agentId)
+  const asksAlways = isAtProvider(agentId)
   const asksEachTime = form.approvalMode === 'per_use'
   const now = Date.now()
   const preview = describeAccess({
@@ -56,7 +57,7 @@ export function AccessOutcome({ giveAccess }: { giveAccess: GiveAccess }) {
           {asksAlways && !asksEachTime && (
             <>
               <br />
-              <small className="note">{agentName(agentId)} asks every time anyway.</small>
+              <small className="note">{askingName(agentId)} asks every time anyway.</small>
             </>
           )}
         </span>

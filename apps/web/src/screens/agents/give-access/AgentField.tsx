@@ -1,35 +1,35 @@
 import { useId } from 'react'
 import { Labelled } from '../../../ui/Labelled.tsx'
-import { AGENT_LABELS, agentName } from '../agent-tables.ts'
+import { AGENT_LABELS, askingName } from '../agent-tables.ts'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
-import { agentCanConnect } from '../identities/agent-presets.ts'
+import { isAtProvider } from '../identities/agent-presets.ts'
 import type { GiveAccess } from './use-give-access.ts'
 
-const suggestedPurpose = (name: string) => `Sign in to websites for me in ${name}`
+const suggestedPurpose = (agentId: string) => `Sign in to websites for me in ${askingName(agentId)}`
 
 /** The agents that people know by name, and a field for every other. */
-export function AgentField({ giveAccess: { form, change, choice } }: { giveAccess: GiveAccess }) {
+export function AgentField({ giveAccess: { form, change, canConnect, choice } }: { giveAccess: GiveAccess }) {
   const id = useId()
 
-  function pick(agentId: string, name: string) {
-    const isOwnPurpose = form.purpose !== '' && form.purpose !== suggestedPurpose(agentName(form.agentId))
-    change({ agentId, purpose: isOwnPurpose ? form.purpose : suggestedPurpose(name) })
+  function pick(agentId: string) {
+    const isOwnPurpose = form.purpose !== '' && form.purpose !== suggestedPurpose(form.agentId)
+    change({ agentId, purpose: isOwnPurpose ? form.purpose : suggestedPurpose(agentId) })
   }
 
   return (
     <Labelled id={id} label="Agent">
       <div className="group">
         <div className="chips">
-          {AGENT_LABELS.filter(([agentId]) => agentCanConnect(agentId)).map(([agentId, name]) => (
+          {AGENT_LABELS.filter(([agentId]) => canConnect(agentId)).map(([agentId]) => (
             <button
               key={agentId}
               type="button"
               className="chip"
               aria-pressed={form.agentId === agentId}
-              onClick={() => pick(agentId, name)}
+              onClick={() => pick(agentId)}
             >
               <AgentLogo agentId={agentId} size="small" />
-              {name}
+              {askingName(agentId)}
             </button>
           ))}
         </div>
@@ -48,7 +48,10 @@ export function AgentField({ giveAccess: { form, change, choice } }: { giveAcces
       </div>
       {form.agentId && !choice.canConnect && (
         <p className="error" role="alert">
-          {agentName(choice.agentId)} can’t connect to Orvane Tavra yet, so it can’t be given access.
+          {askingName(choice.agentId)}{' '}
+          {isAtProvider(choice.agentId)
+            ? 'isn’t connected yet. Connect it first, then give it access.'
+            : 'can’t connect to Orvane Tavra yet, so it can’t be given access.'}
         </p>
       )}
       {form.agentId && choice.agentId !== form.agentId && (

@@ -1,4 +1,4 @@
-import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, AgentCredentialRecord } from '@orvane-tavra/agent-broker'
 import { useState } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import type { AgentActions } from '../agent-data.ts'
 import { ExposureContext } from '../exposure/ExposureLine.tsx'
-import { agentCalls, anItem, LIBRARY, LIMITS, RAIL } from '../test/agent-records.ts'
+import { agentCalls, anItem, aToken, LIBRARY, LIMITS, RAIL } from '../test/agent-records.ts'
 import { GiveAccessForm } from './GiveAccessForm.tsx'
 import { useGiveAccess } from './use-give-access.ts'
 
@@ -21,7 +21,12 @@ beforeEach(() => {
 })
 
 /** The page around the form: it runs what the form saves, and shows how that ended. */
-function Console({ items = ITEMS, personalVault = { id: 'home' } as { id: string } | null, answers = {} }) {
+function Console({
+  items = ITEMS,
+  personalVault = { id: 'home' } as { id: string } | null,
+  answers = {},
+  activeTokens = [] as AgentCredentialRecord[],
+}) {
   const [busy, setBusy] = useState('')
   const [outcome, setOutcome] = useState('')
   const run: AgentActions['run'] = async (key, work, done) => {
@@ -35,6 +40,7 @@ function Console({ items = ITEMS, personalVault = { id: 'home' } as { id: string
   const giveAccess = useGiveAccess({
     items,
     personalVault,
+    activeTokens,
     calls: agentCalls({ putAgentGrant, ...answers }),
     actions: { busy, run },
   })
@@ -150,7 +156,8 @@ it('suggests a purpose, and never replaces one', async () => {
 })
 
 it.each([
-  ['Claude Code', 'Claude Code can’t connect to Orvane Tavra yet, so it can’t be given access.'],
+  ['Codex', 'Codex can’t connect to Orvane Tavra yet, so it can’t be given access.'],
+  ['Claude', 'Claude isn’t connected yet. Connect it first, then give it access.'],
   ['a!', 'Saved as …'],
 ])('gives no access to %s', async (typed, reason) => {
   await render(<Console />)
@@ -225,4 +232,15 @@ it('says when a rule in the agent’s passport still refuses what it was given',
     .toHaveTextContent(
       'Grant saved for ChatGPT. But its passport says Never for this, so it can’t use it until you change that rule under Passports.',
     )
+})
+
+it('gives access to Claude once it is connected, at the one site where it may use the login', async () => {
+  await render(<Console activeTokens={[aToken({ agentId: 'claude-orvane-tavra' })]} />)
+  await button('Open').click()
+  await button('Claude').click()
+  await field('Target item').selectOptions('Northline Rail')
+  await field('Unmetered').click()
+  await button('Give access').click()
+  await expect.element(outcome).toHaveTextContent('Grant saved for Claude.')
+  expect(saved()).toMatchObject({ agentId: 'claude-orvane-tavra', allowedHosts: ['northline.example'] })
 })

@@ -10,8 +10,7 @@ import { type DecryptedItem, type ItemPayload, titleOf } from '@orvane-tavra/web
 import { grantDailySpendFields, grantSpendFields } from '@orvane-tavra/web-core/agent-console'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import { isHostedOnly } from '../agent-tables.ts'
-import { agentCanConnect, normaliseAgentId } from '../identities/agent-presets.ts'
+import { isAtProvider, normaliseAgentId } from '../identities/agent-presets.ts'
 import { parseAllowedHosts } from '../questions/allowed-hosts.ts'
 import { hostedAccessProblem, hostedAccessRemark, loginHost } from './hosted-access.ts'
 
@@ -120,6 +119,7 @@ export function readAccessForm(
   form: AccessForm,
   options: readonly TargetOption[],
   items: readonly DecryptedItem[],
+  canConnect: (agentId: string) => boolean,
 ): AccessChoice {
   const option = options.find(({ value }) => value === form.target)
   const agentId = normaliseAgentId(form.agentId)
@@ -131,7 +131,7 @@ export function readAccessForm(
   return {
     option,
     agentId,
-    canConnect: agentCanConnect(agentId),
+    canConnect: canConnect(agentId),
     limits: { ...amount.fields, ...cap.fields, ...hosts.fields },
     spendError: amount.error || cap.error,
     isCapWrong: cap.error !== '',
@@ -153,7 +153,7 @@ function readFields(read: () => LimitFields): { fields: LimitFields; error: stri
 
 /** The server lets a hosted agent use a login only at a host that the grant names. */
 function siteOfLogin(agentId: string, payload: ItemPayload | undefined): Pick<LimitFields, 'allowedHosts'> {
-  const host = payload && isHostedOnly(agentId) ? loginHost(payload) : null
+  const host = payload && isAtProvider(agentId) ? loginHost(payload) : null
   return host ? { allowedHosts: [host] } : {}
 }
 

@@ -7,7 +7,8 @@
  */
 import { destinationOrigin, type GrantTarget, isAllowedHostEntry } from '@orvane-tavra/agent-broker'
 import type { ItemPayload } from '@orvane-tavra/web-core'
-import { agentName, isHostedOnly } from '../agent-tables.ts'
+import { askingName } from '../agent-tables.ts'
+import { isAtProvider } from '../identities/agent-presets.ts'
 
 /** Returns the host of the login's saved address, or null when agents can use the login nowhere. */
 export function loginHost({ url }: ItemPayload): string | null {
@@ -18,8 +19,8 @@ export function loginHost({ url }: ItemPayload): string | null {
 
 /** Returns why a hosted agent could never use what the grant names, or an empty text. */
 export function hostedAccessProblem(agentId: string, target: GrantTarget, payload: ItemPayload | undefined): string {
-  if (!isHostedOnly(agentId) || target.type === 'vault') return ''
-  const name = agentName(agentId)
+  if (!isAtProvider(agentId) || target.type === 'vault') return ''
+  const name = askingName(agentId)
   if (payload?.type !== 'login') return `${name} can only use logins, so it can’t use this item.`
   if (loginHost(payload)) return ''
   return `No website can be read from the saved address of this login, so ${name} can’t use it.`
@@ -27,6 +28,6 @@ export function hostedAccessProblem(agentId: string, target: GrantTarget, payloa
 
 /** Returns what the owner has to know of access to a whole vault, or an empty text. */
 export function hostedAccessRemark(agentId: string, target: GrantTarget): string {
-  if (!isHostedOnly(agentId) || target.type !== 'vault') return ''
-  return `${agentName(agentId)} can’t see which logins you have, so it will still ask you for each site. Choose one login to let it skip that question.`
+  if (!isAtProvider(agentId) || target.type !== 'vault') return ''
+  return `${askingName(agentId)} can’t see which logins you have, so it will still ask you for each site. Choose one login to let it skip that question.`
 }

@@ -1,3 +1,4 @@
+import type { AgentCredentialRecord } from '@orvane-tavra/agent-broker'
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { useEffect, useMemo, useRef, useState } from 'react'
@@ -5,7 +6,8 @@ import { flushSync } from 'react-dom'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { readStored, writeStored } from '../../../lib/browser-storage.ts'
 import type { AgentActions } from '../agent-data.ts'
-import { agentName } from '../agent-tables.ts'
+import { askingName } from '../agent-tables.ts'
+import { agentCanConnect } from '../identities/agent-presets.ts'
 import { passportRefusal } from '../passport-refusal.ts'
 import {
   type AccessForm,
@@ -25,6 +27,8 @@ const GIVE_KEY = 'ot.agents.give'
 interface GiveAccessParts {
   items: readonly DecryptedItem[]
   personalVault: Pick<VaultRecord, 'id'> | null
+  /** The tokens that work. */
+  activeTokens: readonly AgentCredentialRecord[]
   calls: Pick<AgentCalls, 'userId' | 'putAgentGrant' | 'listAgentGrantsWithBindings'>
   actions: AgentActions
 }
@@ -32,7 +36,7 @@ interface GiveAccessParts {
 export type GiveAccess = ReturnType<typeof useGiveAccess>
 
 /** The form with which the owner gives an agent access. Closing it keeps what was filled in. */
-export function useGiveAccess({ items, personalVault, calls, actions }: GiveAccessParts) {
+export function useGiveAccess({ items, personalVault, activeTokens, calls, actions }: GiveAccessParts) {
   const vaultId = personalVault?.id
   const options = useMemo(() => targetOptions(items, vaultId ? { id: vaultId } : null), [items, vaultId])
   const [sharedItemId] = useState(() => readStored('session', GIVE_KEY))
@@ -48,7 +52,9 @@ export function useGiveAccess({ items, personalVault, calls, actions }: GiveAcce
   // Kept from then on: a list that changes its order must not change what the owner gives access to.
   if (!form.target && options[0]) change({ target: options[0].value })
 
-  const choice = readAccessForm(form, options, items)
+  // Whoever is connected can evidently connect.
+  const canConnect = (id: string) => agentCanConnect(id) || activeTokens.some(({ agentId }) => agentId === id)
+  const choice = readAccessForm(form, options, items, canConnect)
   const isSaving = actions.busy === 'create'
   const canSubmit = !isSaving && isComplete(form, choice)
 
@@ -62,7 +68,7 @@ export function useGiveAccess({ items, personalVault, calls, actions }: GiveAcce
       setIsOpen(false)
       return passportRefusal(calls, grant.id)
     }
-    await actions.run('create', save, (refusal) => `Grant saved for ${agentName(agentId)}.${refusal}`)
+    await actions.run('create', save, (refusal) => `Grant saved for ${askingName(agentId)}.${refusal}`)
   }
 
   return {
@@ -79,6 +85,7 @@ export function useGiveAccess({ items, personalVault, calls, actions }: GiveAcce
     form,
     change,
     options,
+    canConnect,
     choice,
     isSaving,
     canSubmit,

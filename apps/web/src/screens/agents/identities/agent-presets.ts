@@ -1,5 +1,5 @@
 /** The agents that people know by name, who may be given access, and the id behind a typed name. */
-import { AGENT_LABELS } from '../agent-tables.ts'
+import { AGENT_LABELS, isHostedOnly } from '../agent-tables.ts'
 import { shieldAvailability } from '../connect-command.ts'
 
 export interface AgentPreset {
@@ -30,6 +30,10 @@ export function agentCanConnect(agentId: string): boolean {
 
 /** Other names by which people know agents. */
 const MORE_NAMES = [['claude-orvane-tavra', 'Claude']] as const
+
+/** Claude is reached at its provider too, and only there until Agent Shield is released. */
+export const isAtProvider = (agentId: string): boolean =>
+  isHostedOnly(agentId) || (agentId === 'claude-orvane-tavra' && shieldAvailability().state !== 'released')
 
 const AGENT_ID = /^[\w.:-]{1,128}$/
 

@@ -25,7 +25,7 @@ function AuditEvents({ log, targets }: AuditLogTabProps) {
     return (
       <p className="empty">
         <b>Nothing has used your logins yet</b>
-        Every use, approval, denial and revoke will show here with the agent, item, time and result.
+        Every use will show here with the agent, item, time and result.
       </p>
     )
   }

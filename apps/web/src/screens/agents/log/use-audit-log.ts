@@ -17,6 +17,12 @@ interface AuditLogOptions {
   onError: (message: string) => void
 }
 
+interface FoundEvents {
+  /** What the owner had chosen. */
+  choice: string
+  events: readonly VaultAuditEvent[]
+}
+
 export type AuditLog = ReturnType<typeof useAuditLog>
 
 /** The audit log with what the owner has chosen in it. The server finds the chosen events. */
@@ -25,22 +31,22 @@ export function useAuditLog({ calls, audit, isOpen, onError }: AuditLogOptions) 
   const [agent, setAgent] = useState('all')
   const [range, setRange] = useState<AuditRange>('all')
   const [view, setView] = useState<AuditView>('runs')
-  const [found, setFound] = useState<readonly VaultAuditEvent[] | null>(null)
+  const [found, setFound] = useState<FoundEvents | null>(null)
   const tell = useEffectEvent(onError)
   const isFiltered = filter !== 'all' || agent !== 'all' || range !== 'all'
+  const choice = [filter, agent, range].join()
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: new events of the account may be among the chosen ones
   useEffect(() => {
-    setFound(null)
     if (!isOpen || !isFiltered) return
     let isOvertaken = false
     calls.listAgentAudit(EVENTS_AT_ONCE, auditQuery(filter, agent, range, Date.now())).then(
       (events) => {
-        if (!isOvertaken) setFound(events)
+        if (!isOvertaken) setFound({ choice, events })
       },
       (error) => {
         if (isOvertaken) return
-        setFound([])
+        setFound({ choice, events: [] })
         tell(messageOf(error, 'These events couldn’t be read. Try again.'))
       },
     )
@@ -49,7 +55,9 @@ export function useAuditLog({ calls, audit, isOpen, onError }: AuditLogOptions) 
     }
   }, [calls, audit, isOpen, isFiltered, filter, agent, range])
 
-  const events = isFiltered ? (found ?? []) : audit
+  // While they are read again for the same choice, what the owner is reading stays.
+  const isLoading = isFiltered && found?.choice !== choice
+  const events = isFiltered ? (isLoading ? [] : found!.events) : audit
 
   /** Offers the shown events as a file. */
   function save() {
@@ -62,7 +70,7 @@ export function useAuditLog({ calls, audit, isOpen, onError }: AuditLogOptions) 
     /** All events that the console has read, whatever is chosen. */
     audit,
     events,
-    isLoading: isFiltered && !found,
+    isLoading,
     save,
   }
 }

@@ -131,7 +131,7 @@ it('names the rules whose access has ended, and saves them as Never in one press
   await expect
     .element(page.getByRole('alert'))
     .toHaveTextContent(
-      'Nothing was saved. These rules are still the latest, but the access behind Northline Rail, Entire vault has ended. Save those rules as Never first.',
+      'Nothing was saved. These rules are still the latest, but the access behind Northline Rail, Entire vault has ended. Save those rules as Never first. A rule for the entire vault is removed instead.',
     )
   await expect.element(modeOf('Harbour Credit Union', 'Ask')).toBeChecked()
 

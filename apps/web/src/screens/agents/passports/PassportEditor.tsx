@@ -135,6 +135,8 @@ function SaveBar({ editor, targets }: Pick<PassportEditorProps, 'editor' | 'targ
             Nothing was saved. These rules are still the latest, but the access behind{' '}
             {ended.length ? <b>{namesOf(ended, targets)}</b> : 'some of them'} has ended. Save{' '}
             {ended.length === 1 ? 'that rule' : 'those rules'} as Never first.
+            {ended.some(({ targetType }) => targetType === 'vault') &&
+              ' A rule for the entire vault is removed instead.'}
           </span>
           {ended.length > 0 && (
             <button type="button" className="button" disabled={busy} onClick={editor.saveEndedAsNever}>

@@ -27,7 +27,7 @@ interface PassportsTabProps {
   data: Pick<AgentData, 'bindings'>
   calls: AgentCalls
   targets: AgentTargets
-  /** The ids of the agents that hold grants. */
+  /** The ids of the agents that have access or are connected. */
   agentNames: readonly string[]
   activeGrants: readonly AgentGrantView[]
   /** Nobody knows which installs there are: the list of tokens has never been read. */
@@ -85,7 +85,7 @@ function InstallSummary({
   onOpen,
 }: InstallSummaryProps) {
   const { agent, agentUid } = install
-  const { access, hasFailed } = useInstallAccess(calls, agentUid, connectionUnknown)
+  const { access, hasFailed } = useInstallAccess(calls, agentUid, connectionUnknown, activeGrants)
   const grants = grantsForAgent(activeGrants, agent, agentUid, data.bindings)
   const rows = effectiveAccessRows(grants, access)
   const scope = grantScopeSummary(grants)

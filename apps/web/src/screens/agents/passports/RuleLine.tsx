@@ -2,7 +2,8 @@ import type { PassportMode } from '@orvane-tavra/passport-spec'
 import { BrandTile } from '@orvane-tavra/tavra-ui'
 import { collectionColour } from '@orvane-tavra/web-core'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
-import { agentName, isHostedOnly, PASSPORT_MODE_LABELS } from '../agent-tables.ts'
+import { askingName, isHostedOnly, PASSPORT_MODE_LABELS } from '../agent-tables.ts'
+import { isAtProvider } from '../identities/agent-presets.ts'
 import { type CollectionLine, type Modes, modeOfLine, type PassportLine } from './passport-lines.ts'
 
 interface RuleLineProps {
@@ -27,7 +28,7 @@ export function RuleLine({ line, modes, agentId, onPick }: RuleLineProps) {
         <b>{line.label}</b>
         <small>
           {isLogin ? line.collection || 'Login' : aboutCollection(line, mode)}
-          {isHosted && mode === 'ask' && ` · ${agentName(agentId)} will still ask for the site`}
+          {isAtProvider(agentId) && mode === 'ask' && ` · ${askingName(agentId)} will still ask for the site`}
         </small>
       </span>
       <ChoiceGroup

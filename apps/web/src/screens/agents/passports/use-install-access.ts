@@ -1,4 +1,4 @@
-import type { AgentAccessRow } from '@orvane-tavra/web-core/records'
+import type { AgentAccessRow, AgentGrantView } from '@orvane-tavra/web-core/records'
 import { useEffect, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 
@@ -8,10 +8,16 @@ interface ReadAccess {
   rows: AgentAccessRow[] | null
 }
 
-/** What the server says that an install may do, as far as it is known. */
-export function useInstallAccess(calls: AgentCalls, agentUid: string | undefined, connectionUnknown: boolean) {
+/** What the server says that an install may do, as far as it is known. It is read again whenever the grants are. */
+export function useInstallAccess(
+  calls: AgentCalls,
+  agentUid: string | undefined,
+  connectionUnknown: boolean,
+  grants: readonly AgentGrantView[],
+) {
   const [read, setRead] = useState<ReadAccess | null>(null)
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new passport changes the grants too
   useEffect(() => {
     if (!agentUid) return
     let isOvertaken = false
@@ -22,7 +28,7 @@ export function useInstallAccess(calls: AgentCalls, agentUid: string | undefined
     return () => {
       isOvertaken = true
     }
-  }, [calls, agentUid])
+  }, [calls, agentUid, grants])
 
   // What was read for another install says nothing about this one.
   const rows = read?.agentUid === agentUid ? read?.rows : undefined

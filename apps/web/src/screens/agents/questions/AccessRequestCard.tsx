@@ -58,7 +58,7 @@ export function AccessRequestCard({ focus = false, ...asked }: AccessRequestCard
       {(!obstacle || !asksForLogin) && <RequestTerms {...answer} />}
       {obstacle ? (
         <p className="error" role="alert">
-          {obstacle}
+          <span>{obstacle}</span>
         </p>
       ) : (
         terms && <ExposureLine grant={{ ...terms, target: login && { type: 'item', id: login.id } }} />

@@ -51,11 +51,15 @@ it.each<[string, Partial<GrantDraft>, string | RegExp]>([
   ['no whole number of uses', { maxUses: '2.5', expires: '2' }, 'Maximum uses must be a whole number from 1 to 10000.'],
   ['a time that isn’t offered', { expires: '2' }, 'Choose how long access lasts.'],
   ['no amount', { unmetered: false }, 'Enter a positive AUD amount with up to two decimal places, or tick Unmetered.'],
-  ['a host that nobody can check', { hostsText: 'https://a.example' }, /^“https:\/\/a\.example” isn't a host/],
+  [
+    'a host that nobody can check',
+    { hostsText: 'https://a.example' },
+    /^The entry “https:\/\/a\.example” isn't a host/,
+  ],
   [
     'hosts without the one that the agent asks for',
     { hostsText: 'a.example' },
-    /^“Only send to” must include catalogue/,
+    /^The entry “Only send to” must include catalogue/,
   ],
 ])('makes no grant with %s', (_what, changes, error) => {
   expect(grantFor(changes)).toEqual({ error: typeof error === 'string' ? error : expect.stringMatching(error) })

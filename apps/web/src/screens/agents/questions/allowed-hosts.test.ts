@@ -17,8 +17,8 @@ it.each([
 
 it.each([
   ['one more than a grant can hold', hosts(21).join(' '), /^List 20 hosts or fewer\.$/],
-  ['an address', 'a.example https://b.example', /^“https:\/\/b\.example” isn't a host Tavra can check/],
-  ['a wildcard over a whole ending', '*.example', /^“\*\.example” isn't a host Tavra can check/],
+  ['an address', 'a.example https://b.example', /^The entry “https:\/\/b\.example” isn't a host Tavra can check/],
+  ['a wildcard over a whole ending', '*.example', /^The entry “\*\.example” isn't a host Tavra can check/],
 ])('refuses %s', (_what, text, error) => {
   expect(parseAllowedHosts(text)).toEqual({ fields: {}, error: expect.stringMatching(error) })
 })

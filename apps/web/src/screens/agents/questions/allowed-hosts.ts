@@ -17,7 +17,7 @@ export function parseAllowedHosts(text: string | null | undefined): ParsedHosts 
   const wrong = hosts.find((host) => !isAllowedHostEntry(host))
   if (wrong === undefined) return { fields: { allowedHosts: hosts }, error: '' }
   const error =
-    `“${wrong}” isn't a host Tavra can check. Write a lowercase host name such as shop.example, or “*.” and a name ` +
+    `The entry “${wrong}” isn't a host Tavra can check. Write a lowercase host name such as shop.example, or “*.” and a name ` +
     'for its subdomains, such as *.shop.example, without https:// and without a port.'
   return { fields: {}, error }
 }
