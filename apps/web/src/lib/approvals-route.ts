@@ -1,5 +1,5 @@
 /** The address at which the owner answers agents, for all their requests or for one of them. */
-const ROUTE = /^\/agents\/approvals(?:\/([\w.:-]{1,160})?\/?)?$/
+const ROUTE = /^\/agents\/approvals(?:\/([\w.:-]{1,160}))?\/?$/
 
 /** Returns null for another path. `requestId` is null where the path names none. */
 export function matchApprovalsRoute(path: string): { requestId: string | null } | null {

@@ -1,8 +1,9 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { ApprovalsPage } from '../../screens/agents/questions/ApprovalsPage.tsx'
 import type { App } from '../app.ts'
 import { vaultView } from '../open-vault/vault-view.ts'
+import { refreshPendingCounts } from '../refresh/refresh-pending-counts.ts'
 import { agentCalls } from './agent-calls.ts'
 
 interface ApprovalsPlaceProps {
@@ -16,5 +17,7 @@ export function ApprovalsPlace({ app, requestId }: ApprovalsPlaceProps) {
   const { open, mode } = useStore(app.state)
   const [calls] = useState(() => agentCalls(app))
   const { userItems } = vaultView(open)
+  // The vault that the person goes on to counts what waits.
+  useEffect(() => () => void refreshPendingCounts(app), [app])
   return <ApprovalsPage calls={calls} items={userItems} requestId={requestId} accountsMode={mode === 'accounts'} />
 }

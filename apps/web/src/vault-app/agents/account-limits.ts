@@ -3,6 +3,9 @@ import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { askToSignInAfresh } from '../account/sign-in-afresh.ts'
 import type { App } from '../app.ts'
 import { stepsOf } from '../steps.ts'
+import { tellIfSignedOut } from './agent-calls.ts'
+
+const SIGN_IN_TO_RAISE = 'Your agent limits were not changed. Sign in again, and raise them within 10 minutes.'
 
 export function readAgentLimits(app: App): Promise<AccountGrantLimits> {
   return stepsOf(app)(app.api.getAccountGrantLimits())
@@ -18,5 +21,5 @@ export async function saveAgentLimits(
   const isRaised =
     next.dailySpendLimitCents > now.dailySpendLimitCents || next.agentUsesPerMinute > now.agentUsesPerMinute
   if (isRaised) await askToSignInAfresh(app, step)
-  return step(app.api.setAccountGrantLimits(next))
+  return step(tellIfSignedOut(app, app.api.setAccountGrantLimits(next), SIGN_IN_TO_RAISE))
 }

@@ -7,16 +7,18 @@ import { codeOf, isUnreachable, ServerUnreachable } from '../connection.ts'
 import { stepsOf } from '../steps.ts'
 
 const SIGN_IN_TO_STOP = "Sign in again to stop all agents. It finishes as soon as you're back."
+const SIGN_IN_TO_REVOKE = 'The token still works. Sign in again, and revoke it within 10 minutes.'
+const SIGN_IN_TO_WIDEN = 'Your passport rules were not saved. Sign in again, and save them within 10 minutes.'
 
 /** The calls of the pages about agents, for the vault as it is open now. */
 export function agentCalls(app: App): AgentCalls {
   const { api } = app
   const step = stepsOf(app)
   const call = <T>(work: Promise<T>) => answered(step(work))
-  /** The server would refuse an older sign-in, and the page would be signed out with everything that is typed in it. */
-  const callAfresh = async <T>(work: () => Promise<T>) => {
+  /** The server refuses an older sign-in, and the page would be signed out with everything that is typed in it. */
+  const callAfresh = async <T>(work: () => Promise<T>, sentence: string) => {
     await answered(askToSignInAfresh(app, step))
-    return call(work())
+    return call(tellIfSignedOut(app, work(), sentence))
   }
   return {
     userId: api.userId,
@@ -32,14 +34,14 @@ export function agentCalls(app: App): AgentCalls {
     listAgentAudit: (limit, filters) => call(api.listAgentAudit(limit, filters)),
     getAccountGrantLimits: () => call(api.getAccountGrantLimits()),
     listAgentCredentials: () => call(api.listAgentCredentials()),
-    revokeAgentCredential: (id) => callAfresh(() => api.revokeAgentCredential(id)),
+    revokeAgentCredential: (id) => callAfresh(() => api.revokeAgentCredential(id), SIGN_IN_TO_REVOKE),
     listAgentPassportVersions: (agentUid) => call(api.listAgentPassportVersions(agentUid)),
     listAgentPassportAccess: (agentUid) => call(api.listAgentPassportAccess(agentUid)),
     saveAgentPassport(agentUid, rows, latest) {
       const former = new Map(latest?.rows.map((row) => [passportRowKey(row), row]))
       const isWider = changesBetween(former, rows).some(widens)
       const save = () => api.saveAgentPassport(agentUid, rows, latest?.version ?? 0)
-      return isWider ? callAfresh(save) : call(save())
+      return isWider ? callAfresh(save, SIGN_IN_TO_WIDEN) : call(save())
     },
     stopAllAgents: () => call(stopAllAgents(app)),
     letsAiAppsIn: () => call(letsAiAppsIn(app)),
@@ -55,17 +57,26 @@ export async function answered<T>(work: Promise<T>): Promise<T> {
   }
 }
 
-/** Only a fresh sign-in may stop all agents. The refusal of an older one signs the owner out, so it is noted here. */
-async function stopAllAgents(app: App) {
+/**
+ * Somebody with two-step sign-in can't be signed in afresh by their password alone. The refusal of their older sign-in
+ * signs them out, so the sign-in page says what wasn't done.
+ */
+export async function tellIfSignedOut<T>(app: App, work: Promise<T>, sentence: string): Promise<T> {
   try {
-    return await app.api.stopAllAgents()
+    return await work
   } catch (error) {
-    if (codeOf(error) === 'reauth_required') {
-      markPendingStopAll()
-      update(app, { error: SIGN_IN_TO_STOP })
-    }
+    if (codeOf(error) === 'reauth_required') update(app, { error: sentence })
     throw error
   }
+}
+
+/** Doesn't ask for the password first: a stop has to begin at once. It is repeated after the next sign-in. */
+async function stopAllAgents(app: App) {
+  const stop = app.api.stopAllAgents().catch((error) => {
+    if (codeOf(error) === 'reauth_required') markPendingStopAll()
+    throw error
+  })
+  return tellIfSignedOut(app, stop, SIGN_IN_TO_STOP)
 }
 
 /** Only a server that lets them in describes how they sign in (RFC 9728). */

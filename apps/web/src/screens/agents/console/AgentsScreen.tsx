@@ -59,7 +59,7 @@ export function AgentsScreen(props: AgentsScreenProps) {
     onChanged,
   })
   const { actions, error, setError } = useAgentActions({ load, showToast: toast.show })
-  const stopAll = useStopAll({ calls, data, items, onFlagForRotation, load, showToast: toast.show, setError })
+  const stopAll = useStopAll({ calls, data, isLoaded, items, onFlagForRotation, load, showToast: toast.show, setError })
   const overview = useMemo(() => agentOverview(data, tokens.now), [data, tokens.now])
   const giveAccess = useGiveAccess({ items, personalVault, activeTokens: overview.activeTokens, calls, actions })
   const log = useAuditLog({ calls, audit: data.audit, isOpen: tab === 'audit', onError: setError })

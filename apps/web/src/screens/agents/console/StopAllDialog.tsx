@@ -11,7 +11,7 @@ interface StopAllDialogProps {
 
 export function StopAllDialog({ question, activeTokens, onCancel, onConfirm }: StopAllDialogProps) {
   const { touched, isChecking, isStopping, error } = question
-  const count = activeTokens === null ? '' : `${activeTokens} `
+  const count = activeTokens ? `${activeTokens} ` : ''
   return (
     <ModalDialog
       role="alertdialog"

@@ -18,6 +18,8 @@ export type FlagForRotation = (touched: readonly TouchedItem[]) => Promise<FlagR
 interface StopAllOptions {
   calls: AgentCalls
   data: Pick<AgentData, 'grants' | 'approvals'>
+  /** Whether `data` has been read. */
+  isLoaded: boolean
   items: readonly DecryptedItem[]
   onFlagForRotation: FlagForRotation
   /** Reads everything anew. */
@@ -36,7 +38,7 @@ export interface StopQuestion {
 }
 
 export function useStopAll(options: StopAllOptions) {
-  const { calls, data, items, onFlagForRotation, load, showToast, setError } = options
+  const { calls, data, isLoaded, items, onFlagForRotation, load, showToast, setError } = options
   const [question, setQuestion] = useState<StopQuestion | null>(null)
   const [toRotate, setToRotate] = useState<readonly TouchedItem[] | null>(null)
 
@@ -62,15 +64,17 @@ export function useStopAll(options: StopAllOptions) {
     try {
       const flagged = touched ?? []
       const result = await stopAllAgents(calls, { ...data, touched: flagged, flagForRotation: onFlagForRotation })
-      const notFlagged = new Set(failuresOf(result).rotation.map(({ id }) => id))
-      // Without a list, nobody can say that there is nothing to replace.
-      setToRotate(touched?.filter(({ itemId }) => !notFlagged.has(itemId)) ?? null)
+      // A server that can't stop everything at once was told only of what the page had read.
+      if (!result.serverStopped && !isLoaded) throw new Error('they couldn’t be read')
+      // Those that got no flag are listed too: the owner has to open them. Without a list, nobody can say that there is
+      // nothing to replace.
+      setToRotate(touched)
       setQuestion(null)
       await load()
-      showToast(stoppedMessage(result, flagged.length))
+      showToast(stoppedMessage(result, touched?.length ?? null))
       setError(leftOverMessage(result))
     } catch (failure) {
-      const reason = messageOf(failure, 'something went wrong').replace(/\.$/, '')
+      const reason = messageOf(failure, 'something went wrong').replace(/(?: and try again)?\.$/, '')
       const error = `Agents weren't stopped: ${reason}. Try again.`
       setQuestion({ touched, isChecking: false, isStopping: false, error })
     }
@@ -98,7 +102,9 @@ function failuresOf({ failures }: StopResult) {
   return { rotation, access }
 }
 
-export function stoppedMessage(result: StopResult, touched: number): string {
+/** `touched` is null when nobody knows how many secrets agents have touched. */
+export function stoppedMessage(result: StopResult, touched: number | null): string {
+  if (touched === null) return 'All agents stopped. We couldn’t check which secrets they have touched.'
   const failed = failuresOf(result).rotation.length
   if (failed > 0) return `Flagged ${result.flagged} of ${touched}; ${failed} couldn't be flagged (open them to check)`
   if (touched === 0) return 'All agents stopped. Access is revoked and waiting requests are denied.'

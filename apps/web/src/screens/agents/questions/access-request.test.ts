@@ -59,7 +59,7 @@ it.each<[string, Partial<GrantDraft>, string | RegExp]>([
   [
     'hosts without the one that the agent asks for',
     { hostsText: 'a.example' },
-    /^The entry “Only send to” must include catalogue/,
+    /^“Only send to” must include catalogue/,
   ],
 ])('makes no grant with %s', (_what, changes, error) => {
   expect(grantFor(changes)).toEqual({ error: typeof error === 'string' ? error : expect.stringMatching(error) })

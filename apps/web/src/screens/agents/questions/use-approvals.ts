@@ -15,7 +15,8 @@ export interface Waiting {
   approvals: readonly AgentApprovalView[]
   grants: readonly AgentGrantView[]
   tokens: readonly AgentCredentialRecord[]
-  limits: AccountGrantLimits
+  /** Null when they couldn't be read. A worst case that depends on them is then missing. */
+  limits: AccountGrantLimits | null
   /** What became of the request that the address names. */
   named: { requestId: string; fate: RequestFate } | null
 }
@@ -72,8 +73,8 @@ async function readWaiting(calls: AgentCalls, { requestId, accountsMode, last }:
   const readAround = async () => {
     const [{ records: grants }, tokens, limits] = await Promise.all([
       calls.listAgentGrantsWithBindings(),
-      accountsMode ? calls.listAgentCredentials() : [],
-      calls.getAccountGrantLimits(),
+      accountsMode ? calls.listAgentCredentials().catch(() => last?.tokens ?? []) : [],
+      calls.getAccountGrantLimits().catch(() => last?.limits ?? null),
     ])
     return { grants, tokens, limits }
   }
