@@ -2,4 +2,4 @@
 const UNSEEN = /[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]+/gu
 
 /** Returns a stranger's text with every character gone that would change how the words around it are read. */
-export const plainText = (text: string): string => text.replace(UNSEEN, ' ').trim()
+export const plainText = (text: string): string => text.replace(UNSEEN, ' ').replace(/\s+/g, ' ').trim()

@@ -1,0 +1,40 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { hasPendingStopAll, markPendingStopAll, takePendingStopAll } from './pending-stop-all.ts'
+
+const NOW = 1_700_000_000_000
+const MINUTE = 60_000
+const stored = new Map<string, string>()
+
+beforeEach(() => {
+  stored.clear()
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => stored.set(key, text),
+    removeItem: (key: string) => stored.delete(key),
+  })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+it('is taken once', () => {
+  markPendingStopAll(NOW)
+  expect(hasPendingStopAll(NOW)).toBe(true)
+  expect(takePendingStopAll(NOW + 9 * MINUTE)).toBe(true)
+  expect(takePendingStopAll(NOW + 9 * MINUTE)).toBe(false)
+})
+
+it.each([
+  ['ten minutes old', String(NOW - 10 * MINUTE)],
+  ['from the future', String(NOW + 1)],
+  ['no time', 'soon'],
+  ['empty', ''],
+])('is forgotten when the mark is %s', (_about, mark) => {
+  stored.set('orvane-tavra:pending-stop-all', mark)
+  expect(takePendingStopAll(NOW)).toBe(false)
+  expect(stored.size).toBe(0)
+})
+
+it('is never there in a browser that refuses storage', () => {
+  vi.stubGlobal('sessionStorage', undefined)
+  markPendingStopAll(NOW)
+  expect(takePendingStopAll(NOW)).toBe(false)
+})

@@ -1,0 +1,75 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { startAccountServer } from '../../../../server/test/account-server.ts'
+import { hasPendingStopAll, takePendingStopAll } from '../../lib/pending-stop-all.ts'
+import { submitSignIn } from '../flows/entry/sign-in-flow.ts'
+import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
+import { saveAgentLimits } from './account-limits.ts'
+import { agentCalls } from './agent-calls.ts'
+
+const EMAIL = 'ada@example.org'
+const network = aNetwork()
+let server: Awaited<ReturnType<typeof startAccountServer>>
+let vault: Awaited<ReturnType<typeof aWebVault>>
+
+beforeAll(async () => {
+  const stored = new Map<string, string>()
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => stored.set(key, text),
+    removeItem: (key: string) => stored.delete(key),
+  })
+  server = await startAccountServer()
+  vault = await aWebVault(server)
+  await vault.signUp(EMAIL)
+})
+afterAll(() => server.stop())
+beforeEach(async () => {
+  if (vault.state().place.view === 'signin') await submitSignIn(vault.app, { email: EMAIL, password: PASSWORD })
+})
+afterEach(() => network.mend())
+
+/** Answers the question for the vault password, which an old sign-in brings up. */
+async function typePassword() {
+  const { passwordPrompt } = vault.app
+  await vi.waitFor(() => expect(passwordPrompt.requestId).not.toBeNull())
+  passwordPrompt.settle(passwordPrompt.requestId, PASSWORD)
+}
+
+const limits = (dailySpendLimitCents: number) => ({ version: 1, dailySpendLimitCents, agentUsesPerMinute: 30 }) as const
+
+it('asks for the password where an old sign-in isn’t enough, and not where it is', async () => {
+  const calls = agentCalls(vault.app)
+  const { record } = await vault.app.api.issueAgentCredential({ agentId: 'helper', label: 'Laptop', channel: 'cli' })
+  server.clock.advance(11 * 60_000)
+  await saveAgentLimits(vault.app, limits(1000))
+  const revoked = calls.revokeAgentCredential(record.credentialId)
+  await typePassword()
+  await revoked
+  expect(await calls.listAgentCredentials()).toMatchObject([{ status: 'revoked' }])
+
+  server.clock.advance(11 * 60_000)
+  const raised = saveAgentLimits(vault.app, limits(2000))
+  await typePassword()
+  expect(await raised).toMatchObject({ dailySpendLimitCents: 2000 })
+})
+
+it('keeps a stop that an old sign-in can’t make for after the next sign-in', async () => {
+  const stop = () => agentCalls(vault.app).stopAllAgents()
+  server.clock.advance(11 * 60_000)
+  await expect(stop()).rejects.toThrow()
+  expect(vault.shown()).toBe("signin: Sign in again to stop all agents. It finishes as soon as you're back.")
+
+  await submitSignIn(vault.app, { email: EMAIL, password: PASSWORD })
+  expect(takePendingStopAll()).toBe(true)
+  await stop()
+  expect(hasPendingStopAll()).toBe(false)
+})
+
+it('fails with sentences, and tells a server without AI apps from one that can’t be reached', async () => {
+  const calls = agentCalls(vault.app)
+  expect(await calls.letsAiAppsIn()).toBe(false)
+  network.cut(() => true)
+  await expect(calls.letsAiAppsIn()).rejects.toThrow(
+    "The server can't be reached. Check your connection and try again.",
+  )
+})
