@@ -16,25 +16,26 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals())
 
 it('is taken once', () => {
-  markPendingStopAll(NOW)
-  expect(hasPendingStopAll(NOW)).toBe(true)
-  expect(takePendingStopAll(NOW + 9 * MINUTE)).toBe(true)
-  expect(takePendingStopAll(NOW + 9 * MINUTE)).toBe(false)
+  markPendingStopAll('ada', NOW)
+  expect(hasPendingStopAll('ada', NOW)).toBe(true)
+  expect(takePendingStopAll('ada', NOW + 9 * MINUTE)).toBe(true)
+  expect(takePendingStopAll('ada', NOW + 9 * MINUTE)).toBe(false)
 })
 
 it.each([
-  ['ten minutes old', String(NOW - 10 * MINUTE)],
-  ['from the future', String(NOW + 1)],
-  ['no time', 'soon'],
+  ['ten minutes old', `${NOW - 10 * MINUTE} ada`],
+  ['from the future', `${NOW + 1} ada`],
+  ['no time', 'soon ada'],
+  ["somebody else's", `${NOW} ben`],
   ['empty', ''],
 ])('is forgotten when the mark is %s', (_about, mark) => {
   stored.set('orvane-tavra:pending-stop-all', mark)
-  expect(takePendingStopAll(NOW)).toBe(false)
+  expect(takePendingStopAll('ada', NOW)).toBe(false)
   expect(stored.size).toBe(0)
 })
 
 it('is never there in a browser that refuses storage', () => {
   vi.stubGlobal('sessionStorage', undefined)
-  markPendingStopAll(NOW)
-  expect(takePendingStopAll(NOW)).toBe(false)
+  markPendingStopAll('ada', NOW)
+  expect(takePendingStopAll('ada', NOW)).toBe(false)
 })

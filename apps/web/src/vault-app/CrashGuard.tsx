@@ -1,24 +1,22 @@
 import { Component, type ReactNode } from 'react'
-import { StatusScreen } from '../screens/entry/index.ts'
-import { explain } from './connection.ts'
 
 interface CrashGuardProps {
-  onReload: () => void
+  /** Drawn in place of what can't be drawn. `tryAgain` draws that once more. */
+  fallback: (error: unknown, tryAgain: () => void) => ReactNode
   children: ReactNode
 }
 
-/** Offers to load the page again when a part of it can't be drawn, for example after an update removed its code. */
-export class CrashGuard extends Component<CrashGuardProps, { subtitle: string }> {
-  override state = { subtitle: '' }
+/** Keeps the rest of the page when a part of it can't be drawn, for example after an update removed its code. */
+export class CrashGuard extends Component<CrashGuardProps, { failure: { error: unknown } | null }> {
+  override state = { failure: null as { error: unknown } | null }
 
   static getDerivedStateFromError(error: unknown) {
-    return { subtitle: explain(error, () => 'Something went wrong on this page. Load it again to go on.') }
+    return { failure: { error } }
   }
 
   override render() {
-    const { subtitle } = this.state
-    if (!subtitle) return this.props.children
-    const actions = [{ label: 'Load again', run: this.props.onReload }]
-    return <StatusScreen title="Orvane Tavra" subtitle={subtitle} actions={actions} />
+    const { failure } = this.state
+    const { fallback, children } = this.props
+    return failure ? fallback(failure.error, () => this.setState({ failure: null })) : children
   }
 }

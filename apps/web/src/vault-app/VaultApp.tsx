@@ -4,10 +4,12 @@ import type { createDisplayPreferences } from '../lib/display-preferences.ts'
 import { usePath } from '../lib/path.ts'
 import { CONSENT_PATH } from '../lib/pending-consent.ts'
 import { useStore } from '../lib/use-store.ts'
+import { StatusScreen } from '../screens/entry/index.ts'
 import { loadApprovals, loadConsent } from './agents/load-agent-pages.ts'
 import type { App } from './app.ts'
 import { followBackButton } from './back-button.ts'
 import { CrashGuard } from './CrashGuard.tsx'
+import { explain } from './connection.ts'
 import { EntryPlace } from './EntryPlace.tsx'
 import { fetchLatePieces } from './late-pieces.ts'
 import { loadOpenVault } from './load-open-vault.ts'
@@ -61,7 +63,16 @@ export function VaultApp({ app, preferences }: VaultAppProps) {
     )
   }
   return (
-    <CrashGuard key={generation} onReload={app.reload}>
+    <CrashGuard
+      key={generation}
+      fallback={(error) => (
+        <StatusScreen
+          title="Orvane Tavra"
+          subtitle={explain(error, () => 'Something went wrong on this page. Load it again to go on.')}
+          actions={[{ label: 'Load again', run: app.reload }]}
+        />
+      )}
+    >
       <Suspense fallback={<EntryPlace app={app} state={{ ...state, place: { view: 'loading' } }} />}>
         {placeAt(path)}
       </Suspense>

@@ -11,8 +11,9 @@ afterEach(() => {
   history.replaceState(null, '', address)
 })
 
-function unlock() {
+function unlock(userId = 'ada') {
   const app = createApp({ desktop: null })
+  app.api.userId = userId
   const stop = resumeAfterUnlock(app)
   update(app, { place: { view: 'unlocked' } })
   stop()
@@ -27,9 +28,14 @@ it('leads back to the question of an AI app', () => {
 })
 
 it('leads to the agents when all were to be stopped', () => {
-  markPendingStopAll()
+  markPendingStopAll('ada')
   expect(unlock().panel).toBe(PANELS.agents)
   expect(location.href).toBe(address)
+})
+
+it('stops nothing for somebody else who signs in', () => {
+  markPendingStopAll('ada')
+  expect(unlock('ben').panel).toBeNull()
 })
 
 it('leads nowhere otherwise', () => {

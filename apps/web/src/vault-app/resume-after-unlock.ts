@@ -15,6 +15,6 @@ export function resumeAfterUnlock(app: App): () => void {
     view = app.state.get().place.view
     if (view !== 'unlocked' || before === view) return
     resumeConsentRoute(location, history, Date.now())
-    if (hasPendingStopAll()) openPanel(app, PANELS.agents)
+    if (hasPendingStopAll(app.api.userId)) openPanel(app, PANELS.agents)
   })
 }

@@ -23,6 +23,7 @@ it.each([
   ['\t=1', "'\t=1"],
   ['\r=1', `"'\r=1"`],
   ['one\n=two', '"one\n=two"'],
+  ['Read;=1+1;a; b', "Read;'=1+1;a; b"],
   ['1 = 1', '1 = 1'],
 ])('writes the purpose %j so that it stays a text', (purpose, cell) => {
   expect(exported({ purpose })).toBe(`,,,,,${cell},,,,,\r\n`)

@@ -13,7 +13,8 @@ export function auditToCsv(events: readonly VaultAuditEvent[] = []): string {
 
 function cellOf(value: string | null | undefined): string {
   const given = value ?? ''
-  // An agent chooses its name and purpose. A spreadsheet would run a text that begins like a formula.
-  const text = /^[=+\-@\t\r]/.test(given) ? `'${given}` : given
+  // An agent chooses its name and purpose. A spreadsheet would run a text that begins like a formula. Some spreadsheets
+  // begin a new cell after each semicolon.
+  const text = given.replace(/^(?=[=+\-@\t\r])|(?<=;)(?=[=+\-@])/g, "'")
   return /[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }

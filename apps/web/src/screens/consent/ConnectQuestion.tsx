@@ -2,13 +2,13 @@ import { BrandTile } from '@orvane-tavra/tavra-ui'
 import type { ReactNode } from 'react'
 import { ChoiceGroup } from '../../ui/ChoiceGroup.tsx'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useTimeToLook } from '../../ui/use-time-to-look.ts'
 import { AccountLimitNote } from '../agents/exposure/ExposureLine.tsx'
 import { AgentLogo } from '../agents/identities/AgentLogo.tsx'
 import { SiteName } from '../agents/SiteName.tsx'
 import type { AskingClient } from './consent-calls.ts'
 import { SharedAccessNotes } from './SharedAccessNotes.tsx'
 import type { Decision, Question } from './use-consent.ts'
-import { useTimeToLook } from './use-time-to-look.ts'
 
 interface ConnectQuestionProps {
   question: Question

@@ -95,6 +95,22 @@ it.each<[string, Partial<ConsentCalls>, string]>([
   expect(calls.approve).toHaveBeenCalledOnce()
 })
 
+it('asks once more when the agent has got access since the page was opened', async () => {
+  const listAgentCredentials = vi.fn(async () => [aToken({ agentId: CLAUDE, expiresAt: '2999-01-01T00:00:00.000Z' })])
+  listAgentCredentials.mockResolvedValueOnce([])
+  const { calls } = await open({ listAgentCredentials })
+  await connect.click()
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent(
+      'This agent has got access meanwhile. Read what this connection would get before you connect it.',
+    )
+  await expect.element(page.getByText('This connection gets all the access that Claude already has.')).toBeVisible()
+  expect(calls.approve).not.toHaveBeenCalled()
+  await connect.click()
+  await expect.element(heading).toHaveTextContent('Connected')
+})
+
 it('says that old Never rules are gone', async () => {
   await open({
     listAgentCredentials: async () => [aToken({ agentId: CLAUDE, status: 'revoked' })],

@@ -1,7 +1,7 @@
 import { plainText } from '../../lib/plain-text.ts'
 
 /** Quotation marks stand around a client's name and end it, so the name has none itself. */
-const DOUBLE_QUOTES = /["“”„‟«»＂]/g
+const DOUBLE_QUOTES = /["“”„‟«»＂❝❞❠〝〞〟″‶🙶🙷🙸]/gu
 /** Marks that are piled up on one letter reach into the lines above and below. */
 const PILED_MARKS = /(?<=\p{M}{2})\p{M}+/gu
 const SHORT_LENGTH = 24

@@ -1,6 +1,7 @@
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { useEffect, useState } from 'react'
 import { messageOf, refusalOf } from '../../lib/agent-calls.ts'
+import { inTime, SOON_MS } from '../../lib/in-time.ts'
 import { CONSENT_PATH, clearPendingConsent } from '../../lib/pending-consent.ts'
 import type { AskingClient, ConsentAnswer, ConsentCalls, ConsentRequest } from './consent-calls.ts'
 import { type EarlierAccess, readEarlierAccess } from './earlier-access.ts'
@@ -90,13 +91,25 @@ export function useConsent(calls: ConsentCalls, { search = location.search, leav
     setBusy(null)
   }
 
+  /** The page may have been open for long, and the agent may have got access in another tab. */
+  async function connect(question: Question, chosen: string) {
+    setBusy('approve')
+    setError('')
+    const earlierAccess = await readAccess(calls, question.client)
+    const hasGained = earlierAccess?.get(chosen)?.isShared && question.earlierAccess?.get(chosen)?.isShared === false
+    if (!hasGained) return answer('approve', () => calls.approve(request, chosen))
+    setStage({ view: 'question', question: { ...question, earlierAccess } })
+    setError('This agent has got access meanwhile. Read what this connection would get before you connect it.')
+    setBusy(null)
+  }
+
   return {
     stage,
     agentId,
     setAgentId,
     busy,
     error,
-    connect: () => void (agentId && answer('approve', () => calls.approve(request, agentId))),
+    connect: () => void (agentId && stage.view === 'question' && connect(stage.question, agentId)),
     cancel: () => void answer('deny', () => calls.deny(request)),
     tryAgain() {
       setError('')
@@ -120,11 +133,16 @@ function webAddress(address: unknown): string {
 }
 
 async function readQuestion(calls: ConsentCalls, request: ConsentRequest): Promise<Question> {
-  const limits = calls.getAccountGrantLimits().catch(() => null)
+  const limits = inTime(calls.getAccountGrantLimits(), SOON_MS).catch(() => null)
   const client = await calls.describeClient(request)
-  const agentIds = client.agents.map(({ id }) => id)
-  const earlierAccess = await readEarlierAccess(calls, agentIds).catch(() => null)
+  const earlierAccess = await readAccess(calls, client)
   return { client, earlierAccess, limits: await limits }
+}
+
+/** Returns null when it can't be read. */
+function readAccess(calls: ConsentCalls, { agents }: AskingClient) {
+  const agentIds = agents.map(({ id }) => id)
+  return inTime(readEarlierAccess(calls, agentIds), SOON_MS).catch(() => null)
 }
 
 /** Anybody can call their client "Claude". So its name chooses an agent only if that brings the client nothing. */

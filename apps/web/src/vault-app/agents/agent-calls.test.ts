@@ -60,9 +60,9 @@ it('keeps a stop that an old sign-in can’t make for after the next sign-in', a
   expect(vault.shown()).toBe("signin: Sign in again to stop all agents. It finishes as soon as you're back.")
 
   await submitSignIn(vault.app, { email: EMAIL, password: PASSWORD })
-  expect(takePendingStopAll()).toBe(true)
+  expect(takePendingStopAll(vault.app.api.userId)).toBe(true)
   await stop()
-  expect(hasPendingStopAll()).toBe(false)
+  expect(hasPendingStopAll(vault.app.api.userId)).toBe(false)
 })
 
 it('fails with sentences, and tells a server without AI apps from one that can’t be reached', async () => {

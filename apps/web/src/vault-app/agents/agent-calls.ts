@@ -1,5 +1,6 @@
 import { changesBetween, passportRowKey, widens } from '@orvane-tavra/passport-spec'
 import { type AgentCalls, refusalOf } from '../../lib/agent-calls.ts'
+import { inTime } from '../../lib/in-time.ts'
 import { markPendingStopAll } from '../../lib/pending-stop-all.ts'
 import { askToSignInAfresh } from '../account/sign-in-afresh.ts'
 import { type App, update } from '../app.ts'
@@ -14,7 +15,7 @@ const SIGN_IN_TO_WIDEN = 'Your passport rules were not saved. Sign in again, and
 export function agentCalls(app: App): AgentCalls {
   const { api } = app
   const step = stepsOf(app)
-  const call = <T>(work: Promise<T>) => answered(step(work))
+  const call = <T>(work: Promise<T>) => answered(step(inTime(work)))
   /** The server refuses an older sign-in, and the page would be signed out with everything that is typed in it. */
   const callAfresh = async <T>(work: () => Promise<T>, sentence: string) => {
     await answered(askToSignInAfresh(app, step))
@@ -72,8 +73,9 @@ export async function tellIfSignedOut<T>(app: App, work: Promise<T>, sentence: s
 
 /** Doesn't ask for the password first: a stop has to begin at once. It is repeated after the next sign-in. */
 async function stopAllAgents(app: App) {
+  const { userId } = app.api
   const stop = app.api.stopAllAgents().catch((error) => {
-    if (codeOf(error) === 'reauth_required') markPendingStopAll()
+    if (codeOf(error) === 'reauth_required') markPendingStopAll(userId)
     throw error
   })
   return tellIfSignedOut(app, stop, SIGN_IN_TO_STOP)

@@ -1,10 +1,11 @@
 import { ApiRequestError, type HttpTransport } from '@orvane-tavra/web-core'
+import { inTime } from '../../lib/in-time.ts'
 import type { AskingClient, ConsentAnswer, ConsentCalls } from '../../screens/consent/consent-calls.ts'
 import { askToSignInAfresh } from '../account/sign-in-afresh.ts'
 import { sessionToken } from '../account/with-account-client.ts'
 import { agentCalls, answered } from '../agents/agent-calls.ts'
 import type { App } from '../app.ts'
-import { codeOf } from '../connection.ts'
+import { codeOf, ServerUnreachable } from '../connection.ts'
 import { stepsOf } from '../steps.ts'
 
 /** The authorisation server describes its refusals as OAuth does, and the rest of the server in `message`. */
@@ -46,10 +47,12 @@ async function sendDecision(app: App, decision: object): Promise<ConsentAnswer> 
  * it doesn't know the client.
  */
 async function send<Answer>({ api }: App, path: string, init: Parameters<HttpTransport>[1] = READ): Promise<Answer> {
-  const response = await api.fetch(api.baseUrl + path, init)
+  const response = await inTime(api.fetch(api.baseUrl + path, init))
   const answer = (await response.json().catch(() => null)) as (Answer & Refusal) | null
-  if (response.ok && answer) return answer
-  throw new ApiRequestError(response.status, { ...answer, message: answer?.message || answer?.error_description })
+  // Some other page, for example that of a network that wants a sign-in of its own.
+  if (!answer) throw new ServerUnreachable(null)
+  if (response.ok) return answer
+  throw new ApiRequestError(response.status, { ...answer, message: answer.message || answer.error_description })
 }
 
 /** After the new sign-in, the address still holds the client's request. */

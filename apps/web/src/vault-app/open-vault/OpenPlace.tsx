@@ -5,6 +5,8 @@ import { ImportCard } from '../../screens/import/ImportCard.tsx'
 import { ItemList } from '../../screens/items/list/ItemList.tsx'
 import { PinnedSection } from '../../screens/items/list/PinnedSection.tsx'
 import { copyItem } from '../actions/copy-to-clipboard.ts'
+import { CrashGuard } from '../CrashGuard.tsx'
+import { explain } from '../connection.ts'
 import { closePanel, openPanel } from '../selection.ts'
 import { NothingToShow } from './NothingToShow.tsx'
 import { OpenItem } from './OpenItem.tsx'
@@ -28,7 +30,9 @@ export function OpenPlace(props: PanelProps) {
   if (Screen || (view.userItems.length === 0 && !view.isEdited)) {
     return (
       <div key={panel} className="page">
-        {Screen ? <Screen {...props} /> : <NothingToShow {...props} />}
+        <CrashGuard fallback={(error, tryAgain) => <CrashedPanel error={error} onTryAgain={tryAgain} />}>
+          {Screen ? <Screen {...props} /> : <NothingToShow {...props} />}
+        </CrashGuard>
       </div>
     )
   }
@@ -69,6 +73,18 @@ export function OpenPlace(props: PanelProps) {
           {view.visible.length === 0 && <NothingToShow {...props} />}
         </div>
       )}
+    </div>
+  )
+}
+
+function CrashedPanel({ error, onTryAgain }: { error: unknown; onTryAgain: () => void }) {
+  return (
+    <div className="empty" role="alert">
+      <b>This page can’t be shown</b>
+      <p>{explain(error, () => 'Everything else in your vault still works.')}</p>
+      <button type="button" className="button" onClick={onTryAgain}>
+        Try again
+      </button>
     </div>
   )
 }

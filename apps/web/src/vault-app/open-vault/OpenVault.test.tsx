@@ -1,6 +1,6 @@
 import '@orvane-tavra/tavra-ui/tokens.css'
 import '../../components.css'
-import type { DecryptedItem, VaultSession } from '@orvane-tavra/web-core'
+import type { DecryptedItem, SyncState, VaultSession } from '@orvane-tavra/web-core'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import { describe, expect, it, vi } from 'vitest'
 import { type Locator, page, userEvent } from 'vitest/browser'
@@ -80,6 +80,19 @@ it('shows no conflict copy among the pinned items while its item is there', asyn
   const section = page.getByRole('region', { name: 'Pinned' })
   await expect.element(section.getByRole('button', { name: 'Open Bank' })).toBeInTheDocument()
   await expect.element(section.getByRole('button', { name: 'Open Copy' })).not.toBeInTheDocument()
+})
+
+it('keeps the vault open when a panel can’t be drawn', async () => {
+  await page.viewport(1280, 800)
+  const app = await showVault()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const broken = new Map([['personal', null]]) as unknown as SyncState['vaults']
+  update(app, { remote: { ...app.state.get().remote, vaults: broken } })
+  await page.getByRole('button', { name: 'Vaults view' }).click()
+  await expect.element(page.getByText('This page can’t be shown')).toBeVisible()
+  update(app, { remote: { ...app.state.get().remote, vaults: new Map() } })
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(page.getByText('This page can’t be shown')).not.toBeInTheDocument()
 })
 
 it('keeps what was typed, and says why, when it can’t be saved', async () => {

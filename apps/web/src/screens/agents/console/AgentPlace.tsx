@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import type { AgentData } from '../agent-data.ts'
 import { agentCanConnect } from '../identities/agent-presets.ts'
 import { agentInstalls, pickInstall } from '../identities/agent-tokens.ts'
@@ -29,6 +30,10 @@ interface AgentPlaceProps
 /** The page of one agent, with what belongs to the chosen install. */
 export function AgentPlace({ agent, data, overview, ...page }: AgentPlaceProps) {
   const { agentId } = agent
+  const heading = useRef<HTMLHeadingElement>(null)
+  // Not for each install: whoever picks one goes on from there.
+  useEffect(() => heading.current?.focus({ preventScroll: true }), [])
+
   const installs = agentInstalls(overview.activeTokens, agentId)
   const agentUid = pickInstall(installs, agent.agentUid)
   const audit = attributeAgentAudit(data.audit, agentId, agentUid, data.bindings, installs.length)
@@ -36,6 +41,7 @@ export function AgentPlace({ agent, data, overview, ...page }: AgentPlaceProps) 
     <>
       <AgentPage
         {...page}
+        heading={heading}
         key={agentUid ?? agentId}
         agentId={agentId}
         agentUid={agentUid}

@@ -14,6 +14,7 @@ import { AuditLogTab } from '../log/AuditLogTab.tsx'
 import { useAuditLog } from '../log/use-audit-log.ts'
 import { PassportsTab } from '../passports/PassportsTab.tsx'
 import { ApprovalsTab } from '../questions/ApprovalsTab.tsx'
+import { useToast } from '../use-toast.ts'
 import { AgentListTab, LoadingAgents } from './AgentListTab.tsx'
 import { AgentPlace } from './AgentPlace.tsx'
 import { AgentsNav, AgentTabList } from './AgentsNav.tsx'
@@ -31,7 +32,6 @@ import { useAgentData } from './use-agent-data.ts'
 import { useConsolePlace } from './use-console-place.ts'
 import { usePlaceInSight } from './use-place-in-sight.ts'
 import { type FlagForRotation, useStopAll } from './use-stop-all.ts'
-import { useToast } from './use-toast.ts'
 
 export interface AgentsScreenProps {
   calls: AgentCalls

@@ -180,7 +180,7 @@ it.each([
   ['of the future', () => Date.now() + 60_000, 0],
   ['not a time', () => 'soon', 0],
 ])('repeats a stop that waited for a sign-in, unless its mark is too old: %s', async (_what, mark, times) => {
-  sessionStorage.setItem('orvane-tavra:pending-stop-all', String(mark()))
+  sessionStorage.setItem('orvane-tavra:pending-stop-all', `${mark()} maya`)
   const calls = withAnAgent()
   calls.stopAllAgents = vi.fn(async () => ({ revoked: 1, denied: 0, credentials: 1 }) as never)
   await render(<Console calls={calls} />)

@@ -6,8 +6,9 @@
  */
 import { type DecryptedItem, type FlagResult, type TouchedItem, touchedItems } from '@orvane-tavra/web-core'
 import { type StopResult, stopAllAgents } from '@orvane-tavra/web-core/agent-console'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type AgentCalls, messageOf } from '../../../lib/agent-calls.ts'
+import { inTime, SOON_MS } from '../../../lib/in-time.ts'
 import { takePendingStopAll } from '../../../lib/pending-stop-all.ts'
 import type { AgentData } from '../agent-data.ts'
 
@@ -40,20 +41,22 @@ export interface StopQuestion {
 export function useStopAll(options: StopAllOptions) {
   const { calls, data, isLoaded, items, onFlagForRotation, load, showToast, setError } = options
   const [question, setQuestion] = useState<StopQuestion | null>(null)
+  const isCancelled = useRef(false)
   const [toRotate, setToRotate] = useState<readonly TouchedItem[] | null>(null)
 
-  /** Opens the question, and returns the touched items. An owner who has said yes before is only shown what happens. */
-  async function ask({ isAnswered = false } = {}) {
-    setQuestion({ touched: null, isChecking: true, isStopping: isAnswered, error: '' })
+  /** Opens the question, and returns the touched items. */
+  async function ask() {
+    isCancelled.current = false
+    setQuestion({ touched: null, isChecking: true, isStopping: false, error: '' })
     setToRotate(null)
     setError('')
     showToast('')
     let touched: readonly TouchedItem[] | null = null
     let error = ''
     try {
-      touched = touchedItems(await calls.listAgentAudit(EVENTS_READ), items)
-    } catch (failure) {
-      error = messageOf(failure, 'We couldn’t check which secrets agents have touched.')
+      touched = touchedItems(await inTime(calls.listAgentAudit(EVENTS_READ), SOON_MS), items)
+    } catch {
+      error = 'We couldn’t check which secrets agents have touched.'
     }
     setQuestion((open) => open && { ...open, touched, isChecking: false, error })
     return touched
@@ -81,7 +84,9 @@ export function useStopAll(options: StopAllOptions) {
   }
 
   const repeatPending = useEffectEvent(async () => {
-    if (takePendingStopAll()) await stop(await ask({ isAnswered: true }))
+    if (!takePendingStopAll(calls.userId)) return
+    const touched = await ask()
+    if (!isCancelled.current) await stop(touched)
   })
   useEffect(() => void repeatPending(), [])
 
@@ -90,7 +95,10 @@ export function useStopAll(options: StopAllOptions) {
     /** What is to be replaced after a stop. Null before it. */
     toRotate,
     ask: () => void ask(),
-    cancel: () => setQuestion(null),
+    cancel() {
+      isCancelled.current = true
+      setQuestion(null)
+    },
     confirm: () => void stop(question?.touched ?? null),
   }
 }

@@ -1,6 +1,6 @@
 import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
-import { useId, useState } from 'react'
+import { type Ref, useId, useState } from 'react'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { openTabByKey } from '../../../ui/open-tab-by-key.ts'
 import type { AgentTargets } from '../agent-targets.tsx'
@@ -18,6 +18,7 @@ import '../agents.css'
 import './passports.css'
 
 export interface AgentPageProps extends PassportEditorOptions {
+  heading?: Ref<HTMLHeadingElement>
   /** The caller gives each install a page of its own by a `key`: nothing here is about two of them. */
   installs: readonly AgentInstall[]
   onPickInstall: (agentUid: string) => void
@@ -53,7 +54,10 @@ export function AgentPage(props: AgentPageProps) {
           <div className="who">
             <AgentLogo agentId={agentId} size="large" />
             <div>
-              <h1>{agentId}</h1> <span className="tag">Access unknown</span>
+              <h1 ref={props.heading} tabIndex={-1}>
+                {agentId}
+              </h1>{' '}
+              <span className="tag">Access unknown</span>
               <p className="note">
                 Governed agent · owned by {calls.userId} · {passportNumber(agentUid)}
               </p>

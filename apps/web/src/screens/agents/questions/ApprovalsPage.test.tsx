@@ -148,7 +148,9 @@ it('holds still for a moment after a question has gone', async () => {
     const { x, y, width, height } = element.getBoundingClientRect()
     return document.elementFromPoint(x + width / 2, y + height / 2) === element
   }
-  expect(canBePressed()).toBe(true)
+  // Another page may have brought this one to the front, under a finger that was about to press there.
+  expect(canBePressed()).toBe(false)
+  await expect.poll(canBePressed, { timeout: 3000 }).toBe(true)
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   approvals = [anApproval({ id: 'use-2' })]

@@ -8,6 +8,7 @@ import { PathLink } from '../../../ui/PathLink.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { agentTargets } from '../agent-targets.tsx'
 import { ExposureContext } from '../exposure/ExposureLine.tsx'
+import { useToast } from '../use-toast.ts'
 import { approvalQuestion, type Question, requestQuestion } from './QuestionCard.tsx'
 import { QuestionList } from './QuestionList.tsx'
 import { type RequestFate, useApprovals } from './use-approvals.ts'
@@ -23,7 +24,8 @@ interface ApprovalsPageProps {
 /** The page for a phone that was unlocked to answer an agent. */
 export function ApprovalsPage({ calls, items, requestId, accountsMode }: ApprovalsPageProps) {
   const { waiting, error, load } = useApprovals({ calls, requestId, accountsMode })
-  const [news, setNews] = useState('')
+  const news = useToast()
+  const [answeredId, setAnsweredId] = useState('')
   const keptFocus = useKeptFocus<HTMLElement>()
   const targets = useMemo(() => agentTargets(items), [items])
 
@@ -34,7 +36,9 @@ export function ApprovalsPage({ calls, items, requestId, accountsMode }: Approva
     ...(waiting?.approvals.map(approvalQuestion) ?? []),
     ...others.map(requestQuestion),
   ]
-  const fate = !named && waiting?.named?.requestId === requestId ? waiting?.named?.fate : undefined
+  // Whoever has just answered the request here needs the room for the next question.
+  const isSaid = answeredId === requestId && questions.length > 0
+  const fate = !named && !isSaid && waiting?.named?.requestId === requestId ? waiting?.named?.fate : undefined
 
   /** Questions of one kind stand under one heading, as far as nothing has come between them. */
   function headingOf({ id, request }: Question, above?: Question): string | null {
@@ -44,8 +48,9 @@ export function ApprovalsPage({ calls, items, requestId, accountsMode }: Approva
     return named ? 'More requests' : 'Access requests'
   }
 
-  function onDecided(message: string) {
-    setNews(message)
+  function onDecided(message: string, questionId: string) {
+    news.show(message)
+    setAnsweredId(questionId)
     void load()
   }
 
@@ -60,7 +65,7 @@ export function ApprovalsPage({ calls, items, requestId, accountsMode }: Approva
         </PathLink>
       </header>
       <p className="news" role="status">
-        {news}
+        {news.text}
       </p>
       {!waiting && (problem || <p aria-busy="true">Loading…</p>)}
       {fate && <p className="banner">{FATES[fate] ?? 'That request has expired. Ask the agent to try again.'}</p>}

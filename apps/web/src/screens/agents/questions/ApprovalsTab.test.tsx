@@ -54,7 +54,7 @@ it('sends the answer once, and tells how it ended', async () => {
   await expect.element(deny).toBeDisabled()
   await expect.element(deny).toHaveTextContent('Denying…')
   answer.resolve()
-  await expect.poll(() => onDecided.mock.calls).toEqual([['Denied. Nothing was shared.']])
+  await expect.poll(() => onDecided.mock.calls).toEqual([['Denied. Nothing was shared.', 'approval-1']])
   expect(decide).toHaveBeenCalledExactlyOnceWith('approval-1', 'deny')
   await expect.element(deny).toBeDisabled()
 })

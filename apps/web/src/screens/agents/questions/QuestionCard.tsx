@@ -21,7 +21,7 @@ export interface QuestionCardProps {
   targets: AgentTargets
   calls: AgentCalls
   /** Gets what there is to tell the owner after their answer. The answered question has to go then. */
-  onDecided: (message: string) => void
+  onDecided: (message: string, questionId: string) => void
   /** Told beside the rest when an agent gets access. */
   afterAccess?: string
   /** The address of the page names this question. */
@@ -29,8 +29,9 @@ export interface QuestionCardProps {
 }
 
 export function QuestionCard({ question, items, afterAccess = '', focus, ...shared }: QuestionCardProps) {
-  const { request, approval } = question
-  if (approval) return <UseApprovalCard approval={approval} {...shared} />
+  const { id, request, approval } = question
+  const onDecided = (message: string) => shared.onDecided(message, id)
+  if (approval) return <UseApprovalCard approval={approval} {...shared} onDecided={onDecided} />
   const { agentId, host } = request
   return (
     <AccessRequestCard
@@ -40,7 +41,7 @@ export function QuestionCard({ question, items, afterAccess = '', focus, ...shar
       focus={focus}
       onDecided={(outcome, _request, refusal) => {
         const given = `Access given to ${agentId} for ${host}.${refusal || afterAccess}`
-        shared.onDecided(outcome === 'approved' ? given : `Denied. ${agentId} got nothing.`)
+        onDecided(outcome === 'approved' ? given : `Denied. ${agentId} got nothing.`)
       }}
     />
   )

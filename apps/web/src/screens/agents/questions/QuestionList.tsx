@@ -1,4 +1,5 @@
 import { Fragment, useDeferredValue } from 'react'
+import { useTimeToLook } from '../../../ui/use-time-to-look.ts'
 import { type Question, QuestionCard, type QuestionCardProps } from './QuestionCard.tsx'
 import { useJustMoved, useSteadyOrder } from './use-steady-order.ts'
 
@@ -17,8 +18,9 @@ export function QuestionList({ questions, headingOf, namedId, ...shared }: Quest
   // Each card may offer a thousand logins. What is deferred is drawn in small steps, and the page reacts between them.
   const steady = useSteadyOrder(useDeferredValue(questions, NONE))
   const hasMoved = useJustMoved(steady)
+  const hadTimeToLook = useTimeToLook()
   return (
-    <div className="questions" data-moved={hasMoved || undefined}>
+    <div className="questions" data-still={(!hasMoved && hadTimeToLook) || undefined}>
       {steady.map((question, index) => {
         const heading = headingOf?.(question, steady[index - 1])
         return (

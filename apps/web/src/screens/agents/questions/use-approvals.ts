@@ -7,12 +7,14 @@ import type {
 } from '@orvane-tavra/web-core/records'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type AgentCalls, messageOf, refusalOf } from '../../../lib/agent-calls.ts'
+import { inTime, SOON_MS } from '../../../lib/in-time.ts'
 
 const REFRESH_MS = 4_000
 
 export interface Waiting {
   accessRequests: readonly AgentAccessRequest[]
   approvals: readonly AgentApprovalView[]
+  /** Empty when they couldn't be read, like the tokens. */
   grants: readonly AgentGrantView[]
   tokens: readonly AgentCredentialRecord[]
   /** Null when they couldn't be read. A worst case that depends on them is then missing. */
@@ -70,13 +72,18 @@ interface ReadOptions extends Omit<ApprovalsOptions, 'calls'> {
 }
 
 async function readWaiting(calls: AgentCalls, { requestId, accountsMode, last }: ReadOptions): Promise<Waiting> {
+  /** Never fails, and never takes long: the owner can answer without these, and above all say no. */
   const readAround = async () => {
-    const [{ records: grants }, tokens, limits] = await Promise.all([
-      calls.listAgentGrantsWithBindings(),
-      accountsMode ? calls.listAgentCredentials().catch(() => last?.tokens ?? []) : [],
-      calls.getAccountGrantLimits().catch(() => last?.limits ?? null),
+    const [grants, tokens, limits] = await Promise.all([
+      readSoon(calls.listAgentGrantsWithBindings()),
+      accountsMode ? readSoon(calls.listAgentCredentials()) : null,
+      readSoon(calls.getAccountGrantLimits()),
     ])
-    return { grants, tokens, limits }
+    return {
+      grants: grants?.records ?? last?.grants ?? [],
+      tokens: tokens ?? last?.tokens ?? [],
+      limits: limits ?? last?.limits ?? null,
+    }
   }
   const [accessRequests, approvals, fate, around] = await Promise.all([
     calls.listAgentAccessRequests(),
@@ -89,6 +96,8 @@ async function readWaiting(calls: AgentCalls, { requestId, accountsMode, last }:
   const { grants, tokens, limits } = hasNew ? await readAround() : around
   return { accessRequests, approvals, grants, tokens, limits, named: fate ? { requestId: requestId!, fate } : null }
 }
+
+const readSoon = <T>(work: Promise<T>): Promise<T | null> => inTime(work, SOON_MS).catch(() => null)
 
 /** Never fails: the other questions count as much as this one. */
 async function fateOf(calls: AgentCalls, requestId: string): Promise<RequestFate> {
