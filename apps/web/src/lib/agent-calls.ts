@@ -54,8 +54,8 @@ export interface AgentCalls {
 
   stopAllAgents(): Promise<StoppedAgents>
 
-  /** Whether the server lets in AI apps that run at their provider. */
-  letsAiAppsIn(): Promise<boolean>
+  /** Returns the address for AI apps that run at their provider, or null where the server lets none in. */
+  readMcpAddress(): Promise<string | null>
 }
 
 /** The server's status and code of a refusal. */

@@ -67,9 +67,9 @@ it('keeps a stop that an old sign-in can’t make for after the next sign-in', a
 
 it('fails with sentences, and tells a server without AI apps from one that can’t be reached', async () => {
   const calls = agentCalls(vault.app)
-  expect(await calls.letsAiAppsIn()).toBe(false)
+  expect(await calls.readMcpAddress()).toBeNull()
   network.cut(() => true)
-  await expect(calls.letsAiAppsIn()).rejects.toThrow(
+  await expect(calls.readMcpAddress()).rejects.toThrow(
     "The server can't be reached. Check your connection and try again.",
   )
 })

@@ -45,7 +45,7 @@ export function agentCalls(app: App): AgentCalls {
       return isWider ? callAfresh(save, SIGN_IN_TO_WIDEN) : call(save())
     },
     stopAllAgents: () => call(stopAllAgents(app)),
-    letsAiAppsIn: () => call(letsAiAppsIn(app)),
+    readMcpAddress: () => call(readMcpAddress(app)),
   }
 }
 
@@ -81,13 +81,13 @@ async function stopAllAgents(app: App) {
   return tellIfSignedOut(app, stop, SIGN_IN_TO_STOP)
 }
 
-/** Only a server that lets them in describes how they sign in (RFC 9728). */
-async function letsAiAppsIn({ api }: App): Promise<boolean> {
+/** A server that lets AI apps in describes how they sign in (RFC 9728). No other address serves them. */
+async function readMcpAddress({ api }: App): Promise<string | null> {
   try {
-    await api.request('/.well-known/oauth-protected-resource')
-    return true
+    const { resource } = await api.request<{ resource?: string }>('/.well-known/oauth-protected-resource')
+    return resource ?? null
   } catch (error) {
-    if (refusalOf(error).status === 404) return false
+    if (refusalOf(error).status === 404) return null
     throw error
   }
 }

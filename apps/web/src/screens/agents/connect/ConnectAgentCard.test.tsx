@@ -77,14 +77,15 @@ it.each<[string, () => Promise<ServerChoice>, string | null]>([
 ])('offers in the desktop window what agents can reach with %s', async (_about, choose, address) => {
   const getServerChoice = vi.fn(async () => ({ choice: await choose(), configured: true }))
   globalThis.orvaneTavraDesktop = { getServerChoice } as Partial<DesktopBridge> as DesktopBridge
-  const { container } = await render(<ConnectAgentCard calls={calls} />)
+  const serversAddress = agentCalls({ readMcpAddress: async () => address })
+  const { container } = await render(<ConnectAgentCard calls={serversAddress} />)
   await vi.waitFor(() => expect(getServerChoice).toHaveBeenCalledOnce())
   if (address) await expect.element(page.getByText(address)).toBeVisible()
   else expect(container).toBeEmptyDOMElement()
 })
 
 it('gives no address where the server lets no AI app in', async () => {
-  await render(<ConnectAgentCard calls={agentCalls({ letsAiAppsIn: async () => false })} />)
+  await render(<ConnectAgentCard calls={agentCalls({ readMcpAddress: async () => null })} />)
   await expect.element(page.getByRole('heading', { name: 'ChatGPT can’t reach your vault yet' })).toBeVisible()
   expect(copyButton('ChatGPT').query()).toBeNull()
 })

@@ -5,10 +5,10 @@ import { type ShieldAvailability, shieldAvailability, shieldServerConfig } from 
 import { AgentLogo } from '../identities/AgentLogo.tsx'
 import { AGENT_PRESETS, type AgentPreset } from '../identities/agent-presets.ts'
 import { useCopied } from './use-copied.ts'
-import { useHostedAddress, useIsShut } from './use-hosted-address.ts'
+import { useHostedAddress, useServersAddress } from './use-hosted-address.ts'
 
 interface ConnectAgentCardProps {
-  calls: Pick<AgentCalls, 'letsAiAppsIn'>
+  calls: Pick<AgentCalls, 'readMcpAddress'>
   /** The id of the one agent that this card is about. Without it, the owner picks one. */
   preset?: string
   /** Only where Shield's gateway for AI keys runs. */
@@ -17,8 +17,10 @@ interface ConnectAgentCardProps {
 
 /** How an agent gets to the vault, step by step. Nothing is drawn where none can, or not this one. */
 export function ConnectAgentCard({ calls, preset, onOpenShield }: ConnectAgentCardProps) {
-  const address = useHostedAddress()
-  const isShut = useIsShut(calls)
+  const ownAddress = useHostedAddress()
+  const serversAddress = useServersAddress(calls)
+  // The vault may have another address for agents than the one at which the owner has opened it.
+  const address = ownAddress && (serversAddress ?? ownAddress)
   const shield = shieldAvailability({ keysLive: onOpenShield !== undefined })
   const choices = AGENT_PRESETS.filter(({ hosted }) => (hosted ? address !== null : shield.state === 'released'))
   const first = preset ? choices.find(({ id }) => id === preset) : choices[0]
@@ -30,7 +32,7 @@ export function ConnectAgentCard({ calls, preset, onOpenShield }: ConnectAgentCa
       choices={preset ? null : choices}
       address={address}
       shield={shield}
-      isShut={isShut}
+      isShut={serversAddress === null}
       onOpenShield={onOpenShield}
     />
   )
@@ -105,8 +107,8 @@ function ConnectSteps({ first, choices, address, shield, isShut, onOpenShield }:
         {hosted && isShut && (
           <Step title={`${name} can’t reach your vault yet`}>
             <p className="note">
-              Your vault’s server doesn’t let AI apps in. Whoever runs it can turn that on, and then an address for{' '}
-              {name} stands here.
+              Your vault’s server doesn’t let AI apps in. Whoever runs it can turn that on with the setting{' '}
+              <code>TAVRA_REMOTE_MCP</code>. Then an address for {name} stands here.
             </p>
           </Step>
         )}

@@ -27,14 +27,11 @@ export function useHostedAddress(): string | null {
   return hostedMcpUrl({ origin: location.origin, desktop: desktop !== null, serverChoice })
 }
 
-/** Returns true once the server has said that it lets no hosted agent in. */
-export function useIsShut(calls: Pick<AgentCalls, 'letsAiAppsIn'>): boolean {
-  const [isShut, setShut] = useState(false)
+/** Returns what the server says: undefined as long as it hasn't, and null where it lets no hosted agent in. */
+export function useServersAddress(calls: Pick<AgentCalls, 'readMcpAddress'>): string | null | undefined {
+  const [address, setAddress] = useState<string | null>()
   useEffect(() => {
-    calls.letsAiAppsIn().then(
-      (isOpen) => setShut(!isOpen),
-      () => {},
-    )
+    calls.readMcpAddress().then(setAddress, () => {})
   }, [calls])
-  return isShut
+  return address
 }

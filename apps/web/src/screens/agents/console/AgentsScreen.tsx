@@ -30,6 +30,7 @@ import { UnsavedQuestion } from './UnsavedQuestion.tsx'
 import { useAgentActions } from './use-agent-actions.ts'
 import { useAgentData } from './use-agent-data.ts'
 import { useConsolePlace } from './use-console-place.ts'
+import { useNewQuestions } from './use-new-questions.ts'
 import { usePlaceInSight } from './use-place-in-sight.ts'
 import { type FlagForRotation, useStopAll } from './use-stop-all.ts'
 
@@ -58,6 +59,7 @@ export function AgentsScreen(props: AgentsScreenProps) {
     tab,
     onChanged,
   })
+  useNewQuestions({ calls, isOpen: tab === 'approvals' && isLoaded, data, load })
   const { actions, error, setError } = useAgentActions({ load, showToast: toast.show })
   const stopAll = useStopAll({ calls, data, isLoaded, items, onFlagForRotation, load, showToast: toast.show, setError })
   const overview = useMemo(() => agentOverview(data, tokens.now), [data, tokens.now])

@@ -100,7 +100,7 @@ it('keeps unsaved choices when the items are read anew', async () => {
   const { change } = await openPassport({ calls })
   await modeOf('Northline Rail', 'Ask').click()
   await change({ items: [RAIL, BANK, anItem('new', { title: 'New login' })] })
-  await expect.element(modeOf('New login', 'Never')).toBeChecked()
+  await expect.element(modeOf('New login', 'Never')).not.toBeChecked()
   await expect.element(modeOf('Northline Rail', 'Ask')).toBeChecked()
   await page.getByRole('tab', { name: 'Overview' }).click()
   await page.getByRole('tab', { name: 'Passport' }).click()
@@ -181,6 +181,19 @@ it.each([
   await expect.element(modeOf('Northline Rail', 'Ask')).toBeChecked()
 })
 
+it('sets a rule only where the owner sets one, so that nothing else is taken from the agent', async () => {
+  const { calls, versions } = passportServer(null)
+  await openPassport({ calls })
+  for (const mode of ['Allowed', 'Ask', 'Never']) {
+    await expect.element(modeOf('Harbour Credit Union', mode)).not.toBeChecked()
+  }
+  await expect.element(save).toBeDisabled()
+  await modeOf('Northline Rail', 'Ask').click()
+  await save.click()
+  await expect.element(page.getByText('Passport v1 saved.')).toBeVisible()
+  expect(versions[0]?.rows).toEqual([row('rail', 'ask')])
+})
+
 it('changes the logins of a collection together, and leaves them as they are when another login changes', async () => {
   const inHome = (id: string) => anItem(id, { title: id, collection: 'Home' })
   const { calls, versions } = passportServer(null)
@@ -222,7 +235,7 @@ it('saves the rules that were set before the agent was connected, once', async (
   await openPassport({ calls })
   await button('Save the rules you set earlier').click()
   await expect.element(page.getByText('Passport v1 saved.')).toBeVisible()
-  expect(versions[0]?.rows).toEqual([row('bank', 'never'), row('rail', 'ask')])
+  expect(versions[0]?.rows).toEqual([row('rail', 'ask')])
   expect(localStorage.getItem(key)).toBeNull()
 })
 

@@ -30,7 +30,7 @@ export function PassportEditor({ editor, agentId, items, targets }: PassportEdit
           </div>
           <p className="note">
             {!isHostedOnly(agentId) && 'Allowed fills without asking. '}
-            Ask needs approval every time. Never always wins.
+            Ask needs approval every time. Never always wins. A login without a rule follows the access that you gave.
             {agentId === 'claude-orvane-tavra' && ' Claude on the web always asks first.'}
           </p>
         </header>

@@ -34,16 +34,16 @@ export function RuleLine({ line, modes, agentId, onPick }: RuleLineProps) {
       <ChoiceGroup
         label={`${line.label} access mode`}
         options={isHosted ? hostedOptions : options}
-        value={mode}
+        value={mode === 'mixed' ? null : mode}
         onPick={onPick}
       />
     </div>
   )
 }
 
-function aboutCollection({ logins }: CollectionLine, mode: PassportMode | null): string {
+function aboutCollection({ logins }: CollectionLine, mode: ReturnType<typeof modeOfLine>): string {
   const count = `${logins.length} ${logins.length === 1 ? 'login' : 'logins'}`
-  return mode ? count : `${count} with different rules`
+  return mode === 'mixed' ? `${count} with different rules` : count
 }
 
 function CollectionTile({ name }: { name: string }) {

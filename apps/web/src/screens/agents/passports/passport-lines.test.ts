@@ -19,11 +19,11 @@ it('has a line for each collection, however its logins spell it, and one for eac
 
 it.each([
   ['say the same', { rail: 'ask', bus: 'ask' }, 'ask'],
-  ['differ', { rail: 'ask', bus: 'allowed' }, null],
-  ['are missing for a login', { rail: 'ask' }, null],
+  ['differ', { rail: 'ask', bus: 'allowed' }, 'mixed'],
+  ['are missing for a login', { rail: 'ask' }, 'mixed'],
+  ['are about other logins', { mail: 'never' }, null],
 ] as const)('a collection whose saved rules %s', (_about, saved, mode) => {
   const modes = savedModes(lines, savedAs(saved))
-  expect(modes).toMatchObject({ 'item:rail': 'ask', 'item:mail': 'never' })
   expect(modeOfLine(lines[0]!, modes)).toBe(mode)
 })
 

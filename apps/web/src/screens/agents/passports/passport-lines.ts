@@ -1,14 +1,15 @@
 /**
  * The lines of the passport editor: one for each collection of logins, and one for each login.
  *
- * A rule belongs to a login. The line of a collection shows what holds for all its logins, and changes them together.
+ * A rule belongs to a login. The line of a collection shows what holds for all its logins, and changes them together. A
+ * login may have no rule: then the access alone counts that the agent was given.
  */
 import { type PassportMode, type PassportRow, strictestMode } from '@orvane-tavra/passport-spec'
 import { collectionKey, type DecryptedItem, type ItemPayload, listCollections, textOf } from '@orvane-tavra/web-core'
 import type { PassportSource } from '@orvane-tavra/web-core/agent-console'
 
-/** What holds for each login, by the key of its line. */
-export type Modes = Readonly<Record<string, PassportMode>>
+/** The rules of logins, by the keys of their lines. */
+export type Modes = Readonly<Partial<Record<string, PassportMode>>>
 
 export interface CollectionLine extends Extract<PassportSource, { sourceType: 'collection' }> {
   key: string
@@ -56,17 +57,16 @@ export function passportLines(logins: readonly DecryptedItem[]): PassportLine[] 
 
 const loginsOf = (line: PassportLine): readonly LoginLine[] => (line.sourceType === 'item' ? [line] : line.logins)
 
-/** Returns what the saved rules say about each login. */
+/** Returns what the saved rules say about the listed logins. */
 export function savedModes(lines: readonly PassportLine[], rows: readonly PassportRow[]): Modes {
   const saved = new Map(rows.map(({ targetType, targetId, mode }) => [`${targetType}:${targetId}`, mode]))
-  const logins = lines.filter((line) => line.sourceType === 'item')
-  return Object.fromEntries(logins.map(({ key }) => [key, saved.get(key) ?? 'never']))
+  return Object.fromEntries(lines.filter(({ key }) => saved.has(key)).map(({ key }) => [key, saved.get(key)]))
 }
 
-/** Returns null for a collection whose logins differ. */
-export function modeOfLine(line: PassportLine, modes: Modes): PassportMode | null {
-  const found = new Set(loginsOf(line).map(({ key }) => modes[key] ?? 'never'))
-  return found.size === 1 ? [...found][0]! : null
+/** Returns null where there is no rule, and "mixed" for a collection whose logins differ. */
+export function modeOfLine(line: PassportLine, modes: Modes): PassportMode | 'mixed' | null {
+  const found = new Set(loginsOf(line).map(({ key }) => modes[key] ?? null))
+  return found.size > 1 ? 'mixed' : [...found][0]!
 }
 
 /** Returns the choices that one press on a line makes. */

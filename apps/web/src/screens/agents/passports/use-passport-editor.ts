@@ -66,13 +66,14 @@ export function usePassportEditor(options: PassportEditorOptions) {
   const lines = useMemo(() => passportLines(logins), [logins])
   const known = useMemo(() => savedModes(lines, latest?.rows ?? []), [lines, latest])
   const modes: Modes = useMemo(() => ({ ...known, ...picked }), [known, picked])
-  const sources = useMemo(() => lines.filter((line) => line.sourceType === 'item'), [lines])
-  const rowsOf = (chosen: Modes) =>
-    buildPassportSaveRows({ previousRows: latest?.rows, sources, logins, chosen, removedKeys, deletedItemIds })
+  function rowsOf(chosen: Modes) {
+    const sources = lines.filter((line) => line.sourceType === 'item' && chosen[line.key])
+    return buildPassportSaveRows({ previousRows: latest?.rows, sources, logins, chosen, removedKeys, deletedItemIds })
+  }
   // biome-ignore lint/correctness/useExhaustiveDependencies: these are all that `rowsOf` reads
   const isChanged = useMemo(
-    () => !latest || !samePassportRows(latest.rows, rowsOf(modes)),
-    [latest, sources, removedKeys, deletedItemIds, modes],
+    () => !samePassportRows(latest?.rows, rowsOf(modes)),
+    [latest, lines, removedKeys, deletedItemIds, modes],
   )
   const hasChoices = removedKeys.length > 0 || Object.keys(picked).some((key) => picked[key] !== known[key])
   useUnsaved(isChanged && hasChoices, onUnsavedChange)

@@ -202,8 +202,9 @@ const DEEP = `${'northline.example.sign-in.'.repeat(6)}renew-pass.test`
 
 it.each([
   ['with a login found', {}, [LIBRARY]],
-  ['with a login to choose', {}, []],
-  ['in a stranger’s long words', { purpose: LONG, site: `https://${DEEP}`, host: DEEP }, []],
+  ['with a login to choose', {}, [RAIL]],
+  ['without any login', {}, []],
+  ['in a stranger’s long words', { purpose: LONG, site: `https://${DEEP}`, host: DEEP }, [RAIL]],
 ])('asks everything on the first screen of a phone, %s', async (_how, words, items) => {
   requests = [anAccessRequest(words)]
   await open({ requestId: 'request-1', items })

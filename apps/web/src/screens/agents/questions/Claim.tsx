@@ -7,15 +7,20 @@ const SHORT = 80
 interface ClaimProps {
   purpose: string
   runId?: string | null
+  /** The owner has read or written the same words when they gave access. */
+  isAgreed?: boolean
 }
 
-/** What the agent says it is for. Nobody has checked it. */
-export function Claim({ purpose, runId }: ClaimProps) {
+/** What the agent says it is for. Nobody has checked that. */
+export function Claim({ purpose, runId, isAgreed }: ClaimProps) {
   const text = plainText(purpose)
   const isLong = text.length > SHORT
   const claim = (
     <>
-      <small>in the agent’s words {isLong && <Icon name="down" />}</small> <small>Purpose:</small>{' '}
+      <small>
+        {isAgreed ? 'as you agreed' : 'in the agent’s words'} {isLong && <Icon name="down" />}
+      </small>{' '}
+      <small>Purpose:</small>{' '}
       <span>
         <q dir="auto">{text}</q>
         {runId && (

@@ -12,6 +12,7 @@ interface LoginChoiceProps {
 
 export function LoginChoice({ logins, value, onPick }: LoginChoiceProps) {
   const id = useId()
+  if (logins.length === 0) return <p>You have no logins yet. Save one in your vault first.</p>
   return (
     <Labelled id={id} label="Login">
       <select id={id} className="input" value={value} onChange={(event) => onPick(event.target.value)}>

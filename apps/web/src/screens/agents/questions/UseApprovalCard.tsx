@@ -5,6 +5,7 @@ import type { AgentData } from '../agent-data.ts'
 import { formatAgentTime } from '../agent-tables.ts'
 import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
+import { grantState } from '../grant-state.ts'
 import { approvalInstallLabel } from '../identities/agent-tokens.ts'
 import { SiteName } from '../SiteName.tsx'
 import { ApprovalInputSummary } from './ApprovalInputSummary.tsx'
@@ -29,6 +30,8 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided }: U
   const target = { type: approval.targetType, id: approval.targetId }
   const payload = targets.payload(target)
   const grant = data.grants.find((known) => known.id === approval.grantId)
+  // Approving would change nothing, and the agent would be refused all the same.
+  const isVoid = grant && (grantState(grant, Date.now()) !== 'active' || grant.accessDecision === 'deny')
   const install = approvalInstallLabel(data.tokens, agentId, agentUid)
   const who = install ? `${agentId} (${install})` : agentId
   const verb = operation.toLowerCase()
@@ -58,10 +61,11 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided }: U
       >
         <b>{targets.label(target)}</b> <small>{site && <SiteName host={site} />}</small>
       </Ask>
-      <Claim purpose={purpose} runId={approval.runId} />
+      <Claim purpose={purpose} runId={approval.runId} isAgreed={purpose === grant?.purpose} />
       {isLoginUse && <p className="note">Tavra fills the password into the site. It never goes to the agent.</p>}
       <ApprovalInputSummary approval={approval} />
       <ExposureLine grant={grant} />
+      {isVoid && <p className="error">This agent may no longer use it, so there is nothing to approve.</p>}
       {error && (
         <p className="error" role="alert">
           {error}
@@ -81,7 +85,7 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided }: U
           type="button"
           className={operation === 'SHARE' ? 'button button-danger' : 'button'}
           aria-label={`Approve ${who} request`}
-          disabled={sending !== null}
+          disabled={sending !== null || isVoid}
           onClick={() => decide('approve', 'Approved. Allowed this one time.')}
         >
           {sending === 'approve' ? 'Approving…' : 'Approve once'}

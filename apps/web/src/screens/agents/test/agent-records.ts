@@ -142,7 +142,7 @@ export function agentCalls(answers: Partial<AgentCalls> = {}): AgentCalls {
     listAgentPassportVersions: vi.fn(async () => []),
     listAgentPassportAccess: vi.fn(async () => []),
     getAccountGrantLimits: vi.fn(async () => LIMITS),
-    letsAiAppsIn: vi.fn(async () => true),
+    readMcpAddress: vi.fn(async () => `${location.origin}/mcp`),
     putAgentGrant: unexpected('putAgentGrant'),
     revokeAgentGrant: unexpected('revokeAgentGrant'),
     decideAgentApproval: unexpected('decideAgentApproval'),

@@ -1,0 +1,40 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import type { AgentData } from '../agent-data.ts'
+
+const LOOK_MS = 5000
+
+interface NewQuestionsOptions {
+  calls: AgentCalls
+  /** Whether the owner is looking at the questions. */
+  isOpen: boolean
+  data: Pick<AgentData, 'approvals' | 'accessRequests'>
+  /** Reads everything anew. */
+  load: () => Promise<void>
+}
+
+/**
+ * Notices while the owner looks at the questions that there are others now. Only these are asked for again and again: an
+ * account may have thousands of grants and events.
+ */
+export function useNewQuestions({ calls, isOpen, data, load }: NewQuestionsOptions) {
+  const look = useEffectEvent(async () => {
+    const lists = [calls.listAgentApprovals('pending'), calls.listAgentAccessRequests()] as const
+    const waiting = await Promise.all(lists).catch(() => null)
+    const shown = [data.approvals.filter(({ status }) => status === 'pending'), data.accessRequests]
+    if (waiting && idsOf(waiting) !== idsOf(shown)) await load()
+  })
+
+  useEffect(() => {
+    if (!isOpen) return
+    const timer = setInterval(() => void look(), LOOK_MS)
+    return () => clearInterval(timer)
+  }, [isOpen])
+}
+
+const idsOf = (lists: readonly (readonly { id: string }[])[]) =>
+  lists
+    .flat()
+    .map(({ id }) => id)
+    .sort()
+    .join()
