@@ -58,6 +58,9 @@ it('goes back on a phone without leaving the vault or losing what was typed', as
   const { page } = await aNewPerson(await browser.newDevice({ viewport: PHONE }), vault, 'back@example.org')
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const question = page.getByRole('alertdialog', { name: 'Leave without saving?' })
+  /** The browser's history follows what is open a moment later. Nobody presses Back as fast as this test does. */
+  const historyHolds = (count: number) =>
+    expect.poll(() => page.evaluate(() => history.state?.openThings ?? 0)).toBe(count)
   await addLogin(page, 'Papermill')
 
   await button('Edit this item').click()
@@ -65,6 +68,7 @@ it('goes back on a phone without leaving the vault or losing what was typed', as
   await page.goBack()
   await question.getByRole('button', { name: 'Keep editing' }).click()
   expect(await page.getByLabel('Username').inputValue()).toBe('maya')
+  await historyHolds(2)
   await page.goBack()
   await question.getByRole('button', { name: 'Discard changes' }).click()
   await button('Edit this item').waitFor()
@@ -72,17 +76,17 @@ it('goes back on a phone without leaving the vault or losing what was typed', as
   await button('Edit this item').waitFor({ state: 'hidden' })
   await button('Settings view').click()
   await page.getByRole('heading', { name: 'Settings' }).waitFor()
-  await expect.poll(() => page.evaluate(() => history.state?.openThings)).toBe(1)
+  await historyHolds(1)
   await page.goBack()
   const login = page.getByRole('option', { name: 'Papermill' })
   await login.click()
   await button('Edit this item').waitFor()
-  await expect.poll(() => page.evaluate(() => history.state?.openThings)).toBe(1)
+  await historyHolds(1)
 
   // A reload locks the vault. Back then leaves the page at once: nothing is open any more.
   await page.reload()
   await page.getByRole('heading', { name: 'Sign in' }).waitFor()
-  await expect.poll(() => page.evaluate(() => history.state?.openThings ?? 0)).toBe(0)
+  await historyHolds(0)
   expect(page.url()).toBe(`${vault.origin}/`)
   await page.goBack()
   expect(page.url()).toBe('about:blank')
