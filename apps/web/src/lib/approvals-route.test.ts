@@ -13,12 +13,16 @@ it.each([
   expect(matchApprovalsRoute(path)).toEqual({ requestId })
 })
 
-it.each(['/', '/agents', '/agents/approvals//', '/agents/approvals/a/b', '/agents/approvals/a%2Fb', `${LONGEST}a`])(
-  'leaves %s to the vault',
-  (path) => {
-    expect(matchApprovalsRoute(path)).toBeNull()
-  },
-)
+it.each([
+  '/',
+  '/agents',
+  '/agents/approvals//',
+  '/agents/approvals/a/b',
+  '/agents/approvals/a%2Fb',
+  `/agents/approvals/${LONGEST}a`,
+])('leaves %s to the vault', (path) => {
+  expect(matchApprovalsRoute(path)).toBeNull()
+})
 
 it('names the address of one request, or of all', () => {
   expect(approvalsPath('req_1')).toBe('/agents/approvals/req_1')

@@ -103,7 +103,7 @@ it('asks once more when the agent has got access since the page was opened', asy
   await expect
     .element(page.getByRole('alert'))
     .toHaveTextContent(
-      'This agent has got access meanwhile. Read what this connection would get before you connect it.',
+      'This agent may have got access meanwhile. Read what this connection would get before you connect it.',
     )
   await expect.element(page.getByText('This connection gets all the access that Claude already has.')).toBeVisible()
   expect(calls.approve).not.toHaveBeenCalled()

@@ -96,10 +96,11 @@ export function useConsent(calls: ConsentCalls, { search = location.search, leav
     setBusy('approve')
     setError('')
     const earlierAccess = await readAccess(calls, question.client)
-    const hasGained = earlierAccess?.get(chosen)?.isShared && question.earlierAccess?.get(chosen)?.isShared === false
-    if (!hasGained) return answer('approve', () => calls.approve(request, chosen))
+    const hadNone = question.earlierAccess?.get(chosen)?.isShared === false
+    const hasNone = earlierAccess?.get(chosen)?.isShared === false
+    if (hasNone || !hadNone) return answer('approve', () => calls.approve(request, chosen))
     setStage({ view: 'question', question: { ...question, earlierAccess } })
-    setError('This agent has got access meanwhile. Read what this connection would get before you connect it.')
+    setError('This agent may have got access meanwhile. Read what this connection would get before you connect it.')
     setBusy(null)
   }
 

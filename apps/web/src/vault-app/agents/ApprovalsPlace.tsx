@@ -17,7 +17,7 @@ export function ApprovalsPlace({ app, requestId }: ApprovalsPlaceProps) {
   const { open, mode } = useStore(app.state)
   const [calls] = useState(() => agentCalls(app))
   const { userItems } = vaultView(open)
-  // The vault that the person goes on to counts what waits.
-  useEffect(() => () => void refreshPendingCounts(app), [app])
+  // The vault that the person goes on to counts what waits. After a lock there is none.
+  useEffect(() => () => void (app.unlocked && refreshPendingCounts(app)), [app])
   return <ApprovalsPage calls={calls} items={userItems} requestId={requestId} accountsMode={mode === 'accounts'} />
 }

@@ -1,5 +1,6 @@
 import { useRef } from 'react'
 import { flushSync } from 'react-dom'
+import { isPieceMissing } from '../../lib/missing-piece.ts'
 import { PANELS } from '../../lib/places.ts'
 import { ImportCard } from '../../screens/import/ImportCard.tsx'
 import { ItemList } from '../../screens/items/list/ItemList.tsx'
@@ -30,7 +31,9 @@ export function OpenPlace(props: PanelProps) {
   if (Screen || (view.userItems.length === 0 && !view.isEdited)) {
     return (
       <div key={panel} className="page">
-        <CrashGuard fallback={(error, tryAgain) => <CrashedPanel error={error} onTryAgain={tryAgain} />}>
+        <CrashGuard
+          fallback={(error, tryAgain) => <CrashedPanel error={error} onTryAgain={tryAgain} onReload={app.reload} />}
+        >
           {Screen ? <Screen {...props} /> : <NothingToShow {...props} />}
         </CrashGuard>
       </div>
@@ -77,13 +80,21 @@ export function OpenPlace(props: PanelProps) {
   )
 }
 
-function CrashedPanel({ error, onTryAgain }: { error: unknown; onTryAgain: () => void }) {
+interface CrashedPanelProps {
+  error: unknown
+  onTryAgain: () => void
+  onReload: () => void
+}
+
+function CrashedPanel({ error, onTryAgain, onReload }: CrashedPanelProps) {
+  // React never asks a second time for code that it couldn't get.
+  const [label, run] = isPieceMissing(error) ? ['Load again', onReload] : ['Try again', onTryAgain]
   return (
     <div className="empty" role="alert">
       <b>This page can’t be shown</b>
       <p>{explain(error, () => 'Everything else in your vault still works.')}</p>
-      <button type="button" className="button" onClick={onTryAgain}>
-        Try again
+      <button type="button" className="button" onClick={run}>
+        {label}
       </button>
     </div>
   )

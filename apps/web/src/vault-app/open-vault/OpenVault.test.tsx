@@ -95,6 +95,21 @@ it('keeps the vault open when a panel can’t be drawn', async () => {
   await expect.element(page.getByText('This page can’t be shown')).not.toBeInTheDocument()
 })
 
+it('offers to load the page again when the code of a panel is missing', async () => {
+  const app = await showVault()
+  app.reload = vi.fn()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const vaults = {
+    values() {
+      throw new TypeError('Failed to fetch dynamically imported module: /assets/AgentsPanel-1.js')
+    },
+  } as unknown as SyncState['vaults']
+  update(app, { remote: { ...app.state.get().remote, vaults } })
+  await page.getByRole('button', { name: 'Vaults view' }).click()
+  await page.getByRole('button', { name: 'Load again' }).click()
+  expect(app.reload).toHaveBeenCalled()
+})
+
 it('keeps what was typed, and says why, when it can’t be saved', async () => {
   await page.viewport(390, 800)
   const app = await showVault()

@@ -1,9 +1,9 @@
 import '@orvane-tavra/tavra-ui/tokens.css'
 import '../../../components.css'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { AGENT, aGrant, agentCalls, anEvent, aToken, RAIL, refusal } from '../test/agent-records.ts'
+import { AGENT, aGrant, agentCalls, anApproval, anEvent, aToken, RAIL, refusal } from '../test/agent-records.ts'
 import { AgentsSection } from './AgentsSection.tsx'
 
 const NEVER_ENDS = '2100-01-01T00:00:00.000Z'
@@ -36,6 +36,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const openTab = (detail: string) => window.dispatchEvent(new CustomEvent('ot:agents-tab', { detail }))
 
 beforeEach(() => sessionStorage.clear())
+afterEach(() => vi.useRealTimers())
 
 it.each([
   ['tokens', 'Tokens'],
@@ -134,6 +135,28 @@ it('drops an answer about tokens that a newer one has overtaken, and keeps the l
   await expect.element(button('Revoke token for newer')).toBeVisible()
 })
 
+it('shows a new question also where the answers take longer than the time between two looks', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const calls = withAnAgent()
+  await render(<Console calls={calls} />)
+  await tab('Approvals').click()
+  await expect.element(page.getByText('No requests waiting.')).toBeVisible()
+
+  const { listAgentAudit } = calls
+  const answers: (() => void)[] = []
+  calls.listAgentApprovals = async () => [anApproval()]
+  calls.listAgentAudit = async (limit) => {
+    await new Promise<void>((resolve) => answers.push(resolve))
+    return listAgentAudit(limit)
+  }
+  vi.advanceTimersByTime(5000)
+  await expect.poll(() => answers).toHaveLength(1)
+  vi.advanceTimersByTime(5000)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  answers[0]?.()
+  await expect.element(page.getByRole('button', { name: /^Approve/ })).toBeVisible()
+})
+
 it('revokes a token, and says why if it can’t', async () => {
   const calls = withAnAgent()
   calls.revokeAgentCredential = vi.fn().mockRejectedValueOnce(refusal(409, 'conflict')).mockResolvedValueOnce({})
@@ -188,4 +211,21 @@ it.each([
   if (times) await expect.element(page.getByText(/^All agents stopped/)).toBeVisible()
   expect(calls.stopAllAgents).toHaveBeenCalledTimes(times)
   expect(sessionStorage.getItem('orvane-tavra:pending-stop-all')).toBeNull()
+})
+
+it('asks anew after the owner has called back a stop that was to be repeated', async () => {
+  sessionStorage.setItem('orvane-tavra:pending-stop-all', `${Date.now()} maya`)
+  const calls = withAnAgent()
+  const { listAgentAudit } = calls
+  const checked = Promise.withResolvers<void>()
+  calls.listAgentAudit = async (limit) => {
+    if (limit === 500) await checked.promise
+    return listAgentAudit(limit)
+  }
+  await render(<Console calls={calls} />)
+  await button('Keep agents running').click()
+  await button('Stop all agents').click()
+  checked.resolve()
+  await expect.element(button('Confirm stop all agents')).toBeEnabled()
+  expect(calls.stopAllAgents).not.toHaveBeenCalled()
 })

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import type { AgentData } from '../agent-data.ts'
 
@@ -18,11 +18,17 @@ interface NewQuestionsOptions {
  * account may have thousands of grants and events.
  */
 export function useNewQuestions({ calls, isOpen, data, load }: NewQuestionsOptions) {
+  const isLooking = useRef(false)
+
   const look = useEffectEvent(async () => {
+    // Each load overtakes the one before it. On a slow connection none would ever arrive.
+    if (isLooking.current) return
+    isLooking.current = true
     const lists = [calls.listAgentApprovals('pending'), calls.listAgentAccessRequests()] as const
     const waiting = await Promise.all(lists).catch(() => null)
     const shown = [data.approvals.filter(({ status }) => status === 'pending'), data.accessRequests]
     if (waiting && idsOf(waiting) !== idsOf(shown)) await load()
+    isLooking.current = false
   })
 
   useEffect(() => {

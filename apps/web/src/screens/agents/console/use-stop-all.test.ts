@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { stoppedMessage } from './use-stop-all.ts'
+import { inTime } from '../../../lib/in-time.ts'
+import { notStoppedMessage, stoppedMessage } from './use-stop-all.ts'
 
 const rotation = { kind: 'rotation', id: 'rail', message: 'changed_elsewhere' } as const
 const grant = { kind: 'grant', id: 'grant-1', message: 'offline' } as const
@@ -13,4 +14,12 @@ it.each([
 ])('tells how a stop ended: %s', (_what, touched, failures, message) => {
   const flagged = (touched ?? 0) - failures.filter(({ kind }) => kind === 'rotation').length
   expect(stoppedMessage({ revoked: 1, denied: 0, flagged, failures: [...failures] }, touched)).toBe(message)
+})
+
+it('asks once to try again, whatever kept the agents running', async () => {
+  const late = await inTime(new Promise(() => {}), 0).catch((error) => error)
+  const unreachable = new Error("The server can't be reached. Check your connection and try again.")
+  for (const failure of [late, unreachable, new Error('You are offline.'), null]) {
+    expect(notStoppedMessage(failure)).toMatch(/^Agents weren't stopped: (?!.*try again).+\. Try again\.$/)
+  }
 })

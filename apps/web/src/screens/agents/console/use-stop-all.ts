@@ -41,12 +41,12 @@ export interface StopQuestion {
 export function useStopAll(options: StopAllOptions) {
   const { calls, data, isLoaded, items, onFlagForRotation, load, showToast, setError } = options
   const [question, setQuestion] = useState<StopQuestion | null>(null)
-  const isCancelled = useRef(false)
+  const newest = useRef(0)
   const [toRotate, setToRotate] = useState<readonly TouchedItem[] | null>(null)
 
-  /** Opens the question, and returns the touched items. */
+  /** Opens the question and looks the touched items up. Returns null if the owner has closed that question meanwhile. */
   async function ask() {
-    isCancelled.current = false
+    const own = ++newest.current
     setQuestion({ touched: null, isChecking: true, isStopping: false, error: '' })
     setToRotate(null)
     setError('')
@@ -58,8 +58,9 @@ export function useStopAll(options: StopAllOptions) {
     } catch {
       error = 'We couldn’t check which secrets agents have touched.'
     }
-    setQuestion((open) => open && { ...open, touched, isChecking: false, error })
-    return touched
+    if (own !== newest.current) return null
+    setQuestion({ touched, isChecking: false, isStopping: false, error })
+    return { touched }
   }
 
   async function stop(touched: readonly TouchedItem[] | null) {
@@ -77,16 +78,14 @@ export function useStopAll(options: StopAllOptions) {
       showToast(stoppedMessage(result, touched?.length ?? null))
       setError(leftOverMessage(result))
     } catch (failure) {
-      const reason = messageOf(failure, 'something went wrong').replace(/(?: and try again)?\.$/, '')
-      const error = `Agents weren't stopped: ${reason}. Try again.`
-      setQuestion({ touched, isChecking: false, isStopping: false, error })
+      setQuestion({ touched, isChecking: false, isStopping: false, error: notStoppedMessage(failure) })
     }
   }
 
   const repeatPending = useEffectEvent(async () => {
     if (!takePendingStopAll(calls.userId)) return
-    const touched = await ask()
-    if (!isCancelled.current) await stop(touched)
+    const asked = await ask()
+    if (asked) await stop(asked.touched)
   })
   useEffect(() => void repeatPending(), [])
 
@@ -96,7 +95,7 @@ export function useStopAll(options: StopAllOptions) {
     toRotate,
     ask: () => void ask(),
     cancel() {
-      isCancelled.current = true
+      newest.current++
       setQuestion(null)
     },
     confirm: () => void stop(question?.touched ?? null),
@@ -108,6 +107,12 @@ function failuresOf({ failures }: StopResult) {
     kind === 'rotation' ? 'rotation' : 'access',
   )
   return { rotation, access }
+}
+
+export function notStoppedMessage(failure: unknown): string {
+  // Some reasons end by asking to try again themselves.
+  const reason = messageOf(failure, 'something went wrong').replace(/(?: (?:and|before you) try again)?\.$/, '')
+  return `Agents weren't stopped: ${reason}. Try again.`
 }
 
 /** `touched` is null when nobody knows how many secrets agents have touched. */

@@ -124,6 +124,16 @@ it('says why chosen events can’t be shown, and reads again at the next choice'
   await expect.element(rows.nth(1)).toBeVisible()
 })
 
+it('shows nothing of an earlier reading when the owner comes back to a choice', async () => {
+  const listAgentAudit = vi.fn(() => new Promise<VaultAuditEvent[]>(() => {})).mockResolvedValueOnce([])
+  await render(<Log calls={agentCalls({ listAgentAudit })} />)
+  await button('Show CLI events').click()
+  await expect.element(status).toHaveTextContent('No events match these filters')
+  await button('Show all events').click()
+  await button('Show CLI events').click()
+  await expect.element(status).toHaveTextContent('Loading filtered events…')
+})
+
 it('says that nothing has happened, whatever is chosen', async () => {
   await render(<Log audit={[]} />)
   await button('Show denied events').click()

@@ -38,7 +38,11 @@ export function useAuditLog({ calls, audit, isOpen, onError }: AuditLogOptions) 
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: new events of the account may be among the chosen ones
   useEffect(() => {
-    if (!isOpen || !isFiltered) return
+    if (!isOpen || !isFiltered) {
+      // The owner may come back to the same choice much later.
+      setFound(null)
+      return
+    }
     let isOvertaken = false
     calls.listAgentAudit(EVENTS_AT_ONCE, auditQuery(filter, agent, range, Date.now())).then(
       (events) => {

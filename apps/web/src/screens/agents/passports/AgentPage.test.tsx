@@ -95,6 +95,18 @@ it('saves what the owner chose as the next version, and says what changed', asyn
   await expect.element(save).toBeDisabled()
 })
 
+it('calls nothing saved any more once the owner chooses something else', async () => {
+  const { calls } = passportServer([row('gone', 'allowed')])
+  await openPassport({ calls })
+  const news = page.getByText(/^Passport v\d saved\.$/)
+  for (const change of [modeOf('Northline Rail', 'Never'), button('Remove Deleted item')]) {
+    await change.click()
+    await expect.element(news).not.toBeInTheDocument()
+    await save.click()
+    await expect.element(news).toBeVisible()
+  }
+})
+
 it('keeps unsaved choices when the items are read anew', async () => {
   const { calls } = passportServer([row('bank', 'never'), row('rail', 'never')])
   const { change } = await openPassport({ calls })

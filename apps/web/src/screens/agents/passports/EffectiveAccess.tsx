@@ -45,7 +45,7 @@ export function EffectiveAccess({ rows, targets, isWholeVault, hasFailed }: Effe
                 <b>{accessLabel(row, targets)}</b>
                 <small>{detailOf(row)}</small>
               </span>
-              <span className="tag">{row.mode ? PASSPORT_MODE_LABELS[row.mode] : 'Unknown'}</span>
+              <span className="tag">{PASSPORT_MODE_LABELS[row.mode ?? 'unknown']}</span>
             </li>
           ))}
         </ul>

@@ -129,6 +129,11 @@ export function usePassportEditor(options: PassportEditorOptions) {
     return 'These rules changed on another device. Nothing was saved; the latest rules are shown.'
   }
 
+  /** What was said about the last save would seem to hold for the new choice too. */
+  function forgetNews() {
+    setFeedback((last) => (last?.kind === 'ok' ? null : last))
+  }
+
   async function save(what: Save) {
     if (!agentUid) return
     setBusy(true)
@@ -152,10 +157,16 @@ export function usePassportEditor(options: PassportEditorOptions) {
     readAgain,
     lines,
     modes,
-    pick: (line: PassportLine, mode: PassportMode) => setPicked({ ...picked, ...pickedOnLine(line, mode) }),
+    pick(line: PassportLine, mode: PassportMode) {
+      setPicked({ ...picked, ...pickedOnLine(line, mode) })
+      forgetNews()
+    },
     otherRules,
     removedKeys,
-    remove: (rule: PassportRow) => setRemovedKeys([...removedKeys, passportRowKey(rule)]),
+    remove(rule: PassportRow) {
+      setRemovedKeys([...removedKeys, passportRowKey(rule)])
+      forgetNews()
+    },
     hasLegacyDraft,
     hasDraft: draft !== null,
     /** Saves the draft as the first version. */

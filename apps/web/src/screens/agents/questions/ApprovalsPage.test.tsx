@@ -42,7 +42,7 @@ async function open({ requestId, items = [RAIL, LIBRARY], ...answers }: Opened =
     listAgentAccessRequests: async () => requests,
     listAgentApprovals: async () => approvals,
     listAgentGrantsWithBindings: async () => ({ records: [aGrant({ expiresAt: null })], bindings: {} }),
-    listAgentCredentials: async () => [aToken()],
+    listAgentCredentials: async () => [aToken({ expiresAt: '2100-01-01T00:00:00.000Z' })],
     getAgentAccessRequest: async () => anAccessRequest(),
     ...answers,
   })

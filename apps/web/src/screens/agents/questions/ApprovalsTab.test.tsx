@@ -4,13 +4,15 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { agentTargets } from '../agent-targets.tsx'
 import { ExposureContext } from '../exposure/ExposureLine.tsx'
-import { aGrant, agentCalls, anApproval, LIMITS, RAIL } from '../test/agent-records.ts'
+import { aGrant, agentCalls, anApproval, aToken, LIMITS, RAIL } from '../test/agent-records.ts'
 import { ApprovalsTab } from './ApprovalsTab.tsx'
 
 const grants = [aGrant({ expiresAt: null })]
 
 async function open(approvals: AgentApprovalView[], decideAgentApproval = async () => {}) {
-  const data = { grants, approvals, bindings: {}, accessRequests: [], audit: [], tokens: [] }
+  // Its label is not the install's name any more.
+  const tokens = [aToken({ status: 'revoked' })]
+  const data = { grants, approvals, bindings: {}, accessRequests: [], audit: [], tokens }
   const onDecided = vi.fn()
   const shared = { items: [RAIL], targets: agentTargets([RAIL]), calls: agentCalls({ decideAgentApproval }), onDecided }
   await render(

@@ -6,7 +6,7 @@ import { formatAgentTime } from '../agent-tables.ts'
 import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
 import { grantState } from '../grant-state.ts'
-import { approvalInstallLabel } from '../identities/agent-tokens.ts'
+import { approvalInstallLabel, credentialStatus } from '../identities/agent-tokens.ts'
 import { SiteName } from '../SiteName.tsx'
 import { ApprovalInputSummary } from './ApprovalInputSummary.tsx'
 import { Ask } from './Ask.tsx'
@@ -32,7 +32,8 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided }: U
   const grant = data.grants.find((known) => known.id === approval.grantId)
   // Approving would change nothing, and the agent would be refused all the same.
   const isVoid = grant && (grantState(grant, Date.now()) !== 'active' || grant.accessDecision === 'deny')
-  const install = approvalInstallLabel(data.tokens, agentId, agentUid)
+  const activeTokens = data.tokens.filter((token) => credentialStatus(token, Date.now()) === 'active')
+  const install = approvalInstallLabel(activeTokens, agentId, agentUid)
   const who = install ? `${agentId} (${install})` : agentId
   const verb = operation.toLowerCase()
   const site = approvalSite(approval, grant, payload)
