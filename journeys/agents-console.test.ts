@@ -73,6 +73,10 @@ it('lets an owner connect an AI app, decide what it may use, and stop it', async
   expect(signIns).toHaveLength(1)
   expect(await use({ operationHandle: begun.operationHandle })).toMatchObject({ status: 'succeeded' })
 
+  for (const section of [/Agent list/, /Passports/, /Approvals/, 'Access map', /Tokens/]) {
+    await openTab(section)
+    expect(await findBarriers(desk), `at ${section}`).toEqual([])
+  }
   await openTab('Audit log')
   await desk.getByText('Finished').first().waitFor()
   expect(await findBarriers(desk)).toEqual([])

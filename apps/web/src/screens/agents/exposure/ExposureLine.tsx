@@ -8,7 +8,7 @@ interface ExposureData {
   /** Among these, the grants are found from which others were delegated. */
   grants: readonly ExposedGrant[]
   limits: Partial<AccountGrantLimits> | null
-  targets?: Pick<AgentTargets, 'payload'>
+  targets?: AgentTargets
 }
 
 /** Provided once around every page that shows grants. */
@@ -63,11 +63,17 @@ function HostsNote({ hosts, isLogin }: { hosts?: readonly string[]; isLogin?: bo
   )
 }
 
-/** The worst case of several grants, each under its purpose. */
+/** The worst case of several grants, each under its purpose and what it is for. */
 export function GrantExposureList({ grants }: { grants: readonly ExposedGrant[] }) {
+  const { targets } = useContext(ExposureContext)
   return grants.map((grant) => (
     <div key={grant.id}>
-      {grants.length > 1 && <p className="label">{grant.purpose ? <q>{plainText(grant.purpose)}</q> : grant.id}</p>}
+      {grants.length > 1 && (
+        <p className="label">
+          {grant.purpose ? <q>{plainText(grant.purpose)}</q> : grant.id}
+          {targets && grant.target && ` · ${targets.label(grant.target)}`}
+        </p>
+      )}
       <ExposureLine grant={grant} />
     </div>
   ))
