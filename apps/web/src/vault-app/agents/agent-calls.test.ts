@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
+import { proofOf, startTestServer } from '../../../../server/test/test-server.ts'
 import { hasPendingStopAll, takePendingStopAll } from '../../lib/pending-stop-all.ts'
 import { submitSignIn } from '../flows/entry/sign-in-flow.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
@@ -63,6 +64,15 @@ it('keeps a stop that an old sign-in can’t make for after the next sign-in', a
   expect(takePendingStopAll(vault.app.api.userId)).toBe(true)
   await stop()
   expect(hasPendingStopAll(vault.app.api.userId)).toBe(false)
+})
+
+it('doesn’t ask for a new sign-in where nobody signs in', async () => {
+  const local = await startTestServer()
+  const token = proofOf('').authorization.replace('Bearer ', '')
+  const { app, shown } = await aWebVault({ url: local.url, token })
+  await expect(saveAgentLimits(app, limits(1_000_000))).rejects.toThrow('sign in again to raise account limits')
+  expect(shown()).toBe('setup')
+  await local.stop()
 })
 
 it('fails with sentences, and tells a server without AI apps from one that can’t be reached', async () => {

@@ -66,7 +66,9 @@ export async function tellIfSignedOut<T>(app: App, work: Promise<T>, sentence: s
   try {
     return await work
   } catch (error) {
-    if (codeOf(error) === 'reauth_required') update(app, { error: sentence })
+    // With the development token nobody is signed out, and the page itself tells what failed.
+    const isSignedOut = codeOf(error) === 'reauth_required' && app.state.get().mode === 'accounts'
+    if (isSignedOut) update(app, { error: sentence })
     throw error
   }
 }

@@ -2,6 +2,7 @@ import { PERMISSION_DESCRIPTIONS, PERMISSION_LABELS } from '@orvane-tavra/tavra-
 import { memo, useId } from 'react'
 import { Field } from '../../../ui/Field.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
+import { SpendFields } from '../SpendFields.tsx'
 import { AccessOutcome } from './AccessOutcome.tsx'
 import { AgentField } from './AgentField.tsx'
 import { ACTIVE_OPERATIONS, GRANT_EXPIRY_CHOICES, GRANT_OPERATION_CHOICES, type TargetOption } from './access-form.ts'
@@ -31,7 +32,7 @@ export function GiveAccessForm({ giveAccess }: FormProps) {
         <TargetFields giveAccess={giveAccess} />
         <Operations giveAccess={giveAccess} />
         <PurposeFields giveAccess={giveAccess} />
-        <SpendFields giveAccess={giveAccess} />
+        <Spending giveAccess={giveAccess} />
         {giveAccess.choice.hasHostsField && <HostsField giveAccess={giveAccess} />}
       </div>
       <AccessOutcome giveAccess={giveAccess} />
@@ -139,40 +140,18 @@ function PurposeFields({ giveAccess: { form, change } }: FormProps) {
   )
 }
 
-function SpendFields({ giveAccess: { form, change, choice } }: FormProps) {
-  const { unmetered } = form
+function Spending({ giveAccess: { form, change, choice } }: FormProps) {
   const { spendError, isCapWrong } = choice
   const id = useId()
   return (
     <div className="group">
-      <div className="field-row">
-        <Field
-          label="Spend amount per use (AUD)"
-          inputMode="decimal"
-          placeholder="e.g. 12.50"
-          autoComplete="off"
-          required={!unmetered}
-          disabled={unmetered}
-          aria-invalid={spendError !== '' && !unmetered}
-          aria-describedby={id}
-          value={form.spendPerUse}
-          onType={(spendPerUse) => change({ spendPerUse })}
-        />
-        <Field
-          label="Daily spend cap (AUD cents, optional)"
-          inputMode="numeric"
-          placeholder="e.g. 2500"
-          autoComplete="off"
-          aria-invalid={isCapWrong}
-          aria-describedby={id}
-          value={form.dailySpendLimit}
-          onType={(dailySpendLimit) => change({ dailySpendLimit })}
-        />
-      </div>
-      <label className="option">
-        <input type="checkbox" checked={unmetered} onChange={(event) => change({ unmetered: event.target.checked })} />
-        Unmetered
-      </label>
+      <SpendFields
+        form={form}
+        change={change}
+        isAmountWrong={spendError !== ''}
+        isCapWrong={isCapWrong}
+        describedBy={id}
+      />
       <p className="note" id={id}>
         Each use counts this amount toward your shared daily spend limit. Enter a positive amount or tick Unmetered.
         This amount is fixed for the grant; it does not measure charges made by the website.

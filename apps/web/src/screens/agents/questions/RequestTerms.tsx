@@ -5,6 +5,7 @@ import { Field } from '../../../ui/Field.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { askingName } from '../agent-tables.ts'
+import { SpendFields } from '../SpendFields.tsx'
 import { REQUEST_EXPIRY_CHOICES } from './access-request.ts'
 import { LoginChoice } from './LoginChoice.tsx'
 import type { useAccessRequest } from './use-access-request.ts'
@@ -98,32 +99,8 @@ export function RequestTerms({ request, logins, login, asksForLogin, draft, chan
             itself. Leave it blank to allow the login’s own site only.
           </p>
         </Field>
-        <div className="field-row">
-          <Field
-            label="Spend amount per use (AUD)"
-            inputMode="decimal"
-            placeholder="e.g. 12.50"
-            disabled={draft.unmetered}
-            value={draft.spendPerUse}
-            onType={(spendPerUse) => change({ spendPerUse })}
-          />
-          <Field
-            label="Daily spend cap (AUD cents, optional)"
-            inputMode="numeric"
-            placeholder="e.g. 2500"
-            value={draft.dailySpendLimit}
-            onType={(dailySpendLimit) => change({ dailySpendLimit })}
-          />
-        </div>
-        <div>
-          <label className="option">
-            <input
-              type="checkbox"
-              checked={draft.unmetered}
-              onChange={(event) => change({ unmetered: event.target.checked })}
-            />
-            Unmetered
-          </label>
+        <div className="group">
+          <SpendFields form={draft} change={change} />
           <label className="option">
             <input
               type="checkbox"
