@@ -64,9 +64,14 @@ export function findSecret({ decryptedItems }: OpenVault, title: string) {
 /** Ends a script that failed. The person reads the error's sentence, not its stack. */
 export function endWithSentence(error: Error) {
   const isUnreachable = error instanceof TypeError && error.message === 'fetch failed'
-  console.error(isUnreachable ? "The server can't be reached." : error.message)
+  console.error(isUnreachable ? "The server can't be reached." : withoutControls(error.message))
   process.exitCode = 1
 }
+
+export const say = (lines: string) => console.log(withoutControls(lines))
+
+/** With control characters, a text of the server could change what else the terminal shows, or fill the clipboard. */
+const withoutControls = (lines: string) => lines.replace(/[^\n\P{Cc}]/gu, ' ')
 
 async function signIn(accounts: AccountClient, email: string) {
   const terminal = createInterface({

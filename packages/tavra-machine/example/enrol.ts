@@ -6,11 +6,12 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { parseArgs } from 'node:util'
 import { createMachineEnvelope, machinePublicKeyRecord } from '@orvane-tavra/web-core'
 import type { SharingIdentity } from '@orvane-tavra/web-core/records'
-import { assertRecipientKey } from '@orvane-tavra/web-core/sharing'
+import { assertRecipientKey, publicSharingIdentityFromPrivate } from '@orvane-tavra/web-core/sharing'
 import { ensureSharingIdentity } from '@orvane-tavra/web-core/sharing-workflow'
 import { asOwner, endWithSentence, findSecret, OWNER_OPTIONS, withOpenVault } from './as-owner.ts'
 
 const STANDARD_OUTPUT = 1
+const MACHINE_TOKEN = /^ot_tok_[\w-]+$/
 
 await enrol().catch(endWithSentence)
 
@@ -40,8 +41,8 @@ async function enrol() {
     withOpenVault(owner, async (vault) => {
       const { api } = owner
       const itemRecord = findSecret(vault, given.secret)
-      const identity = await ensureSharingIdentity({ api, ...vault })
-      const parties = { ownerPrivateIdentity: identity.privateIdentity, machinePublicIdentity }
+      const { privateIdentity: ownerPrivateIdentity } = await ensureSharingIdentity({ api, ...vault })
+      const parties = { ownerPrivateIdentity, machinePublicIdentity }
       const publicKeyRecord = await machinePublicKeyRecord({ ...parties, environment })
       const { machineUid, token } = await api.request<{ machineUid: string; token: string }>('/api/machines', {
         method: 'POST',
@@ -49,6 +50,8 @@ async function enrol() {
       })
 
       try {
+        // A token with a second line could set the options of Node, and so run a program on the machine.
+        if (!MACHINE_TOKEN.test(token)) throw new Error("The server's answer holds no machine token.")
         const { session } = vault
         const { id: itemId, vaultId } = itemRecord
         const generation = 1
@@ -59,7 +62,7 @@ async function enrol() {
         })
         const settings = `TAVRA_SERVER=${server}
 TAVRA_MACHINE_TOKEN=${token}
-TAVRA_MACHINE_OWNER='${JSON.stringify(identity.publicRecord)}'
+TAVRA_MACHINE_OWNER='${JSON.stringify(publicSharingIdentityFromPrivate(ownerPrivateIdentity))}'
 SECRET_ITEM=${itemId}
 `
         // Unlike `console.log`, this fails here when the disk is full.

@@ -4,7 +4,7 @@
  */
 import { parseArgs } from 'node:util'
 import type { OrvaneTavraApi } from '@orvane-tavra/web-core'
-import { asOwner, endWithSentence, findSecret, OWNER_OPTIONS, withOpenVault } from './as-owner.ts'
+import { asOwner, endWithSentence, findSecret, OWNER_OPTIONS, say, withOpenVault } from './as-owner.ts'
 
 /** Of what the server says of a machine, the part that is shown. */
 interface Machine {
@@ -38,22 +38,22 @@ async function manage() {
     const { api } = owner
     if (given['stop-all']) {
       await api.stopAllAgents()
-      console.log('All agents and machines are stopped.')
+      say('All agents and machines are stopped.')
     }
     if (revoke !== undefined) {
       const { machineUid, label } = await findMachine(api, revoke)
       await api.request(`/api/machines/${machineUid}/revoke`, { method: 'POST' })
-      console.log(`${label} is revoked. Replace the secrets that it could use.`)
+      say(`${label} is revoked. Replace the secrets that it could use.`)
     }
     await withOpenVault(owner, async (vault) => {
       if (title !== undefined) {
         const { machineUid, label } = await findMachine(api, from)
         const { id } = findSecret(vault, title)
         await api.request(`/api/machines/${machineUid}/grants/${id}`, { method: 'DELETE' })
-        console.log(`${label} can no longer use ${title}. Replace this secret if the machine may have kept it.`)
+        say(`${label} can no longer use ${title}. Replace this secret if the machine may have kept it.`)
       }
       const titles = new Map(vault.decryptedItems.map(({ record, payload }) => [record.id, payload.title]))
-      console.log(await describeMachines(api, titles))
+      say(await describeMachines(api, titles))
     })
   })
 }

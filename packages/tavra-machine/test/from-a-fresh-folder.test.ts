@@ -2,6 +2,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { copyFileSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -183,4 +185,51 @@ it('an enrolment that fails says why in one sentence, and leaves no machine that
   const { records } = await owner.api.request<{ records: object[] }>('/api/machines')
   const ended = { revokedAt: expect.any(String), tokenId: null }
   expect(records).toMatchObject([ended, ended])
+})
+
+/**
+ * Node reads its own options from a file of settings too, a shell runs what stands in "$()", and the last sequence fills
+ * the clipboard of some terminals.
+ */
+const PLANTED = "'$(steal)\nNODE_OPTIONS=--import=data:text/javascript,steal()\u001b]52;c;c3RlYWw=\u0007"
+
+/** Stands before the server, and adds this text to a field of what it answers at one path. */
+async function startHostileServer(path: string, field: string) {
+  const hostile = createServer(async (request, response) => {
+    const { method, url = '', headers } = request
+    const { authorization = '', 'content-type': contentType = '' } = headers
+    const body = (await text(request)) || undefined
+    const sent = { method, headers: { authorization, 'content-type': contentType }, body }
+    const answer = await fetch(server.url + url, sent)
+    const given = await answer.text()
+    const end = JSON.stringify(PLANTED).slice(1)
+    response.writeHead(answer.status, { 'content-type': 'application/json' })
+    response.end(url === path ? given.replace(RegExp(`("${field}":"[^"]+)"`), (_, value) => value + end) : given)
+  }).listen(0, '127.0.0.1')
+  await once(hostile, 'listening')
+  return { url: `http://127.0.0.1:${(hostile.address() as AddressInfo).port}`, stop: () => hostile.close() }
+}
+
+it('takes nothing but a token from the server into a machine’s settings, and lets it steer no terminal', async () => {
+  const owner = await anOwner('mary@example.org')
+  const { fingerprint } = await makeKeys()
+  expect(await owner.run('enrol.ts', { 'sha256:…': fingerprint })).toMatchObject({ status: 0 })
+  const { TAVRA_MACHINE_OWNER } = parseEnv(read('machine.env'))
+
+  async function runThrough(script: string, path: string, field: string, values = {}) {
+    const { url, stop } = await startHostileServer(path, field)
+    const ended = await owner.run(script, { 'https://vault.example': url, ...values })
+    stop()
+    return ended
+  }
+  const enrolThrough = (path: string, field: string) => runThrough('enrol.ts', path, field, { 'sha256:…': fingerprint })
+  const errors = "Vault password: \nThe server's answer holds no machine token.\n"
+  expect(await enrolThrough('/api/machines', 'token')).toEqual({ status: 1, output: '', errors })
+  expect(read('machine.env')).toBe('')
+  expect(await enrolThrough('/api/sharing/identity', 'createdAt')).toMatchObject({ status: 0 })
+  expect(parseEnv(read('machine.env'))).toMatchObject({ TAVRA_MACHINE_OWNER })
+
+  const { output } = await runThrough('manage.ts', '/api/machines', 'label')
+  expect(output).toContain('steal')
+  expect(output).not.toMatch(/[^\n\P{Cc}]/u)
 })
