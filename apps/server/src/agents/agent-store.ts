@@ -182,9 +182,9 @@ export class AgentStore {
     return this.#receipts.getOfUse(ownerUserId, use)
   }
 
-  /** Newest first. */
-  listAgentReceipts(ownerUserId: string, limit?: unknown) {
-    return this.#receipts.list(ownerUserId, limit)
+  /** Newest first, of all agents or of those with one name. */
+  listAgentReceipts(ownerUserId: string, limit?: unknown, agentId?: string) {
+    return this.#receipts.list(ownerUserId, limit, agentId)
   }
 
   readReceiptLog(ownerUserId: string) {

@@ -1,8 +1,8 @@
-import type { AccessGrant, VaultApproval, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import type { Principal } from '../http/callers.ts'
 import type { ReceiptRecord } from './receipts/receipt-store.ts'
 
-type AgentRecord = AccessGrant | VaultApproval | VaultAuditEvent | ReceiptRecord
+type AgentRecord = AccessGrant | VaultApproval | ReceiptRecord
 
 /**
  * Returns what the caller may see of an account's records. A person sees all of them.

@@ -119,6 +119,7 @@ export class RemoteMcp {
       resourceUrl,
       lookUpAccess: this.#authorisation.lookUpAccess,
       dpop,
+      noteUse: (credentialId) => credentials.noteUse(credentialId),
       toolsFor: (principal, call) => new RemoteMcpService(tools, principal, call),
       stepUpProtocolVersion,
     })

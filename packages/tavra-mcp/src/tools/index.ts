@@ -1,5 +1,5 @@
 export { createOrvaneTavraMcpServer } from './protocol.ts'
 export type * from './tool-inputs.ts'
 export type * from './tool-results.ts'
-export { SafeAuditEvent, SafeReceipt } from './tool-results.ts'
+export { SafeAuditEvent, SafeReceipt, waitsForOwner } from './tool-results.ts'
 export type { ToolService } from './tool-service.ts'

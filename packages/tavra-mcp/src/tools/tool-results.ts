@@ -151,6 +151,14 @@ export const UseCredentialResult = z.discriminatedUnion('status', [
 ])
 export type UseCredentialResult = z.infer<typeof UseCredentialResult>
 
+/**
+ * Whether the agent waits for the owner's approval, and not for the owner's browser. Then no approval is open, and the
+ * answer shows the operation in its place.
+ */
+export function waitsForOwner(answer: UseCredentialResult): boolean {
+  return answer.status === 'awaiting_approval' && answer.approval.id !== answer.operationHandle
+}
+
 export const RecentActivityResult = z.strictObject({
   auditEvents: z.array(SafeAuditEvent),
   executionReceipts: z.array(SafeReceipt),

@@ -101,6 +101,20 @@ describe.each(REVISIONS)('over revision %s', (revision, mode) => {
     )
   })
 
+  it('a use that waits for the owner’s browser doesn’t send the agent back for an approval', async () => {
+    const waiting = {
+      status: 'awaiting_approval',
+      operationHandle: 'operation-1',
+      handleExpiresAt: '2026-03-01T10:10:00.000Z',
+      approval: { ...approval, id: 'operation-1' },
+    } as const
+    const client = await connectTo(aToolService({ useCredential: () => waiting }))
+    const call = { name: 'tavra_use_credential', arguments: { operationHandle: 'operation-1' } }
+    expect(textOf(await client.callTool(call))).toBe(
+      "The account owner has approved this use. It now waits for Orvane Tavra's browser to fill in the login. Call tavra_use_credential again in a few seconds with operationHandle operation-1.",
+    )
+  })
+
   it('a refusal reaches the agent in its own words, any other failure in none', async () => {
     const refusal = new OrvaneTavraMcpError('GRANT_REVOKED', 'The account owner has revoked this grant.')
     const client = await connectTo(

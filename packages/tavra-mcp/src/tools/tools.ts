@@ -23,6 +23,7 @@ import {
   RequestAccessResult,
   RevokeAccessResult,
   UseCredentialResult,
+  waitsForOwner,
 } from './tool-results.ts'
 import type { ToolService } from './tool-service.ts'
 
@@ -137,7 +138,7 @@ const useCredential = tool({
   name: 'tavra_use_credential',
   title: 'Use an Orvane Tavra credential',
   description:
-    'Use a saved credential through the governed USE-only broker, which never reveals it to you. Start with grantId (and itemId for a vault grant), or with the requestId of an approved access request. Add site when the grant is limited to hosts. When approval is required, call again with only operationHandle after the account owner approves in Orvane Tavra. A use consumes one of the bounded uses of the grant even if the downstream action later fails. After USE_RESULT_UNKNOWN, inspect tavra_recent_activity before retrying.',
+    'Use a saved credential through the governed USE-only broker, which never reveals it to you. Start with grantId (and itemId for a vault grant), or with the requestId of an approved access request. Add site when the grant is limited to hosts. When approval is required, call again with only operationHandle after the account owner approves in Orvane Tavra. A use consumes one of the bounded uses of the grant even if the downstream action later fails. To retry after an error, start again with grantId: the operationHandle of a use that failed only repeats the error. After USE_RESULT_UNKNOWN, inspect tavra_recent_activity before retrying.',
   annotations: { readOnlyHint: false, destructiveHint: true, idempotentHint: false, openWorldHint: true },
   input: UseCredentialInput,
   result: UseCredentialResult,
@@ -146,10 +147,15 @@ const useCredential = tool({
     if (signal.aborted) throw new OrvaneTavraMcpError('CANCELLED', 'Credential use was cancelled before execution')
     return service.useCredential({ ...input, requestKey })
   },
-  summary: (result) =>
-    result.status === 'awaiting_approval'
-      ? `Orvane Tavra approval ${result.approval.id} is required. After the user approves it in Orvane Tavra, call tavra_use_credential again with operationHandle ${result.operationHandle}.`
-      : `Orvane Tavra used the credential without revealing it. Receipt: ${result.receipt.id}.`,
+  summary(result) {
+    if (result.status === 'succeeded') {
+      return `Orvane Tavra used the credential without revealing it. Receipt: ${result.receipt.id}.`
+    }
+    const { operationHandle, approval } = result
+    return waitsForOwner(result)
+      ? `Orvane Tavra approval ${approval.id} is required. After the user approves it in Orvane Tavra, call tavra_use_credential again with operationHandle ${operationHandle}.`
+      : `The account owner has approved this use. It now waits for Orvane Tavra's browser to fill in the login. Call tavra_use_credential again in a few seconds with operationHandle ${operationHandle}.`
+  },
 })
 
 const recentActivity = tool({

@@ -30,16 +30,19 @@ const INSERT = `
     id, account_id, agent_id, agent_uid, credential_id, site, host, purpose, operation, status, created_at, expires_at
   ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, 'USE', 'pending', ?, ?)`
 
-/** Naming every status lets SQLite use the index of the table, and not read all that the account was ever asked. */
+/**
+ * Naming every status lets SQLite use the index of the table, and not read all that the account was ever asked. Requests
+ * that lie ahead were made while the clock was wrong.
+ */
 const COUNT_RECENT = `
   SELECT count(*) AS count FROM tavra_agent_access_requests
-  WHERE account_id = ? AND status IN ('pending', 'approved', 'denied', 'expired') AND created_at > ?
+  WHERE account_id = ? AND status IN ('pending', 'approved', 'denied', 'expired') AND created_at > ? AND created_at < ?
     AND credential_id = ?`
 
 /** What a connection had asked that doesn't exist any more would only be in the owner's way. */
 const LIST_PENDING = `
   SELECT * FROM tavra_agent_access_requests AS request
-  WHERE account_id = ?1 AND status = 'pending' AND EXISTS (
+  WHERE account_id = ?1 AND status = 'pending' AND request.expires_at > ?2 AND EXISTS (
     SELECT 1 FROM v1_agent_credentials AS credential
     WHERE credential.credential_id = request.credential_id AND revoked_at IS NULL AND credential.expires_at > ?2
   )

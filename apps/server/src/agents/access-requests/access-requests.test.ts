@@ -58,6 +58,9 @@ describe('an agent', () => {
     expect(() => ask()).toThrow(expect.objectContaining({ code: 'RATE_LIMITED' }))
     ada.clock.advance(1)
     expect(ask().status).toBe('pending')
+    // A clock that was ahead is right again.
+    ada.clock.advance(-3 * MINUTE_MS)
+    expect(ask('another.example').status).toBe('pending')
   })
 
   it('never learns of a request of another connection, not even of its own install', () => {
@@ -147,6 +150,15 @@ describe('the owner', () => {
     ada.credentials.revoke(ADA, gone.credentialId)
     expect(requests.listPending('ada').map(({ host }) => host)).toEqual(['second.example', 'first.example'])
     expect(requests.listPending('ben')).toEqual([])
+  })
+
+  it('sees what waits, and nothing that has expired, also when the disk takes no more', () => {
+    ask('first.example')
+    ada.clock.advance(MINUTE_MS)
+    ask('second.example')
+    ada.clock.advance(14 * MINUTE_MS)
+    ada.store.db.exec('PRAGMA query_only = true')
+    expect(requests.listPending('ada').map(({ host }) => host)).toEqual(['second.example'])
   })
 
   it('has no request of another account', () => {

@@ -23,7 +23,8 @@ interface AccessRequestsOptions {
 
 type Connection = Pick<AgentPrincipal, 'userId' | 'agentId' | 'agentUid' | 'credentialId'>
 
-const LIFETIME_MS = 15 * 60_000
+const MINUTE_MS = 60_000
+const LIFETIME_MS = 15 * MINUTE_MS
 const MAX_PER_MINUTE = 6
 const MAX_PENDING = 5
 
@@ -65,7 +66,7 @@ export class AccessRequests {
       const waiting = pending.find((request) => request.site === site)
       if (waiting) return { status: 'pending', requestId: waiting.id }
 
-      const recent = this.#rows.countRecent.get(userId, now - 60_000, credentialId)!.count
+      const recent = this.#rows.countRecent.get(userId, now - MINUTE_MS, now + MINUTE_MS, credentialId)!.count
       if (recent >= MAX_PER_MINUTE || pending.length >= MAX_PENDING) {
         throw new OrvaneTavraMcpError(
           'RATE_LIMITED',
@@ -115,8 +116,7 @@ export class AccessRequests {
 
   /** Returns the newest requests that wait for an answer, of connections that still work. */
   listPending(accountId: string): AgentAccessRequest[] {
-    const now = this.#expireOld(accountId)
-    return this.#rows.listPending.all(accountId, now).map(requestView)
+    return this.#rows.listPending.all(accountId, this.#now()).map(requestView)
   }
 
   get(accountId: string, requestId: string): AgentAccessRequest {

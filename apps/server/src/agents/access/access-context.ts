@@ -1,5 +1,5 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import { query } from '../../database/query.ts'
+import { sharedQuery } from '../../database/query.ts'
 import { once, remember } from '../../lib/remember.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import type { DecisionLookups } from '../decision/decision-lookups.ts'
@@ -77,7 +77,7 @@ export function createAccessContext(sources: AccessSources, accountId: string): 
 
 /** A credential is a hosted connection's while the connection has a token that works. Its own secret nobody has. */
 function readConnections({ store, credentials, now }: AccessSources, accountId: string) {
-  const rows = query<{ credential_id: string }>(
+  const rows = sharedQuery<{ credential_id: string }>(
     store.db,
     `SELECT DISTINCT credential_id FROM remote_mcp_tokens
      WHERE account_id = ? AND revoked_at IS NULL AND expires_at > ?`,

@@ -59,6 +59,9 @@ it('an agent that asks again gets the first answer, and the log names only the i
   expect(first).toMatchObject({ approvalId: record.id, agentUid: agent.agentUid })
   expect(again).toMatchObject({ approvalId: record.id })
   expect(again).not.toHaveProperty('agentUid')
+
+  for (let time = 0; time < 50; time++) await ask(agent, server.aRequestOf(agent))
+  expect(eventsOf(agent)).toHaveLength(10)
 })
 
 it('an agent can bury its owner neither in requests nor in words that look like an answer', async () => {
@@ -187,6 +190,11 @@ it('a request ends with its ten minutes, and the owner who answers later is told
   expect(await approve(open)).toMatchObject({ status: 200, body: { record: { status: 'approved' } } })
 
   noteOperation(agent, seen.id, 11 * 60_000)
+  server.store.db.exec('PRAGMA query_only = true')
+  expect(await approvalsSeenBy(server.sessionToken), 'with a full disk').toContainEqual(
+    expect.objectContaining({ id: seen.id, status: 'pending' }),
+  )
+  server.store.db.exec('PRAGMA query_only = false')
   const ended = { id: seen.id, status: 'denied', decidedBy: 'system:expired' }
   expect(await approvalsSeenBy(server.sessionToken)).toContainEqual(expect.objectContaining(ended))
   expect(await approve(seen)).toEqual({ status: 409, body: expired })

@@ -14,6 +14,7 @@ import { route } from '../../http/routes.ts'
 import { APPROVAL_STATUSES, assertAgentApprovalRecord } from '../../validate/agent-records/approval-record.ts'
 import { assertOneOf, isPlainObject, ValidationError } from '../../validate/checks.ts'
 import type { AgentStore } from '../agent-store.ts'
+import { isRequestToldOften } from '../audit/approval-requesters.ts'
 import { createAuditWriter } from '../audit/audit-writer.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { decideUse, type PassportRules, type UseActor } from '../decision/use-decision.ts'
@@ -48,7 +49,11 @@ export const approvalRoutes: readonly ApiRoute<ApprovalServices>[] = [
 function listApprovals({ principal, query, store, agentCredentials, now }: ApprovalRequest) {
   const { userId } = principal
   const status = readStatus(query)
-  denyOverdueApprovals(store, userId, now())
+  try {
+    denyOverdueApprovals(store, userId, now())
+  } catch {
+    // With a full disk people can still read what waits for them.
+  }
   const origins = approvalOrigins(store.db, userId)
 
   function* ownOf(agent: AgentPrincipal) {
@@ -109,6 +114,7 @@ function storeRequest(asked: ApprovalRequest, requested: VaultApproval): VaultAp
   if (!isOwn) throw forbidden('this grant belongs to another agent')
   const { record, created } = store.requestAgentApproval(userId, requested)
   if (created) assertFewWaiting(store, principal)
+  else if (isRequestToldOften(store.db, userId, record.id)) return record
   const writeAuditEvent = createAuditWriter(store, now)
   // Only the request that created the approval names its install in the log.
   writeAuditEvent({ ...approvalRequested(principal, record), agentUid: created ? agentUid : null })

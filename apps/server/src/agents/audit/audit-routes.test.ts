@@ -1,7 +1,16 @@
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startAgentServer } from '../test/agent-server.ts'
+import { type Agent, startAgentServer } from '../test/agent-server.ts'
 
 const AUDIT = '/api/agent/audit'
+const A_USE = {
+  version: 1,
+  expectedRevision: 1,
+  runId: 'run-1',
+  operation: 'USE',
+  targetType: 'item',
+  purpose: 'Read the invoices',
+}
 
 let server: Awaited<ReturnType<typeof startAgentServer>>
 beforeAll(async () => {
@@ -50,6 +59,37 @@ it('shows the owner every event, and each install only its own', async () => {
   expect(await grantsSeenBy(server.sessionToken)).toEqual([later.grantId, other.grantId, earlier.grantId])
   expect(await grantsSeenBy(later.credential)).toEqual([later.grantId])
   expect(await grantsSeenBy(other.credential)).toEqual([other.grantId])
+})
+
+it('tells an agent neither what others do nor which grants there are', async () => {
+  const agent = server.anAgent()
+  const other = server.anAgent()
+  const unbound = server.anAgent()
+  const former = server.anAgent()
+  await server.send(former.credential, 'GET', `/api/agent/grants/${former.grantId}`)
+  former.revoke()
+  const namesake = server.anAgent(former.agentId)
+  const use = ({ credential }: Agent, grantId: string, targetId = 'login-1') =>
+    server.send(credential, 'POST', '/api/agent/v1/use', { ...A_USE, grantId, targetId })
+  expect((await use(other, other.grantId)).status).toBe(200)
+
+  const seenBy = async ({ credential }: Agent, limit: number) =>
+    (await server.send(credential, 'GET', `${AUDIT}?limit=${limit}`)).body.records
+  const guesses = ['missing', other.grantId, unbound.grantId, former.grantId]
+  for (const guesser of [agent, namesake]) {
+    for (const guess of guesses) await use(guesser, guess)
+    // A reason would tell a login that the owner forbids from one that isn't there.
+    await use(guesser, guesser.grantId, 'login-2')
+    const seen = await seenBy(guesser, 100)
+    expect(seen.map(({ grantId }: Agent) => grantId)).toEqual([...guesses, guesser.grantId].reverse())
+    const alike = seen.map(({ id, grantId, targetId, createdAt, ...event }: VaultAuditEvent) => event)
+    expect(alike).toEqual(alike.map(() => alike[0]))
+  }
+
+  const before = await seenBy(agent, 1)
+  expect(before).toHaveLength(1)
+  await use(other, other.grantId)
+  expect(await seenBy(agent, 1)).toEqual(before)
 })
 
 it('takes an event of an older client once, without what only the server may say', async () => {

@@ -2,13 +2,12 @@
 import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { json } from '../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../http/api-request.ts'
-import { LEGACY_USER, USER_AND_OWN_AGENT } from '../../http/callers.ts'
+import { type AgentPrincipal, LEGACY_USER, USER_AND_OWN_AGENT } from '../../http/callers.ts'
 import { route } from '../../http/routes.ts'
 import { AUDIT_STATUSES, assertVaultAuditEvent } from '../../validate/agent-records/audit-event.ts'
 import { assertOneOf, assertOpaqueId, isPlainObject, ValidationError } from '../../validate/checks.ts'
 import type { AgentStore, AuditFilter } from '../agent-store.ts'
 import { AGENT_CHANNELS, type AgentCredentials } from '../credentials/agent-credentials.ts'
-import { ownRecords } from '../own-records.ts'
 import { DEFAULT_LIMIT, MAX_LIMIT } from './audit-log.ts'
 
 interface AuditServices {
@@ -30,9 +29,30 @@ export const auditRoutes: readonly ApiRoute<AuditServices>[] = [
 
 function listEvents({ principal, query, store, agentCredentials }: AuditRequest) {
   const { userId } = principal
-  const events = store.listAgentAudit(userId, auditFilter(query))
-  if (principal.kind === 'user') return json(200, { records: events })
-  return json(200, { records: ownRecords(principal, events, agentCredentials?.grantBindings(userId) ?? {}) })
+  const filter = auditFilter(query)
+  if (principal.kind !== 'agent') return json(200, { records: store.listAgentAudit(userId, filter) })
+
+  const { agentId } = principal
+  if (filter.agent && filter.agent !== agentId) return json(200, { records: [] })
+  // Among the newest events of all agents, gaps would tell the agent how much the others do.
+  const events = store.listAgentAudit(userId, { ...filter, agent: agentId })
+  const isOwn = isOwnEvent(principal, agentCredentials?.grantBindings(userId) ?? {})
+  return json(200, { records: events.filter(isOwn).map(withoutReason) })
+}
+
+/**
+ * Whether the install itself has caused the event. Where the event names no install, that of the grant counts. An agent's
+ * refused try counts as its own whatever grant it named: otherwise the agent would learn which grants there are.
+ */
+function isOwnEvent({ agentUid: own }: AgentPrincipal, bindings: Readonly<Record<string, string>>) {
+  return ({ agentUid, grantId }: VaultAuditEvent) => (agentUid ?? bindings[grantId] ?? own) === own
+}
+
+/** Why a use was refused depends on what else the owner has, so all refusals look alike to the agent. */
+function withoutReason(event: VaultAuditEvent): VaultAuditEvent {
+  if (event.status !== 'denied') return event
+  const { category, ...seen } = event
+  return { ...seen, detail: 'use_refused' }
 }
 
 async function appendEvent(asked: AuditRequest) {

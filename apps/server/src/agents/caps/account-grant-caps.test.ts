@@ -13,6 +13,7 @@ import { AccountGrantCaps } from './account-grant-caps.ts'
 /** 20:00 in Perth. */
 const NOON = Date.parse('2027-01-01T12:00:00.000Z')
 const PERTH_MIDNIGHT = Date.parse('2027-01-01T16:00:00.000Z')
+const DAY_MS = 24 * 60 * 60_000
 
 let store: AgentStore
 let caps: AccountGrantCaps
@@ -96,7 +97,19 @@ describe('what agents spend', () => {
     const at = (time: number) => outcome(grant, {}, { now: time })
     expect([at(PERTH_MIDNIGHT - 1), at(PERTH_MIDNIGHT - 1)]).toEqual(['used', 'account_daily_spend_limit'])
     expect([at(PERTH_MIDNIGHT), at(PERTH_MIDNIGHT - 1)]).toEqual(['used', 'account_daily_spend_limit'])
-    expect([at(PERTH_MIDNIGHT), at(PERTH_MIDNIGHT + 86_400_000)]).toEqual(['account_daily_spend_limit', 'used'])
+    expect([at(PERTH_MIDNIGHT), at(PERTH_MIDNIGHT + DAY_MS)]).toEqual(['account_daily_spend_limit', 'used'])
+  })
+
+  it('counts for the present day again once a clock that was a year ahead is right', () => {
+    limit(100, 2)
+    const grant = aStoredGrant('grant', 50)
+    const useUp = () => [outcome(grant), outcome(grant)]
+    now += 365 * DAY_MS
+    expect(useUp()).toEqual(['used', 'used'])
+    now -= 365 * DAY_MS
+    expect(useUp()).toEqual(['used', 'used'])
+    now += 60_000
+    expect(outcome(grant)).toBe('account_daily_spend_limit')
   })
 
   it('under a grant and everything that was handed on from it counts together', () => {
@@ -162,6 +175,17 @@ describe('an agent that goes too fast', () => {
     expect(store.listAgentApprovals('ada', 'pending')).toEqual([second])
     store.decideAgentApproval('ada', second.id, 'deny', 'user:ada')
     expect(stepUp({ runId: 'run-2' }).id).not.toBe(second.id)
+  })
+
+  it('can’t fill the owner’s list with what it has asked for meanwhile', () => {
+    uses(2)
+    const answered = stepUp()
+    store.decideAgentApproval('ada', answered.id, 'deny', 'user:ada')
+    for (let run = 1; run <= 150; run++) stepUp({ runId: `run-${run}` })
+    const asked = store.listAgentApprovals('ada')
+    expect(asked).toHaveLength(102)
+    expect(asked[0]).toMatchObject({ runId: 'run-150', status: 'pending' })
+    expect(asked.at(-1)).toEqual(statusOf(answered))
   })
 
   const intentSummary = { intentHash: 'a'.repeat(64), maxSpendCents: 10 }

@@ -77,7 +77,7 @@ export class AccountGrantCaps implements AccountCaps {
     const isPaused = this.#speed.isPaused(accountId, agentId)
     const stepUps = isPaused ? this.#stepUps.listOpen(accountId, agentId) : []
     const approved = stepUps.find((stepUp) => stepUp.status === 'approved' && isForUse(stepUp, use))
-    const isTooFast = isPaused ? !approved : this.#speed.countUses(accountId, agentId) >= limits.agentUsesPerMinute
+    const isTooFast = isPaused ? !approved : this.#speed.countUses(accountId, agentId, now) >= limits.agentUsesPerMinute
     if (isTooFast) throw this.#pause(use, stepUps)
     const exceeded = exceededLimit(costCents, limits.dailySpendLimitCents - account.spentCents, budgets)
     if (exceeded) throw recordRefusal(this.#store, use, exceeded)

@@ -1,7 +1,7 @@
 /** The owner's limits for all agents of an account together. Amounts are whole Australian cents. */
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
-import { query } from '../../database/query.ts'
+import { sharedQuery } from '../../database/query.ts'
 import { assertSpendCents } from '../../validate/agent-records/grant-spend.ts'
 import { isWholeNumber } from '../../validate/agent-records/shared-forms.ts'
 import { isPlainObject, ValidationError } from '../../validate/checks.ts'
@@ -23,11 +23,11 @@ const SAVE = `
     daily_spend_limit_cents = excluded.daily_spend_limit_cents, agent_uses_per_minute = excluded.agent_uses_per_minute`
 
 export function createAccountLimits(db: Database) {
-  const find = query<{ daily_spend_limit_cents: number; agent_uses_per_minute: number }>(
+  const find = sharedQuery<{ daily_spend_limit_cents: number; agent_uses_per_minute: number }>(
     db,
     'SELECT daily_spend_limit_cents, agent_uses_per_minute FROM tavra_account_grant_limits WHERE account_id = ?',
   )
-  const save = query(db, SAVE)
+  const save = sharedQuery(db, SAVE)
 
   function get(accountId: string): AccountGrantLimits {
     const row = find.get(accountId)

@@ -13,7 +13,7 @@ export function createAgentSpeed(db: Database) {
   const deleteOld = query(db, 'DELETE FROM tavra_agent_cap_uses WHERE account_id = ? AND used_at <= ?')
   const count = query<{ uses: number }>(
     db,
-    'SELECT count(*) AS uses FROM tavra_agent_cap_uses WHERE account_id = ? AND agent_id = ?',
+    'SELECT count(*) AS uses FROM tavra_agent_cap_uses WHERE account_id = ? AND agent_id = ? AND used_at <= ?',
   )
   const insertUse = query(db, 'INSERT INTO tavra_agent_cap_uses (account_id, agent_id, used_at) VALUES (?, ?, ?)')
   const deleteUses = query(db, 'DELETE FROM tavra_agent_cap_uses WHERE account_id = ? AND agent_id = ?')
@@ -27,7 +27,8 @@ export function createAgentSpeed(db: Database) {
   return {
     /** Forgets the uses of all the account's agents that are a minute old. Only those of the last minute stay. */
     forgetOldUses: (accountId: string, now: number) => void deleteOld.run(accountId, now - MINUTE_MS),
-    countUses: (accountId: string, agentId: string) => count.get(accountId, agentId)?.uses ?? 0,
+    /** Leaves out what was used while the clock was far ahead. */
+    countUses: (accountId: string, agentId: string, now: number) => count.get(accountId, agentId, now)?.uses ?? 0,
     addUse: (accountId: string, agentId: string, now: number) => void insertUse.run(accountId, agentId, now),
 
     isPaused: (accountId: string, agentId: string) => findPause.get(accountId, agentId) !== undefined,

@@ -6,11 +6,11 @@
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../database/open-database.ts'
-import { query } from '../../database/query.ts'
+import { sharedQuery } from '../../database/query.ts'
 import { perthDay } from './account-limits.ts'
 
 export interface AccountDay {
-  /** The time of the use in milliseconds. Never earlier than that of the account's last one. */
+  /** The time of the use in milliseconds. */
   now: number
   day: string
   spentCents: number
@@ -20,6 +20,8 @@ interface MeterRow {
   day: string
   spent_cents: number
 }
+
+const DAY_MS = 24 * 60 * 60_000
 
 const SAVE_ACCOUNT = `
   INSERT INTO tavra_account_grant_meter (account_id, day, spent_cents, last_seen_at) VALUES (?, ?, ?, ?)
@@ -31,21 +33,26 @@ const SAVE_GRANT = `
   ON CONFLICT (account_id, grant_id) DO UPDATE SET day = excluded.day, spent_cents = excluded.spent_cents`
 
 export function createSpendMeters(db: Database) {
-  const findAccount = query<MeterRow & { last_seen_at: number }>(
+  const findAccount = sharedQuery<MeterRow & { last_seen_at: number }>(
     db,
     'SELECT day, spent_cents, last_seen_at FROM tavra_account_grant_meter WHERE account_id = ?',
   )
-  const saveAccount = query(db, SAVE_ACCOUNT)
-  const findGrant = query<MeterRow>(
+  const saveAccount = sharedQuery(db, SAVE_ACCOUNT)
+  const findGrant = sharedQuery<MeterRow>(
     db,
     'SELECT day, spent_cents FROM tavra_grant_daily_meter WHERE account_id = ? AND grant_id = ?',
   )
-  const saveGrant = query(db, SAVE_GRANT)
+  const saveGrant = sharedQuery(db, SAVE_GRANT)
 
-  /** A clock that was set back neither reopens a day that is spent nor makes the last uses look older. */
+  /**
+   * A clock that was set back neither reopens a day that is spent nor makes the last uses look older: the time of the
+   * last use holds until the clock has caught up. If that would take more than a day, the clock was wrong before, and
+   * waiting for it would stop the account's agents.
+   */
   function accountDay(accountId: string, clock: number): AccountDay {
     const row = findAccount.get(accountId)
-    const now = Math.max(clock, row?.last_seen_at ?? 0)
+    const lastUse = row?.last_seen_at ?? 0
+    const now = lastUse - clock > DAY_MS ? clock : Math.max(clock, lastUse)
     const day = perthDay(now)
     return { now, day, spentCents: spentOn(day, row) }
   }

@@ -33,9 +33,21 @@ const WITHDRAW = `
     record_json = json_set(record_json, '$.status', 'denied', '$.decidedBy', '${SUPERSEDED}', '$.decidedAt', ?1)
   WHERE id = ?2 AND status IN ('pending', 'approved')`
 
+/** A paused agent can ask for another use each time, and the owner's pages read what their agents have ever asked. */
+const MAX_SUPERSEDED = 100
+
+const FORGET_SUPERSEDED = `
+  DELETE FROM vault_agent_approvals WHERE id IN (
+    SELECT id FROM vault_agent_approvals
+    WHERE owner_user_id = ? AND json_extract(record_json, '$.agentId') = ? AND status = 'denied'
+      AND json_extract(record_json, '$.decidedBy') = '${SUPERSEDED}'
+    ORDER BY created_at DESC LIMIT -1 OFFSET ${MAX_SUPERSEDED}
+  )`
+
 export function createStepUpApprovals(store: AgentStore) {
   const findOpen = query<{ record_json: string }>(store.db, FIND_OPEN)
   const withdrawOne = query(store.db, WITHDRAW)
+  const forgetSuperseded = query(store.db, FORGET_SUPERSEDED)
   const addTag = query(
     store.db,
     'INSERT INTO tavra_agent_cap_approvals (account_id, agent_id, approval_id) VALUES (?, ?, ?)',
@@ -67,6 +79,7 @@ export function createStepUpApprovals(store: AgentStore) {
     )
     store.requestAgentApproval(ownerUserId, approval, { fresh: true })
     addTag.run(ownerUserId, agentId, approval.id)
+    forgetSuperseded.run(ownerUserId, agentId)
     return approval
   }
 

@@ -174,6 +174,12 @@ describe('a credential', () => {
     expect(agents.list(ada)).toMatchObject([{ lastUsedAt: '2026-01-15T12:02:00.000Z' }])
   })
 
+  it('still proves who the agent is when the disk takes no more', () => {
+    const { credential, record } = issue()
+    accounts.db.exec('PRAGMA query_only = true')
+    expect(agents.authenticate(credential)).toMatchObject({ credentialId: record.credentialId })
+  })
+
   it('is revoked once, by its own account, after a new sign-in', () => {
     const { credentialId } = issue().record
     expect(agents.revoke(eve, credentialId)).toBeNull()

@@ -127,6 +127,12 @@ export class AgentCredentials {
     return row && isLive(row, this.#now()) ? identityOf(row) : null
   }
 
+  /** Notes that an agent was here which has proven itself otherwise. */
+  noteUse(credentialId: string) {
+    const row = this.#rows.find(credentialId)
+    if (row) this.#bearers.noteUse(row, this.#now())
+  }
+
   // Installs, and the grants that belong to them
 
   /** Returns the installs with a credential that works, of one name or of all names. */

@@ -34,10 +34,15 @@ export function createBearerMatch(db: Database, find: FindCredential) {
     return row
   }
 
-  /** Kept to the minute, so that a busy agent doesn't cause a write with every request. */
+  /** Kept to the minute, so that a busy agent doesn't cause a write with every request. Not for a transaction. */
   function noteUse({ credential_id, last_used_at }: CredentialRow, now: number) {
     const minute = now - (now % MINUTE_MS)
-    if (last_used_at === null || last_used_at < minute) setLastUse.run(minute, credential_id)
+    if (last_used_at !== null && last_used_at >= minute) return
+    try {
+      setLastUse.run(minute, credential_id)
+    } catch {
+      // With a full disk agents can still read what they may.
+    }
   }
 
   return { match, noteUse }

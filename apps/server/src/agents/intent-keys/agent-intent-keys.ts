@@ -30,14 +30,20 @@ interface IntentKeyRecord {
 
 export class IntentKeyError extends Error {
   override name = 'IntentKeyError'
-  readonly code: 'key_reused' | 'not_found'
+  readonly code: keyof typeof STATUSES
   readonly status: number
-  constructor(code: 'key_reused' | 'not_found') {
+  constructor(code: keyof typeof STATUSES) {
     super(code)
     this.code = code
-    this.status = code === 'key_reused' ? 409 : 404
+    this.status = STATUSES[code]
   }
 }
+
+const STATUSES = { key_reused: 409, not_found: 404, rate_limited: 429 } as const
+
+/** An agent needs one key. Each that it registers stays in the owner's list. */
+const MAX_KEYS_PER_DAY = 20
+const DAY_MS = 24 * 60 * 60_000
 
 type Owner = Pick<AccountSession, 'accountId' | 'fresh'>
 
@@ -64,6 +70,7 @@ export class AgentIntentKeys {
   readonly #find
   readonly #findAll
   readonly #findActive
+  readonly #countSince
   readonly #insert
   readonly #decide
   readonly #decideCurrent
@@ -84,6 +91,10 @@ export class AgentIntentKeys {
     this.#findActive = query<{ x: string }>(
       db,
       "SELECT x FROM tavra_agent_intent_keys WHERE account_id = ? AND agent_uid = ? AND status = 'active'",
+    )
+    this.#countSince = query<{ count: number }>(
+      db,
+      'SELECT count(*) AS count FROM tavra_agent_intent_keys WHERE account_id = ? AND agent_uid = ? AND created_at > ?',
     )
     this.#insert = query(db, INSERT)
     this.#decide = query(
@@ -108,6 +119,8 @@ export class AgentIntentKeys {
     return joinOrBegin(this.#db, () => {
       if (this.#find.get(userId, kid)) throw new IntentKeyError('key_reused')
       const now = this.#now()
+      const { count } = this.#countSince.get(userId, agentUid, now - DAY_MS)!
+      if (count >= MAX_KEYS_PER_DAY) throw new IntentKeyError('rate_limited')
       const status = this.activeKey(userId, agentUid) ? 'pending' : 'active'
       // The owner is asked only about an install's newest key.
       this.#decideCurrent.run('denied', now, userId, agentUid, 'pending')

@@ -41,6 +41,14 @@ describe('while signed uses are on', () => {
     return Object.fromEntries(own.map(({ kid, status }: Record<string, string>) => [kid, status]))
   }
 
+  it('an install can’t fill the owner’s list with keys', async () => {
+    const agent = server.anAgent()
+    for (let key = 1; key <= 20; key++) expect((await register(agent)).status).toBe(201)
+    expect(await register(agent)).toEqual({ status: 429, body: { version: 2, error: 'rate_limited' } })
+    expect(Object.keys(await statesOf(agent))).toHaveLength(20)
+    expect((await register(server.anAgent())).status).toBe(201)
+  })
+
   it('an install’s first key works at once, and a later one when the owner has approved it', async () => {
     const agent = server.anAgent()
     const [firstKey, thirdKey] = [aKey(), aKey()]

@@ -53,9 +53,10 @@ const FIND_USE = `
 export function createMachineUses({ store, passports, signer, now, tokens, grants }: MachineUseParts) {
   const { db } = store
   const findItem = query<{ record_json: string }>(db, 'SELECT record_json FROM vault_items WHERE id = ?')
+  // Uses that lie a day ahead were made while the clock was wrong.
   const countUses = query<{ count: number }>(
     db,
-    'SELECT count(*) AS count FROM v1_machine_uses WHERE machine_uid = ? AND created_at > ?',
+    'SELECT count(*) AS count FROM v1_machine_uses WHERE machine_uid = ? AND created_at > ? AND created_at < ?',
   )
   const insertUse = query(
     db,
@@ -85,7 +86,8 @@ export function createMachineUses({ store, passports, signer, now, tokens, grant
     const grant = grants.usable(accountId, machineUid, itemId)
     if (!grant || !isAllowed(machine, itemId)) throw new AgentUseError('use_refused', 403)
     const { envelopeRecord, generation, dailyLimit } = grant
-    if (countUses.get(machineUid, usedAt - DAY_MS)!.count >= dailyLimit) throw new AgentUseError('daily_limit', 403)
+    const usesToday = countUses.get(machineUid, usedAt - DAY_MS, usedAt + DAY_MS)!.count
+    if (usesToday >= dailyLimit) throw new AgentUseError('daily_limit', 403)
 
     const handle = randomToken()
     insertUse.run(sha256Hex(handle), machineUid, itemId, runId, usedAt)

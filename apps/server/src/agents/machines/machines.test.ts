@@ -263,6 +263,16 @@ describe('a use', () => {
     expect(() => ada.machines.use(principal, { ...USE, itemId: 'login-2' })).toThrow('daily_limit')
   })
 
+  it('no longer counts toward the limit once a clock that was days ahead is right again', () => {
+    const { principal, machineUid } = ada.aGrantedMachine()
+    ada.grant(machineUid, { dailyLimit: 1 })
+    ada.clock.advance(3 * DAY_MS)
+    ada.machines.use(principal, USE)
+    ada.clock.advance(-3 * DAY_MS)
+    ada.machines.use(principal, USE)
+    expect(() => ada.machines.use(principal, USE)).toThrow('daily_limit')
+  })
+
   it.each<[string, object, string]>([
     ['a reason for a success', { result: 'ok', reason: 'other' }, 'reason is only for failed uses'],
     ['a failure without a reason', { result: 'failed' }, 'reason is invalid'],

@@ -53,6 +53,11 @@ it('shows the owner every receipt, and each install only its own', async () => {
   expect(await grantsSeenBy(server.sessionToken, `${RECEIPTS}?limit=2`)).toEqual(newestFirst.slice(0, 2))
   expect(await grantsSeenBy(server.sessionToken, `${RECEIPTS}?limit=`)).toEqual(newestFirst)
   expect(await grantsSeenBy(later.credential)).toEqual([later.grantId])
+
+  // However much other agents do, an agent still finds its own.
+  const busy = server.anAgent()
+  await asOwner('POST', RECEIPTS, { record: aReceiptOf(busy) })
+  expect(await grantsSeenBy(later.credential, `${RECEIPTS}?limit=1`)).toEqual([later.grantId])
 })
 
 it('takes a receipt of an older client once, and never one that looks signed', async () => {

@@ -38,8 +38,10 @@ function readReceiptKeys({ receiptSigner }: Pick<ReceiptServices, 'receiptSigner
 
 function listReceipts({ principal, query, store, agentCredentials }: ReceiptRequest) {
   const { userId } = principal
-  const receipts = store.listAgentReceipts(userId, query.get('limit'))
-  if (principal.kind === 'user') return json(200, { records: receipts })
+  const limit = query.get('limit')
+  if (principal.kind !== 'agent') return json(200, { records: store.listAgentReceipts(userId, limit) })
+  // Among the newest receipts of all agents, gaps would tell the agent how much the others do.
+  const receipts = store.listAgentReceipts(userId, limit, principal.agentId)
   return json(200, { records: ownRecords(principal, receipts, agentCredentials?.grantBindings(userId) ?? {}) })
 }
 

@@ -96,6 +96,12 @@ const FIND_CHAINED = `
     ON receipt.id = chain.receipt_id AND receipt.owner_user_id = chain.account_id
   WHERE chain.account_id = ? AND chain.sequence > ? AND chain.sequence <= ? ORDER BY chain.sequence LIMIT ?`
 
+/** The index of the table holds this very expression. */
+const FIND_NEWEST_OF_AGENT = `
+  SELECT record_json FROM vault_agent_receipts
+  WHERE owner_user_id = ? AND iif(json_valid(record_json), json_extract(record_json, '$.agentId'), NULL) = ?
+  ORDER BY created_at DESC, rowid DESC LIMIT ?`
+
 // A damaged receipt of another use must not hide this one.
 const FIND_OF_USE = `
   SELECT record_json FROM vault_agent_receipts
@@ -125,6 +131,7 @@ export function createReceiptStore(db: Database) {
     db,
     'SELECT record_json FROM vault_agent_receipts WHERE owner_user_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?',
   )
+  const newestOfAgent = query<{ record_json: string }>(db, FIND_NEWEST_OF_AGENT)
   const findOfUse = query<{ record_json: string }>(db, FIND_OF_USE)
   const findHead = query<{ sequence: number; digest: string; log_id: string }>(
     db,
@@ -219,12 +226,13 @@ export function createReceiptStore(db: Database) {
     return row ? JSON.parse(row.record_json) : null
   }
 
-  /** Returns the newest receipts. */
-  function list(ownerUserId: string, limit: unknown = DEFAULT_LIMIT): ReceiptRecord[] {
+  /** Returns the newest receipts, of all agents or of those with one name. */
+  function list(ownerUserId: string, limit: unknown = DEFAULT_LIMIT, agentId?: string): ReceiptRecord[] {
     const wanted = Math.trunc(Number(limit) || DEFAULT_LIMIT)
-    return newest
-      .all(ownerUserId, Math.min(Math.max(wanted, 1), MAX_LIMIT))
-      .map(({ record_json }) => JSON.parse(record_json))
+    const atMost = Math.min(Math.max(wanted, 1), MAX_LIMIT)
+    const rows =
+      agentId === undefined ? newest.all(ownerUserId, atMost) : newestOfAgent.all(ownerUserId, agentId, atMost)
+    return rows.map(({ record_json }) => JSON.parse(record_json))
   }
 
   return { save, saveChained, getText, getOfUse, readLog, readLogEnd, listChain, listChained, listLinks, list }

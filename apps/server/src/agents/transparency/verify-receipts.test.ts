@@ -60,7 +60,8 @@ function verifyAfter(change: string) {
 }
 
 const ACCOUNT = 'ok    account ada: 1000 receipts, none changed and none missing before the last'
-const ALONE = 'ok    outside the chains: 1 signed, none changed'
+const ALONE = 'ok    outside the chains: 1 signed, none changed; 1 unsigned, which prove nothing'
+const NONE_OUTSIDE = 'ok    outside the chains: 0 signed, none changed; 0 unsigned, which prove nothing'
 const HALFWAY = 'ok    checkpoint /halfway.txt: its 500 receipts are the first 500 of the log'
 const END = 'ok    checkpoint /end.txt: its 1000 receipts are the first 1000 of the log'
 
@@ -81,6 +82,24 @@ it.each([
     `UPDATE vault_agent_receipts SET record_json = json_set(record_json, '$.targetId', 'login-2')
      WHERE id = (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence = 700)`,
     'WRONG account ada: receipt 700, ID-700, was changed',
+  ],
+  [
+    'was moved in the owner’s list',
+    `UPDATE vault_agent_receipts SET created_at = '2000-01-01T00:00:00.000Z'
+     WHERE id = (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence = 700)`,
+    'WRONG account ada: receipt 700, ID-700, was changed',
+  ],
+  [
+    'tells other readers something else',
+    `UPDATE vault_agent_receipts SET record_json = '{"status":"denied",' || substr(record_json, 2)
+     WHERE id = (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence = 700)`,
+    'WRONG account ada: receipt 700, ID-700, was changed',
+  ],
+  [
+    'names a key that was not published',
+    `UPDATE vault_agent_receipts SET record_json = json_set(record_json, '$.attestation.envelope.keyId', 'other' || char(27))
+     WHERE id = (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence = 700)`,
+    "WRONG account ada: receipt 700, ID-700, names the key other?, which the file of keys doesn't have",
   ],
   [
     'is gone',
@@ -109,7 +128,7 @@ it('finds by the kept checkpoints what the database alone no longer shows', () =
   const deleted = `DELETE FROM vault_agent_receipt_heads; DELETE FROM vault_agent_receipt_chain;
     DELETE FROM vault_agent_receipts`
   const gone = ['/halfway.txt', '/end.txt'].map((name) => `WRONG checkpoint ${name}: belongs to a log that is gone`)
-  expect(verifyAfter(deleted)).toEqual(['ok    outside the chains: 0 signed, none changed', ...gone])
+  expect(verifyAfter(deleted)).toEqual([NONE_OUTSIDE, ...gone])
 })
 
 it('finds by the kept checkpoints a history that was signed again with the server’s key', () => {
@@ -126,7 +145,7 @@ it('finds by the kept checkpoints a history that was signed again with the serve
   const found = ['/halfway.txt', '/end.txt'].map(
     (name) => `WRONG checkpoint ${name}: holds other receipts than the database`,
   )
-  expect(lines).toEqual([ACCOUNT, 'ok    outside the chains: 0 signed, none changed', ...found])
+  expect(lines).toEqual([ACCOUNT, NONE_OUTSIDE, ...found])
 })
 
 it.each([
@@ -141,6 +160,13 @@ it.each([
   expect(lines).toContainEqual(
     expect.stringMatching(/^WRONG outside the chains: receipt .+ was taken out of its chain$/),
   )
+})
+
+it('counts a receipt outside the chain that has lost its signature', () => {
+  const change = `UPDATE vault_agent_receipts
+    SET record_json = json_remove(json_set(record_json, '$.signed', json('false')), '$.attestation')
+    WHERE id = 'of-a-machine'`
+  expect(verifyAfter(change)[1]).toBe(NONE_OUTSIDE.replace('0 unsigned', '2 unsigned'))
 })
 
 it('finds a changed receipt outside the chain', () => {

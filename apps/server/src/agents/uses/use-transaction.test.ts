@@ -273,3 +273,43 @@ describe('the server’s own rules about approvals', () => {
     expect(() => new AgentUses({ store, credentials, ...right, ...wrong })).toThrow(message)
   })
 })
+
+describe('an agent that is refused without end', () => {
+  const tryOften = (times: number, grant: AccessGrant, over: object = {}) =>
+    Array.from({ length: times }, () => refusal(() => use(grant, over)))
+  const countRows = (table: string) =>
+    query<{ count: number }>(ada.store.db, `SELECT count(*) AS count FROM ${table}`).get()!.count
+
+  it('leaves its first refusals of a minute in the log, gets the same answers, and can still make a use', () => {
+    const grant = ada.giveGrant()
+    const refusals = tryOften(500, grant, { expectedRevision: 9 })
+    expect(new Set(refusals)).toEqual(new Set(['the grant changed']))
+    expect(countRows('vault_agent_audit')).toBe(60)
+    expect(newestEvent()?.detail).toMatch(/^revision conflict; .*; further refusals within a minute are not listed$/)
+    expect(use(grant).useOrdinal).toBe(1)
+
+    const other = ada.anAgent('other').principal
+    expect(refusal(() => use(grant, {}, other))).toBe('grant unavailable')
+    expect(newestEvent()).toMatchObject({ agentId: 'other', detail: 'grant unavailable' })
+
+    ada.clock.advance(60_000)
+    tryOften(1, grant)
+    expect(newestEvent()).toMatchObject({ agentId: 'bot', status: 'denied' })
+  })
+
+  it.each<[string, Partial<AccessGrant>]>([
+    ['for another host', { allowedHosts: ['api.example.com'] }],
+    ['beyond a limit', { spendPerUseCents: 6000, unmetered: undefined }],
+  ])('waits once enough of its refusals %s have left receipts', (_why, over) => {
+    const grant = ada.giveGrant(over)
+    const refusals = tryOften(500, grant)
+    expect(refusals.filter((answer) => answer.startsWith('too many uses were refused'))).toHaveLength(440)
+    expect(countRows('vault_agent_receipts')).toBe(60)
+    // The owner learns of the others too.
+    expect(countRows('vault_agent_audit')).toBe(120)
+    const free = ada.giveGrant()
+    expect(tryOften(1, free)).toEqual(['too many uses were refused; wait a minute, then retry'])
+    ada.clock.advance(60_000)
+    expect(tryOften(1, free)).toEqual(['accepted'])
+  })
+})

@@ -32,6 +32,7 @@ import {
   type UseEvent,
   type UseRecords,
 } from './refusals/destination-refusal.ts'
+import { createRefusalRates } from './refusals/refusal-rates.ts'
 import {
   DestinationRefusal,
   joinNotes,
@@ -87,6 +88,7 @@ export function createUseTransaction(parts: UseParts) {
   const { store, credentials, passports, now, signer, posture, delegation, proofExports, uses, usedIntents, audit } =
     parts
   const { db } = store
+  const refusalRates = createRefusalRates(now)
 
   function use(
     principal: AgentPrincipal,
@@ -99,9 +101,11 @@ export function createUseTransaction(parts: UseParts) {
     const event = eventOf(principal, body)
     const attempt: Attempt = { principal, request: body, intent, hooks, event, citation, source: null }
     try {
+      refusalRates.assertMayTry(principal)
       return immediateKeeping(db, leavesReceipt, () => makeUse(attempt))
     } catch (error) {
-      recordRefusal(attempt, error)
+      if (leavesReceipt(error)) refusalRates.countReceipt(principal)
+      else recordRefusal(attempt, error)
       throw refusalForAgent(error)
     }
   }
@@ -266,8 +270,9 @@ export function createUseTransaction(parts: UseParts) {
 
   /** Writes the refusal into the log, now that everything else of the use is undone. */
   function recordRefusal({ principal, event, ...notes }: Attempt, error: unknown) {
-    const detail = refusalDetail(error, notes)
-    if (detail === null) return
+    const text = refusalDetail(error, notes)
+    const detail = text && refusalRates.nextLine(principal, text)
+    if (!detail) return
     try {
       // The account may have been deleted while the request was still arriving. Then nothing may be written for it.
       const isDeleted = !credentials.install(principal.userId, principal.agentUid)

@@ -4,6 +4,7 @@ import { immediate } from '../transaction.ts'
 import { createAgentTables } from './agent-tables/create-agent-tables.ts'
 import { createFirstTables } from './first-tables.ts'
 import { createGuessTables } from './guess-tables.ts'
+import { createReceiptAgentIndex } from './receipt-agent-index.ts'
 import { createShareListIndexes } from './share-list-indexes.ts'
 import { createVaultEnrolment } from './vault-enrolment.ts'
 
@@ -22,6 +23,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createShareListIndexes, // 3
   createVaultEnrolment, // 4
   createAgentTables, // 5
+  createReceiptAgentIndex, // 6
 ]
 
 const LATER_RELEASE =

@@ -196,3 +196,12 @@ it('a client that sends too many proofs keeps only itself waiting, until the tim
   expect([use('ada', 'a', 10), use('bob', 'd', 10)]).toEqual([true, true])
   expect(() => use('ada', 'e', 14)).toThrow(DpopError)
 })
+
+it('a client that sent many proofs while the clock was ahead doesn’t wait until the clock is there again', () => {
+  const used = createUsedProofs(2)
+  const use = (key: string, now: number) => used.register({ key, caller: 'ada', expiresAtMs: now + 10 }, now)
+  expect([use('a', 1000), use('b', 1000)]).toEqual([true, true])
+  // So far back, the proofs could still be accepted.
+  expect(() => use('a', 990)).toThrow(DpopError)
+  expect([use('c', 0), use('d', 0)]).toEqual([true, true])
+})

@@ -20,9 +20,13 @@ export function createUsedProofs(maxOfCaller = MAX_PROOFS_OF_CALLER) {
   const proofs = new Map<string, UsedProof>()
   const counts = new Map<string, number>()
 
-  function forgetExpired(now: number) {
+  /**
+   * Proofs are kept for `keptMs`. One that was used further ahead than that came while the clock was wrong, and would no
+   * longer be accepted.
+   */
+  function forgetExpired(now: number, keptMs: number) {
     for (const { key, caller, expiresAtMs } of proofs.values()) {
-      if (expiresAtMs > now) break
+      if (expiresAtMs > now && expiresAtMs <= now + 2 * keptMs) break
       proofs.delete(key)
       const left = counts.get(caller)! - 1
       if (left > 0) counts.set(caller, left)
@@ -33,7 +37,7 @@ export function createUsedProofs(maxOfCaller = MAX_PROOFS_OF_CALLER) {
   return {
     /** Returns false when the proof was used before, no matter by whom. */
     register(proof: UsedProof, now: number): boolean {
-      forgetExpired(now)
+      forgetExpired(now, proof.expiresAtMs - now)
       const count = counts.get(proof.caller) ?? 0
       // A proof that is forgotten too early could be used again, so new ones have to wait.
       if (count >= maxOfCaller) throw new DpopError('Too many recent DPoP proofs; try again shortly')

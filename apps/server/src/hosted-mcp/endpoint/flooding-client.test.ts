@@ -31,6 +31,7 @@ function aSlowEndpoint(isLive = () => true) {
       return isLive() ? { clientId: 'client', agent: { accountId: token, ...agent }, audience: RESOURCE, jkt } : null
     },
     dpop: { verify: (_proof, { accessToken = '' }) => workFor(accessToken) },
+    noteUse() {},
     toolsFor: ({ userId }) => ({ profile: () => ({ id: workFor(userId) }) }) as ToolService,
     stepUpProtocolVersion: null,
   })

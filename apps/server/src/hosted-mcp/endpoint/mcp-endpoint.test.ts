@@ -130,6 +130,21 @@ describe('a token that is bound to a key', () => {
   })
 })
 
+it.each(['GET', 'DELETE', 'TRACE'])('a client that sends %s is told to use POST', async (method) => {
+  const headers = { authorization: `Bearer ${(await client.connect()).access_token}` }
+  const [answer] = await once(httpRequest(`${server.url}/mcp`, { method, headers }).end(), 'response')
+  expect([answer.resume().statusCode, answer.headers.allow]).toEqual([405, 'POST'])
+})
+
+it('the owner sees when a client was last there', async () => {
+  const lastUse = () => server.accounts.service.agentCredentials.list(server)[0]?.lastUsedAt
+  const authorization = `Bearer ${(await client.connect()).access_token}`
+  expect(lastUse()).toBeNull()
+  await post({ authorization })
+  const minute = new Date(server.clock.now()).setUTCSeconds(0, 0)
+  expect(lastUse()).toBe(new Date(minute).toISOString())
+})
+
 it('pages of other origins can’t call', async () => {
   const authorization = `Bearer ${(await client.connect()).access_token}`
   const statusFrom = async (origin: string) => (await post({ authorization, origin })).status

@@ -40,6 +40,8 @@ interface EndpointParts {
   /** Returns who connects with an access token, or null when it doesn't work. */
   lookUpAccess: (token: string) => ConnectedClient | null
   dpop: Dpop
+  /** Notes that a connection was used, for its owner to see. */
+  noteUse: (credentialId: string) => void
   /** Makes the tools of one request. */
   toolsFor: (principal: AgentPrincipal, call: HostedCall) => ToolService
   /**
@@ -50,7 +52,7 @@ interface EndpointParts {
 }
 
 export function createMcpEndpoint(parts: EndpointParts) {
-  const { publicOrigin, webOrigin, resourceUrl, lookUpAccess, dpop, toolsFor, stepUpProtocolVersion } = parts
+  const { publicOrigin, webOrigin, resourceUrl, lookUpAccess, dpop, noteUse, toolsFor, stepUpProtocolVersion } = parts
   const challenges = createChallenges(publicOrigin)
   const callers = createCallerVerifier({ lookUpAccess, dpop, challenges, resourceUrl })
   const verified = new WeakMap<Request, HostedCaller & HostedCall>()
@@ -71,12 +73,16 @@ export function createMcpEndpoint(parts: EndpointParts) {
     await takeTurn(request, caller.principal)
     callers.assertProof(request, caller)
     noteCaller(request, caller.principal)
-    const body = method === 'POST' ? await readJsonText(request) : undefined
+    noteUse(caller.principal.credentialId)
+    const isPost = method === 'POST'
+    const body = isPost ? await readJsonText(request) : undefined
     const assertConnected = () => callers.assertConnected(caller)
     // The turn can take a while to come, and the body minutes to arrive.
     assertConnected()
 
-    const asked = new Request(resourceUrl, { method, headers: plainHeaders(headers), body, signal: request.signal })
+    const about = { headers: plainHeaders(headers), body, signal: request.signal }
+    // The tools refuse every other method alike, and a `Request` can't have each of them: TRACE would fail here.
+    const asked = new Request(resourceUrl, { method: isPost ? method : 'GET', ...about })
     const stepUp: StepUp = { pending: null }
     verified.set(asked, { ...caller, request, assertConnected, stepUp })
     const answered = await handler.fetch(asked)

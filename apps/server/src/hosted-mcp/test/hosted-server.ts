@@ -12,8 +12,10 @@ export const REDIRECT = 'http://127.0.0.1:8080/callback'
  * The whole server with the hosted endpoint, an owner who has just signed up and has the login "login-1", and a clock that
  * tests move.
  */
-export async function startHostedServer(remoteMcpOptions: Partial<RemoteMcpOptions> = {}) {
-  const store = new CiphertextStore()
+export async function startHostedServer(
+  remoteMcpOptions: Partial<RemoteMcpOptions> = {},
+  store = new CiphertextStore(),
+) {
   const accounts = anAccountService({ store })
   // Client libraries sign with the time of this computer.
   accounts.clock.advance(Date.now() - accounts.clock.now())

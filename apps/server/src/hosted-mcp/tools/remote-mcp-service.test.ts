@@ -198,6 +198,19 @@ describe('the recent activity', () => {
     ])
     expect(await call('tavra_recent_activity', { limit: 1 })).toEqual({ auditEvents: [], executionReceipts: [] })
   })
+
+  it('shows no gaps by which an agent could count what the others do', async () => {
+    const call = await connect()
+    const useOnce = (agentId: string) => {
+      const grant = giveGrant({ agentId })
+      return sendAs(aCredential(agentId).credential, 'POST', '/api/agent/v1/use', aUseOf(grant, { actorId: agentId }))
+    }
+    await useOnce(CLAUDE)
+    const before = await call('tavra_recent_activity', { limit: 1 })
+    expect(before.auditEvents).toHaveLength(1)
+    await useOnce('helper')
+    expect(await call('tavra_recent_activity', { limit: 1 })).toEqual(before)
+  })
 })
 
 it('a connection learns how a route of its own account stands, and nothing of any other', async () => {

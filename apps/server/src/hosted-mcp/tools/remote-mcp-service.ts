@@ -1,16 +1,17 @@
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
-import type {
-  AccessRequestStatusInput,
-  DelegateInput,
-  DelegateResult,
-  ListAccessInput,
-  RecentActivityInput,
-  RequestAccessInput,
-  RevokeAccessInput,
-  ToolService,
-  UseCredentialInput,
-  UseCredentialResult,
+import {
+  type AccessRequestStatusInput,
+  type DelegateInput,
+  type DelegateResult,
+  type ListAccessInput,
+  type RecentActivityInput,
+  type RequestAccessInput,
+  type RevokeAccessInput,
+  type ToolService,
+  type UseCredentialInput,
+  type UseCredentialResult,
+  waitsForOwner,
 } from '@orvane-tavra/tavra-mcp/tools'
 import type { AccessSources } from '../../agents/access/access-context.ts'
 import type { AccessRequests } from '../../agents/access-requests/access-requests.ts'
@@ -19,7 +20,6 @@ import { ChildGrantError } from '../../agents/lineage/child-grants.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import type { HostedCall } from '../endpoint/mcp-endpoint.ts'
 import type { HostedUses } from '../uses/hosted-uses.ts'
-import { waitsForOwner } from '../uses/use-answers.ts'
 import { safeAuditEvent, safeGrant, safeReceipt } from './agent-view.ts'
 import { type CloudRoutes, cloudTicketStatus } from './cloud-tickets.ts'
 import { listConnectionGrants } from './connection-grants.ts'
@@ -120,11 +120,11 @@ export class RemoteMcpService implements ToolService {
       record.agentId === agentId && this.#owns(record.grantId)
     return {
       auditEvents: store
-        .listAgentAudit(userId, limit)
+        .listAgentAudit(userId, { limit, agent: agentId })
         .filter(isOwn)
         .flatMap((event) => safeAuditEvent(event) ?? []),
       executionReceipts: store
-        .listAgentReceipts(userId, limit)
+        .listAgentReceipts(userId, limit, agentId)
         .filter(isOwn)
         .flatMap((receipt) => safeReceipt(receipt) ?? []),
     }

@@ -1,10 +1,10 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { HOSTED_REFUSALS } from '@orvane-tavra/tavra-mcp/hosted-refusals'
+import { waitsForOwner } from '@orvane-tavra/tavra-mcp/tools'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { query } from '../../database/query.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { adaWithConnections } from './test/ada-with-connections.ts'
-import { waitsForOwner } from './use-answers.ts'
 
 const MINUTE_MS = 60_000
 
@@ -102,7 +102,6 @@ describe('what nobody could fill in is refused before the owner is asked:', () =
     ['a whole vault', { target: { type: 'vault', id: 'home' } }, { itemId: 'login-1' }],
     ['one of several hosts', { allowedHosts: ['a.example', 'b.example'] }, { site: 'a.example' }],
     ['a wildcard', { allowedHosts: ['*.example.com'] }, { site: 'a.example.com' }],
-    ['a grant for hosts without a site', { allowedHosts: ['example.com'] }],
     ['a site outside the grant', { allowedHosts: ['example.com'] }, { site: 'https://example.org' }],
     [
       'a host that the origins leave out',
@@ -113,6 +112,17 @@ describe('what nobody could fill in is refused before the owner is asked:', () =
     const { id: grantId } = ada.giveGrant(over)
     expect(await ada.call(claude, { grantId, ...input })).toBe(elsewhere)
     expect([pendingApprovals(), countRows('remote_mcp_operations')]).toEqual([[], 0])
+  })
+
+  it('a grant for hosts without a site, which the agent then knows to name', async () => {
+    const { id: grantId } = ada.giveGrant({ allowedHosts: ['example.com'] })
+    expect(await ada.call(claude, { grantId })).toBe(
+      `${elsewhere} You named no site, and this grant is for certain ones. Call again with site, the address where you want to sign in, such as https://example.com.`,
+    )
+    expect([pendingApprovals(), countRows('remote_mcp_operations')]).toEqual([[], 0])
+    expect(await ada.call(claude, { grantId, site: 'https://example.com' })).toMatchObject({
+      status: 'awaiting_approval',
+    })
   })
 
   it('a site that the owner was asked about, but that isn’t among the origins of the grant', async () => {

@@ -8,14 +8,6 @@ export function filled(receipt: SafeReceipt): UseCredentialResult {
   return { status: 'succeeded', output: { used: true, kind: 'login', status: 'filled' }, receipt }
 }
 
-/**
- * Whether the agent waits for the owner's approval, and not for the owner's browser. Then no approval is open, and the
- * answer shows the operation in its place.
- */
-export function waitsForOwner(answer: UseCredentialResult): boolean {
-  return answer.status === 'awaiting_approval' && answer.approval.id !== answer.operationHandle
-}
-
 export function awaitingOwner(operation: OperationRow, approval: VaultApproval): UseCredentialResult {
   const { id, status, createdAt, decidedAt } = approval
   return awaiting(operation, approval, { id, status, createdAt, decidedAt })

@@ -15,6 +15,10 @@ export interface UseStart {
   destinationHost: string | null
 }
 
+/** An agent that didn't ask for its grant can't see that the grant names hosts. */
+const NO_SITE_NAMED =
+  'You named no site, and this grant is for certain ones. Call again with site, the address where you want to sign in, such as https://example.com.'
+
 /** Finds out what an agent means that names a grant, or only the request with which it asked for access. */
 export function createUseStart(parts: HostedUseParts) {
   const { store, accessRequests, ownsGrant, now } = parts
@@ -31,7 +35,8 @@ export function createUseStart(parts: HostedUseParts) {
     if (!grant.allowedHosts) return { grantId, itemId, destinationHost: null }
 
     const site = input.site === undefined ? approvedSite(parts, grant) : normaliseSite(input.site)
-    if (!site || !coversSite(grant, site)) throw hostedRefusal('HOST_NOT_ALLOWED')
+    if (!site) throw hostedRefusal('HOST_NOT_ALLOWED', NO_SITE_NAMED)
+    if (!coversSite(grant, site)) throw hostedRefusal('HOST_NOT_ALLOWED')
     return { grantId, itemId, destinationHost: site.host }
   }
 

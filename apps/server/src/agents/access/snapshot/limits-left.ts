@@ -1,6 +1,6 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
-import { query } from '../../../database/query.ts'
+import { sharedQuery } from '../../../database/query.ts'
 import { createAccountLimits } from '../../caps/account-limits.ts'
 import { createSpendMeters } from '../../caps/spend-meters.ts'
 
@@ -23,8 +23,8 @@ export function readLimitsLeft(db: Database, accountId: string, clock: number): 
   const recentUses = countsByName(
     db,
     `SELECT agent_id AS name, count(*) AS count FROM tavra_agent_cap_uses
-     WHERE account_id = ? AND used_at > ? GROUP BY agent_id`,
-    [accountId, now - MINUTE_MS],
+     WHERE account_id = ? AND used_at > ? AND used_at <= ? GROUP BY agent_id`,
+    [accountId, now - MINUTE_MS, now],
   )
   const pauses = countsByName(
     db,
@@ -49,6 +49,6 @@ export function readLimitsLeft(db: Database, accountId: string, clock: number): 
 }
 
 function countsByName(db: Database, sql: string, values: (string | number)[]): Map<string, number> {
-  const rows = query<{ name: string; count: number }>(db, sql).all(...values)
+  const rows = sharedQuery<{ name: string; count: number }>(db, sql).all(...values)
   return new Map(rows.map(({ name, count }) => [name, count]))
 }

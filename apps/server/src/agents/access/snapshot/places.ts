@@ -1,6 +1,6 @@
 import type { TargetType } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
-import { query } from '../../../database/query.ts'
+import { sharedQuery } from '../../../database/query.ts'
 import { isInternalVault } from '../../targets.ts'
 import { targetKey } from './target-key.ts'
 
@@ -16,7 +16,7 @@ const SELECT_PLACES: [TargetType, string][] = [
 export function readPlaces(db: Database, accountId: string): ReadonlyMap<string, string> {
   const places = new Map<string, string>()
   for (const [type, sql] of SELECT_PLACES) {
-    for (const { id, vault_id } of query<{ id: string; vault_id: string }>(db, sql).all(accountId)) {
+    for (const { id, vault_id } of sharedQuery<{ id: string; vault_id: string }>(db, sql).all(accountId)) {
       if (!isInternalVault(id) && !isInternalVault(vault_id)) places.set(targetKey({ type, id }), vault_id)
     }
   }

@@ -12,6 +12,7 @@ type AgentUseCode =
   | 'intent_already_used'
   | 'not_found'
   | 'daily_limit'
+  | 'rate_limited'
   | 'result_already_recorded'
   | 'receipts_unsigned'
   | 'request_approved'

@@ -16,6 +16,14 @@ export class DestinationRefusal extends AgentUseError {
   }
 }
 
+/** The agent was refused so often that its uses aren't even tried for a while. */
+export class TooManyRefusals extends AgentUseError {
+  override name = 'TooManyRefusals'
+  constructor() {
+    super('rate_limited', 429, 'too many uses were refused; wait a minute, then retry')
+  }
+}
+
 /** Whether the refusal has written a receipt. Its transaction is committed, where any other failure leaves nothing. */
 export function leavesReceipt(error: unknown): boolean {
   return error instanceof DestinationRefusal || error instanceof AccountCapRefusal
@@ -32,6 +40,7 @@ export interface RefusalNotes {
 /** Returns what the log says about a refused use, or null when the failure isn't a refusal or has written its own event. */
 export function refusalDetail(error: unknown, { citation, source }: RefusalNotes): string | null {
   if (error instanceof AuthError) return joinNotes('credential_not_live', citation)
+  if (error instanceof TooManyRefusals) return joinNotes('not_tried_after_many_refusals', citation)
   const isRefusal = [AccessDeniedError, RevisionConflictError, ChildGrantError].some((type) => error instanceof type)
   if (!isRefusal) return null
   // Agents read the log too. One more word, and they could tell a login that is missing from one that isn't theirs.

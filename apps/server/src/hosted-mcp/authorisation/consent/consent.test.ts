@@ -31,6 +31,7 @@ describe('the owner', () => {
     ['a name with control characters', 'My\tagent\n', 'My agent remote connection'],
     ['a name that would turn the text around it', 'Claude\u202e', 'Claude remote connection'],
     ['no name', ' \u0007 ', 'MCP client remote connection'],
+    ['a name with letters that nobody sees', '\u3164\u2800Cursor', 'Cursor remote connection'],
     ['a long name', 'x'.repeat(80), `${'x'.repeat(62)} remote connection`],
     ['a name that is cut inside a pair', `${'x'.repeat(61)}😀 agent`, `${'x'.repeat(61)} remote connection`],
   ])('connects a client with %s', async (_about, name, label) => {
