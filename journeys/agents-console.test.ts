@@ -2,6 +2,7 @@
 import type { UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
 import type { Page } from 'playwright'
 import { expect, it } from 'vitest'
+import { aGrantRequest, aPublicKeyRecord } from '../apps/server/src/agents/machines/test/ada-with-machines.ts'
 import { fillWaitingLogins } from './support/a-companion.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 import { connectAiApp, FOR_AI_APPS } from './support/an-ai-app.ts'
@@ -14,8 +15,8 @@ const PURPOSE = 'Read the invoices'
 const AGENT = 'claude-orvane-tavra'
 const journey = aVaultAndBrowser(FOR_AI_APPS)
 
-async function signInHere(page: Page) {
-  await page.getByLabel('Email').fill(EMAIL)
+async function signInHere(page: Page, email = EMAIL) {
+  await page.getByLabel('Email').fill(email)
   await page.getByLabel('Vault password').fill(PASSWORD)
   await page.getByRole('button', { name: 'Sign in' }).click()
 }
@@ -102,3 +103,43 @@ it('lets an owner connect an AI app, decide what it may use, and stop it', async
   expect(await owner.api.listAgentGrants()).not.toContainEqual(expect.objectContaining({ status: 'active' }))
   expect(browser.complaints).toEqual([])
 })
+
+it('tells a phone to replace an API secret that was saved elsewhere, and fetched, after the phone opened the vault', async () => {
+  const { browser, vault } = journey
+  const owner = await anOwner(vault, 'noor@example.org')
+  const phone = await browser.newDevice({ viewport: { width: 390, height: 664 }, hasTouch: true, isMobile: true })
+  await phone.goto(vault.origin)
+  await signInHere(phone, 'noor@example.org')
+  await phone.getByRole('button', { name: 'Agents view' }).tap()
+  await phone.getByText('No agent activity yet.').waitFor()
+
+  await fetchNewSecret(owner, vault.origin)
+  await phone.getByRole('button', { name: 'Stop all agents' }).tap()
+  await phone.getByRole('button', { name: 'Confirm stop all agents' }).tap()
+  await phone.getByText('All agents stopped. 1 secret needs rotating.').waitFor()
+  await phone.getByRole('button', { name: 'Open Deploy key' }).tap()
+  await phone.getByText(/^An agent saw this value \(mach_/).waitFor()
+})
+
+/** Saves an API secret, and lets a new machine fetch it. */
+async function fetchNewSecret({ api, session, accountId }: Awaited<ReturnType<typeof anOwner>>, origin: string) {
+  const vaultId = session.vaultIds()[0]!
+  const payload = { type: 'api_secret', title: 'Deploy key', secret: 'sk-7741' }
+  const { record } = await api.putItem(await session.createItem(vaultId, crypto.randomUUID(), payload))
+  const itemId = record.id
+
+  const send = <T>(method: string, path: string, body: object) =>
+    api.request<T>(path, { method, body: JSON.stringify(body) })
+  const publicKeyRecord = aPublicKeyRecord({ ownerUserId: accountId })
+  const enrolment = { environment: 'build', label: 'Build server', publicKeyRecord }
+  const { machineUid, token } = await send<{ machineUid: string; token: string }>('POST', '/api/machines', enrolment)
+  const grant = aGrantRequest(machineUid, { itemId, vaultId, ownerUserId: accountId })
+  await send('PUT', `/api/machines/${machineUid}/grants/${itemId}`, { ...grant, vaultId })
+
+  const fetched = await fetch(`${origin}/api/machine/v1/use`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ itemId, runId: 'build-1' }),
+  })
+  expect(fetched.status).toBe(200)
+}

@@ -8,6 +8,7 @@ import type { AccountClient } from '@orvane-tavra/web-core/accounts'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import { type DesktopBridge, desktopBridge } from '../lib/desktop-bridge.ts'
 import { createStore, type Store } from '../lib/store.ts'
+import type { RequestDrafts } from '../screens/agents/questions/access-request.ts'
 import { fetchFromServer } from './connection.ts'
 import { createPendingPrompt, type PendingPrompt } from './password-prompt.ts'
 import type { Reunlock } from './reunlock.ts'
@@ -35,6 +36,8 @@ export interface Unlocked {
   load?: Promise<void>
   /** Makes in the background what the account still lacks. Absent while that isn't running. */
   completion?: Promise<void>
+  /** Absent until a page with agents' requests was open. */
+  requestDrafts?: RequestDrafts
 }
 
 interface AppOptions {

@@ -1,4 +1,5 @@
-import { type AuditStatus, type VaultAuditEvent, VaultOperation } from '@orvane-tavra/agent-broker'
+import { VaultOperation } from '@orvane-tavra/agent-broker'
+import type { AuditEventNow, UseStatus } from './use-results.ts'
 
 /** What an agent did in one go. */
 export interface AgentRun {
@@ -8,26 +9,33 @@ export interface AgentRun {
   operations: VaultOperation[]
   /** The type and the id of each target, with a colon between them. */
   targets: string[]
-  status: AuditStatus
+  status: UseStatus
   startedAt: string
   endedAt: string
   durationMs: number
   /** The oldest first. */
-  events: VaultAuditEvent[]
+  events: AuditEventNow[]
 }
 
 const OPERATIONS = Object.values(VaultOperation)
 
 /** What went wrong in a run outweighs what went well. */
-const GRAVEST_FIRST: readonly AuditStatus[] = ['failed', 'denied', 'succeeded', 'awaiting_approval']
+const GRAVEST_FIRST: readonly UseStatus[] = [
+  'failed',
+  'denied',
+  'succeeded',
+  'awaiting_approval',
+  'running',
+  'no_result',
+]
 
 /** Takes events as the server lists them, the newest first, and returns the runs in the same order. */
-export function groupAuditByRun(events: readonly VaultAuditEvent[] = []): AgentRun[] {
+export function groupAuditByRun(events: readonly AuditEventNow[] = []): AgentRun[] {
   const runs = Map.groupBy(events, (event) => event.runId || event)
   return Array.from(runs.values(), runOf).sort((a, b) => compareTexts(b.endedAt, a.endedAt))
 }
 
-function runOf(newestFirst: readonly VaultAuditEvent[]): AgentRun {
+function runOf(newestFirst: readonly AuditEventNow[]): AgentRun {
   // Turned round first, so that events of the same millisecond stand in the order in which they happened.
   const events = newestFirst.toReversed().sort((a, b) => compareTexts(a.createdAt, b.createdAt))
   const { runId, agentId } = newestFirst[0]!
@@ -40,7 +48,7 @@ function runOf(newestFirst: readonly VaultAuditEvent[]): AgentRun {
     agentId,
     operations: OPERATIONS.filter((operation) => operations.has(operation)),
     targets: [...new Set(newestFirst.map(({ targetType, targetId }) => `${targetType}:${targetId}`))],
-    status: GRAVEST_FIRST.find((status) => statuses.has(status)) ?? 'running',
+    status: GRAVEST_FIRST.find((status) => statuses.has(status))!,
     startedAt,
     endedAt,
     durationMs: Math.max(0, Date.parse(endedAt) - Date.parse(startedAt)),

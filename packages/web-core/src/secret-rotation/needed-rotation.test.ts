@@ -63,6 +63,14 @@ it.each([
   expect(touchedItems([anEvent(event)], [anOpenItem(payload, record)])).toHaveLength(count)
 })
 
+it.each([
+  ['a machine that fetched it', 'machine', 'REVEAL'],
+  ['an agent that used it', 'mcp', 'USE'],
+])('tells what became of a secret by %s', (_who, channel, operation) => {
+  const [item] = touchedItems([anEvent({ channel })], [anOpenItem({ type: 'api_secret' })])
+  expect(item?.operations).toEqual([operation])
+})
+
 const touch = {
   itemId: 'bank',
   title: 'Bank',

@@ -26,6 +26,7 @@ export interface AgentEvent {
   eventType: string
   operation: string
   agentId?: string | null
+  channel?: string | null
   createdAt: string
 }
 
@@ -67,7 +68,7 @@ export function touchedItems(
   const touches = events.filter((event) => {
     if (event.targetType !== 'item' || !TOUCH_EVENT_TYPES.includes(event.eventType)) return false
     const payload = candidates.get(event.targetId)
-    return payload && operations.includes(event.operation) && event.createdAt > secretChangedAt(payload)
+    return payload && operations.includes(touchOf(event)) && event.createdAt > secretChangedAt(payload)
   })
   const touchesByItem = Map.groupBy(touches, (event) => event.targetId)
   return Array.from(touchesByItem, ([itemId, ofItem]) => ({
@@ -75,10 +76,13 @@ export function touchedItems(
     title: titleOf(candidates.get(itemId)!),
     type: textOf(candidates.get(itemId)!.type),
     agents: distinct(ofItem.flatMap((event) => event.agentId || [])),
-    operations: inOrder(ofItem.map((event) => event.operation)),
+    operations: inOrder(ofItem.map(touchOf)),
     lastTouchedAt: ofItem.map((event) => event.createdAt).reduce(laterIso),
   })).sort((a, b) => Number(a.lastTouchedAt < b.lastTouchedAt) - Number(a.lastTouchedAt > b.lastTouchedAt))
 }
+
+/** A machine, such as a build server, gets the secret itself with each use. An agent can use a secret without seeing it. */
+const touchOf = ({ channel, operation }: AgentEvent) => (channel === 'machine' ? 'REVEAL' : operation)
 
 /** Returns the payload with a flag. If it has one already, the agents and operations are added to it. */
 export function markNeedsRotation(payload: ItemPayload, touch: TouchedItem, now: Date = new Date()): ItemPayload {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { AGENT_LABELS, agentName, formatAgentTime, isHostedOnly } from './agent-tables.ts'
+import { AGENT_LABELS, agentName, formatAgentTime, isHostedOnly, verbOfEvent } from './agent-tables.ts'
 
 it('calls an agent by its name, or by its id where it has none', () => {
   expect(agentName('claude-orvane-tavra')).toBe('Claude Code')
@@ -15,6 +15,15 @@ it('knows which agents run at their provider', () => {
     'Gemini',
   ])
   expect(isHostedOnly('tax-helper')).toBe(false)
+})
+
+it.each([
+  ['agent_velocity_paused', 'was refused (limit reached)'],
+  ['approval required; source {"kind":"shield"}', 'had to ask first'],
+  ['passport_never; source {"kind":"none"}', 'was refused'],
+  [null, 'was refused (limit reached)'],
+])('speaks of a limit only where one was reached: %s', (detail, words) => {
+  expect(verbOfEvent({ eventType: 'grant.consume_failed', detail })).toBe(words)
 })
 
 it('writes a time with its day and without its year', () => {

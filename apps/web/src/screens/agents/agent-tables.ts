@@ -1,6 +1,7 @@
 /** The words by which all pages about agents name agents, events, results, passport modes and times. */
-import type { AuditEventType, AuditStatus } from '@orvane-tavra/agent-broker'
+import type { AuditEventType, VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import type { PassportMode } from '@orvane-tavra/passport-spec'
+import { hadToAsk, type UseStatus } from '@orvane-tavra/web-core/agent-console'
 
 /** The agents with a name of their own. Any other agent is shown by its id. */
 export const AGENT_LABELS: readonly (readonly [agentId: string, name: string])[] = [
@@ -31,15 +32,26 @@ const VERBS: Record<AuditEventType, string> = {
   'grant.consume_failed': 'was refused (limit reached)',
   'authority.denied': 'was refused (authority check)',
 }
-/** What an event says after the agent's name, by the event's type. */
-export const AUDIT_EVENT_VERBS: Readonly<Partial<Record<string, string>>> = VERBS
+const AUDIT_EVENT_VERBS: Readonly<Partial<Record<string, string>>> = VERBS
 
-const RESULTS: Record<AuditStatus, string> = {
+/** What the server notes of a refusal by one of the owner's limits. */
+const LIMITS = ['agent_velocity_paused', 'account_daily_spend_limit', 'grant_daily_spend_limit']
+
+/** What an event says after the agent's name. The server refuses uses for many reasons under the type of a reached limit. */
+export function verbOfEvent(event: Pick<VaultAuditEvent, 'eventType' | 'detail'>): string {
+  const { eventType, detail } = event
+  if (hadToAsk(event)) return 'had to ask first'
+  if (eventType === 'grant.consume_failed' && detail && !LIMITS.includes(detail)) return 'was refused'
+  return AUDIT_EVENT_VERBS[eventType] ?? eventType
+}
+
+const RESULTS: Record<UseStatus, string> = {
   succeeded: 'Finished',
   failed: 'Failed',
   denied: 'Denied',
   running: 'Running',
   awaiting_approval: 'Waiting for you',
+  no_result: 'No result',
 }
 /** How an event or a run ended, by its status. */
 export const RESULT_LABELS: Readonly<Partial<Record<string, string>>> = RESULTS

@@ -192,11 +192,15 @@ it('keeps the request while the server is away, and tries again', async () => {
   await expect.element(heading).toHaveTextContent('Connect Claude')
 })
 
-it('emphasises nothing of a host but its registered name and its port', async () => {
-  await open({ describeClient: async () => ({ ...CLIENT, redirectHost: 'claude.ai.evil.example:8443' }) })
-  await expect.element(page.getByText('evil.example', { exact: true })).toBeVisible()
+it.each([
+  ['claude.ai.evil.example:8443', 'evil.example', 'claude.ai.evil.example:8443'],
+  // With one letter too many it would be the site of somebody else.
+  ['lama.example.', 'lama.example', 'lama.example'],
+])('emphasises nothing of the host %s but its registered name and its port', async (redirectHost, name, shown) => {
+  await open({ describeClient: async () => ({ ...CLIENT, redirectHost }) })
+  await expect.element(page.getByText(name, { exact: true })).toBeVisible()
   const { textContent } = document.querySelector('.ask > :last-child')!
-  expect(textContent).toBe('Verified redirect host: claude.ai.evil.example:8443')
+  expect(textContent).toBe(`Verified redirect host: ${shown}`)
 })
 
 it('is read and pressed with the keyboard alone', async () => {

@@ -4,11 +4,14 @@ import { flagItemsTouchedByAgents } from '../actions/flag-items-touched-by-agent
 import type { PanelProps } from '../open-vault/panel-props.ts'
 import { personalVault } from '../personal-vault.ts'
 import { refreshPendingCounts } from '../refresh/refresh-pending-counts.ts'
+import { refreshVault } from '../refresh/refresh-vault.ts'
 import { openPanel, setUnsaved } from '../selection.ts'
 import { agentCalls } from './agent-calls.ts'
+import { requestDrafts } from './request-drafts.ts'
 
 export function AgentsPanel({ app, state, view }: PanelProps) {
   const [calls] = useState(() => agentCalls(app))
+  const [drafts] = useState(() => requestDrafts(app))
   return (
     <AgentsSection
       calls={calls}
@@ -16,7 +19,9 @@ export function AgentsPanel({ app, state, view }: PanelProps) {
       items={view.userItems}
       deletedItemIds={state.open.deletedItemIds}
       personalVault={personalVault(app)}
+      requestDrafts={drafts}
       onChanged={() => void refreshPendingCounts(app)}
+      onRefreshItems={async () => (await refreshVault(app)).decrypted}
       onFlagForRotation={(touched) => flagItemsTouchedByAgents(app, touched)}
       onOpenItem={(itemId) => openPanel(app, itemId)}
       onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}

@@ -5,6 +5,7 @@ import type { App } from '../app.ts'
 import { vaultView } from '../open-vault/vault-view.ts'
 import { refreshPendingCounts } from '../refresh/refresh-pending-counts.ts'
 import { agentCalls } from './agent-calls.ts'
+import { requestDrafts } from './request-drafts.ts'
 
 interface ApprovalsPlaceProps {
   app: App
@@ -16,8 +17,17 @@ interface ApprovalsPlaceProps {
 export function ApprovalsPlace({ app, requestId }: ApprovalsPlaceProps) {
   const { open, mode } = useStore(app.state)
   const [calls] = useState(() => agentCalls(app))
+  const [drafts] = useState(() => requestDrafts(app))
   const { userItems } = vaultView(open)
   // The vault that the person goes on to counts what waits. After a lock there is none.
   useEffect(() => () => void (app.unlocked && refreshPendingCounts(app)), [app])
-  return <ApprovalsPage calls={calls} items={userItems} requestId={requestId} accountsMode={mode === 'accounts'} />
+  return (
+    <ApprovalsPage
+      calls={calls}
+      items={userItems}
+      drafts={drafts}
+      requestId={requestId}
+      accountsMode={mode === 'accounts'}
+    />
+  )
 }

@@ -5,8 +5,8 @@ import { PANELS } from '../../lib/places.ts'
 import { ImportCard } from '../../screens/import/ImportCard.tsx'
 import { ItemList } from '../../screens/items/list/ItemList.tsx'
 import { PinnedSection } from '../../screens/items/list/PinnedSection.tsx'
+import { CrashGuard, CrashNote } from '../../ui/CrashGuard.tsx'
 import { copyItem } from '../actions/copy-to-clipboard.ts'
-import { CrashGuard } from '../CrashGuard.tsx'
 import { explain } from '../connection.ts'
 import { closePanel, openPanel } from '../selection.ts'
 import { NothingToShow } from './NothingToShow.tsx'
@@ -89,13 +89,6 @@ interface CrashedPanelProps {
 function CrashedPanel({ error, onTryAgain, onReload }: CrashedPanelProps) {
   // React never asks a second time for code that it couldn't get.
   const [label, run] = isPieceMissing(error) ? ['Load again', onReload] : ['Try again', onTryAgain]
-  return (
-    <div className="empty" role="alert">
-      <b>This page can’t be shown</b>
-      <p>{explain(error, () => 'Everything else in your vault still works.')}</p>
-      <button type="button" className="button" onClick={run}>
-        {label}
-      </button>
-    </div>
-  )
+  const text = explain(error, () => 'Everything else in your vault still works.')
+  return <CrashNote text={text} label={label} onPress={run} />
 }

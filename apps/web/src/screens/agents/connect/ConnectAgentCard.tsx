@@ -107,8 +107,8 @@ function ConnectSteps({ first, choices, address, shield, isShut, onOpenShield }:
         {hosted && isShut && (
           <Step title={`${name} can’t reach your vault yet`}>
             <p className="note">
-              Your vault’s server doesn’t let AI apps in. Whoever runs it can turn that on with the setting{' '}
-              <code>TAVRA_REMOTE_MCP</code>. Then an address for {name} stands here.
+              Your vault’s server doesn’t let AI apps in. Whoever runs it can turn that on, as its guide{' '}
+              <code>docs/connect-an-ai-app.md</code> says. Then an address for {name} stands here.
             </p>
           </Step>
         )}

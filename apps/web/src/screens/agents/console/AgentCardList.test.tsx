@@ -16,7 +16,7 @@ it('shows for each install what it holds, and whether the server asks before its
         aGrant({ id: 'all', accessDecision: 'allow', target: { type: 'vault', id: 'personal' } }),
       ]}
       bindings={{ asks: 'agt_phone', all: 'agt_laptop' }}
-      audit={[anEvent()]}
+      audit={[anEvent({ agentId: 'idle', eventType: 'grant.denied', status: 'denied' }), anEvent()]}
       onOpen={onOpen}
     />,
   )

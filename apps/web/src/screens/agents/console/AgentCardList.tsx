@@ -30,7 +30,7 @@ export function AgentCardList({ installs, activeGrants, bindings, audit, ...prop
             install={install}
             grants={grantsForAgent(grantsByAgent.get(install.agent) ?? [], install.agent, install.agentUid, bindings)}
             // The log may not say which install it was, so all installs of an agent show the same time.
-            lastUsedAt={audit.find(({ agentId }) => agentId === install.agent)?.createdAt}
+            lastUsedAt={audit.find((event) => event.agentId === install.agent && isUse(event))?.createdAt}
             showsConnection={props.showsConnections ?? true}
             onOpen={() => props.onOpen(install)}
           />
@@ -40,6 +40,9 @@ export function AgentCardList({ installs, activeGrants, bindings, audit, ...prop
     </>
   )
 }
+
+/** Not a question, and nothing that was refused. */
+const isUse = ({ eventType }: VaultAuditEvent) => eventType.startsWith('execution.')
 
 interface AgentCardProps {
   install: AgentInstallRow
@@ -65,7 +68,12 @@ function AgentCard({ install, grants, lastUsedAt, showsConnection, onOpen }: Age
       <span className="row-text">
         <span>
           <b>{agentName(agent)}</b>
-          {label && <small> · {label}</small>}
+          {label && (
+            <small>
+              {' · '}
+              <q dir="auto">{label}</q>
+            </small>
+          )}
         </span>
         <small id={`${id}scope`}>
           Grant scope: {items === null ? 'whole vault' : itemCount(items)} ·{' '}

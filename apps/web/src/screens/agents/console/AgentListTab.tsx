@@ -1,4 +1,3 @@
-import type { TouchedItem } from '@orvane-tavra/web-core'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import type { AgentData } from '../agent-data.ts'
 import type { AgentTargets } from '../agent-targets.tsx'
@@ -8,6 +7,7 @@ import type { AgentInstallRow } from '../passports/installs.ts'
 import { AgentCardList } from './AgentCardList.tsx'
 import type { AgentOverview } from './agent-overview.ts'
 import { RotationGroup } from './RotationGroup.tsx'
+import type { SecretsToRotate } from './use-stop-all.ts'
 
 const RECENT_EVENTS = 8
 
@@ -17,8 +17,8 @@ interface AgentListTabProps {
   targets: AgentTargets
   overview: AgentOverview
   showsConnections: boolean
-  /** What is to be replaced after all agents were stopped. Null before that. */
-  toRotate: readonly TouchedItem[] | null
+  /** Null until all agents were stopped. */
+  toRotate: SecretsToRotate | null
   onOpenAgent: (install: AgentInstallRow) => void
   onOpenItem: (itemId: string) => void
   onGiveAccess: () => void
@@ -47,7 +47,7 @@ export function AgentListTab(props: AgentListTabProps) {
           />
         </section>
       )}
-      {toRotate && <SecretsToRotate touched={toRotate} onOpen={props.onOpenItem} />}
+      {toRotate && <RotationCard {...toRotate} onOpen={props.onOpenItem} />}
       <div className="group">
         <ConnectAgentCard calls={props.calls} />
         <p className="note">
@@ -133,20 +133,29 @@ function FirstAgent({ onGiveAccess }: { onGiveAccess: () => void }) {
   )
 }
 
-interface SecretsToRotateProps {
-  touched: readonly TouchedItem[]
+interface RotationCardProps extends SecretsToRotate {
   onOpen: (itemId: string) => void
 }
 
-function SecretsToRotate({ touched, onOpen }: SecretsToRotateProps) {
+function RotationCard({ touched, isComplete, onOpen }: RotationCardProps) {
   const { now = [], later = [] } = Object.groupBy(touched, ({ operations }) =>
     operations.includes('REVEAL') || operations.includes('EDIT') ? 'now' : 'later',
   )
   return (
     <section className="card">
       <h2>Secrets to rotate</h2>
-      <RotationGroup title="Rotate now" entries={now} empty="No secrets need immediate rotation." onOpen={onOpen} />
-      <RotationGroup title="Rotate if worried" entries={later} empty="No use-only secrets to review." onOpen={onOpen} />
+      {!isComplete && <p className="note">We couldn’t check all of your secrets.</p>}
+      {(isComplete || now.length > 0) && (
+        <RotationGroup title="Rotate now" entries={now} empty="No secrets need immediate rotation." onOpen={onOpen} />
+      )}
+      {(isComplete || later.length > 0) && (
+        <RotationGroup
+          title="Rotate if worried"
+          entries={later}
+          empty="No use-only secrets to review."
+          onOpen={onOpen}
+        />
+      )}
     </section>
   )
 }

@@ -1,3 +1,5 @@
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import { withUseResults } from '@orvane-tavra/web-core/agent-console'
 import { useEffect, useRef } from 'react'
 import type { AgentData } from '../agent-data.ts'
 import { agentCanConnect } from '../identities/agent-presets.ts'
@@ -25,10 +27,11 @@ interface AgentPlaceProps
   agent: OpenAgent
   data: AgentData
   overview: AgentOverview
+  now: number
 }
 
 /** The page of one agent, with what belongs to the chosen install. */
-export function AgentPlace({ agent, data, overview, ...page }: AgentPlaceProps) {
+export function AgentPlace({ agent, data, overview, now, ...page }: AgentPlaceProps) {
   const { agentId } = agent
   const heading = useRef<HTMLHeadingElement>(null)
   // Not for each install: whoever picks one goes on from there.
@@ -37,6 +40,7 @@ export function AgentPlace({ agent, data, overview, ...page }: AgentPlaceProps) 
   const installs = agentInstalls(overview.activeTokens, agentId)
   const agentUid = pickInstall(installs, agent.agentUid)
   const audit = attributeAgentAudit(data.audit, agentId, agentUid, data.bindings, installs.length)
+  const asOfNow = (events: readonly VaultAuditEvent[]) => withUseResults(events, data.approvals, now)
   return (
     <>
       <AgentPage
@@ -48,9 +52,9 @@ export function AgentPlace({ agent, data, overview, ...page }: AgentPlaceProps) 
         installs={installs}
         canConnect={installs.length > 0 || agentCanConnect(agentId)}
         grants={grantsForAgent(overview.activeGrants, agentId, agentUid, data.bindings)}
-        events={audit.attributed}
+        events={asOfNow(audit.attributed)}
       />
-      <UnattributedActivity agentId={agentId} events={audit.unattributed} targets={page.targets} />
+      <UnattributedActivity agentId={agentId} events={asOfNow(audit.unattributed)} targets={page.targets} />
     </>
   )
 }

@@ -3,6 +3,7 @@ import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { type ReactNode, useId, useMemo } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import { CrashGuard, CrashNote } from '../../../ui/CrashGuard.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { type OnUnsavedChange, useUnsaved } from '../../../ui/use-unsaved.ts'
 import { AccessMapTab } from '../access-map/AccessMapTab.tsx'
@@ -14,6 +15,7 @@ import { AuditLogTab } from '../log/AuditLogTab.tsx'
 import { useAuditLog } from '../log/use-audit-log.ts'
 import { PassportsTab } from '../passports/PassportsTab.tsx'
 import { ApprovalsTab } from '../questions/ApprovalsTab.tsx'
+import type { RequestDrafts } from '../questions/access-request.ts'
 import { useToast } from '../use-toast.ts'
 import { AgentListTab, LoadingAgents } from './AgentListTab.tsx'
 import { AgentPlace } from './AgentPlace.tsx'
@@ -34,6 +36,9 @@ import { useNewQuestions } from './use-new-questions.ts'
 import { usePlaceInSight } from './use-place-in-sight.ts'
 import { type FlagForRotation, useStopAll } from './use-stop-all.ts'
 
+/** Said where a record from the server can't be shown. */
+const STOP_WORKS = 'You can still stop all agents.'
+
 export interface AgentsScreenProps {
   calls: AgentCalls
   /** Whether the server has accounts. Only then agents have tokens. */
@@ -41,15 +46,18 @@ export interface AgentsScreenProps {
   items: readonly DecryptedItem[]
   deletedItemIds: readonly string[]
   personalVault: VaultRecord | null
+  requestDrafts: RequestDrafts
   sectionSwitch: ReactNode
   onChanged: () => void
+  /** Returns the items as the server has them now. */
+  onRefreshItems: () => Promise<readonly DecryptedItem[]>
   onFlagForRotation: FlagForRotation
   onOpenItem: (itemId: string) => void
   onUnsavedChange?: OnUnsavedChange
 }
 
 export function AgentsScreen(props: AgentsScreenProps) {
-  const { calls, accountsMode, items, personalVault, onChanged, onFlagForRotation, onOpenItem } = props
+  const { calls, accountsMode, items, personalVault, onChanged, onOpenItem } = props
   const place = useConsolePlace()
   const toast = useToast()
   const { tab } = place
@@ -61,10 +69,27 @@ export function AgentsScreen(props: AgentsScreenProps) {
   })
   useNewQuestions({ calls, isOpen: tab === 'approvals' && isLoaded, data, load })
   const { actions, error, setError } = useAgentActions({ load, showToast: toast.show })
-  const stopAll = useStopAll({ calls, data, isLoaded, items, onFlagForRotation, load, showToast: toast.show, setError })
+  const stopAll = useStopAll({
+    calls,
+    data,
+    isLoaded,
+    items,
+    onRefreshItems: props.onRefreshItems,
+    onFlagForRotation: props.onFlagForRotation,
+    load,
+    showToast: toast.show,
+    setError,
+  })
   const overview = useMemo(() => agentOverview(data, tokens.now), [data, tokens.now])
   const giveAccess = useGiveAccess({ items, personalVault, activeTokens: overview.activeTokens, calls, actions })
-  const log = useAuditLog({ calls, audit: data.audit, isOpen: tab === 'audit', onError: setError })
+  const log = useAuditLog({
+    calls,
+    audit: data.audit,
+    approvals: data.approvals,
+    now: tokens.now,
+    isOpen: tab === 'audit',
+    onError: setError,
+  })
   useUnsaved(giveAccess.isUnsaved || place.isUnsaved, props.onUnsavedChange)
 
   const targets = useMemo(() => agentTargets(items), [items])
@@ -73,6 +98,7 @@ export function AgentsScreen(props: AgentsScreenProps) {
   const panelId = useId()
   const panel = useKeptFocus<HTMLDivElement>()
 
+  const closeAgent = () => place.go({ agent: null })
   const openAgent = (agentId: string, agentUid?: string) => place.go({ agent: { agentId, agentUid } })
 
   function onDecided(message: string) {
@@ -106,7 +132,16 @@ export function AgentsScreen(props: AgentsScreenProps) {
         onOpen={openAgent}
       />
     ),
-    approvals: () => <ApprovalsTab data={data} items={items} targets={targets} calls={calls} onDecided={onDecided} />,
+    approvals: () => (
+      <ApprovalsTab
+        data={data}
+        items={items}
+        targets={targets}
+        calls={calls}
+        drafts={props.requestDrafts}
+        onDecided={onDecided}
+      />
+    ),
     map: () => <AccessMapTab data={data} targets={targets} calls={calls} actions={actions} now={tokens.now} />,
     tokens: () => <TokensTab tokens={tokens} calls={calls} actions={actions} />,
     audit: () => <AuditLogTab log={log} targets={targets} />,
@@ -137,7 +172,14 @@ export function AgentsScreen(props: AgentsScreenProps) {
             ) : (
               <>
                 {tab === 'access' && giveAccess.isOpen && <GiveAccessForm giveAccess={giveAccess} />}
-                {isLoaded ? sections[tab]() : <Loading tab={tab} />}
+                <CrashGuard
+                  key={tab}
+                  fallback={(_error, tryAgain) => (
+                    <CrashNote text={STOP_WORKS} label="Try again" onPress={() => void load().then(tryAgain)} />
+                  )}
+                >
+                  {isLoaded ? sections[tab]() : <Loading tab={tab} />}
+                </CrashGuard>
               </>
             )}
           </div>
@@ -155,20 +197,23 @@ export function AgentsScreen(props: AgentsScreenProps) {
         </div>
       </div>
       {place.agent && (
-        <AgentPlace
-          agent={place.agent}
-          data={data}
-          overview={overview}
-          calls={calls}
-          items={items}
-          deletedItemIds={props.deletedItemIds}
-          targets={targets}
-          connectionUnknown={tokens.isUnknown}
-          onPickInstall={(agentUid) => place.go({ agent: { ...place.agent!, agentUid } })}
-          onSaved={load}
-          onBack={() => place.go({ agent: null })}
-          onUnsavedChange={place.setUnsaved}
-        />
+        <CrashGuard fallback={() => <CrashNote text={STOP_WORKS} label="Back to agent list" onPress={closeAgent} />}>
+          <AgentPlace
+            agent={place.agent}
+            data={data}
+            overview={overview}
+            now={tokens.now}
+            calls={calls}
+            items={items}
+            deletedItemIds={props.deletedItemIds}
+            targets={targets}
+            connectionUnknown={tokens.isUnknown}
+            onPickInstall={(agentUid) => place.go({ agent: { ...place.agent!, agentUid } })}
+            onSaved={load}
+            onBack={closeAgent}
+            onUnsavedChange={place.setUnsaved}
+          />
+        </CrashGuard>
       )}
       {stopAll.question && (
         <StopAllDialog

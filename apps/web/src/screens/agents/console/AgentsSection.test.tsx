@@ -3,8 +3,21 @@ import '../../../components.css'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { AGENT, aGrant, agentCalls, anApproval, anEvent, aToken, RAIL, refusal } from '../test/agent-records.ts'
+import type { GrantDraft } from '../questions/access-request.ts'
+import {
+  AGENT,
+  aGrant,
+  agentCalls,
+  anAccessRequest,
+  anApproval,
+  anEvent,
+  anItem,
+  aToken,
+  RAIL,
+  refusal,
+} from '../test/agent-records.ts'
 import { AgentsSection } from './AgentsSection.tsx'
+import type { FlagForRotation } from './use-stop-all.ts'
 
 const NEVER_ENDS = '2100-01-01T00:00:00.000Z'
 
@@ -16,7 +29,16 @@ function withAnAgent() {
   })
 }
 
-function Console({ calls = withAnAgent(), onOpenItem = vi.fn() }) {
+const noDrafts = new Map<string, GrantDraft>()
+const flagAll: FlagForRotation = async (touched) => ({ flagged: touched.map(({ itemId }) => itemId), skipped: [] })
+
+function Console({
+  calls = withAnAgent(),
+  requestDrafts = noDrafts,
+  onRefreshItems = async () => [RAIL],
+  onFlagForRotation = flagAll,
+  onOpenItem = vi.fn(),
+}) {
   return (
     <AgentsSection
       calls={calls}
@@ -24,8 +46,10 @@ function Console({ calls = withAnAgent(), onOpenItem = vi.fn() }) {
       items={[RAIL]}
       deletedItemIds={[]}
       personalVault={null}
+      requestDrafts={requestDrafts}
       onChanged={vi.fn()}
-      onFlagForRotation={async (touched) => ({ flagged: touched.map(({ itemId }) => itemId), skipped: [] })}
+      onRefreshItems={onRefreshItems}
+      onFlagForRotation={onFlagForRotation}
       onOpenItem={onOpenItem}
     />
   )
@@ -36,7 +60,10 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const openTab = (detail: string) => window.dispatchEvent(new CustomEvent('ot:agents-tab', { detail }))
 
 beforeEach(() => sessionStorage.clear())
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 it.each([
   ['tokens', 'Tokens'],
@@ -96,6 +123,31 @@ it('asks before what is typed would be lost with the section', async () => {
   await page.getByRole('radio', { name: 'Shield' }).click()
   await button('Discard changes').click()
   await expect.element(page.getByText('Shield is coming shortly.')).toBeVisible()
+})
+
+it('keeps what the owner has changed in a request until they answer that request', async () => {
+  const calls = withAnAgent()
+  const requestDrafts = new Map()
+  let waiting = [anAccessRequest({ expiresAt: NEVER_ENDS })]
+  calls.listAgentAccessRequests = async () => waiting
+  const screen = await render(<Console calls={calls} requestDrafts={requestDrafts} />)
+  await tab('Approvals').click()
+  await page.getByText('Change').click()
+  await page.getByLabelText('Maximum uses').fill('2')
+  await page.getByLabelText('Purpose').fill('Only the loans of May')
+
+  await tab('Audit log').click()
+  await tab('Approvals').click()
+  await page.getByText('Change').click()
+  await expect.element(page.getByLabelText('Purpose')).toHaveValue('Only the loans of May')
+  await screen.unmount()
+
+  waiting = [...waiting, anAccessRequest({ id: 'request-2', expiresAt: NEVER_ENDS })]
+  sessionStorage.setItem('ot.agents.tab', 'approvals')
+  await render(<Console calls={calls} requestDrafts={requestDrafts} />)
+  const terms = page.getByText(/^Each time after you approve/)
+  await expect.element(terms.nth(0)).toMatchTextContent('up to 2 times')
+  await expect.element(terms.nth(1)).toMatchTextContent('up to 5 times')
 })
 
 it('says that nothing could be read, and reads it when asked again', async () => {
@@ -197,6 +249,97 @@ it('stops all agents, and lists the secrets that they had', async () => {
   expect(onOpenItem).toHaveBeenCalledWith(RAIL.record.id)
 })
 
+const stopped = async () => ({ revoked: 1, denied: 0, credentials: 1 }) as never
+
+async function confirmStop() {
+  await button('Stop all agents').click()
+  await button('Confirm stop all agents').click()
+}
+
+it('lists a key that another device has saved since the page was opened', async () => {
+  const key = anItem('key', { type: 'api_secret', title: 'Deploy key' })
+  const fetched = { targetId: 'key', channel: 'machine', agentId: 'mach_build' } as const
+  const calls = agentCalls({ listAgentAudit: async () => [anEvent(fetched)], stopAllAgents: stopped })
+  await render(<Console calls={calls} onRefreshItems={async () => [RAIL, key]} />)
+  await confirmStop()
+  await expect.element(page.getByText('All agents stopped. 1 secret needs rotating.')).toBeVisible()
+  await expect.element(button('Open Deploy key')).toBeVisible()
+  await expect.element(page.getByText('No secrets need immediate rotation.')).not.toBeInTheDocument()
+})
+
+it('says at once that all agents are stopped, and claims nothing of secrets that it can’t check', async () => {
+  const calls = withAnAgent()
+  calls.stopAllAgents = stopped
+  const refresh = Promise.withResolvers<never>()
+  await render(<Console calls={calls} onRefreshItems={() => refresh.promise} />)
+  await confirmStop()
+  await expect.element(page.getByText('All agents stopped. Checking which secrets they have touched…')).toBeVisible()
+  await expect.element(stopQuestion).not.toBeInTheDocument()
+  refresh.reject(new Error('offline'))
+  await expect.element(page.getByText('We couldn’t check all of your secrets.')).toBeVisible()
+  await expect.element(button('Open Northline Rail')).toBeVisible()
+  await expect.element(page.getByText('No secrets need immediate rotation.')).not.toBeInTheDocument()
+})
+
+it('tells what is left over by a server that can’t stop everything at once', async () => {
+  const calls = withAnAgent()
+  calls.stopAllAgents = () => Promise.reject(refusal(404, 'not_found'))
+  await render(<Console calls={calls} />)
+  await expect.element(button(`Open agent ${AGENT}`)).toBeVisible()
+  await confirmStop()
+  await expect.element(page.getByText('All agents stopped. 1 secret needs rotating.')).toBeVisible()
+  await expect.element(page.getByText(/Stopped most agents, but 1 access change failed\. Try again\./)).toBeVisible()
+})
+
+it.each([
+  ['Agent list', 'access'],
+  ['Access map', 'map'],
+])('can stop all agents although a record can’t be shown in the section %s', async (_name, id) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  sessionStorage.setItem('ot.agents.tab', id)
+  const calls = withAnAgent()
+  const { listAgentGrantsWithBindings } = calls
+  const broken = { ...aGrant({ expiresAt: NEVER_ENDS }), target: undefined as never }
+  calls.listAgentGrantsWithBindings = async () => ({ records: [broken], bindings: {} })
+  calls.stopAllAgents = stopped
+  await render(<Console calls={calls} />)
+  await expect.element(page.getByText('This page can’t be shown')).toBeVisible()
+  await confirmStop()
+  await expect.element(page.getByText(/^All agents stopped/)).toBeVisible()
+
+  calls.listAgentGrantsWithBindings = listAgentGrantsWithBindings
+  await button('Try again').click()
+  await expect.element(page.getByText('This page can’t be shown')).not.toBeInTheDocument()
+})
+
+it('leads back from the page of an agent whose records can’t be shown', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const calls = withAnAgent()
+  const broken = { ...aGrant({ expiresAt: NEVER_ENDS }), operations: undefined as never }
+  calls.listAgentGrantsWithBindings = async () => ({ records: [broken], bindings: {} })
+  await render(<Console calls={calls} />)
+  await button(`Open agent ${AGENT}`).click()
+  await tab('Connections').click()
+  await expect.element(page.getByText('This page can’t be shown')).toBeVisible()
+  await button('Back to agent list').click()
+  await expect.element(button('Stop all agents')).toBeVisible()
+})
+
+it('says that all agents are stopped although their secrets can’t be flagged in time', async () => {
+  const calls = withAnAgent()
+  calls.stopAllAgents = stopped
+  const onFlagForRotation = vi.fn(() => new Promise<never>(() => {}))
+  await render(<Console calls={calls} onFlagForRotation={onFlagForRotation} />)
+  await button('Stop all agents').click()
+  await expect.element(button('Confirm stop all agents')).toBeEnabled()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await button('Confirm stop all agents').click()
+  await expect.poll(() => onFlagForRotation.mock.calls.length).toBe(1)
+  vi.advanceTimersByTime(20_000)
+  await expect.element(page.getByText("Flagged 0 of 1; 1 couldn't be flagged (open them to check)")).toBeVisible()
+  await expect.element(stopQuestion).not.toBeInTheDocument()
+})
+
 it.each([
   ['9 minutes old', () => Date.now() - 9 * 60_000, 1],
   ['11 minutes old', () => Date.now() - 11 * 60_000, 0],
@@ -205,7 +348,7 @@ it.each([
 ])('repeats a stop that waited for a sign-in, unless its mark is too old: %s', async (_what, mark, times) => {
   sessionStorage.setItem('orvane-tavra:pending-stop-all', `${mark()} maya`)
   const calls = withAnAgent()
-  calls.stopAllAgents = vi.fn(async () => ({ revoked: 1, denied: 0, credentials: 1 }) as never)
+  calls.stopAllAgents = vi.fn(stopped)
   await render(<Console calls={calls} />)
   await expect.element(button(`Open agent ${AGENT}`)).toBeVisible()
   if (times) await expect.element(page.getByText(/^All agents stopped/)).toBeVisible()

@@ -93,7 +93,9 @@ function TokenRow({ token, now, isBusy, onRevoke }: TokenRowProps) {
       <td>
         <b>{token.agentId}</b>
       </td>
-      <td>{installLabel(token)}</td>
+      <td>
+        <q dir="auto">{installLabel(token)}</q>
+      </td>
       <td className="token-expires">{isActive ? relativeTime(token.expiresAt, now) : statusLabel}</td>
       <td className="token-used">{token.lastUsedAt ? relativeTime(token.lastUsedAt, now) : 'Never'}</td>
       <td className="token-status">

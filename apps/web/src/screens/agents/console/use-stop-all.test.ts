@@ -1,19 +1,18 @@
+import type { TouchedItem } from '@orvane-tavra/web-core'
 import { expect, it } from 'vitest'
 import { inTime } from '../../../lib/in-time.ts'
 import { notStoppedMessage, stoppedMessage } from './use-stop-all.ts'
 
-const rotation = { kind: 'rotation', id: 'rail', message: 'changed_elsewhere' } as const
-const grant = { kind: 'grant', id: 'grant-1', message: 'offline' } as const
+const touchedItem = { itemId: 'rail' } as TouchedItem
 
 it.each([
-  ['a log that can’t be read', null, [], 'All agents stopped. We couldn’t check which secrets they have touched.'],
-  ['nothing touched', 0, [], 'All agents stopped. Access is revoked and waiting requests are denied.'],
-  ['two secrets touched', 2, [], 'All agents stopped. 2 secrets need rotating.'],
-  ['a grant that is left over', 1, [grant], 'All agents stopped. 1 secret needs rotating.'],
-  ['an item that has no flag', 1, [rotation], "Flagged 0 of 1; 1 couldn't be flagged (open them to check)"],
-])('tells how a stop ended: %s', (_what, touched, failures, message) => {
-  const flagged = (touched ?? 0) - failures.filter(({ kind }) => kind === 'rotation').length
-  expect(stoppedMessage({ revoked: 1, denied: 0, flagged, failures: [...failures] }, touched)).toBe(message)
+  ['a log that can’t be read', 0, 0, false, 'All agents stopped. We couldn’t check which secrets they have touched.'],
+  ['nothing touched', 0, 0, true, 'All agents stopped. Access is revoked and waiting requests are denied.'],
+  ['two secrets touched', 2, 0, true, 'All agents stopped. 2 secrets need rotating.'],
+  ['one known secret, and a vault that can’t be read', 1, 0, false, 'All agents stopped. 1 secret needs rotating.'],
+  ['an item that has no flag', 1, 1, true, "Flagged 0 of 1; 1 couldn't be flagged (open them to check)"],
+])('tells how a stop ended: %s', (_what, count, failed, isComplete, message) => {
+  expect(stoppedMessage({ touched: Array(count).fill(touchedItem), isComplete }, failed)).toBe(message)
 })
 
 it('asks once to try again, whatever kept the agents running', async () => {

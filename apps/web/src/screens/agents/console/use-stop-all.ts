@@ -5,7 +5,7 @@
  * then repeated as soon as the console opens after the next sign-in.
  */
 import { type DecryptedItem, type FlagResult, type TouchedItem, touchedItems } from '@orvane-tavra/web-core'
-import { type StopResult, stopAllAgents } from '@orvane-tavra/web-core/agent-console'
+import { stopAllAgents } from '@orvane-tavra/web-core/agent-console'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type AgentCalls, messageOf } from '../../../lib/agent-calls.ts'
 import { inTime, SOON_MS } from '../../../lib/in-time.ts'
@@ -22,6 +22,8 @@ interface StopAllOptions {
   /** Whether `data` has been read. */
   isLoaded: boolean
   items: readonly DecryptedItem[]
+  /** Returns the items as the server has them now. */
+  onRefreshItems: () => Promise<readonly DecryptedItem[]>
   onFlagForRotation: FlagForRotation
   /** Reads everything anew. */
   load: () => Promise<void>
@@ -38,11 +40,21 @@ export interface StopQuestion {
   error: string
 }
 
+/** The secrets that should be replaced after a stop. */
+export interface SecretsToRotate {
+  touched: readonly TouchedItem[]
+  /** False when the log or the vault couldn't be read. There may be other secrets then. */
+  isComplete: boolean
+}
+
 export function useStopAll(options: StopAllOptions) {
-  const { calls, data, isLoaded, items, onFlagForRotation, load, showToast, setError } = options
+  const { calls, data, isLoaded, items, onRefreshItems, onFlagForRotation, load, showToast, setError } = options
   const [question, setQuestion] = useState<StopQuestion | null>(null)
   const newest = useRef(0)
-  const [toRotate, setToRotate] = useState<readonly TouchedItem[] | null>(null)
+  const [toRotate, setToRotate] = useState<SecretsToRotate | null>(null)
+
+  const findTouched = async (among: readonly DecryptedItem[]) =>
+    touchedItems(await calls.listAgentAudit(EVENTS_READ), among)
 
   /** Opens the question and looks the touched items up. Returns null if the owner has closed that question meanwhile. */
   async function ask() {
@@ -54,7 +66,7 @@ export function useStopAll(options: StopAllOptions) {
     let touched: readonly TouchedItem[] | null = null
     let error = ''
     try {
-      touched = touchedItems(await inTime(calls.listAgentAudit(EVENTS_READ), SOON_MS), items)
+      touched = await inTime(findTouched(items), SOON_MS)
     } catch {
       error = 'We couldn’t check which secrets agents have touched.'
     }
@@ -63,23 +75,39 @@ export function useStopAll(options: StopAllOptions) {
     return { touched }
   }
 
-  async function stop(touched: readonly TouchedItem[] | null) {
-    setQuestion({ touched, isChecking: false, isStopping: true, error: '' })
+  /** `known` are the touched items that the question has named. */
+  async function stop(known: readonly TouchedItem[] | null) {
+    setQuestion({ touched: known, isChecking: false, isStopping: true, error: '' })
     try {
-      const flagged = touched ?? []
-      const result = await stopAllAgents(calls, { ...data, touched: flagged, flagForRotation: onFlagForRotation })
+      const { serverStopped, failures } = await stopAllAgents(calls, data)
       // A server that can't stop everything at once was told only of what the page had read.
-      if (!result.serverStopped && !isLoaded) throw new Error('they couldn’t be read')
-      // Those that got no flag are listed too: the owner has to open them. Without a list, nobody can say that there is
-      // nothing to replace.
-      setToRotate(touched)
-      setQuestion(null)
-      await load()
-      showToast(stoppedMessage(result, touched?.length ?? null))
-      setError(leftOverMessage(result))
+      if (!serverStopped && !isLoaded) throw new Error('they couldn’t be read')
+      setError(leftOverMessage(failures.length))
     } catch (failure) {
-      setQuestion({ touched, isChecking: false, isStopping: false, error: notStoppedMessage(failure) })
+      setQuestion({ touched: known, isChecking: false, isStopping: false, error: notStoppedMessage(failure) })
+      return
     }
+    setQuestion(null)
+    showToast('All agents stopped. Checking which secrets they have touched…')
+    void load()
+    await listSecrets(known ?? [])
+  }
+
+  /** Lists the touched items and flags them. */
+  async function listSecrets(known: readonly TouchedItem[]) {
+    // Another device may have saved a secret since this page last read the vault.
+    const found = await inTime(onRefreshItems().then(findTouched)).catch(() => null)
+    const secrets = { touched: found ?? known, isComplete: found !== null }
+    // Those that get no flag are listed too: the owner has to open them.
+    setToRotate(secrets)
+    showToast(stoppedMessage(secrets, await flag(secrets.touched)))
+  }
+
+  /** Returns how many of the items couldn't be flagged. */
+  async function flag(touched: readonly TouchedItem[]): Promise<number> {
+    if (touched.length === 0) return 0
+    const flags = await inTime(onFlagForRotation(touched)).catch(() => null)
+    return flags ? flags.skipped.length : touched.length
   }
 
   const repeatPending = useEffectEvent(async () => {
@@ -102,31 +130,23 @@ export function useStopAll(options: StopAllOptions) {
   }
 }
 
-function failuresOf({ failures }: StopResult) {
-  const { rotation = [], access = [] } = Object.groupBy(failures, ({ kind }) =>
-    kind === 'rotation' ? 'rotation' : 'access',
-  )
-  return { rotation, access }
-}
-
 export function notStoppedMessage(failure: unknown): string {
   // Some reasons end by asking to try again themselves.
   const reason = messageOf(failure, 'something went wrong').replace(/(?: (?:and|before you) try again)?\.$/, '')
   return `Agents weren't stopped: ${reason}. Try again.`
 }
 
-/** `touched` is null when nobody knows how many secrets agents have touched. */
-export function stoppedMessage(result: StopResult, touched: number | null): string {
-  if (touched === null) return 'All agents stopped. We couldn’t check which secrets they have touched.'
-  const failed = failuresOf(result).rotation.length
-  if (failed > 0) return `Flagged ${result.flagged} of ${touched}; ${failed} couldn't be flagged (open them to check)`
-  if (touched === 0) return 'All agents stopped. Access is revoked and waiting requests are denied.'
-  return `All agents stopped. ${touched} ${touched === 1 ? 'secret needs' : 'secrets need'} rotating.`
+/** `failed` is how many of the touched items couldn't be flagged. */
+export function stoppedMessage({ touched, isComplete }: SecretsToRotate, failed: number): string {
+  const count = touched.length
+  if (failed > 0) return `Flagged ${count - failed} of ${count}; ${failed} couldn't be flagged (open them to check)`
+  if (count > 0) return `All agents stopped. ${count} ${count === 1 ? 'secret needs' : 'secrets need'} rotating.`
+  if (!isComplete) return 'All agents stopped. We couldn’t check which secrets they have touched.'
+  return 'All agents stopped. Access is revoked and waiting requests are denied.'
 }
 
 /** Only a server that can't stop everything at once leaves something over. */
-function leftOverMessage(result: StopResult): string {
-  const failed = failuresOf(result).access.length
+function leftOverMessage(failed: number): string {
   if (failed === 0) return ''
   return `Stopped most agents, but ${failed} access ${failed === 1 ? 'change' : 'changes'} failed. Try again.`
 }

@@ -23,7 +23,7 @@ export function hostedAccessProblem(agentId: string, target: GrantTarget, payloa
   const name = askingName(agentId)
   if (payload?.type !== 'login') return `${name} can only use logins, so it can’t use this item.`
   if (loginHost(payload)) return ''
-  return `No website can be read from the saved address of this login, so ${name} can’t use it.`
+  return `No website can be read from the saved address of this login, so ${name} can’t use it. Save the whole address, with https://.`
 }
 
 /** Returns what the owner has to know of access to a whole vault, or an empty text. */

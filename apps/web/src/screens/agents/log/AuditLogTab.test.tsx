@@ -1,11 +1,11 @@
-import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { VaultApproval, VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { useState } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { formatAgentTime } from '../agent-tables.ts'
 import { agentTargets } from '../agent-targets.tsx'
-import { agentCalls, anEvent, inHours, LIBRARY, RAIL } from '../test/agent-records.ts'
+import { agentCalls, anEvent, inHours, LIBRARY, NOW, RAIL } from '../test/agent-records.ts'
 import { AuditLogTab } from './AuditLogTab.tsx'
 import { useAuditLog } from './use-audit-log.ts'
 
@@ -15,6 +15,7 @@ afterEach(() => {
 })
 
 const targets = agentTargets([RAIL, LIBRARY])
+const NO_APPROVALS: readonly VaultApproval[] = []
 const started = inHours(-1)
 const AUDIT = [
   anEvent({
@@ -44,7 +45,7 @@ interface LogProps {
 
 function Log({ audit = AUDIT, calls = agentCalls(), onError = () => {} }: LogProps) {
   const [stableCalls] = useState(calls)
-  const log = useAuditLog({ calls: stableCalls, audit, isOpen: true, onError })
+  const log = useAuditLog({ calls: stableCalls, audit, approvals: NO_APPROVALS, now: NOW, isOpen: true, onError })
   return <AuditLogTab log={log} targets={targets} />
 }
 
@@ -57,7 +58,7 @@ it('shows what agents did run by run, or event by event', async () => {
   await expect
     .element(rows.nth(0))
     .toHaveTextContent(
-      `tax-helper use Fremantle Library1 event · under 1 sWaiting for you${formatAgentTime(AUDIT[0]!.createdAt)}`,
+      `tax-helper use Fremantle Library catalogue.fremantlelibrary.example1 event · under 1 sWaiting for you${formatAgentTime(AUDIT[0]!.createdAt)}`,
     )
   await expect
     .element(rows.nth(1))
@@ -72,7 +73,7 @@ it('shows what agents did run by run, or event by event', async () => {
   await expect.element(page.getByRole('row').nth(0)).toHaveTextContent('TimeWhoWhatItemResult')
   await expect
     .element(page.getByRole('row').nth(3))
-    .toHaveTextContent(`${formatAgentTime(started)}gemini-orvane-tavraUSE · startedEntire vaultRunning`)
+    .toHaveTextContent(`${formatAgentTime(started)}gemini-orvane-tavraUSE · startedEntire vaultFinished`)
 })
 
 it('asks the server only for what the owner chooses', async () => {
@@ -142,13 +143,36 @@ it('says that nothing has happened, whatever is chosen', async () => {
   await expect.element(page.getByRole('group', { name: 'Filter by agent' })).not.toBeInTheDocument()
 })
 
-it('offers the shown events as a file with the day of the export', async () => {
-  vi.setSystemTime('2025-03-05T23:59:00.000Z')
+it('says which uses the owner approved', async () => {
+  const use = anEvent({ eventType: 'execution.started', status: 'running', approvalId: 'approval-1' })
+  const asked = anEvent({ eventType: 'approval.requested', approvalId: 'approval-2', runId: 'run-2' })
+  await render(<Log audit={[use, asked]} />)
+  await expect.element(rows.nth(0)).toMatchTextContent('1 event · under 1 s · you approved it · run-1')
+  await expect.element(rows.nth(1)).toMatchTextContent('1 event · under 1 s · run-2')
+})
+
+it('doesn’t call a use running that got no result in time, neither on the page nor in the file', async () => {
+  const files = keepFiles()
+  await render(<Log audit={AUDIT.slice(2)} />)
+  await expect.element(rows.nth(0)).toMatchTextContent(/run-1No result/)
+  await page.getByRole('radio', { name: 'Every event' }).click()
+  await expect.element(page.getByRole('row').nth(1)).toMatchTextContent(/startedEntire vaultNo result/)
+  await button('Export audit log').click()
+  expect(await files[0]!.text()).toContain('execution.started,no_result')
+})
+
+function keepFiles() {
   const files: Blob[] = []
   vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => {
     files.push(file as Blob)
     return 'blob:audit'
   })
+  return files
+}
+
+it('offers the shown events as a file with the day of the export', async () => {
+  vi.setSystemTime('2025-03-05T23:59:00.000Z')
+  const files = keepFiles()
   let name = ''
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
     name = this.download

@@ -1,10 +1,10 @@
-import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
-import { AUDIT_EVENT_VERBS, formatAgentTime } from '../agent-tables.ts'
+import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
+import { formatAgentTime, verbOfEvent } from '../agent-tables.ts'
 import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
 import { ResultTag } from './ResultTag.tsx'
 
 interface EventRowProps {
-  event: VaultAuditEvent
+  event: AuditEventNow
   targets: AgentTargets
   /** Also names the run, and says how the event ended: for the pages that tell all about one agent. */
   full?: boolean
@@ -16,7 +16,7 @@ export function EventRow({ event, targets, full = false }: EventRowProps) {
   const label = targets.label(target)
   const deed = (
     <>
-      <code>{event.agentId}</code> {AUDIT_EVENT_VERBS[event.eventType] ?? event.eventType} ·
+      <code>{event.agentId}</code> {verbOfEvent(event)} ·
     </>
   )
   return (

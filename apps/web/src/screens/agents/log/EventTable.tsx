@@ -1,12 +1,12 @@
-import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import { AUDIT_EVENT_VERBS, formatAgentTime } from '../agent-tables.ts'
+import { formatAgentTime, verbOfEvent } from '../agent-tables.ts'
 import type { AgentTargets } from '../agent-targets.tsx'
 import { ResultTag } from './ResultTag.tsx'
 
 interface EventTableProps {
-  events: readonly VaultAuditEvent[]
+  events: readonly AuditEventNow[]
   targets: AgentTargets
 }
 
@@ -34,7 +34,7 @@ export function EventTable({ events, targets }: EventTableProps) {
                 <code>{event.agentId}</code>
               </td>
               <td>
-                {event.operation} · {AUDIT_EVENT_VERBS[event.eventType] ?? event.eventType}
+                {event.operation} · {verbOfEvent(event)}
               </td>
               <td>
                 <b>{targets.label({ type: event.targetType, id: event.targetId })}</b>

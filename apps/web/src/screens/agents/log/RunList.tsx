@@ -1,15 +1,17 @@
-import type { GrantTarget, VaultAuditEvent } from '@orvane-tavra/agent-broker'
-import { type AgentRun, groupAuditByRun } from '@orvane-tavra/web-core/agent-console'
+import type { GrantTarget } from '@orvane-tavra/agent-broker'
+import { type AgentRun, type AuditEventNow, groupAuditByRun } from '@orvane-tavra/web-core/agent-console'
 import { useMemo } from 'react'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
 import { formatAgentTime } from '../agent-tables.ts'
 import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
+import { savedSite } from '../questions/approval-site.ts'
+import { SiteName } from '../SiteName.tsx'
 import { formatRunDuration } from './audit-choices.ts'
 import { ResultTag } from './ResultTag.tsx'
 
 interface RunListProps {
-  events: readonly VaultAuditEvent[]
+  events: readonly AuditEventNow[]
   targets: AgentTargets
 }
 
@@ -32,6 +34,9 @@ export function RunList({ events, targets }: RunListProps) {
 function RunRow({ run, targets }: { run: AgentRun; targets: AgentTargets }) {
   const used = run.targets.map(targetOf)
   const count = run.events.length
+  const site = used.length === 1 && savedSite(targets.payload(used[0]!))
+  // An approval that is only asked for isn't given yet.
+  const isApproved = run.events.some(({ eventType, approvalId }) => eventType === 'execution.started' && approvalId)
   return (
     <li>
       <TargetTile targets={targets} target={used[0]!} size="small" />
@@ -39,9 +44,16 @@ function RunRow({ run, targets }: { run: AgentRun; targets: AgentTargets }) {
         <span>
           <code>{run.agentId}</code> {run.operations.join(', ').toLowerCase()}{' '}
           <b>{used.map((target) => targets.label(target)).join(', ')}</b>
+          {site && (
+            <small>
+              {' '}
+              <SiteName host={site} />
+            </small>
+          )}
         </span>
         <small>
           {count} {count === 1 ? 'event' : 'events'} · {formatRunDuration(run.durationMs)}
+          {isApproved && ' · you approved it'}
           {run.runId && (
             <>
               {' · '}

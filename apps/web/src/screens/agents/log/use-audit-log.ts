@@ -1,16 +1,19 @@
-import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
-import { auditToCsv } from '@orvane-tavra/web-core/agent-console'
-import { useEffect, useEffectEvent, useState } from 'react'
+import type { VaultApproval, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import { auditToCsv, withUseResults } from '@orvane-tavra/web-core/agent-console'
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { type AgentCalls, messageOf } from '../../../lib/agent-calls.ts'
 import { downloadFile } from '../../../lib/download-file.ts'
 import { type AuditFilterId, type AuditRange, type AuditView, auditQuery } from './audit-choices.ts'
 
 const EVENTS_AT_ONCE = 500
+const NONE: readonly VaultAuditEvent[] = []
 
 interface AuditLogOptions {
   calls: Pick<AgentCalls, 'listAgentAudit'>
   /** The newest events of the account, which are shown until the owner chooses among them. */
   audit: readonly VaultAuditEvent[]
+  approvals: readonly VaultApproval[]
+  now: number
   /** Whether the owner looks at the log. Otherwise nothing is read. */
   isOpen: boolean
   /** Gets a sentence for the owner when the chosen events can't be read. */
@@ -26,7 +29,7 @@ interface FoundEvents {
 export type AuditLog = ReturnType<typeof useAuditLog>
 
 /** The audit log with what the owner has chosen in it. The server finds the chosen events. */
-export function useAuditLog({ calls, audit, isOpen, onError }: AuditLogOptions) {
+export function useAuditLog({ calls, audit, approvals, now, isOpen, onError }: AuditLogOptions) {
   const [filter, setFilter] = useState<AuditFilterId>('all')
   const [agent, setAgent] = useState('all')
   const [range, setRange] = useState<AuditRange>('all')
@@ -61,7 +64,8 @@ export function useAuditLog({ calls, audit, isOpen, onError }: AuditLogOptions) 
 
   // While they are read again for the same choice, what the owner is reading stays.
   const isLoading = isFiltered && found?.choice !== choice
-  const events = isFiltered ? (isLoading ? [] : found!.events) : audit
+  const shown = isFiltered ? (isLoading ? NONE : found!.events) : audit
+  const events = useMemo(() => withUseResults(shown, approvals, now), [shown, approvals, now])
 
   /** Offers the shown events as a file. */
   function save() {

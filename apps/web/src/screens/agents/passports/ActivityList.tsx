@@ -1,10 +1,10 @@
-import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
 import { useLongList } from '../../../ui/use-long-list.tsx'
 import type { AgentTargets } from '../agent-targets.tsx'
 import { EventRow } from '../log/EventRow.tsx'
 
 interface ActivityListProps {
-  events: readonly VaultAuditEvent[]
+  events: readonly AuditEventNow[]
   targets: AgentTargets
 }
 

@@ -1,4 +1,4 @@
-import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import type { ReactNode } from 'react'
 import { plainText } from '../../../lib/plain-text.ts'
@@ -11,7 +11,7 @@ interface AgentOverviewProps {
   agentId: string
   userId: string
   grants: readonly AgentGrantView[]
-  events: readonly VaultAuditEvent[]
+  events: readonly AuditEventNow[]
   targets: AgentTargets
   onOpenActivity: () => void
 }

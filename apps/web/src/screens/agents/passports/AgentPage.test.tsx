@@ -131,6 +131,21 @@ it('shows the rules that another device has saved meanwhile, in place of the uns
   await expect.element(modeOf('Northline Rail', 'Never')).toBeChecked()
 })
 
+it('finds its own rules saved when the answer to the first try was lost', async () => {
+  const { calls, versions, saveAgentPassport } = passportServer([row('rail', 'ask')])
+  saveAgentPassport.mockImplementationOnce(async (_uid, rows) => {
+    versions.push(aVersion(2, [...rows]))
+    throw new Error("The server can't be reached. Check your connection and try again.")
+  })
+  await openPassport({ calls })
+  await modeOf('Northline Rail', 'Never').click()
+  await save.click()
+  await expect.element(page.getByRole('alert')).toMatchTextContent("The server can't be reached.")
+  await save.click()
+  await expect.element(page.getByText('Passport v2 saved.')).toBeVisible()
+  await expect.element(save).toBeDisabled()
+})
+
 it('names the rules whose access has ended, and saves them as Never in one press', async () => {
   const saved = [row('bank', 'never'), row('personal', 'ask', 'vault'), row('rail', 'ask')]
   const { calls, saveAgentPassport } = passportServer(saved, {
@@ -204,6 +219,20 @@ it('sets a rule only where the owner sets one, so that nothing else is taken fro
   await save.click()
   await expect.element(page.getByText('Passport v1 saved.')).toBeVisible()
   expect(versions[0]?.rows).toEqual([row('rail', 'ask')])
+})
+
+it('takes a rule back, so that the access alone counts again', async () => {
+  const { calls, versions } = passportServer([row('bank', 'never'), row('rail', 'ask')])
+  await openPassport({ calls })
+  await expect.element(modeOf('Harbour Credit Union', 'Never')).toBeChecked()
+  await modeOf('Harbour Credit Union', 'No rule').click()
+  await expect.element(page.getByText('Login · Never rule will be removed')).toBeVisible()
+  expect(onUnsavedChange).toHaveBeenLastCalledWith(true)
+  await save.click()
+  await expect.element(page.getByText('never → Removed')).toBeVisible()
+  expect(versions[1]?.rows).toEqual([row('rail', 'ask')])
+  await expect.element(modeOf('Harbour Credit Union', 'No rule')).toBeChecked()
+  await expect.element(save).toBeDisabled()
 })
 
 it('changes the logins of a collection together, and leaves them as they are when another login changes', async () => {

@@ -1,4 +1,4 @@
-import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import { type Ref, useId, useState } from 'react'
 import { Labelled } from '../../../ui/Labelled.tsx'
@@ -28,7 +28,7 @@ export interface AgentPageProps extends PassportEditorOptions {
   /** Only those of this install. */
   grants: readonly AgentGrantView[]
   /** Only those of this install, the newest first. */
-  events: readonly VaultAuditEvent[]
+  events: readonly AuditEventNow[]
   targets: AgentTargets
   onOpenShield?: () => void
   onBack: () => void

@@ -74,6 +74,7 @@ function Rules({ editor, agentId }: Pick<PassportEditorProps, 'editor' | 'agentI
           <RuleLine
             key={line.key}
             line={line}
+            saved={editor.saved}
             modes={editor.modes}
             agentId={agentId}
             onPick={(mode) => editor.pick(line, mode)}

@@ -59,7 +59,12 @@ export function PassportsTab({ agentNames, activeTokens, ...props }: PassportsTa
               <AgentLogo agentId={agent} size="small" />
               <span>
                 {agentName(agent)}
-                {label && ` · ${label}`}
+                {label && (
+                  <>
+                    {' · '}
+                    <q dir="auto">{label}</q>
+                  </>
+                )}
               </span>
             </button>
           ))}

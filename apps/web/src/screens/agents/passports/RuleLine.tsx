@@ -8,19 +8,26 @@ import { type CollectionLine, type Modes, modeOfLine, type PassportLine } from '
 
 interface RuleLineProps {
   line: PassportLine
+  saved: Modes
+  /** What the next version would say. */
   modes: Modes
   agentId: string
-  onPick: (mode: PassportMode) => void
+  /** Gets null where the login should have no rule any more. */
+  onPick: (mode: PassportMode | null) => void
 }
 
-const options = (['allowed', 'ask', 'never'] as const).map((value) => ({ value, label: PASSPORT_MODE_LABELS[value] }))
+const options = [
+  ...(['allowed', 'ask', 'never'] as const).map((value) => ({ value, label: PASSPORT_MODE_LABELS[value] })),
+  { value: 'none', label: 'No rule' } as const,
+]
 const hostedOptions = options.filter(({ value }) => value !== 'allowed')
 
 /** A collection or a login, and what the agent may do with it. */
-export function RuleLine({ line, modes, agentId, onPick }: RuleLineProps) {
+export function RuleLine({ line, saved, modes, agentId, onPick }: RuleLineProps) {
   const isHosted = isHostedOnly(agentId)
   const isLogin = line.sourceType === 'item'
   const mode = modeOfLine(line, modes)
+  const removed = mode === null && saved[line.key]
   return (
     <div className="line rule">
       {isLogin ? <BrandTile payload={line.payload} /> : <CollectionTile name={line.label} />}
@@ -28,14 +35,15 @@ export function RuleLine({ line, modes, agentId, onPick }: RuleLineProps) {
         <b>{line.label}</b>
         <small>
           {isLogin ? line.collection || 'Login' : aboutCollection(line, mode)}
+          {removed && ` · ${PASSPORT_MODE_LABELS[removed]} rule will be removed`}
           {isAtProvider(agentId) && mode === 'ask' && ` · ${askingName(agentId)} will still ask for the site`}
         </small>
       </span>
       <ChoiceGroup
         label={`${line.label} access mode`}
         options={isHosted ? hostedOptions : options}
-        value={mode === 'mixed' ? null : mode}
-        onPick={onPick}
+        value={mode === 'mixed' ? null : (mode ?? 'none')}
+        onPick={(value) => onPick(value === 'none' ? null : value)}
       />
     </div>
   )

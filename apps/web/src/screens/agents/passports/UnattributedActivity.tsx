@@ -1,11 +1,11 @@
-import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
 import type { AgentTargets } from '../agent-targets.tsx'
 import { ActivityList } from './ActivityList.tsx'
 import './passports.css'
 
 interface UnattributedActivityProps {
   agentId: string
-  events: readonly VaultAuditEvent[]
+  events: readonly AuditEventNow[]
   targets: AgentTargets
 }
 

@@ -69,9 +69,9 @@ export function modeOfLine(line: PassportLine, modes: Modes): PassportMode | 'mi
   return found.size > 1 ? 'mixed' : [...found][0]!
 }
 
-/** Returns the choices that one press on a line makes. */
-export function pickedOnLine(line: PassportLine, mode: PassportMode): Modes {
-  return Object.fromEntries(loginsOf(line).map(({ key }) => [key, mode]))
+/** Returns the choices that one press on a line makes. With null the logins have no rule any more. */
+export function pickedOnLine(line: PassportLine, mode: PassportMode | null): Modes {
+  return Object.fromEntries(loginsOf(line).map(({ key }) => [key, mode ?? undefined]))
 }
 
 /** Drafts hold rules for collections too. Where such a rule and that of a login differ, the stricter one counts. */

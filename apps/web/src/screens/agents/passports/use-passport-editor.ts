@@ -100,13 +100,17 @@ export function usePassportEditor(options: PassportEditorOptions) {
     forgetDraft()
     if (!answer.saved) return explainConflict(uid, answer.versions, rows, base)
     if (answer.saved.unchanged) return NO_CHANGES
-    replace([...versions, answer.saved])
+    return showSaved([...versions, answer.saved], asNever)
+  }
+
+  function showSaved(now: readonly PassportVersion[], asNever: readonly PassportRow[] = []): string {
+    replace(now)
     setRemovedKeys([])
     // What the owner chose for these rules can be saved next.
     const stillWanted = new Set(asNever.map(({ targetType, targetId }) => `${targetType}:${targetId}`))
     setPicked(only(picked, (key) => stillWanted.has(key)))
     onSaved()
-    return `Passport v${answer.saved.version} saved.`
+    return `Passport v${now.at(-1)!.version} saved.`
   }
 
   async function explainConflict(
@@ -116,6 +120,8 @@ export function usePassportEditor(options: PassportEditorOptions) {
     base: PassportVersion | undefined,
   ): Promise<string> {
     if (!now) return 'These rules changed on another device. Reload to see them.'
+    // The answer to an earlier try was lost, and the server had saved it.
+    if (now.length > versions.length && samePassportRows(now.at(-1)?.rows, rows)) return showSaved(now)
     replace(now)
     if (base && now.at(-1)?.version === base.version) {
       // Without the grants, the owner still learns what happened.
@@ -156,8 +162,9 @@ export function usePassportEditor(options: PassportEditorOptions) {
     problem,
     readAgain,
     lines,
+    saved: known,
     modes,
-    pick(line: PassportLine, mode: PassportMode) {
+    pick(line: PassportLine, mode: PassportMode | null) {
       setPicked({ ...picked, ...pickedOnLine(line, mode) })
       forgetNews()
     },

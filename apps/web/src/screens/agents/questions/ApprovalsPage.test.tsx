@@ -46,7 +46,9 @@ async function open({ requestId, items = [RAIL, LIBRARY], ...answers }: Opened =
     getAgentAccessRequest: async () => anAccessRequest(),
     ...answers,
   })
-  await render(<ApprovalsPage calls={calls} items={items} requestId={requestId ?? null} accountsMode />)
+  await render(
+    <ApprovalsPage calls={calls} items={items} drafts={new Map()} requestId={requestId ?? null} accountsMode />,
+  )
   return calls
 }
 
@@ -116,6 +118,36 @@ it('says when somebody else was faster, and lets the owner answer again after an
   }
 })
 
+it('says of a use that was answered elsewhere that it has its answer', async () => {
+  approvals = [anApproval()]
+  await open({ decideAgentApproval: () => Promise.reject(refusal(403, 'forbidden')) })
+  await button(/^Deny gemini/).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('This request was already answered or has expired.')
+})
+
+it('tells which answer counts when nothing came back from the server', async () => {
+  requests = [anAccessRequest()]
+  approvals = [anApproval()]
+  const away = new Error("The server can't be reached. Check your connection and try again.")
+  await open({
+    approveAgentAccessRequest: () => Promise.reject(away),
+    decideAgentApproval: () => Promise.reject(away),
+    getAgentAccessRequest: async () => anAccessRequest({ status: 'approved' }),
+    listAgentApprovals: async (status) => (status ? approvals : [anApproval({ status: 'denied' })]),
+  })
+  await give.click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent(away.message)
+  requests = []
+  refresh()
+  await expect.element(page.getByRole('status')).toHaveTextContent('That request was approved.')
+
+  await button(/^Deny gemini/).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent(away.message)
+  approvals = []
+  refresh()
+  await expect.element(page.getByRole('status')).toHaveTextContent('That request was denied.')
+})
+
 it('puts what arrives below what stands there', async () => {
   requests = [lookup('first')]
   approvals = [anApproval({ id: 'use-1' })]
@@ -135,6 +167,21 @@ it('puts what arrives below what stands there', async () => {
   refresh()
   await expect.poll(places).toHaveLength(4)
   expect(places().slice(0, 2)).toEqual(before)
+})
+
+it('shows what the others ask before an agent that asks without end, and draws only its first questions', async () => {
+  const flood = Array.from({ length: 100 }, (_, run) => anApproval({ id: `flood-${run}`, runId: `run-${run}` }))
+  approvals = [...flood, anApproval({ id: 'quiet', agentId: 'tax-helper', agentUid: undefined })]
+  await open()
+  const questions = page.getByRole('article')
+  await expect.element(questions.nth(0).getByRole('button', { name: 'Deny tax-helper request' })).toBeVisible()
+  expect(questions.elements()).toHaveLength(11)
+
+  approvals = [anApproval({ id: 'newer', agentId: 'codex-orvane-tavra', agentUid: undefined }), ...approvals]
+  refresh()
+  await expect.element(questions.nth(11).getByRole('button', { name: 'Deny codex-orvane-tavra request' })).toBeVisible()
+  await button('Show more (90 left)').click()
+  await expect.element(button('Show more (80 left)')).toBeVisible()
 })
 
 it('holds still for a moment after a question has gone', async () => {

@@ -9,20 +9,23 @@ import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { agentTargets } from '../agent-targets.tsx'
 import { ExposureContext } from '../exposure/ExposureLine.tsx'
 import { useToast } from '../use-toast.ts'
+import type { RequestDrafts } from './access-request.ts'
 import { approvalQuestion, type Question, requestQuestion } from './QuestionCard.tsx'
 import { QuestionList } from './QuestionList.tsx'
-import { type RequestFate, useApprovals } from './use-approvals.ts'
+import { useApprovals } from './use-approvals.ts'
+import { fateText } from './use-lost-answers.ts'
 
 interface ApprovalsPageProps {
   calls: AgentCalls
   items: readonly DecryptedItem[]
+  drafts: RequestDrafts
   /** The request that the address names. */
   requestId: string | null
   accountsMode: boolean
 }
 
 /** The page for a phone that was unlocked to answer an agent. */
-export function ApprovalsPage({ calls, items, requestId, accountsMode }: ApprovalsPageProps) {
+export function ApprovalsPage({ calls, items, drafts, requestId, accountsMode }: ApprovalsPageProps) {
   const { waiting, error, load } = useApprovals({ calls, requestId, accountsMode })
   const news = useToast()
   const [answeredId, setAnsweredId] = useState('')
@@ -68,7 +71,7 @@ export function ApprovalsPage({ calls, items, requestId, accountsMode }: Approva
         {news.text}
       </p>
       {!waiting && (problem || <p aria-busy="true">Loading…</p>)}
-      {fate && <p className="banner">{FATES[fate] ?? 'That request has expired. Ask the agent to try again.'}</p>}
+      {fate && <p className="banner">{fateText(fate)}</p>}
       {waiting && !fate && questions.length === 0 && <p className="quiet">No requests waiting.</p>}
       {waiting && (
         <ExposureContext value={{ ...waiting, targets }}>
@@ -81,6 +84,7 @@ export function ApprovalsPage({ calls, items, requestId, accountsMode }: Approva
             items={items}
             targets={targets}
             calls={calls}
+            drafts={drafts}
             onDecided={onDecided}
             afterAccess=" It can carry on."
           />
@@ -91,12 +95,6 @@ export function ApprovalsPage({ calls, items, requestId, accountsMode }: Approva
       {requestId && <PathLink path={approvalsPath()}>See all approvals</PathLink>}
     </main>
   )
-}
-
-const FATES: Partial<Record<RequestFate, string>> = {
-  missing: 'We couldn’t find that request.',
-  approved: 'That request was approved.',
-  denied: 'That request was denied.',
 }
 
 interface LoadErrorProps {

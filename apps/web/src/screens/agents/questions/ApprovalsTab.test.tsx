@@ -14,7 +14,13 @@ async function open(approvals: AgentApprovalView[], decideAgentApproval = async 
   const tokens = [aToken({ status: 'revoked' })]
   const data = { grants, approvals, bindings: {}, accessRequests: [], audit: [], tokens }
   const onDecided = vi.fn()
-  const shared = { items: [RAIL], targets: agentTargets([RAIL]), calls: agentCalls({ decideAgentApproval }), onDecided }
+  const shared = {
+    items: [RAIL],
+    targets: agentTargets([RAIL]),
+    calls: agentCalls({ decideAgentApproval }),
+    drafts: new Map(),
+    onDecided,
+  }
   await render(
     <ExposureContext value={{ grants, limits: LIMITS }}>
       <ApprovalsTab data={data} {...shared} />

@@ -3,7 +3,7 @@ import type { AgentData } from '../agent-data.ts'
 import { approvalQuestion, type QuestionCardProps, requestQuestion } from './QuestionCard.tsx'
 import { QuestionList } from './QuestionList.tsx'
 
-interface ApprovalsTabProps extends Pick<QuestionCardProps, 'items' | 'targets' | 'calls' | 'onDecided'> {
+interface ApprovalsTabProps extends Pick<QuestionCardProps, 'items' | 'targets' | 'calls' | 'drafts' | 'onDecided'> {
   data: AgentData
 }
 

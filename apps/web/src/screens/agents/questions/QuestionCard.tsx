@@ -4,6 +4,7 @@ import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import type { AgentData } from '../agent-data.ts'
 import type { AgentTargets } from '../agent-targets.tsx'
 import { AccessRequestCard } from './AccessRequestCard.tsx'
+import type { RequestDrafts } from './access-request.ts'
 import { UseApprovalCard } from './UseApprovalCard.tsx'
 
 /** What an agent asks the owner. */
@@ -20,25 +21,31 @@ export interface QuestionCardProps {
   items: readonly DecryptedItem[]
   targets: AgentTargets
   calls: AgentCalls
+  drafts: RequestDrafts
   /** Gets what there is to tell the owner after their answer. The answered question has to go then. */
   onDecided: (message: string, questionId: string) => void
+  /** Called when nobody knows whether the owner's answer has arrived. */
+  onLost: (question: Question) => void
   /** Told beside the rest when an agent gets access. */
   afterAccess?: string
   /** The address of the page names this question. */
   focus?: boolean
 }
 
-export function QuestionCard({ question, items, afterAccess = '', focus, ...shared }: QuestionCardProps) {
+export function QuestionCard({ question, items, drafts, afterAccess = '', focus, ...shared }: QuestionCardProps) {
   const { id, request, approval } = question
   const onDecided = (message: string) => shared.onDecided(message, id)
-  if (approval) return <UseApprovalCard approval={approval} {...shared} onDecided={onDecided} />
+  const onLost = () => shared.onLost(question)
+  if (approval) return <UseApprovalCard approval={approval} {...shared} onLost={onLost} onDecided={onDecided} />
   const { agentId, host } = request
   return (
     <AccessRequestCard
       request={request}
       items={items}
       calls={shared.calls}
+      drafts={drafts}
       focus={focus}
+      onLost={onLost}
       onDecided={(outcome, _request, refusal) => {
         const given = `Access given to ${agentId} for ${host}.${refusal || afterAccess}`
         onDecided(outcome === 'approved' ? given : `Denied. ${agentId} got nothing.`)

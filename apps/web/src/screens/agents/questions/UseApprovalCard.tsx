@@ -19,13 +19,14 @@ interface UseApprovalCardProps {
   data: Pick<AgentData, 'grants' | 'tokens'>
   targets: AgentTargets
   calls: Pick<AgentCalls, 'decideAgentApproval'>
+  onLost: () => void
   /** Gets what there is to tell the owner after their answer. */
   onDecided: (message: string) => void
 }
 
 /** An agent asks before it uses, reveals, edits or shares something, once. */
-export function UseApprovalCard({ approval, data, targets, calls, onDecided }: UseApprovalCardProps) {
-  const { sending, error, send } = useAnswer()
+export function UseApprovalCard({ approval, data, targets, calls, onLost, onDecided }: UseApprovalCardProps) {
+  const { sending, error, send } = useAnswer({ onLost, lateCode: 'forbidden' })
   const { id, agentId, agentUid, operation, purpose, createdAt } = approval
   const target = { type: approval.targetType, id: approval.targetId }
   const payload = targets.payload(target)

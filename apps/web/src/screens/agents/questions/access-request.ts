@@ -45,6 +45,9 @@ export interface GrantDraft {
   hostsText: string
 }
 
+/** What the owner has changed in the forms of open requests, by the ids of the requests. */
+export type RequestDrafts = Map<string, GrantDraft>
+
 export const REQUEST_EXPIRY_CHOICES: readonly (readonly [hours: string, label: string])[] = [
   ['1', '1 hour'],
   ['24', '24 hours'],
@@ -98,7 +101,9 @@ export function whyNeverFilled(
   const material = { kind: 'login', origin: textOf(payload.url) }
   if (destinationMatchesMaterial({ type: 'origin', value: request.site }, material)) return ''
   const origin = destinationOrigin(material.origin)
-  if (!origin) return `No website can be read from the saved address of ${title}, so Tavra can’t fill it.`
+  if (!origin) {
+    return `No website can be read from the saved address of ${title}, so Tavra can’t fill it. Save the whole address, with https://.`
+  }
   // The host alone would seem to be the right one where only the port or the scheme differs.
   return `${title} is saved for ${host === request.host ? origin : host}. Tavra won’t fill it on another site.`
 }

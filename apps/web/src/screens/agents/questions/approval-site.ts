@@ -14,12 +14,16 @@ export function approvalSite(
   grant: Pick<AccessGrant, 'allowedHosts'> | undefined,
   payload: ItemPayload | undefined,
 ): string {
-  const saved = hostOf(destinationOrigin(textOf(payload?.url) || textOf(payload?.endpoint)))
+  const saved = savedSite(payload)
   if (operation !== 'USE') return saved
   const { destination } = inputSummary as { destination?: Destination }
   if (destination) return destination.type === 'origin' ? hostOf(destination.value) : destination.value
   const [host, ...others] = grant?.allowedHosts ?? []
   return others.length === 0 && isHostName(host) ? host : saved
 }
+
+/** Returns the host of the address that is saved with a secret, or an empty text. The secret goes nowhere else. */
+export const savedSite = (payload: ItemPayload | undefined): string =>
+  hostOf(destinationOrigin(textOf(payload?.url) || textOf(payload?.endpoint)))
 
 const hostOf = (origin: string | null) => URL.parse(origin ?? '')?.hostname ?? ''

@@ -9,6 +9,7 @@ import {
   type GrantTerms,
   grantFromAccessRequest,
   loginCandidates,
+  type RequestDrafts,
   termsOf,
   whyNeverFilled,
 } from './access-request.ts'
@@ -23,22 +24,36 @@ export interface AccessRequestOptions {
     AgentCalls,
     'userId' | 'approveAgentAccessRequest' | 'denyAgentAccessRequest' | 'listAgentGrantsWithBindings'
   >
+  /** Outlives the question: the owner may look at something else before they answer. */
+  drafts: RequestDrafts
+  onLost: () => void
   /** `refusal` says what still keeps the agent from using what it was given. */
   onDecided: (outcome: RequestOutcome, request: AgentAccessRequest, refusal: string) => void
 }
 
 /** The owner's answer to an agent that asks for access, and the grant that a yes would make. */
-export function useAccessRequest({ request, items, calls, onDecided }: AccessRequestOptions) {
+export function useAccessRequest({ request, items, calls, drafts, onLost, onDecided }: AccessRequestOptions) {
   const { host } = request
   const logins = useMemo(() => loginCandidates(items, { host }), [items, host])
-  const [draft, setDraft] = useState(() => defaultGrantDraft(request, logins))
-  const { sending, error, send, refuse } = useAnswer()
+  const [draft, setDraft] = useState(() => drafts.get(request.id) ?? defaultGrantDraft(request, logins))
+  const { sending, error, send, refuse } = useAnswer({ onLost })
 
   // The chosen login may have been deleted meanwhile.
   const login = logins.find(({ id }) => id === draft.loginId)
   const obstacle = login ? whyNeverFilled(login, request) : ''
   // Where nothing fits by itself, the choice stands in sight, and stays there when it is made.
   const [asksForLogin] = useState(!login || obstacle !== '')
+
+  function change(changes: Partial<GrantDraft>) {
+    const changed = { ...draft, ...changes }
+    drafts.set(request.id, changed)
+    setDraft(changed)
+  }
+
+  function finish(outcome: RequestOutcome, refusal: string) {
+    drafts.delete(request.id)
+    onDecided(outcome, request, refusal)
+  }
 
   function approve() {
     const { record, error: lacking } = grantFromAccessRequest(
@@ -53,7 +68,7 @@ export function useAccessRequest({ request, items, calls, onDecided }: AccessReq
         await calls.approveAgentAccessRequest(request.id, record)
         return passportRefusal(calls, record.id)
       },
-      (refusal) => onDecided('approved', request, refusal),
+      (refusal) => finish('approved', refusal),
     )
   }
 
@@ -61,7 +76,7 @@ export function useAccessRequest({ request, items, calls, onDecided }: AccessReq
     send(
       'deny',
       () => calls.denyAgentAccessRequest(request.id),
-      () => onDecided('denied', request, ''),
+      () => finish('denied', ''),
     )
 
   return {
@@ -71,7 +86,7 @@ export function useAccessRequest({ request, items, calls, onDecided }: AccessReq
     obstacle,
     asksForLogin,
     draft,
-    change: (changes: Partial<GrantDraft>) => setDraft({ ...draft, ...changes }),
+    change,
     terms: readableTerms(draft, request),
     sending,
     error,

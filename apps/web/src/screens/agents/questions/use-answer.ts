@@ -3,8 +3,15 @@ import { messageOf, refusalOf } from '../../../lib/agent-calls.ts'
 
 type Answer = 'approve' | 'deny'
 
+interface AnswerOptions {
+  /** Called when nothing has come back: the answer may have arrived all the same. */
+  onLost: () => void
+  /** The code with which the server refuses an answer that comes too late, beside the status 409. */
+  lateCode?: string
+}
+
 /** How the owner's answer to one question goes: which one is on its way, and why the last try failed. */
-export function useAnswer() {
+export function useAnswer({ onLost, lateCode = '' }: AnswerOptions) {
   const [{ sending, error }, setState] = useState<{ sending: Answer | null; error: string }>({
     sending: null,
     error: '',
@@ -17,7 +24,9 @@ export function useAnswer() {
     try {
       result = await work()
     } catch (failure) {
-      refuse(refusalOf(failure).status === 409 ? ALREADY_ANSWERED : messageOf(failure))
+      const { status, code } = refusalOf(failure)
+      if (!status) onLost()
+      refuse(status === 409 || code === lateCode ? ALREADY_ANSWERED : messageOf(failure))
       return
     }
     onDone(result)

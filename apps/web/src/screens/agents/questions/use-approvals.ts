@@ -23,7 +23,7 @@ export interface Waiting {
   named: { requestId: string; fate: RequestFate } | null
 }
 
-export type RequestFate = AgentAccessRequest['status'] | 'missing' | 'unknown'
+type RequestFate = AgentAccessRequest['status'] | 'missing' | 'unknown'
 
 interface ApprovalsOptions {
   calls: AgentCalls

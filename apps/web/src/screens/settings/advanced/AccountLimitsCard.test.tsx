@@ -80,7 +80,7 @@ const refusal = (status: number, code: string) => Object.assign(new Error(code),
 it.each([
   [
     refusal(401, 'reauth_required'),
-    'To raise a limit, lock Orvane Tavra and sign in again, then save within 10 minutes. Lowering a limit never needs this.',
+    "Raising a limit is only available when you're signed in to an account. You can lower limits here, but not raise them again.",
   ],
   [refusal(500, 'internal_error'), 'Couldn’t save your agent limits. Try again.'],
   [

@@ -17,8 +17,9 @@ const MAX_USES_PER_MINUTE = 10_000
 const NOT_LOADED = 'Couldn’t load your agent limits. Try again.'
 const NOT_SAVED = 'Couldn’t save your agent limits. Try again.'
 const NOT_VALID = 'Enter an AUD amount with up to two decimal places and 1–10,000 uses per minute.'
-const SIGN_IN_FIRST =
-  'To raise a limit, lock Orvane Tavra and sign in again, then save within 10 minutes. Lowering a limit never needs this.'
+/** Where there are accounts, this refusal signs the owner out, and the sign-in page says what wasn't done. */
+const NO_SIGN_IN =
+  "Raising a limit is only available when you're signed in to an account. You can lower limits here, but not raise them again."
 
 /** The account's limits for all agents, read when the card appears, and what the owner types in their place. */
 export function useAccountLimits({ onRead, onSave }: AccountLimitsActions) {
@@ -67,9 +68,9 @@ export function useAccountLimits({ onRead, onSave }: AccountLimitsActions) {
       show(await onSave({ version: 1, dailySpendLimitCents, agentUsesPerMinute }))
       setFeedback({ kind: 'ok', text: 'Agent limits saved.' })
     } catch (error) {
-      const isTooLongAgo = refusalOf(error).code === 'reauth_required'
+      const needsSignIn = refusalOf(error).code === 'reauth_required'
       setState('ready')
-      setFeedback({ kind: 'error', text: isTooLongAgo ? SIGN_IN_FIRST : messageOf(error, NOT_SAVED) })
+      setFeedback({ kind: 'error', text: needsSignIn ? NO_SIGN_IN : messageOf(error, NOT_SAVED) })
     }
   }
 

@@ -20,3 +20,23 @@ export class CrashGuard extends Component<CrashGuardProps, { failure: { error: u
     return failure ? fallback(failure.error, () => this.setState({ failure: null })) : children
   }
 }
+
+interface CrashNoteProps {
+  text: string
+  /** The button with which the person goes on. */
+  label: string
+  onPress: () => void
+}
+
+/** Stands in place of a page that can't be drawn. */
+export function CrashNote({ text, label, onPress }: CrashNoteProps) {
+  return (
+    <div className="empty" role="alert">
+      <b>This page can’t be shown</b>
+      <p>{text}</p>
+      <button type="button" className="button" onClick={onPress}>
+        {label}
+      </button>
+    </div>
+  )
+}
