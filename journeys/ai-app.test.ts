@@ -63,11 +63,22 @@ it('lets an AI app sign in to a website with a saved login that it never sees', 
   const { executionReceipts } = await app.call<{ executionReceipts: object[] }>('tavra_recent_activity')
   expect(executionReceipts).toMatchObject([{ id: receipts[0]!.id }])
 
+  /** Begins another use, which the owner approves. It then waits for their browser. */
+  async function useAgain() {
+    const again = await use({ requestId })
+    if (again.status !== 'awaiting_approval') throw new Error('the app used the login without approval')
+    await owner.api.decideAgentApproval(again.approval.id, 'approve')
+    await use({ operationHandle: again.operationHandle })
+  }
+
+  // The same host without encryption: anybody on the way could have sent this page.
+  await useAgain()
+  const unencrypted = await openSite(page, SITE.replace('https:', 'http:'))
+  await fillWaitingLogins(owner.api, owner.session, page)
+  expect(unencrypted).toEqual([])
+
   // The owner stops all agents while another use already waits for their browser.
-  const again = await use({ requestId })
-  if (again.status !== 'awaiting_approval') throw new Error('the app used the login without approval')
-  await owner.api.decideAgentApproval(again.approval.id, 'approve')
-  await use({ operationHandle: again.operationHandle })
+  await useAgain()
   await owner.api.stopAllAgents()
   await page.goto(`${SITE}/sign-in`)
   await fillWaitingLogins(owner.api, owner.session, page)

@@ -18,8 +18,8 @@ export async function fillWaitingLogins(api: OrvaneTavraApi, session: VaultSessi
     const { changes } = await api.sync()
     const saved = changes.findLast(({ entityId }) => entityId === targetId)
     const login = saved?.entityType === 'item' ? await session.decryptItem(saved.record) : null
-    const hosts = [page.url(), String(login?.url)].map((address) => URL.parse(address)?.hostname)
-    if (!login || !authorisedHost || hosts.some((host) => host !== authorisedHost)) {
+    const { hostname, origin } = new URL(page.url())
+    if (!login || !authorisedHost || hostname !== authorisedHost || URL.parse(String(login.url))?.origin !== origin) {
       await api.reportAgentUseResult(handle, { version: 1, status: 'failed', errorCode: 'host_not_allowed' })
       continue
     }

@@ -35,13 +35,13 @@ export async function anOwner({ origin, mailedCode }: RunningVault, email = 'may
 }
 
 /** Opens the site's page for signing in. Returns what is sent to the site from then on. */
-export async function openSite(page: Page) {
+export async function openSite(page: Page, site = SITE) {
   const signIns: (string | null)[] = []
-  await page.route(`${SITE}/**`, (route) => {
+  await page.route(`${site}/**`, (route) => {
     const isSignIn = route.request().method() === 'POST'
     if (isSignIn) signIns.push(route.request().postData())
     return route.fulfill({ contentType: 'text/html', body: isSignIn ? 'Welcome back' : SIGN_IN_PAGE })
   })
-  await page.goto(`${SITE}/sign-in`)
+  await page.goto(`${site}/sign-in`)
   return signIns
 }
