@@ -58,6 +58,35 @@ it.each([
   expect(done).toEqual(['flood', 'bob', 'ada', 'flood', 'flood', 'flood'])
 })
 
+it('requests of many callers leave room for new connections, which the event loop takes in one by one', async () => {
+  let rounds = 0
+  let areHandled = false
+  async function countRounds() {
+    for (; !areHandled; rounds++) await setImmediate()
+  }
+  const people = Array.from({ length: 40 }, (_, i) => async () => {
+    await takeTurn(personsRequest(`person ${i}`))
+    workFor(6)
+  })
+  const counted = countRounds()
+  await arriveTogether(people)
+  areHandled = true
+  await counted
+  expect(rounds).toBeGreaterThan(30)
+})
+
+it('the short requests that a page sends together go on together, also when many callers wait', async () => {
+  const done: string[] = []
+  const handle = (who: string, ms: number) => async () => {
+    await takeTurn(personsRequest(who))
+    workFor(ms)
+    done.push(who)
+  }
+  const pages = ['ada', 'bob'].flatMap((who) => Array.from({ length: 3 }, () => handle(who, 0)))
+  await arriveTogether([handle('eve', 25), ...pages])
+  expect(done.join(' ')).toBe('eve ada ada ada bob bob bob')
+})
+
 it('short requests of one caller need not wait', () => {
   const requests = Array.from({ length: 16 }, () => personsRequest('eve'))
   expect(requests.map((request) => takeTurn(request))).toEqual(requests.map(() => undefined))

@@ -3,7 +3,11 @@
  *
  * The server does one thing at a time. In each round of the event loop it reads what has arrived on all connections, and
  * whoever has hundreds of them would fill the whole round. So each caller has a few milliseconds of it. What is left waits
- * for the next round, in which the others come first.
+ * for a later round, in which the others come first.
+ *
+ * Hundreds of callers can fill a round too, with one request each. The event loop takes in one new connection in each
+ * round, so people whose browsers have yet to connect would then wait for minutes. So a round ends for everybody after a
+ * while, and while several groups wait, each round lets one request of one group go on.
  *
  * All agents and machines of a person have one share, and so have all strangers. Within it, each credential, machine or
  * network gets its turn, however many requests another one has waiting.
@@ -14,12 +18,9 @@ import type { IncomingMessage } from 'node:http'
 import { ValidationError } from '../validate/checks.ts'
 import { countedAs, type KnownCaller } from './callers.ts'
 
+/** What a group of callers has of a round. */
 const SHARE_MS = 5
-
-interface Share {
-  since: number
-  queues: Queues
-}
+const ROUND_MS = 20
 
 /** Of each member of the group who has requests waiting. Whoever is next comes first. */
 type Queues = Map<string, Queue>
@@ -27,8 +28,13 @@ type Queues = Map<string, Queue>
 /** Each entry lets one request go on. */
 type Queue = (() => void)[]
 
-/** By groups of callers, for this round of the event loop. */
-const shares = new Map<string, Share>()
+let roundSince = 0
+/** The groups that have had a turn in this round, and since when. They come last in the next one. */
+const begun = new Map<string, number>()
+/** Of each group that has requests waiting. Whoever is next comes first. */
+const waiting = new Map<string, Queues>()
+/** The group whose waiting requests go on now, and since when. It stays the next one until it has had its share. */
+let served = { group: '', since: 0 }
 
 /**
  * To be called before a request is worked on. Returns a promise when the request has to wait. `caller` is for a request
@@ -36,14 +42,20 @@ const shares = new Map<string, Share>()
  */
 export function takeTurn(request: IncomingMessage, caller?: KnownCaller): Promise<void> | undefined {
   const { group, member } = countedAs(request, caller)
-  const share = shares.get(group)
-  if (!share) {
-    if (shares.size === 0) setImmediate(beginRound)
-    shares.set(group, { since: performance.now(), queues: new Map() })
-    return undefined
+  const now = performance.now()
+  if (begun.size === 0 && waiting.size === 0) {
+    roundSince = now
+    setImmediate(beginRound)
   }
-  if (share.queues.size === 0 && performance.now() - share.since < SHARE_MS) return undefined
-  return wait(request, share.queues, member, 'push')
+  if (waiting.has(group) || !hasTimeLeft(group, now)) return wait(request, group, member, 'push')
+  if (!begun.has(group)) begun.set(group, now)
+  return undefined
+}
+
+function hasTimeLeft(group: string, now: number): boolean {
+  const since = begun.get(group)
+  if (since !== undefined) return now - since < SHARE_MS
+  return waiting.size < 2 && now - roundSince < ROUND_MS
 }
 
 /**
@@ -54,14 +66,17 @@ export function takeTurn(request: IncomingMessage, caller?: KnownCaller): Promis
  */
 export async function keepTurn(request: IncomingMessage): Promise<void> {
   const { group, member } = countedAs(request)
-  const share = shares.get(group)
-  if (!share) await takeTurn(request)
-  else if (performance.now() - share.since >= SHARE_MS) await wait(request, share.queues, member, 'unshift')
+  const isKnown = begun.has(group) || waiting.has(group)
+  if (!isKnown) await takeTurn(request)
+  else if (performance.now() - (begun.get(group) ?? roundSince) >= SHARE_MS) {
+    await wait(request, group, member, 'unshift')
+  }
 }
 
-function wait({ socket }: IncomingMessage, queues: Queues, member: string, enter: 'push' | 'unshift'): Promise<void> {
+function wait({ socket }: IncomingMessage, group: string, member: string, enter: 'push' | 'unshift'): Promise<void> {
+  const queues: Queues = waiting.get(group) ?? new Map()
   const queue = queues.get(member) ?? []
-  queues.set(member, queue)
+  waiting.set(group, queues.set(member, queue))
   return new Promise((resolve, reject) => {
     queue[enter](goOn)
     socket.once('close', leave)
@@ -74,26 +89,39 @@ function wait({ socket }: IncomingMessage, queues: Queues, member: string, enter
     function leave() {
       queue.splice(queue.indexOf(goOn), 1)
       if (queue.length === 0) queues.delete(member)
+      if (queues.size === 0) waiting.delete(group)
       reject(new ValidationError('the request broke off'))
     }
   })
 }
 
 function beginRound() {
-  const since = performance.now()
-  for (const [group, share] of shares) {
-    const [next] = share.queues
-    if (next) letOneGoOn(share.queues, next)
-    else shares.delete(group)
-    // How long the request takes is only known afterwards, so the others behind it wait for the next round.
-    share.since = since
+  roundSince = performance.now()
+  for (const group of begun.keys()) {
+    const hasShareLeft = group === served.group && roundSince - served.since < SHARE_MS
+    if (!hasShareLeft) moveToEnd(waiting, group)
   }
-  if (shares.size > 0) setImmediate(beginRound)
+  begun.clear()
+  const [next] = waiting
+  if (!next) return
+  // How long the request takes is only known afterwards, so all others wait for the next round.
+  letOneGoOn(...next)
+  setImmediate(beginRound)
 }
 
-function letOneGoOn(queues: Queues, [member, queue]: [string, Queue]) {
+function letOneGoOn(group: string, queues: Queues) {
+  const [[member, queue] = ['', []]] = queues
   queue.shift()?.()
-  // Removed and added again, so that it moves to the end.
-  queues.delete(member)
-  if (queue.length > 0) queues.set(member, queue)
+  if (queue.length > 0) moveToEnd(queues, member)
+  else queues.delete(member)
+  if (queues.size === 0) waiting.delete(group)
+  begun.set(group, roundSince)
+  if (group !== served.group) served = { group, since: roundSince }
+}
+
+function moveToEnd<Key, Value>(entries: Map<Key, Value>, key: Key) {
+  const value = entries.get(key)
+  if (value === undefined) return
+  entries.delete(key)
+  entries.set(key, value)
 }

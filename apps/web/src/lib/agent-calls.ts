@@ -28,7 +28,7 @@ export interface AgentCalls {
   putAgentGrant(record: AccessGrant, ifRevision: null): Promise<unknown>
   revokeAgentGrant(grantId: string): Promise<unknown>
 
-  listAgentApprovals(status?: 'pending'): Promise<AgentApprovalView[]>
+  listAgentApprovals(status?: 'pending' | null, limit?: number): Promise<AgentApprovalView[]>
   decideAgentApproval(approvalId: string, decision: 'approve' | 'deny'): Promise<unknown>
 
   listAgentAccessRequests(): Promise<AgentAccessRequest[]>

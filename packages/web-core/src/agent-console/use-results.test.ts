@@ -34,6 +34,11 @@ it.each<[string, VaultAuditEvent[], string[]]>([
   ],
   ['waits for the owner until they answer', [asked('open'), asked('refused')], ['awaiting_approval', 'denied']],
   [
+    'doesn’t wait any more when its approval isn’t among the newest, unless it was only just asked for',
+    [asked('unread', 1), asked('long ago')],
+    ['awaiting_approval', 'no_result'],
+  ],
+  [
     'goes on once it is approved',
     [ended('succeeded', { approvalId: 'given', useOrdinal: 1 }), asked('given'), asked('unused'), asked('unused', 1)],
     ['succeeded', 'succeeded', 'no_result', 'running'],

@@ -18,7 +18,10 @@ const LONGEST_WAIT_MS = 10 * 60_000
 
 type AnsweredApproval = Pick<VaultApproval, 'id' | 'status'>
 
-/** Returns the events with the status that their use has now. `events` must hold everything newer than its oldest event. */
+/**
+ * Returns the events with the status that their use has now. `events` must hold everything newer than its oldest event.
+ * `approvals` must hold all that wait, and of the answered ones at least the newest.
+ */
 export function withUseResults(
   events: readonly VaultAuditEvent[],
   approvals: readonly AnsweredApproval[],
@@ -37,10 +40,13 @@ export function withUseResults(
     const question = hadToAsk(event) && askedFor.get(triedUse(event))
     if (question) return statusOf(question)
     if (status !== 'running' && status !== 'awaiting_approval') return status
-    const answer = status === 'awaiting_approval' ? (answers.get(approvalId ?? '') ?? 'pending') : 'approved'
-    if (answer === 'pending') return status
-    if (answer === 'denied') return 'denied'
-    return results.get(useOf(event)) ?? (now - Date.parse(createdAt) < LONGEST_WAIT_MS ? 'running' : 'no_result')
+    const isRecent = now - Date.parse(createdAt) < LONGEST_WAIT_MS
+    if (status === 'awaiting_approval') {
+      const answer = answers.get(approvalId ?? '') ?? (isRecent ? 'pending' : null)
+      if (answer === 'pending') return status
+      if (answer === 'denied') return 'denied'
+    }
+    return results.get(useOf(event)) ?? (isRecent ? 'running' : 'no_result')
   }
   return events.map((event) => ({ ...event, status: statusOf(event) }))
 }

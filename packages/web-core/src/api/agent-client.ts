@@ -85,8 +85,10 @@ export class AgentApi extends ApiRequests {
 
   // Approvals
 
-  listAgentApprovals(status: ApprovalStatus | null = null): Promise<AgentApprovalView[]> {
-    return this.records(status ? pathTo`/api/agent/approvals?status=${status}` : '/api/agent/approvals')
+  /** The newest first, and all of them unless there is a `limit`. */
+  listAgentApprovals(status: ApprovalStatus | null = null, limit?: number): Promise<AgentApprovalView[]> {
+    const query = new URLSearchParams({ ...(status && { status }), ...(limit && { limit: String(limit) }) })
+    return this.records(query.size > 0 ? `/api/agent/approvals?${query}` : '/api/agent/approvals')
   }
 
   requestAgentApproval(record: VaultApproval): Promise<{ record: VaultApproval }> {

@@ -49,6 +49,16 @@ it('an agent asks, the owner sees who it is and answers, and the log tells of it
   expect(await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'deny' })).toEqual(forbidden)
 })
 
+it('the owner can read the newest requests alone', async () => {
+  const agent = server.anAgent()
+  for (const year of [2091, 2093, 2092]) {
+    await ask(agent, server.aRequestOf(agent, { runId: `run-${year}`, createdAt: `${year}-01-01T00:00:00.000Z` }))
+  }
+  const { body } = await asOwner('GET', `${APPROVALS}?limit=2`)
+  expect(body.records).toMatchObject([{ runId: 'run-2093' }, { runId: 'run-2092' }])
+  expect(await asOwner('GET', `${APPROVALS}?limit=none`)).toEqual(invalid('approval limit must be at least 1'))
+})
+
 it('an agent that asks again gets the first answer, and the log names only the install that created it', async () => {
   const agent = server.anAgent()
   const record = server.aRequestOf(agent)

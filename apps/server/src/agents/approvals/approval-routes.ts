@@ -49,6 +49,7 @@ export const approvalRoutes: readonly ApiRoute<ApprovalServices>[] = [
 function listApprovals({ principal, query, store, agentCredentials, now }: ApprovalRequest) {
   const { userId } = principal
   const status = readStatus(query)
+  const limit = readLimit(query)
   try {
     denyOverdueApprovals(store, userId, now())
   } catch {
@@ -76,7 +77,15 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
     }
   }
 
-  return recordsInTurns({}, principal.kind === 'agent' ? ownOf(principal) : withRequesters())
+  const records = principal.kind === 'agent' ? ownOf(principal) : withRequesters()
+  return recordsInTurns({}, records.take(limit))
+}
+
+/** An account may have tens of thousands of answered approvals. */
+function readLimit(query: URLSearchParams): number {
+  const limit = Number(query.get('limit') ?? Number.POSITIVE_INFINITY)
+  if (!(limit >= 1)) throw new ValidationError('approval limit must be at least 1')
+  return limit
 }
 
 function readStatus(query: URLSearchParams): ApprovalStatus | null {

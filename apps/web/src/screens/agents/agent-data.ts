@@ -7,11 +7,15 @@ import type {
   GrantBindings,
 } from '@orvane-tavra/web-core/records'
 
+/** An account may have tens of thousands of answered approvals. */
+export const NEWEST_APPROVALS = 500
+
 /** What the console has read from the server. */
 export interface AgentData {
   /** Every grant of the account, also those that have ended. */
   grants: readonly AgentGrantView[]
   bindings: GrantBindings
+  /** All that wait for the owner, and the newest that are answered. */
   approvals: readonly AgentApprovalView[]
   /** Only those that wait for the owner. */
   accessRequests: readonly AgentAccessRequest[]

@@ -26,7 +26,7 @@ export function agentCalls(app: App): AgentCalls {
     listAgentGrantsWithBindings: () => call(api.listAgentGrantsWithBindings()),
     putAgentGrant: (record, ifRevision) => call(api.putAgentGrant(record, ifRevision)),
     revokeAgentGrant: (id) => call(api.revokeAgentGrant(id)),
-    listAgentApprovals: (status) => call(api.listAgentApprovals(status)),
+    listAgentApprovals: (status, limit) => call(api.listAgentApprovals(status, limit)),
     decideAgentApproval: (id, decision) => call(api.decideAgentApproval(id, decision)),
     listAgentAccessRequests: () => call(api.listAgentAccessRequests()),
     getAgentAccessRequest: (id) => call(api.getAgentAccessRequest(id)),

@@ -1,7 +1,7 @@
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import type { AgentData } from '../agent-data.ts'
+import { type AgentData, NEWEST_APPROVALS } from '../agent-data.ts'
 import type { AgentTabId } from './agent-tabs.ts'
 import { useAgentTokens } from './use-agent-tokens.ts'
 
@@ -67,13 +67,15 @@ export function useAgentData({ calls, accountsMode, tab, onChanged }: DataOption
 }
 
 async function readRecords(calls: AgentCalls, refreshTokens: () => Promise<void>): Promise<Records> {
-  const [{ records: grants, bindings }, approvals, audit, accessRequests] = await Promise.all([
+  const [{ records: grants, bindings }, waiting, newest, audit, accessRequests] = await Promise.all([
     calls.listAgentGrantsWithBindings(),
-    calls.listAgentApprovals(),
+    calls.listAgentApprovals('pending'),
+    calls.listAgentApprovals(null, NEWEST_APPROVALS),
     calls.listAgentAudit(NEWEST_EVENTS),
     calls.listAgentAccessRequests().catch(() => []),
     refreshTokens(),
   ])
+  const approvals = [...waiting, ...newest.filter(({ status }) => status !== 'pending')]
   return { grants, bindings, approvals, audit, accessRequests }
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import { NEWEST_APPROVALS } from '../agent-data.ts'
 import type { Question } from './QuestionCard.tsx'
 
 const FATES: Partial<Record<string, string>> = {
@@ -46,5 +47,5 @@ export function useLostAnswers(
 
 async function statusOf({ id, request }: Question, calls: FateCalls): Promise<string | undefined> {
   if (request) return (await calls.getAgentAccessRequest(id)).status
-  return (await calls.listAgentApprovals()).find((approval) => approval.id === id)?.status
+  return (await calls.listAgentApprovals(null, NEWEST_APPROVALS)).find((approval) => approval.id === id)?.status
 }
