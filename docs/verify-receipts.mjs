@@ -29,25 +29,36 @@ function canonical(value) {
   return `{${members.map((name) => `${JSON.stringify(name)}:${canonical(value[name])}`).join(',')}}`
 }
 
-const isSigned = (text, keyId, signature) =>
-  keys.has(keyId) && verify(null, Buffer.from(text), keys.get(keyId), signature)
+const isSigned = (text, keyId, signature) => verify(null, Buffer.from(text), keys.get(keyId), signature)
+const otherKey = (keyId) => `names the key ${keyId}, which the file of keys doesn't have`
 
-/** Returns the signed claims of a stored receipt, or null when anything in it was changed. */
-function claimsOf(json) {
+/** Returns the signed claims of a stored receipt, or what is wrong with it. */
+function readReceipt({ record_json: json, ...columns }) {
   try {
-    const { attestation, signed, ...copies } = JSON.parse(json)
+    const record = JSON.parse(json)
+    const { attestation, signed, ...copies } = record
     const { envelope, integrity } = attestation
-    const { contractVersion, keyId, algorithm } = envelope
+    const { contractVersion, keyId, algorithm, ...claims } = envelope
+    if (!keys.has(keyId)) return { fault: otherKey(keyId) }
     const digest = sha256(canonical({ ...envelope, sig: integrity.sig })).toString('hex')
     const isSound =
       isSigned(canonical(envelope), keyId, Buffer.from(integrity.sig, 'base64url')) &&
       digest === integrity.digest &&
       signed === true &&
-      // All claims but these three stand beside the signed ones once more, and nothing else does.
-      canonical({ contractVersion, keyId, algorithm, ...copies }) === canonical(envelope)
-    return isSound ? { ...envelope, digest } : null
+      // The claims stand beside the signed ones once more, and nothing else does.
+      canonical(copies) === canonical(claims) &&
+      // Two members of the same name would show other readers something else.
+      JSON.stringify(record) === json &&
+      // The server finds and sorts receipts by these.
+      columns.id === claims.id &&
+      columns.owner_user_id === claims.ownerUserId &&
+      columns.grant_id === claims.grantId &&
+      columns.run_id === claims.runId &&
+      columns.status === claims.status &&
+      columns.created_at === claims.createdAt
+    return isSound ? { claims, digest } : { fault: 'was changed' }
   } catch {
-    return null
+    return { fault: 'was changed' }
   }
 }
 
@@ -64,18 +75,17 @@ function treeHead(leaves) {
 function walk(account) {
   const digests = []
   const links = database.prepare(`
-    SELECT chain.sequence, chain.receipt_id AS id, chain.digest, record_json AS json
-    FROM vault_agent_receipt_chain AS chain
+    SELECT chain.sequence, chain.receipt_id, chain.digest, receipt.* FROM vault_agent_receipt_chain AS chain
     LEFT JOIN vault_agent_receipts AS receipt ON receipt.id = chain.receipt_id AND owner_user_id = account_id
     WHERE account_id = ? ORDER BY chain.sequence`)
-  for (const { sequence, id, digest, json } of links.iterate(account)) {
+  for (const { sequence, receipt_id: id, digest, ...receipt } of links.iterate(account)) {
     const place = digests.length + 1
     if (sequence !== place) return { digests, fault: `receipt ${place} is gone` }
-    if (json === null) return { digests, fault: `receipt ${place}, ${id}, is gone` }
-    const claims = claimsOf(json)
+    if (receipt.id === null) return { digests, fault: `receipt ${place}, ${id}, is gone` }
+    const { claims, digest: signedDigest, fault } = readReceipt(receipt)
     const isNext = claims?.sequence === place && claims.previousDigest === (digests.at(-1) ?? null)
-    const isOwn = claims?.id === id && claims.ownerUserId === account && claims.digest === digest
-    if (!isNext || !isOwn) return { digests, fault: `receipt ${place}, ${id}, was changed` }
+    if (!isNext || signedDigest !== digest)
+      return { digests, fault: `receipt ${place}, ${id}, ${fault ?? 'was changed'}` }
     digests.push(digest)
   }
   const head = database.prepare('SELECT * FROM vault_agent_receipt_heads WHERE account_id = ?').get(account)
@@ -91,6 +101,8 @@ function faultOfCheckpoint(note, logs) {
   // Four bytes that name the key stand before the signature.
   const signature = Buffer.from(line.split(' ').at(-1), 'base64').subarray(4)
   const [, , keyId, owner, logId] = origin.split('/')
+  if (!keyId) return 'is no checkpoint'
+  if (!keys.has(keyId)) return otherKey(keyId)
   if (!isSigned(body, keyId, signature)) return 'was not signed by this server'
   const log = logs.find((known) => known.owner === owner && known.logId === logId)
   if (!log) return 'belongs to a log that is gone'
@@ -101,7 +113,9 @@ function faultOfCheckpoint(note, logs) {
 }
 
 function report(subject, fault, sound) {
-  console.log(`${fault ? 'WRONG' : 'ok   '} ${subject}: ${fault ?? sound}`)
+  const line = `${fault ? 'WRONG' : 'ok   '} ${subject}: ${fault ?? sound}`
+  // Ids in a changed database could hold signs that erase lines from the terminal.
+  console.log(line.replaceAll(/\p{C}/gu, '?'))
   if (fault) process.exitCode = 1
 }
 
@@ -130,18 +144,21 @@ function isUnsigned(json) {
 /** Looks at the receipts that stand in no chain. Only those of machines are signed. */
 function reportOutside() {
   const receipts = database.prepare(`
-    SELECT id, owner_user_id AS owner, record_json AS json FROM vault_agent_receipts
-    WHERE id NOT IN (SELECT receipt_id FROM vault_agent_receipt_chain)`)
-  let fault = null
+    SELECT * FROM vault_agent_receipts WHERE id NOT IN (SELECT receipt_id FROM vault_agent_receipt_chain)`)
+  let firstFault = null
   let signed = 0
-  for (const { id, owner, json } of receipts.iterate()) {
-    if (isUnsigned(json)) continue
+  let unsigned = 0
+  for (const receipt of receipts.iterate()) {
+    if (isUnsigned(receipt.record_json)) {
+      unsigned++
+      continue
+    }
     signed++
-    const claims = claimsOf(json)
-    if (claims?.id !== id || claims.ownerUserId !== owner) fault ??= `receipt ${id} was changed`
-    else if (claims.sequence !== undefined) fault ??= `receipt ${id} was taken out of its chain`
+    const { claims, fault } = readReceipt(receipt)
+    if (fault) firstFault ??= `receipt ${receipt.id} ${fault}`
+    else if (claims.sequence !== undefined) firstFault ??= `receipt ${receipt.id} was taken out of its chain`
   }
-  report('outside the chains', fault, `${signed} signed, none changed`)
+  report('outside the chains', firstFault, `${signed} signed, none changed; ${unsigned} unsigned, which prove nothing`)
 }
 reportOutside()
 
