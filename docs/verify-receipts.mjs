@@ -104,6 +104,8 @@ function faultOfCheckpoint(note, logs) {
   if (!keyId) return 'is no checkpoint'
   if (!keys.has(keyId)) return otherKey(keyId)
   if (!isSigned(body, keyId, signature)) return 'was not signed by this server'
+  // Nothing was in the log yet, not even its id.
+  if (size === '0') return null
   const log = logs.find((known) => known.owner === owner && known.logId === logId)
   if (!log) return 'belongs to a log that is gone'
   if (log.digests.length < size)

@@ -29,6 +29,7 @@ beforeAll(async () => {
   const { credential, principal } = anAgent()
   const agent = credentials.identify(credential)
   const { id } = giveGrant({ maxUses: USES })
+  await keep('empty.txt')
 
   for (let count = 1; count <= USES; count++) {
     // Faster than this, the agent would be paused.
@@ -46,13 +47,13 @@ beforeAll(async () => {
 }, 60_000)
 
 /** Runs the script on a copy of the database in which somebody has changed something. Returns its lines, the ids cut. */
-function verifyAfter(change: string) {
+function verifyAfter(change: string, notes = ['halfway.txt', 'end.txt']) {
   copyFileSync(file('vault.sqlite'), file('copy.sqlite'))
   const copy = new DatabaseSync(file('copy.sqlite'))
   const { id } = copy.prepare('SELECT receipt_id AS id FROM vault_agent_receipt_chain WHERE sequence = 700').get()!
   copy.exec(`DROP TRIGGER vault_agent_receipt_chain_immutable; ${change}`)
   copy.close()
-  const files = ['copy.sqlite', 'keys.json', 'halfway.txt', 'end.txt'].map(file)
+  const files = ['copy.sqlite', 'keys.json', ...notes].map(file)
   const { stdout, status } = spawnSync(process.execPath, [SCRIPT, ...files], { encoding: 'utf8' })
   const lines = stdout.replaceAll(folder, '').replaceAll(String(id), 'ID-700').trimEnd().split('\n')
   expect(status).toBe(lines.some((line) => line.startsWith('WRONG')) ? 1 : 0)
@@ -67,6 +68,11 @@ const END = 'ok    checkpoint /end.txt: its 1000 receipts are the first 1000 of 
 
 it('finds nothing wrong with what the server wrote', () => {
   expect(verifyAfter('')).toEqual([ACCOUNT, ALONE, HALFWAY, END])
+})
+
+it('takes a checkpoint from before the first use for what it is', () => {
+  const empty = 'ok    checkpoint /empty.txt: its 0 receipts are the first 0 of the log'
+  expect(verifyAfter('', ['empty.txt'])).toEqual([ACCOUNT, ALONE, empty])
 })
 
 /** The receipts with these numbers say something else. */
