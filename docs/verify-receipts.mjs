@@ -40,10 +40,11 @@ function readReceipt({ record_json: json, ...columns }) {
     const { envelope, integrity } = attestation
     const { contractVersion, keyId, algorithm, ...claims } = envelope
     if (!keys.has(keyId)) return { fault: otherKey(keyId) }
-    const digest = sha256(canonical({ ...envelope, sig: integrity.sig })).toString('hex')
+    const { sig } = integrity
+    const digest = sha256(canonical({ ...envelope, sig })).toString('hex')
     const isSound =
-      isSigned(canonical(envelope), keyId, Buffer.from(integrity.sig, 'base64url')) &&
-      digest === integrity.digest &&
+      isSigned(canonical(envelope), keyId, Buffer.from(sig, 'base64url')) &&
+      canonical(attestation) === canonical({ envelope, integrity: { keyId, algorithm, sig, digest } }) &&
       signed === true &&
       // The claims stand beside the signed ones once more, and nothing else does.
       canonical(copies) === canonical(claims) &&
@@ -120,6 +121,9 @@ function report(subject, fault, sound) {
   console.log(line.replaceAll(/\p{C}/gu, '?'))
   if (fault) process.exitCode = 1
 }
+
+const views = database.prepare("SELECT name FROM sqlite_schema WHERE type = 'view'").all()
+for (const { name } of views) report(`view ${name}`, 'could show the server other receipts than this script')
 
 const ACCOUNTS =
   'SELECT account_id FROM vault_agent_receipt_heads UNION SELECT account_id FROM vault_agent_receipt_chain'

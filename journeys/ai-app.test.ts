@@ -1,5 +1,5 @@
 import type { UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { aGrant } from '../apps/server/src/agents/test/records.ts'
 import { fillWaitingLogins } from './support/a-companion.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
@@ -77,10 +77,14 @@ it('lets an AI app sign in to a website with a saved login that it never sees', 
   await fillWaitingLogins(owner.api, owner.session, page)
   expect(unencrypted).toEqual([])
 
-  // The owner stops all agents while another use already waits for their browser.
+  // The owner stops all agents just before their browser, which has fetched another use already, looks at the grant.
   await useAgain()
-  await owner.api.stopAllAgents()
   await page.goto(`${SITE}/sign-in`)
+  const readGrant = owner.api.getAgentGrant.bind(owner.api)
+  vi.spyOn(owner.api, 'getAgentGrant').mockImplementationOnce(async (id) => {
+    await owner.api.stopAllAgents()
+    return readGrant(id)
+  })
   await fillWaitingLogins(owner.api, owner.session, page)
   expect(signIns).toHaveLength(1)
   const [stopped] = await owner.api.listAgentReceipts()

@@ -138,7 +138,7 @@ const useCredential = tool({
   name: 'tavra_use_credential',
   title: 'Use an Orvane Tavra credential',
   description:
-    'Use a saved credential through the governed USE-only broker, which never reveals it to you. Start with grantId (and itemId for a vault grant), or with the requestId of an approved access request. Add site when the grant is limited to hosts. When approval is required, call again with only operationHandle after the account owner approves in Orvane Tavra. A use consumes one of the bounded uses of the grant even if the downstream action later fails. To retry after an error, start again with grantId: the operationHandle of a use that failed only repeats the error. After USE_RESULT_UNKNOWN, inspect tavra_recent_activity before retrying.',
+    'Use a saved credential through the governed USE-only broker, which never reveals it to you. Start with grantId (and itemId for a vault grant), or with the requestId of an approved access request. Add site when the grant is limited to hosts. When approval is required, call again with only operationHandle after the account owner approves in Orvane Tavra. A use consumes one of the bounded uses of the grant even if the downstream action later fails. When a login could not be filled in, start again with grantId: the operationHandle only repeats that error. After USE_RESULT_UNKNOWN, inspect tavra_recent_activity before retrying.',
   annotations: { readOnlyHint: false, destructiveHint: true, idempotentHint: false, openWorldHint: true },
   input: UseCredentialInput,
   result: UseCredentialResult,

@@ -70,6 +70,9 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     `SELECT count(*) AS count FROM vault_agent_approvals
      WHERE owner_user_id = ? AND ${AGENT_ID} = ? AND status = 'pending'`,
   )
+  // Old requests to end a pause are deleted, but their tags stay. A page may still show such a request: under its id, the
+  // owner's answer must reach no other.
+  const findTag = query(db, 'SELECT 1 FROM tavra_agent_cap_approvals WHERE approval_id = ?')
   const insert = query(db, INSERT)
   const update = query(
     db,
@@ -99,7 +102,8 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     const earlier = fresh ? null : find(ownerUserId, record)
     if (earlier) return { record: earlier, created: false }
 
-    if (isIdTaken(db, 'vault_agent_approvals', record.id, ownerUserId)) throw new RevisionConflictError(0)
+    const isTaken = isIdTaken(db, 'vault_agent_approvals', record.id, ownerUserId)
+    if (isTaken || findTag.get(record.id)) throw new RevisionConflictError(0)
     const { id, grantId, grantRevision, runId, operation, targetType, targetId, purpose, status } = record
     const place = [ownerUserId, grantId, grantRevision, runId, operation, targetType, targetId]
     // Clients may write times in several ways, and only one of them sorts.

@@ -181,11 +181,17 @@ describe('an agent that goes too fast', () => {
     uses(2)
     const answered = stepUp()
     store.decideAgentApproval('ada', answered.id, 'deny', 'user:ada')
+    const forgotten = stepUp({ runId: 'run-0' })
     for (let run = 1; run <= 150; run++) stepUp({ runId: `run-${run}` })
     const asked = store.listAgentApprovals('ada')
     expect(asked).toHaveLength(102)
     expect(asked[0]).toMatchObject({ runId: 'run-150', status: 'pending' })
     expect(asked.at(-1)).toEqual(statusOf(answered))
+
+    // The owner may still have the forgotten request on screen, and answer it.
+    expect(statusOf(forgotten)).toBeNull()
+    const another = { ...forgotten, runId: 'another' }
+    expect(() => store.requestAgentApproval('ada', another)).toThrow('revision conflict')
   })
 
   const intentSummary = { intentHash: 'a'.repeat(64), maxSpendCents: 10 }

@@ -75,6 +75,14 @@ it('takes a checkpoint from before the first use for what it is', () => {
   expect(verifyAfter('', ['empty.txt'])).toEqual([ACCOUNT, ALONE, empty])
 })
 
+it('finds a view that could show the server other receipts', () => {
+  const swapped = `ALTER TABLE vault_agent_receipts RENAME TO kept;
+    CREATE VIEW vault_agent_receipts AS SELECT * FROM kept`
+  expect(verifyAfter(swapped)[0]).toBe(
+    'WRONG view vault_agent_receipts: could show the server other receipts than this script',
+  )
+})
+
 /** The receipts with these numbers say something else. */
 const changed = (places: string) =>
   `UPDATE vault_agent_receipts SET record_json = replace(record_json, 'invoices', 'accounts')
@@ -98,6 +106,12 @@ it.each([
   [
     'tells other readers something else',
     `UPDATE vault_agent_receipts SET record_json = '{"status":"denied",' || substr(record_json, 2)
+     WHERE id = (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence = 700)`,
+    'WRONG account ada: receipt 700, ID-700, was changed',
+  ],
+  [
+    'has words beside its signature',
+    `UPDATE vault_agent_receipts SET record_json = json_set(record_json, '$.attestation.integrity.note', 'sound')
      WHERE id = (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence = 700)`,
     'WRONG account ada: receipt 700, ID-700, was changed',
   ],

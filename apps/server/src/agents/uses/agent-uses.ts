@@ -18,6 +18,7 @@ import { createSignedUses } from '../signed-uses/signed-uses.ts'
 import { createUsedIntents } from '../signed-uses/used-intents.ts'
 import { stopAllAgents } from '../stop-all/stop-all-agents.ts'
 import { createPendingFills } from './results/pending-fills.ts'
+import { createStillAllowed } from './results/still-allowed.ts'
 import { createUseResults } from './results/use-results.ts'
 import { createUseTable } from './use-table.ts'
 import { createUseTransaction, type UseHooks } from './use-transaction.ts'
@@ -62,6 +63,7 @@ export class AgentUses {
   readonly #signedUses
   readonly #results
   readonly #fills
+  readonly #isStillAllowed
 
   constructor({
     store,
@@ -102,6 +104,7 @@ export class AgentUses {
     this.#now = now
     this.#use = createUseTransaction(parts)
     this.#fills = createPendingFills(store.db)
+    this.#isStillAllowed = createStillAllowed(parts)
     this.#results = createUseResults({ ...parts, fills: this.#fills })
     this.#signedUses = createSignedUses({
       ...parts,
@@ -140,9 +143,12 @@ export class AgentUses {
     return this.#results.recordFill(accountId, fillHandle, body)
   }
 
-  /** Returns the fills that wait for a browser of the owner. The caller takes them on: nobody gets them again. */
+  /**
+   * Returns the fills that wait for a browser of the owner, but none that the owner has forbidden since. The caller takes
+   * them on: nobody gets them again.
+   */
   pending(accountId: string) {
-    return this.#fills.take(accountId)
+    return this.#fills.take(accountId, this.#now(), this.#isStillAllowed)
   }
 
   /** Returns null unless the principal's own credential has made the use. */

@@ -110,7 +110,7 @@ it.each<[string, Partial<AccessGrant>, object, unknown[]]>([
     'a grant that has changed',
     {},
     { expectedRevision: 2 },
-    [409, 'revision_conflict', 'the grant changed', `revision conflict; ${byGrant}`],
+    [409, 'revision_conflict', 'the grant changed', 'revision conflict'],
   ],
   ['another purpose', {}, { purpose: 'Buy' }, [403, 'use_refused', 'purpose mismatch', `purpose mismatch; ${byGrant}`]],
   [
@@ -279,37 +279,39 @@ describe('an agent that is refused without end', () => {
     Array.from({ length: times }, () => refusal(() => use(grant, over)))
   const countRows = (table: string) =>
     query<{ count: number }>(ada.store.db, `SELECT count(*) AS count FROM ${table}`).get()!.count
+  const WAIT = 'too many uses were refused; wait a minute, then retry'
 
-  it('leaves its first refusals of a minute in the log, gets the same answers, and can still make a use', () => {
-    const grant = ada.giveGrant()
-    const refusals = tryOften(500, grant, { expectedRevision: 9 })
-    expect(new Set(refusals)).toEqual(new Set(['the grant changed']))
-    expect(countRows('vault_agent_audit')).toBe(60)
-    expect(newestEvent()?.detail).toMatch(/^revision conflict; .*; further refusals within a minute are not listed$/)
-    expect(use(grant).useOrdinal).toBe(1)
+  it.each<[string, Partial<AccessGrant>, object, number]>([
+    ['for another purpose', {}, { purpose: 'Buy' }, 0],
+    ['for another host', { allowedHosts: ['api.example.com'] }, {}, 60],
+    ['beyond a limit', { spendPerUseCents: 6000, unmetered: undefined }, {}, 60],
+  ])('%s has to wait, so that all it has tried stands in the log', (_why, over, asked, receipts) => {
+    const grant = ada.giveGrant(over)
+    expect(tryOften(60, grant, asked)).not.toContain(WAIT)
+    const free = ada.giveGrant()
+    expect(new Set(tryOften(500, free))).toEqual(new Set([WAIT]))
+    expect([countRows('vault_agent_audit'), countRows('vault_agent_receipts')]).toEqual([61, receipts])
+    expect(newestEvent()).toMatchObject({ grantId: free.id, status: 'denied' })
+    expect(newestEvent()?.detail).toMatch(/^not_tried_after_many_refusals\b/)
 
     const other = ada.anAgent('other').principal
-    expect(refusal(() => use(grant, {}, other))).toBe('grant unavailable')
+    expect(refusal(() => use(free, {}, other))).toBe('grant unavailable')
     expect(newestEvent()).toMatchObject({ agentId: 'other', detail: 'grant unavailable' })
 
     ada.clock.advance(60_000)
-    tryOften(1, grant)
-    expect(newestEvent()).toMatchObject({ agentId: 'bot', status: 'denied' })
+    expect(tryOften(1, free)).toEqual(['accepted'])
   })
 
-  it.each<[string, Partial<AccessGrant>]>([
-    ['for another host', { allowedHosts: ['api.example.com'] }],
-    ['beyond a limit', { spendPerUseCents: 6000, unmetered: undefined }],
-  ])('waits once enough of its refusals %s have left receipts', (_why, over) => {
-    const grant = ada.giveGrant(over)
-    const refusals = tryOften(500, grant)
-    expect(refusals.filter((answer) => answer.startsWith('too many uses were refused'))).toHaveLength(440)
-    expect(countRows('vault_agent_receipts')).toBe(60)
-    // The owner learns of the others too.
-    expect(countRows('vault_agent_audit')).toBe(120)
-    const free = ada.giveGrant()
-    expect(tryOften(1, free)).toEqual(['too many uses were refused; wait a minute, then retry'])
-    ada.clock.advance(60_000)
-    expect(tryOften(1, free)).toEqual(['accepted'])
+  it('because its grant has changed goes on, and can hide nothing behind that', () => {
+    const grant = ada.giveGrant({ target: { type: 'vault', id: 'home' } })
+    const targets = ['login-1', 'nothing', 'bobs-login']
+    const refusals = targets.flatMap((targetId) => tryOften(100, grant, { expectedRevision: 9, targetId }))
+    expect(new Set(refusals)).toEqual(new Set(['the grant changed']))
+    expect(countRows('vault_agent_audit')).toBe(60)
+    expect(newestEvent()?.detail).toMatch(/^revision conflict; further refusals within a minute are not listed$/)
+
+    expect(use(grant).useOrdinal).toBe(1)
+    tryOften(1, grant, { expectedRevision: 2, targetId: 'nothing' })
+    expect(newestEvent()).toMatchObject({ targetId: 'nothing', status: 'denied' })
   })
 })

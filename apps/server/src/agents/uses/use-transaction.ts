@@ -9,7 +9,7 @@ import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { AgentUse, AgentUseRequest } from '@orvane-tavra/web-core/records'
 import { immediateKeeping } from '../../database/transaction.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
-import { AccessDeniedError } from '../../lib/refusals.ts'
+import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import type { AgentStore } from '../agent-store.ts'
 import { isAskedByOther } from '../approvals/hosted-approvals.ts'
@@ -104,7 +104,7 @@ export function createUseTransaction(parts: UseParts) {
       refusalRates.assertMayTry(principal)
       return immediateKeeping(db, leavesReceipt, () => makeUse(attempt))
     } catch (error) {
-      if (leavesReceipt(error)) refusalRates.countReceipt(principal)
+      if (leavesReceipt(error)) refusalRates.count(principal)
       else recordRefusal(attempt, error)
       throw refusalForAgent(error)
     }
@@ -120,6 +120,8 @@ export function createUseTransaction(parts: UseParts) {
     const grant = store.getAgentGrant(userId, request.grantId)
     if (grant?.agentId !== agentId) throw new AccessDeniedError('grant unavailable')
     if (posture.categoriesMode) attempt.event.category = agentUseCategory(grant)
+    // Comes before everything that depends on the target: an agent may be refused for this as often as it likes.
+    if (grant.revision !== request.expectedRevision) throw new RevisionConflictError(grant.revision)
 
     const decision = decide(attempt, grant, reservedAt)
     attempt.source = decision.source
@@ -271,7 +273,7 @@ export function createUseTransaction(parts: UseParts) {
   /** Writes the refusal into the log, now that everything else of the use is undone. */
   function recordRefusal({ principal, event, ...notes }: Attempt, error: unknown) {
     const text = refusalDetail(error, notes)
-    const detail = text && refusalRates.nextLine(principal, text)
+    const detail = text && refusalRates.lineOf(principal, error, text)
     if (!detail) return
     try {
       // The account may have been deleted while the request was still arriving. Then nothing may be written for it.

@@ -1,7 +1,10 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { PassportRow } from '@orvane-tavra/passport-spec'
 import { HOSTED_REFUSALS } from '@orvane-tavra/tavra-mcp/hosted-refusals'
 import { waitsForOwner } from '@orvane-tavra/tavra-mcp/tools'
 import { beforeEach, describe, expect, it } from 'vitest'
+import { fresh } from '../../agents/passports/test/ada-and-her-agent.ts'
+import { ADA } from '../../agents/uses/test/ada-with-agents.ts'
 import { query } from '../../database/query.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { adaWithConnections } from './test/ada-with-connections.ts'
@@ -25,7 +28,7 @@ const pendingApprovals = () => ada.store.listAgentApprovals('ada', 'pending')
 const usedCount = (grantId: string) => ada.store.getAgentGrant('ada', grantId)?.usedCount
 
 /** A use that Ada has approved and that waits for her browser. */
-async function reserved(input: { grantId: string; itemId?: string }, by = claude) {
+async function reserved(input: { grantId: string; itemId?: string; site?: string }, by = claude) {
   const { operationHandle, approvalId } = await ada.begin(by, input)
   ada.decide(approvalId)
   await ada.call(by, { operationHandle })
@@ -389,6 +392,64 @@ it('a use waits for the owner’s browser for days, and still gets its receipt',
   await ada.begin(claude, other)
   expect(ada.fillAll({ status: 'failed', errorCode: 'timeout' })).toMatchObject([{ grantId }])
   expect(ada.store.listAgentReceipts('ada')).toMatchObject([{ grantId, status: 'failed', error: 'timeout' }])
+})
+
+describe('a login that waits to be filled in', () => {
+  const saveRules = (rows: PassportRow[], baseVersion: number) =>
+    ada.passports.save(fresh, claude.agentUid, { version: 1, rows, baseVersion })
+  const never = { targetType: 'item', targetId: 'login-1', operation: 'USE', mode: 'never' } as const
+  const pendingGrants = () => ada.uses.pending('ada').map(({ grantId }) => grantId)
+
+  /** A use of a grant that was handed on. No grant of its lineage has a use left after it. */
+  async function waiting() {
+    const lead = ada.anAgent('lead').principal
+    const above = ada.giveGrant({ agentId: 'lead', allowedHosts: ['example.com'], maxUses: 1 })
+    const grantId = ada.handOn(lead, above.id, claude)
+    await reserved({ grantId, site: 'https://example.com' })
+    return { lead, grantId }
+  }
+
+  it.each<[string, (use: Awaited<ReturnType<typeof waiting>>) => unknown]>([
+    ['the owner has forbidden the login', () => saveRules([never], 0)],
+    ['the owner has disconnected the agent', () => ada.credentials.revoke(ADA, claude.credentialId)],
+    [
+      'the agent that handed the grant on is disconnected',
+      ({ lead }) => ada.credentials.revoke(ADA, lead.credentialId),
+    ],
+    ['the grant is revoked', ({ grantId }) => ada.store.revokeAgentGrant('ada', grantId)],
+    ['the grant is over', () => ada.clock.advance(60 * MINUTE_MS)],
+    [
+      'the account accepts only signed uses',
+      () => ada.store.db.exec("INSERT INTO tavra_use_intent_settings VALUES ('ada', 1)"),
+    ],
+  ])('isn’t handed out once %s', async (_why, end) => {
+    end(await waiting())
+    expect(pendingGrants()).toEqual([])
+  })
+
+  it('is handed out although its use was the last, also when the owner has forbidden it for a while', async () => {
+    const { grantId } = await waiting()
+    saveRules([never], 0)
+    expect(pendingGrants()).toEqual([])
+    saveRules([], 1)
+    expect(pendingGrants()).toEqual([grantId])
+  })
+
+  it('is found behind any number of others that may not be filled in', async () => {
+    const other = ada.aConnection('other')
+    const { grantId } = ada.giveAccess(claude, { maxUses: 100 })
+    const { grantId: othersGrant } = ada.giveAccess(other, { maxUses: 100 })
+    for (let count = 1; count <= 42; count++) {
+      ada.clock.advance(6_000)
+      await (count <= 21 ? reserved({ grantId }) : reserved({ grantId: othersGrant }, other))
+    }
+    ada.credentials.revoke(ADA, other.credentialId)
+    const fills = ada.uses.pending('ada')
+    expect(fills.map((fill) => fill.grantId)).toEqual(Array(20).fill(grantId))
+    const times = fills.map(({ createdAt }) => createdAt)
+    expect(times).toEqual(times.toSorted().reverse())
+    expect(pendingGrants()).toEqual([grantId])
+  })
 })
 
 it('a handle is no use to another connection of the same agent', async () => {

@@ -11,6 +11,7 @@ import { query } from '../../../database/query.ts'
 import { immediate } from '../../../database/transaction.ts'
 import { randomToken, sha256Hex } from '../../../lib/tokens.ts'
 import type { AgentIdentity } from '../../credentials/agent-credentials.ts'
+import type { UseRow } from '../use-table.ts'
 
 /** What a browser learns of a fill. */
 interface PendingFill {
@@ -27,16 +28,8 @@ interface PendingFill {
   createdAt: string
 }
 
-interface WaitingRow {
-  handle_hash: string
-  agent_id: string
-  grant_id: string
-  run_id: string
-  target_type: TargetType
-  target_id: string
-  purpose: string
+interface WaitingRow extends UseRow {
   authorised_host: string | null
-  created_at: number
 }
 
 /** The use behind a fill that a browser has taken on, and the agent that made it. */
@@ -50,12 +43,17 @@ export type PendingFills = ReturnType<typeof createPendingFills>
 /** The most fills that a browser takes on at once. */
 const MAX_TAKEN = 20
 
-// The cross join keeps the order in which the tables are read: an account's uses may be many thousands.
+// The cross join keeps the order in which the tables are read: an account's uses may be many thousands. Fills whose grant
+// has ended pile up and can never be allowed again, and browsers ask every few seconds. So they are left out here.
 const FIND_WAITING = `
   SELECT used.*, relay.authorised_host FROM remote_mcp_relays AS relay
   CROSS JOIN v1_agent_uses AS used ON used.handle_hash = relay.use_handle_hash
   WHERE relay.account_id = ? AND relay.relay_hash IS NULL
-  ORDER BY relay.rowid DESC LIMIT ${MAX_TAKEN}`
+    AND NOT EXISTS (
+      SELECT 1 FROM vault_access_grants AS grants WHERE grants.id = used.grant_id
+        AND (grants.status = 'revoked' OR unixepoch(grants.expires_at, 'subsec') * 1000 <= ?)
+    )
+  ORDER BY relay.rowid DESC`
 
 const FIND_TAKEN = `
   SELECT used.handle_hash, used.credential_id, used.agent_id, credential.agent_uid FROM remote_mcp_relays AS relay
@@ -81,9 +79,16 @@ export function createPendingFills(db: Database) {
     insert.run(accountId, handleHash, authorisedHost)
   }
 
-  /** Returns the newest fills that wait, which from then on belong to the caller alone. */
-  function take(accountId: string): PendingFill[] {
-    return immediate(db, () => findWaiting.all(accountId).map(takeOne))
+  /**
+   * Returns the newest fills that wait and are still allowed. From then on they belong to the caller alone. The others go
+   * on waiting: the owner may allow them again. `now` is in milliseconds.
+   */
+  function take(accountId: string, now: number, isStillAllowed: (use: UseRow) => boolean): PendingFill[] {
+    return immediate(db, () => {
+      const waiting = Iterator.from(findWaiting.iterate(accountId, now))
+      const allowed = waiting.filter(isStillAllowed)
+      return allowed.take(MAX_TAKEN).toArray().map(takeOne)
+    })
   }
 
   function takeOne(row: WaitingRow): PendingFill {

@@ -4,6 +4,7 @@ import type { AgentUseRequest } from '@orvane-tavra/web-core/records'
 import { aClock } from '../../../../test/clock.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import { AgentCredentials } from '../../credentials/agent-credentials.ts'
+import { AgentPassports } from '../../passports/agent-passports.ts'
 import { aSigner } from '../../receipts/test/sample-receipts.ts'
 import { adaAndBob } from '../../test/ada-and-bob.ts'
 import { aGrant } from '../../test/records.ts'
@@ -22,9 +23,10 @@ export function adaWithAgents({ path, ...options }: Partial<AgentUsesOptions> & 
   const store = adaAndBob(path)
   store.db.exec(SIGN_UP)
   const credentials = new AgentCredentials(store.db, { now: clock.now })
+  const passports = new AgentPassports({ store, credentials, now: clock.now })
   const signer = aSigner()
   const posture = { requireAgentShieldApproval: false, approvalCategories: false }
-  const uses = new AgentUses({ store, credentials, now: clock.now, signer, ...posture, ...options })
+  const uses = new AgentUses({ store, credentials, now: clock.now, signer, passports, ...posture, ...options })
 
   /** A new credential, which belongs to the install that has the name already. */
   function anAgent(agentId = 'bot') {
@@ -37,7 +39,7 @@ export function adaWithAgents({ path, ...options }: Partial<AgentUsesOptions> & 
   const giveGrant = (over: Partial<AccessGrant> = {}) =>
     store.putAgentGrant('ada', aGrant({ id: randomUUID(), ...over })).record
 
-  return { clock, store, credentials, signer, uses, anAgent, giveGrant }
+  return { clock, store, credentials, passports, signer, uses, anAgent, giveGrant }
 }
 
 /** The use of a grant for "login-1", as the agent sends it. */

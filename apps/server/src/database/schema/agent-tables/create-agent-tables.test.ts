@@ -60,7 +60,8 @@ describe('a database whose credentials belong to no install yet', () => {
       INSERT INTO remote_mcp_relays VALUES ('handle', NULL)`)
     upgradeSchema(db)
     const fills = createPendingFills(db)
-    expect([fills.take('bob'), fills.take('ada')]).toEqual([[], [expect.objectContaining({ authorisedHost: null })]])
+    const take = (accountId: string) => fills.take(accountId, 0, () => true)
+    expect([take('bob'), take('ada')]).toEqual([[], [expect.objectContaining({ authorisedHost: null })]])
   })
 
   it('keeps its uses, and lets versions of a passport share a grant', () => {
