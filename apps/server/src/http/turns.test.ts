@@ -24,7 +24,9 @@ function strangersRequest(network = 'somewhere'): IncomingMessage {
 }
 
 // A share ends with the first round in which nobody waits for it.
-beforeEach(() => setImmediate())
+beforeEach(async () => {
+  for (let round = 0; round < 2; round++) await setImmediate()
+})
 
 /** Does what a slow write to the disk does to the server. */
 function workFor(ms: number) {

@@ -3,11 +3,11 @@
  *
  * The server does one thing at a time. In each round of the event loop it reads what has arrived on all connections, and
  * whoever has hundreds of them would fill the whole round. So each caller has a few milliseconds of it. What is left waits
- * for a later round, in which the others come first.
+ * for the next round, in which the others come first.
  *
- * Hundreds of callers can fill a round too, with one request each. The event loop takes in one new connection in each
- * round, so people whose browsers have yet to connect would then wait for minutes. So a round ends for everybody after a
- * while, and while several groups wait, each round lets one request of one group go on.
+ * Hundreds of callers can fill a round too. But the event loop takes in only one new connection in each round, and people
+ * whose browsers have yet to connect would wait for minutes. So a round ends for everybody after a while, and the next one
+ * goes on where it ended.
  *
  * All agents and machines of a person have one share, and so have all strangers. Within it, each credential, machine or
  * network gets its turn, however many requests another one has waiting.
@@ -20,7 +20,15 @@ import { countedAs, type KnownCaller } from './callers.ts'
 
 /** What a group of callers has of a round. */
 const SHARE_MS = 5
-const ROUND_MS = 20
+const ROUND_MS = 5
+/** For so long the waiting requests of a group go on together, such as those that a page sends at once. */
+const TOGETHER_MS = 1
+
+interface Share {
+  /** When the group's last turn began. One that waits for its first turn comes before all that have had one since. */
+  since: number
+  queues: Queues
+}
 
 /** Of each member of the group who has requests waiting. Whoever is next comes first. */
 type Queues = Map<string, Queue>
@@ -28,13 +36,9 @@ type Queues = Map<string, Queue>
 /** Each entry lets one request go on. */
 type Queue = (() => void)[]
 
+/** By groups that have had a turn in this round of the event loop, or wait for one. */
+const shares = new Map<string, Share>()
 let roundSince = 0
-/** The groups that have had a turn in this round, and since when. They come last in the next one. */
-const begun = new Map<string, number>()
-/** Of each group that has requests waiting. Whoever is next comes first. */
-const waiting = new Map<string, Queues>()
-/** The group whose waiting requests go on now, and since when. It stays the next one until it has had its share. */
-let served = { group: '', since: 0 }
 
 /**
  * To be called before a request is worked on. Returns a promise when the request has to wait. `caller` is for a request
@@ -43,19 +47,19 @@ let served = { group: '', since: 0 }
 export function takeTurn(request: IncomingMessage, caller?: KnownCaller): Promise<void> | undefined {
   const { group, member } = countedAs(request, caller)
   const now = performance.now()
-  if (begun.size === 0 && waiting.size === 0) {
+  if (shares.size === 0) {
     roundSince = now
     setImmediate(beginRound)
   }
-  if (waiting.has(group) || !hasTimeLeft(group, now)) return wait(request, group, member, 'push')
-  if (!begun.has(group)) begun.set(group, now)
-  return undefined
-}
-
-function hasTimeLeft(group: string, now: number): boolean {
-  const since = begun.get(group)
-  if (since !== undefined) return now - since < SHARE_MS
-  return waiting.size < 2 && now - roundSince < ROUND_MS
+  const share = shares.get(group)
+  if (!share) {
+    const isRoundOver = now - roundSince >= ROUND_MS
+    const queues: Queues = new Map()
+    shares.set(group, { since: isRoundOver ? roundSince - 1 : now, queues })
+    return isRoundOver ? wait(request, queues, member, 'push') : undefined
+  }
+  if (share.queues.size === 0 && now - share.since < SHARE_MS) return undefined
+  return wait(request, share.queues, member, 'push')
 }
 
 /**
@@ -66,17 +70,14 @@ function hasTimeLeft(group: string, now: number): boolean {
  */
 export async function keepTurn(request: IncomingMessage): Promise<void> {
   const { group, member } = countedAs(request)
-  const isKnown = begun.has(group) || waiting.has(group)
-  if (!isKnown) await takeTurn(request)
-  else if (performance.now() - (begun.get(group) ?? roundSince) >= SHARE_MS) {
-    await wait(request, group, member, 'unshift')
-  }
+  const share = shares.get(group)
+  if (!share) await takeTurn(request)
+  else if (performance.now() - share.since >= SHARE_MS) await wait(request, share.queues, member, 'unshift')
 }
 
-function wait({ socket }: IncomingMessage, group: string, member: string, enter: 'push' | 'unshift'): Promise<void> {
-  const queues: Queues = waiting.get(group) ?? new Map()
+function wait({ socket }: IncomingMessage, queues: Queues, member: string, enter: 'push' | 'unshift'): Promise<void> {
   const queue = queues.get(member) ?? []
-  waiting.set(group, queues.set(member, queue))
+  queues.set(member, queue)
   return new Promise((resolve, reject) => {
     queue[enter](goOn)
     socket.once('close', leave)
@@ -89,7 +90,6 @@ function wait({ socket }: IncomingMessage, group: string, member: string, enter:
     function leave() {
       queue.splice(queue.indexOf(goOn), 1)
       if (queue.length === 0) queues.delete(member)
-      if (queues.size === 0) waiting.delete(group)
       reject(new ValidationError('the request broke off'))
     }
   })
@@ -97,31 +97,31 @@ function wait({ socket }: IncomingMessage, group: string, member: string, enter:
 
 function beginRound() {
   roundSince = performance.now()
-  for (const group of begun.keys()) {
-    const hasShareLeft = group === served.group && roundSince - served.since < SHARE_MS
-    if (!hasShareLeft) moveToEnd(waiting, group)
+  for (const [group, { queues }] of shares) if (queues.size === 0) shares.delete(group)
+  letGroupsGoOn([...shares.values()].sort((a, b) => a.since - b.since).values())
+}
+
+/** Lets one request after another go on until all groups have had their turn or the round is over. */
+function letGroupsGoOn(left: Iterator<Share, undefined>, last?: Share) {
+  const now = performance.now()
+  const goesOn = last && last.queues.size > 0 && now - last.since < TOGETHER_MS
+  const share = now - roundSince >= ROUND_MS ? undefined : goesOn ? last : left.next().value
+  if (!share) {
+    if (shares.size > 0) setImmediate(beginRound)
+    return
   }
-  begun.clear()
-  const [next] = waiting
+  if (!goesOn) share.since = now
+  letOneGoOn(share.queues)
+  // How long the request takes is known once nothing is left to do for it at this moment.
+  queueMicrotask(() => process.nextTick(letGroupsGoOn, left, share))
+}
+
+function letOneGoOn(queues: Queues) {
+  const [next] = queues
   if (!next) return
-  // How long the request takes is only known afterwards, so all others wait for the next round.
-  letOneGoOn(...next)
-  setImmediate(beginRound)
-}
-
-function letOneGoOn(group: string, queues: Queues) {
-  const [[member, queue] = ['', []]] = queues
+  const [member, queue] = next
   queue.shift()?.()
-  if (queue.length > 0) moveToEnd(queues, member)
-  else queues.delete(member)
-  if (queues.size === 0) waiting.delete(group)
-  begun.set(group, roundSince)
-  if (group !== served.group) served = { group, since: roundSince }
-}
-
-function moveToEnd<Key, Value>(entries: Map<Key, Value>, key: Key) {
-  const value = entries.get(key)
-  if (value === undefined) return
-  entries.delete(key)
-  entries.set(key, value)
+  // Removed and added again, so that it moves to the end.
+  queues.delete(member)
+  if (queue.length > 0) queues.set(member, queue)
 }
