@@ -22,6 +22,8 @@ export interface App {
   loadAccounts(): Promise<AccountClient>
   /** Null while the vault is locked. */
   unlocked: Unlocked | null
+  /** What the owner has changed in agents' requests before they answer. Empty while the vault is locked. */
+  readonly requestDrafts: RequestDrafts
   readonly passwordPrompt: PendingPrompt
   reload(): void
 }
@@ -36,8 +38,6 @@ export interface Unlocked {
   load?: Promise<void>
   /** Makes in the background what the account still lacks. Absent while that isn't running. */
   completion?: Promise<void>
-  /** Absent until a page with agents' requests was open. */
-  requestDrafts?: RequestDrafts
 }
 
 interface AppOptions {
@@ -83,6 +83,7 @@ export function createApp({
       return accounts
     },
     unlocked: null,
+    requestDrafts: new Map(),
     passwordPrompt: createPendingPrompt({ onChange: (passwordRequestId) => updateOpen(app, { passwordRequestId }) }),
     reload,
   }

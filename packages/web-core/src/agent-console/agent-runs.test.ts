@@ -1,6 +1,7 @@
-import type { AuditStatus, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { expect, it } from 'vitest'
 import { groupAuditByRun } from './agent-runs.ts'
+import type { UseStatus } from './use-results.ts'
 
 const at = (seconds: number) => new Date(Date.UTC(2026, 0, 1, 0, 0, seconds)).toISOString()
 
@@ -44,12 +45,15 @@ it('keeps events apart that belong to no run', () => {
   expect(groupAuditByRun()).toEqual([])
 })
 
-it.each<[AuditStatus, AuditStatus[]]>([
+it.each<[UseStatus | null, (UseStatus | null)[]]>([
   ['failed', ['succeeded', 'denied', 'failed']],
   ['denied', ['running', 'succeeded', 'denied']],
   ['succeeded', ['awaiting_approval', 'running', 'succeeded']],
   ['awaiting_approval', ['awaiting_approval', 'running']],
-  ['running', ['running']],
+  ['running', ['running', 'approved']],
+  ['succeeded', ['had_to_ask', 'expired', 'approved', 'succeeded', null]],
+  ['had_to_ask', ['had_to_ask']],
+  [null, [null]],
 ])('calls a run %s with events that are %j', (status, ofEvents) => {
-  expect(groupAuditByRun(ofEvents.map((each) => anEvent({ status: each })))).toMatchObject([{ status }])
+  expect(groupAuditByRun(ofEvents.map((each) => ({ ...anEvent({}), status: each })))).toMatchObject([{ status }])
 })

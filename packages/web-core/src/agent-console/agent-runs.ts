@@ -9,7 +9,8 @@ export interface AgentRun {
   operations: VaultOperation[]
   /** The type and the id of each target, with a colon between them. */
   targets: string[]
-  status: UseStatus
+  /** Null where nobody can tell. */
+  status: UseStatus | null
   startedAt: string
   endedAt: string
   durationMs: number
@@ -27,6 +28,9 @@ const GRAVEST_FIRST: readonly UseStatus[] = [
   'awaiting_approval',
   'running',
   'no_result',
+  'approved',
+  'expired',
+  'had_to_ask',
 ]
 
 /** Takes events as the server lists them, the newest first, and returns the runs in the same order. */
@@ -48,7 +52,7 @@ function runOf(newestFirst: readonly AuditEventNow[]): AgentRun {
     agentId,
     operations: OPERATIONS.filter((operation) => operations.has(operation)),
     targets: [...new Set(newestFirst.map(({ targetType, targetId }) => `${targetType}:${targetId}`))],
-    status: GRAVEST_FIRST.find((status) => statuses.has(status))!,
+    status: GRAVEST_FIRST.find((status) => statuses.has(status)) ?? null,
     startedAt,
     endedAt,
     durationMs: Math.max(0, Date.parse(endedAt) - Date.parse(startedAt)),

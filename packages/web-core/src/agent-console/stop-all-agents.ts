@@ -10,15 +10,15 @@ export interface StopCalls {
   decideAgentApproval(approvalId: string, decision: 'deny'): Promise<unknown>
 }
 
-type Flagger = (touched: readonly TouchedItem[]) => Promise<FlagResult>
+/** Marks items whose secret must be replaced. */
+export type FlagForRotation = (touched: readonly TouchedItem[]) => Promise<FlagResult>
 
 export interface WhatToStop {
   grants?: readonly Pick<AccessGrant, 'id' | 'status'>[]
   approvals?: readonly Pick<VaultApproval, 'id' | 'status'>[]
   /** The items whose secret an agent had. */
   touched?: readonly TouchedItem[]
-  /** Marks items whose secret must be replaced. */
-  flagForRotation?: Flagger
+  flagForRotation?: FlagForRotation
 }
 
 export interface StopResult {
@@ -47,7 +47,7 @@ export async function stopAllAgents(
   { grants = [], approvals = [], touched = [], flagForRotation }: WhatToStop = {},
 ): Promise<StopResult> {
   const stopped = (await stopOnServer(calls)) ?? (await stopOneByOne(calls, grants, approvals))
-  if (!flagForRotation || touched.length === 0) return { ...stopped, flagged: 0 }
+  if (!flagForRotation) return { ...stopped, flagged: 0 }
   const { flagged, skipped } = await flagAll(touched, flagForRotation)
   const notFlagged = skipped.map(({ itemId, reason }) => ({ kind: 'rotation' as const, id: itemId, message: reason }))
   return { ...stopped, flagged: flagged.length, failures: [...stopped.failures, ...notFlagged] }
@@ -95,7 +95,9 @@ async function stopOneByOne(
   return stopped
 }
 
-async function flagAll(touched: readonly TouchedItem[], flagForRotation: Flagger): Promise<FlagResult> {
+/** Never fails: where nothing could be flagged, every item is returned as skipped. */
+export async function flagAll(touched: readonly TouchedItem[], flagForRotation: FlagForRotation): Promise<FlagResult> {
+  if (touched.length === 0) return { flagged: [], skipped: [] }
   try {
     return await flagForRotation(touched)
   } catch (error) {

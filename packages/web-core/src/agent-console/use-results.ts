@@ -1,61 +1,70 @@
 /**
- * How uses stand now, for those who read the log later.
+ * What became of the uses in the log, for those who read it later.
  *
- * The log keeps each event as it was: when an agent asked, the use was waiting, and when it began, it was running. What
- * came of it stands in another event, and in the owner's answer. Some uses never get a result, for example when no browser
- * fills the login in.
+ * The log keeps each event as it was: when an agent asked, the use was waiting, and when it began, it was running. The
+ * owner's answer stands in the approval, and the result of a use in another event. Some uses never get a result, for
+ * example when no browser fills the login in.
  */
 import type { AuditStatus, VaultApproval, VaultAuditEvent } from '@orvane-tavra/agent-broker'
 
-export type UseStatus = AuditStatus | 'no_result'
+export type UseStatus = AuditStatus | 'approved' | 'expired' | 'had_to_ask' | 'no_result'
 
 export interface AuditEventNow extends Omit<VaultAuditEvent, 'status'> {
-  status: UseStatus
+  /** Null where nobody can tell. */
+  status: UseStatus | null
 }
 
 /** After this time an agent stops waiting for the result of a use. */
 const LONGEST_WAIT_MS = 10 * 60_000
 
-type AnsweredApproval = Pick<VaultApproval, 'id' | 'status'>
+/** What the server records of a use that has begun, and of nothing else. An agent may have had the secret by then. */
+export const BEGUN_STATUSES = ['running', 'succeeded', 'failed'] as const satisfies readonly AuditStatus[]
+
+type AskedApproval = Pick<VaultApproval, 'id' | 'status' | 'decidedBy'>
 
 /**
- * Returns the events with the status that their use has now. `events` must hold everything newer than its oldest event.
- * `approvals` must hold all that wait, and of the answered ones at least the newest.
+ * Returns the events with what has become of them. `events` must hold every later event of the same uses. `approvals` must
+ * hold all that wait, and of the answered ones at least the newest.
  */
 export function withUseResults(
   events: readonly VaultAuditEvent[],
-  approvals: readonly AnsweredApproval[],
+  approvals: readonly AskedApproval[],
   now: number,
 ): AuditEventNow[] {
-  const ended = events.filter(
-    ({ eventType }) => eventType === 'execution.succeeded' || eventType === 'execution.failed',
-  )
-  const results = new Map(ended.map((event) => [useOf(event), event.status]))
-  const answers = new Map(approvals.map(({ id, status }) => [id, status]))
-  const asked = events.filter(({ eventType }) => eventType === 'approval.requested')
-  const askedFor = new Map(asked.map((event) => [triedUse(event), event]))
+  const answers = new Map(approvals.map((approval) => [approval.id, answerTo(approval)]))
+  const begun = events.filter(({ status }) => BEGUN_STATUSES.some((one) => one === status))
+  const uses = Map.groupBy(begun, useOf)
 
-  function statusOf(event: VaultAuditEvent): UseStatus {
+  function statusOf(event: VaultAuditEvent): UseStatus | null {
     const { status, approvalId, createdAt } = event
-    const question = hadToAsk(event) && askedFor.get(triedUse(event))
-    if (question) return statusOf(question)
-    if (status !== 'running' && status !== 'awaiting_approval') return status
     const isRecent = now - Date.parse(createdAt) < LONGEST_WAIT_MS
-    if (status === 'awaiting_approval') {
-      const answer = answers.get(approvalId ?? '') ?? (isRecent ? 'pending' : null)
-      if (answer === 'pending') return status
-      if (answer === 'denied') return 'denied'
-    }
-    return results.get(useOf(event)) ?? (isRecent ? 'running' : 'no_result')
+    if (hadToAsk(event)) return 'had_to_ask'
+    if (status === 'awaiting_approval') return answers.get(approvalId ?? '') ?? (isRecent ? status : null)
+    if (status !== 'running') return status
+
+    const ofUse = uses.get(useOf(event))!
+    const result = ofUse.find((other) => other.status !== 'running')
+    if (!result) return isRecent ? 'running' : 'no_result'
+    // A machine may use a secret several times in one run, and its results don't say to which use they belong.
+    return ofUse.length === 2 ? result.status : null
   }
   return events.map((event) => ({ ...event, status: statusOf(event) }))
 }
 
-/** The server refuses a use that the owner has to approve, and only then the agent asks. */
-export const hadToAsk = ({ eventType, detail }: Pick<VaultAuditEvent, 'eventType' | 'detail'>): boolean =>
-  eventType === 'grant.consume_failed' && /^approval required\b/.test(detail ?? '')
+/** What came of an agent's question. The server denies one that the owner didn't answer in time. */
+export function answerTo({ status, decidedBy }: Omit<AskedApproval, 'id'>): UseStatus {
+  if (decidedBy === 'system:expired') return 'expired'
+  if (status === 'pending') return 'awaiting_approval'
+  return status === 'denied' ? 'denied' : 'approved'
+}
 
-const triedUse = ({ runId, targetId }: VaultAuditEvent) => `${runId} ${targetId}`
+/**
+ * The server refuses a use that the owner has to approve, and every use of an agent that goes too fast. Only then the owner
+ * is asked. So such a refusal isn't the result of anything.
+ */
+export function hadToAsk({ eventType, detail }: Pick<VaultAuditEvent, 'eventType' | 'detail'>): boolean {
+  return eventType === 'grant.consume_failed' && /^(approval required\b|agent_velocity_paused$)/.test(detail ?? '')
+}
 
 /** An approval allows one use. Any other use is known by its number among those of its grant, and of a machine by its run. */
 function useOf({ approvalId, grantId, useOrdinal, runId, targetId }: VaultAuditEvent): string {

@@ -4,7 +4,14 @@ import { anItem } from '../../test/a-vault.ts'
 import { anAccount } from '../../test/an-account.ts'
 import type { ItemPayload } from '../item-types/index.ts'
 import type { ItemRecord } from '../records/index.ts'
-import { type AgentEvent, flagItemsForRotation, markNeedsRotation, touchedItems } from './needed-rotation.ts'
+import {
+  type AgentEvent,
+  flaggedItems,
+  flagItemsForRotation,
+  markNeedsRotation,
+  touchedItems,
+} from './needed-rotation.ts'
+import { applySecretChange } from './secret-change.ts'
 
 const CHANGED_AT = '2026-01-01T00:00:00.000Z'
 const LATER = '2026-01-01T00:00:00.001Z'
@@ -101,6 +108,15 @@ it('adds to an existing flag, and names ten agents at most', () => {
     agents: [...'abcdefghij'],
     operations: ['USE', 'REVEAL'],
   })
+})
+
+it('lists what an earlier stop has flagged, until the secret is replaced', () => {
+  const bank = anOpenItem()
+  const [touched] = touchedItems([anEvent()], [bank])
+  const flagged = { ...bank, payload: markNeedsRotation(bank.payload, touched!) }
+  const replaced = { ...bank, payload: applySecretChange(flagged.payload, { ...flagged.payload, password: 'new' }) }
+  const deleted = anOpenItem(flagged.payload, { deleted: true })
+  expect(flaggedItems([flagged, replaced, deleted, bank])).toEqual([touched])
 })
 
 it('repairs a flag that another client wrote wrongly', () => {

@@ -81,6 +81,22 @@ export function touchedItems(
   })).sort((a, b) => Number(a.lastTouchedAt < b.lastTouchedAt) - Number(a.lastTouchedAt > b.lastTouchedAt))
 }
 
+/** The items that an earlier stop has flagged, and whose secret hasn't been replaced since. */
+export function flaggedItems(items: readonly { record: ItemRecord; payload: ItemPayload }[]): TouchedItem[] {
+  return items.flatMap(({ record, payload }) => {
+    const flag = record.deleted ? null : neededRotationOf(payload)
+    if (!flag) return []
+    return {
+      itemId: record.id,
+      title: titleOf(payload),
+      type: textOf(payload.type),
+      agents: distinct([...listOf(flag.agents)]),
+      operations: inOrder([...listOf(flag.operations)]),
+      lastTouchedAt: flag.lastTouchedAt,
+    }
+  })
+}
+
 /** A machine, such as a build server, gets the secret itself with each use. An agent can use a secret without seeing it. */
 const touchOf = ({ channel, operation }: AgentEvent) => (channel === 'machine' ? 'REVEAL' : operation)
 

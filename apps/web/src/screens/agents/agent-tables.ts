@@ -40,9 +40,12 @@ const LIMITS = ['agent_velocity_paused', 'account_daily_spend_limit', 'grant_dai
 /** What an event says after the agent's name. The server refuses uses for many reasons under the type of a reached limit. */
 export function verbOfEvent(event: Pick<VaultAuditEvent, 'eventType' | 'detail'>): string {
   const { eventType, detail } = event
+  if (eventType !== 'grant.consume_failed' || !detail || LIMITS.includes(detail)) {
+    return AUDIT_EVENT_VERBS[eventType] ?? eventType
+  }
   if (hadToAsk(event)) return 'had to ask first'
-  if (eventType === 'grant.consume_failed' && detail && !LIMITS.includes(detail)) return 'was refused'
-  return AUDIT_EVENT_VERBS[eventType] ?? eventType
+  if (detail.startsWith('not_tried_after_many_refusals')) return 'was refused too often and had to wait'
+  return 'was refused'
 }
 
 const RESULTS: Record<UseStatus, string> = {
@@ -52,6 +55,9 @@ const RESULTS: Record<UseStatus, string> = {
   running: 'Running',
   awaiting_approval: 'Waiting for you',
   no_result: 'No result',
+  approved: 'Approved',
+  expired: 'Expired',
+  had_to_ask: 'Had to ask',
 }
 /** How an event or a run ended, by its status. */
 export const RESULT_LABELS: Readonly<Partial<Record<string, string>>> = RESULTS

@@ -7,11 +7,9 @@ import { refreshPendingCounts } from '../refresh/refresh-pending-counts.ts'
 import { refreshVault } from '../refresh/refresh-vault.ts'
 import { openPanel, setUnsaved } from '../selection.ts'
 import { agentCalls } from './agent-calls.ts'
-import { requestDrafts } from './request-drafts.ts'
 
 export function AgentsPanel({ app, state, view }: PanelProps) {
   const [calls] = useState(() => agentCalls(app))
-  const [drafts] = useState(() => requestDrafts(app))
   return (
     <AgentsSection
       calls={calls}
@@ -19,7 +17,7 @@ export function AgentsPanel({ app, state, view }: PanelProps) {
       items={view.userItems}
       deletedItemIds={state.open.deletedItemIds}
       personalVault={personalVault(app)}
-      requestDrafts={drafts}
+      requestDrafts={app.requestDrafts}
       onChanged={() => void refreshPendingCounts(app)}
       onRefreshItems={async () => (await refreshVault(app)).decrypted}
       onFlagForRotation={(touched) => flagItemsTouchedByAgents(app, touched)}

@@ -1,6 +1,7 @@
 import type { VaultSession } from '@orvane-tavra/web-core'
 import { afterEach, expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import type { GrantDraft } from '../../screens/agents/questions/access-request.ts'
 import { createApp, update } from '../app.ts'
 import { lockVault } from '../flows/lock-vault.ts'
 import { ApprovalsPlace } from './ApprovalsPlace.tsx'
@@ -20,4 +21,12 @@ it.each([
   leave(app)
   await place.unmount()
   expect(listShares).toHaveBeenCalledTimes(times)
+})
+
+it('forgets with a lock what the owner has changed in a request', () => {
+  const app = createApp({ desktop: null })
+  update(app, { place: { view: 'unlocked' } })
+  app.requestDrafts.set('request-1', {} as GrantDraft)
+  lockVault(app)
+  expect(app.requestDrafts.size).toBe(0)
 })

@@ -5,7 +5,6 @@ import type { App } from '../app.ts'
 import { vaultView } from '../open-vault/vault-view.ts'
 import { refreshPendingCounts } from '../refresh/refresh-pending-counts.ts'
 import { agentCalls } from './agent-calls.ts'
-import { requestDrafts } from './request-drafts.ts'
 
 interface ApprovalsPlaceProps {
   app: App
@@ -17,7 +16,6 @@ interface ApprovalsPlaceProps {
 export function ApprovalsPlace({ app, requestId }: ApprovalsPlaceProps) {
   const { open, mode } = useStore(app.state)
   const [calls] = useState(() => agentCalls(app))
-  const [drafts] = useState(() => requestDrafts(app))
   const { userItems } = vaultView(open)
   // The vault that the person goes on to counts what waits. After a lock there is none.
   useEffect(() => () => void (app.unlocked && refreshPendingCounts(app)), [app])
@@ -25,7 +23,7 @@ export function ApprovalsPlace({ app, requestId }: ApprovalsPlaceProps) {
     <ApprovalsPage
       calls={calls}
       items={userItems}
-      drafts={drafts}
+      drafts={app.requestDrafts}
       requestId={requestId}
       accountsMode={mode === 'accounts'}
     />

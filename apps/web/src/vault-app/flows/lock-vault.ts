@@ -31,6 +31,7 @@ export function closeVault(app: App) {
   passwordPrompt.settle(passwordPrompt.requestId, '')
   unlocked?.reunlock?.disarm()
   unlocked?.session.lock()
+  app.requestDrafts.clear()
   clearCopyNow()
   // This callback would keep the items that were on screen in memory.
   api.onTaken = undefined

@@ -137,8 +137,8 @@ interface RotationCardProps extends SecretsToRotate {
   onOpen: (itemId: string) => void
 }
 
-function RotationCard({ touched, isComplete, onOpen }: RotationCardProps) {
-  const { now = [], later = [] } = Object.groupBy(touched, ({ operations }) =>
+function RotationCard({ touched, flagged, isComplete, onOpen }: RotationCardProps) {
+  const { now = [], later = [] } = Object.groupBy([...touched, ...flagged], ({ operations }) =>
     operations.includes('REVEAL') || operations.includes('EDIT') ? 'now' : 'later',
   )
   return (

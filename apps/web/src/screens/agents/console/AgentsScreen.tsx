@@ -1,5 +1,6 @@
 /** The console for agents that use logins: who has access, what waits for the owner, what happened, and the stop. */
 import type { DecryptedItem } from '@orvane-tavra/web-core'
+import type { FlagForRotation } from '@orvane-tavra/web-core/agent-console'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { type ReactNode, useId, useMemo } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
@@ -34,7 +35,7 @@ import { useAgentData } from './use-agent-data.ts'
 import { useConsolePlace } from './use-console-place.ts'
 import { useNewQuestions } from './use-new-questions.ts'
 import { usePlaceInSight } from './use-place-in-sight.ts'
-import { type FlagForRotation, useStopAll } from './use-stop-all.ts'
+import { useStopAll } from './use-stop-all.ts'
 
 /** Said where a record from the server can't be shown. */
 const STOP_WORKS = 'You can still stop all agents.'

@@ -1,8 +1,11 @@
 import '@orvane-tavra/tavra-ui/tokens.css'
 import '../../../components.css'
+import { markNeedsRotation } from '@orvane-tavra/web-core'
+import type { FlagForRotation } from '@orvane-tavra/web-core/agent-console'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import type { GrantDraft } from '../questions/access-request.ts'
 import {
   AGENT,
@@ -17,7 +20,6 @@ import {
   refusal,
 } from '../test/agent-records.ts'
 import { AgentsSection } from './AgentsSection.tsx'
-import type { FlagForRotation } from './use-stop-all.ts'
 
 const NEVER_ENDS = '2100-01-01T00:00:00.000Z'
 
@@ -267,6 +269,46 @@ it('lists a key that another device has saved since the page was opened', async 
   await expect.element(page.getByText('No secrets need immediate rotation.')).not.toBeInTheDocument()
 })
 
+it('finds a secret that was fetched long ago, and says when the log is too long to be sure', async () => {
+  const key = anItem('key', { type: 'api_secret', title: 'Production database' })
+  const at = (minute: number) => new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString()
+  const uses = Array.from({ length: 1200 }, (_, minute) =>
+    anEvent({ id: `${minute}`, createdAt: at(minute) }),
+  ).reverse()
+  const refusals = Array.from({ length: 600 }, () => anEvent({ status: 'denied', eventType: 'grant.denied' }))
+  const fetched = { eventType: 'execution.started', status: 'running', channel: 'machine', targetId: 'key' } as const
+  let log = [...refusals, ...uses, anEvent({ ...fetched, createdAt: at(0) })]
+  const listAgentAudit: AgentCalls['listAgentAudit'] = async (limit, { result, to } = {}) =>
+    log.filter((one) => (!result || one.status === result) && (!to || one.createdAt <= to)).slice(0, limit)
+  await render(
+    <Console calls={agentCalls({ listAgentAudit, stopAllAgents: stopped })} onRefreshItems={async () => [RAIL, key]} />,
+  )
+  await confirmStop()
+  await expect.element(page.getByText('All agents stopped. 2 secrets need rotating.')).toBeVisible()
+  await expect.element(button('Open Production database')).toBeVisible()
+  await expect.element(page.getByText('We couldn’t check all of your secrets.')).not.toBeInTheDocument()
+
+  log = uses.flatMap((use) => Array.from({ length: 10 }, () => use))
+  await confirmStop()
+  await expect.element(page.getByText('We couldn’t check all of your secrets.')).toBeVisible()
+  await expect.element(page.getByText('No secrets need immediate rotation.')).not.toBeInTheDocument()
+})
+
+it('lists after a second stop what the first has flagged, for as long as it isn’t replaced', async () => {
+  const touched = { itemId: 'key', title: 'Deploy key', type: 'api_secret', agents: ['mach_build'] }
+  const seen = { ...touched, operations: ['REVEAL'], lastTouchedAt: '2026-03-01T00:00:00.000Z' }
+  const key = anItem('key', markNeedsRotation({ type: 'api_secret', title: 'Deploy key' }, seen))
+  const calls = withAnAgent()
+  calls.stopAllAgents = stopped
+  const onFlagForRotation = vi.fn(flagAll)
+  await render(<Console calls={calls} onRefreshItems={async () => [RAIL, key]} onFlagForRotation={onFlagForRotation} />)
+  await confirmStop()
+  await expect.element(page.getByText('All agents stopped. 2 secrets need rotating.')).toBeVisible()
+  await expect.element(button('Open Deploy key')).toBeVisible()
+  await expect.element(page.getByText('No secrets need immediate rotation.')).not.toBeInTheDocument()
+  expect(onFlagForRotation).toHaveBeenCalledExactlyOnceWith([expect.objectContaining({ itemId: RAIL.record.id })])
+})
+
 it('says at once that all agents are stopped, and claims nothing of secrets that it can’t check', async () => {
   const calls = withAnAgent()
   calls.stopAllAgents = stopped
@@ -287,8 +329,9 @@ it('tells what is left over by a server that can’t stop everything at once', a
   await render(<Console calls={calls} />)
   await expect.element(button(`Open agent ${AGENT}`)).toBeVisible()
   await confirmStop()
-  await expect.element(page.getByText('All agents stopped. 1 secret needs rotating.')).toBeVisible()
+  await expect.element(page.getByText('1 secret needs rotating.')).toBeVisible()
   await expect.element(page.getByText(/Stopped most agents, but 1 access change failed\. Try again\./)).toBeVisible()
+  await expect.element(page.getByText(/All agents stopped/)).not.toBeInTheDocument()
 })
 
 it.each([

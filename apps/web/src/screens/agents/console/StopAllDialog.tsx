@@ -1,5 +1,5 @@
 import { ModalDialog } from '../../../ui/ModalDialog.tsx'
-import type { StopQuestion } from './use-stop-all.ts'
+import type { SecretsToRotate, StopQuestion } from './use-stop-all.ts'
 
 interface StopAllDialogProps {
   question: StopQuestion
@@ -10,7 +10,7 @@ interface StopAllDialogProps {
 }
 
 export function StopAllDialog({ question, activeTokens, onCancel, onConfirm }: StopAllDialogProps) {
-  const { touched, isChecking, isStopping, error } = question
+  const { secrets, isChecking, isStopping, error } = question
   const count = activeTokens ? `${activeTokens} ` : ''
   return (
     <ModalDialog
@@ -22,7 +22,7 @@ export function StopAllDialog({ question, activeTokens, onCancel, onConfirm }: S
       <ul className="stop-lines">
         <li>{`— Revoke all ${count}active ${activeTokens === 1 ? 'token' : 'tokens'}`}</li>
         <li>— Cut off running agents: their next request is refused</li>
-        {(isChecking || touched) && <li>— {isChecking ? CHECKING : flagLine(touched?.length ?? 0)}</li>}
+        {(isChecking || secrets.isComplete) && <li>— {isChecking ? CHECKING : flagLine(secrets)}</li>}
         <li>— Deny every waiting request</li>
       </ul>
       <p className="unseen" role="status">
@@ -62,7 +62,8 @@ export function StopAllDialog({ question, activeTokens, onCancel, onConfirm }: S
 
 const CHECKING = 'Check which secrets agents have touched…'
 
-function flagLine(touched: number): string {
-  if (touched === 0) return 'Flag secrets agents have touched for rotation (none so far)'
-  return `Flag the ${touched} ${touched === 1 ? 'secret' : 'secrets'} agents have touched for rotation`
+function flagLine({ touched, flagged }: SecretsToRotate): string {
+  const count = touched.length + flagged.length
+  if (count === 0) return 'Flag secrets agents have touched for rotation (none so far)'
+  return `Flag the ${count} ${count === 1 ? 'secret' : 'secrets'} agents have touched for rotation`
 }

@@ -3,7 +3,8 @@ import { expect, it } from 'vitest'
 import { inTime } from '../../../lib/in-time.ts'
 import { notStoppedMessage, stoppedMessage } from './use-stop-all.ts'
 
-const touchedItem = { itemId: 'rail' } as TouchedItem
+const ALL_STOPPED = 'All agents stopped. '
+const secrets = (count: number) => Array<TouchedItem>(count).fill({ itemId: 'rail' } as TouchedItem)
 
 it.each([
   ['a log that can’t be read', 0, 0, false, 'All agents stopped. We couldn’t check which secrets they have touched.'],
@@ -12,7 +13,14 @@ it.each([
   ['one known secret, and a vault that can’t be read', 1, 0, false, 'All agents stopped. 1 secret needs rotating.'],
   ['an item that has no flag', 1, 1, true, "Flagged 0 of 1; 1 couldn't be flagged (open them to check)"],
 ])('tells how a stop ended: %s', (_what, count, failed, isComplete, message) => {
-  expect(stoppedMessage({ touched: Array(count).fill(touchedItem), isComplete }, failed)).toBe(message)
+  expect(stoppedMessage(ALL_STOPPED, { touched: secrets(count), flagged: [], isComplete }, failed)).toBe(message)
+})
+
+it('counts what an earlier stop has flagged, and never says that all are stopped where some are left', () => {
+  const [touched, flagged] = [secrets(1), secrets(2)]
+  expect(stoppedMessage(ALL_STOPPED, { touched, flagged, isComplete: true }, 1)).toMatch(/^Flagged 2 of 3; 1 /)
+  expect(stoppedMessage('', { touched, flagged, isComplete: true }, 0)).toBe('3 secrets need rotating.')
+  expect(stoppedMessage('', { touched: [], flagged: [], isComplete: true }, 0)).toBe('')
 })
 
 it('asks once to try again, whatever kept the agents running', async () => {

@@ -4,17 +4,14 @@
  * The server stops agents only for somebody who has just signed in. When it refuses, the owner is signed out. The stop is
  * then repeated as soon as the console opens after the next sign-in.
  */
-import { type DecryptedItem, type FlagResult, type TouchedItem, touchedItems } from '@orvane-tavra/web-core'
-import { stopAllAgents } from '@orvane-tavra/web-core/agent-console'
+import { type DecryptedItem, flaggedItems, type TouchedItem, touchedItems } from '@orvane-tavra/web-core'
+import { type FlagForRotation, flagAll, stopAllAgents } from '@orvane-tavra/web-core/agent-console'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type AgentCalls, messageOf } from '../../../lib/agent-calls.ts'
 import { inTime, SOON_MS } from '../../../lib/in-time.ts'
 import { takePendingStopAll } from '../../../lib/pending-stop-all.ts'
 import type { AgentData } from '../agent-data.ts'
-
-const EVENTS_READ = 500
-
-export type FlagForRotation = (touched: readonly TouchedItem[]) => Promise<FlagResult>
+import { readBegunUses } from './begun-uses.ts'
 
 interface StopAllOptions {
   calls: AgentCalls
@@ -33,8 +30,8 @@ interface StopAllOptions {
 
 /** The open question whether to stop every agent. */
 export interface StopQuestion {
-  /** The items whose present secret an agent had. Null while they are looked up, and when they couldn't be. */
-  touched: readonly TouchedItem[] | null
+  secrets: SecretsToRotate
+  /** Whether they are still looked up. */
   isChecking: boolean
   isStopping: boolean
   error: string
@@ -42,8 +39,11 @@ export interface StopQuestion {
 
 /** The secrets that should be replaced after a stop. */
 export interface SecretsToRotate {
+  /** The items whose present secret an agent had, without those that are flagged. */
   touched: readonly TouchedItem[]
-  /** False when the log or the vault couldn't be read. There may be other secrets then. */
+  /** Those that an earlier stop has flagged. */
+  flagged: readonly TouchedItem[]
+  /** False when not all of the log was read, or the vault couldn't be. There may be other secrets then. */
   isComplete: boolean
 }
 
@@ -53,67 +53,58 @@ export function useStopAll(options: StopAllOptions) {
   const newest = useRef(0)
   const [toRotate, setToRotate] = useState<SecretsToRotate | null>(null)
 
-  const findTouched = async (among: readonly DecryptedItem[]) =>
-    touchedItems(await calls.listAgentAudit(EVENTS_READ), among)
+  async function findSecrets(among: readonly DecryptedItem[]): Promise<SecretsToRotate> {
+    const { events, isComplete } = await readBegunUses(calls)
+    return { touched: touchedItems(events, among), flagged: flaggedItems(among), isComplete }
+  }
 
-  /** Opens the question and looks the touched items up. Returns null if the owner has closed that question meanwhile. */
-  async function ask() {
+  /** Opens the question and looks the secrets up. Returns null if the owner has closed that question meanwhile. */
+  async function ask(): Promise<SecretsToRotate | null> {
     const own = ++newest.current
-    setQuestion({ touched: null, isChecking: true, isStopping: false, error: '' })
+    const unchecked = { touched: [], flagged: flaggedItems(items), isComplete: false }
+    setQuestion({ secrets: unchecked, isChecking: true, isStopping: false, error: '' })
     setToRotate(null)
     setError('')
     showToast('')
-    let touched: readonly TouchedItem[] | null = null
-    let error = ''
-    try {
-      touched = await inTime(findTouched(items), SOON_MS)
-    } catch {
-      error = 'We couldn’t check which secrets agents have touched.'
-    }
+    const secrets = await inTime(findSecrets(items), SOON_MS).catch(() => unchecked)
     if (own !== newest.current) return null
-    setQuestion({ touched, isChecking: false, isStopping: false, error })
-    return { touched }
+    const error = secrets.isComplete ? '' : 'We couldn’t check all of your secrets.'
+    setQuestion({ secrets, isChecking: false, isStopping: false, error })
+    return secrets
   }
 
-  /** `known` are the touched items that the question has named. */
-  async function stop(known: readonly TouchedItem[] | null) {
-    setQuestion({ touched: known, isChecking: false, isStopping: true, error: '' })
+  /** `known` are the secrets that the question has named. */
+  async function stop(known: SecretsToRotate) {
+    setQuestion({ secrets: known, isChecking: false, isStopping: true, error: '' })
+    let leftOver: number
     try {
       const { serverStopped, failures } = await stopAllAgents(calls, data)
       // A server that can't stop everything at once was told only of what the page had read.
       if (!serverStopped && !isLoaded) throw new Error('they couldn’t be read')
-      setError(leftOverMessage(failures.length))
+      leftOver = failures.length
     } catch (failure) {
-      setQuestion({ touched: known, isChecking: false, isStopping: false, error: notStoppedMessage(failure) })
+      setQuestion({ secrets: known, isChecking: false, isStopping: false, error: notStoppedMessage(failure) })
       return
     }
     setQuestion(null)
-    showToast('All agents stopped. Checking which secrets they have touched…')
+    setError(leftOverMessage(leftOver))
+    const start = leftOver === 0 ? 'All agents stopped. ' : ''
+    showToast(`${start}Checking which secrets they have touched…`)
     void load()
-    await listSecrets(known ?? [])
-  }
 
-  /** Lists the touched items and flags them. */
-  async function listSecrets(known: readonly TouchedItem[]) {
     // Another device may have saved a secret since this page last read the vault.
-    const found = await inTime(onRefreshItems().then(findTouched)).catch(() => null)
-    const secrets = { touched: found ?? known, isComplete: found !== null }
+    const refreshed = inTime(onRefreshItems())
+    const secrets = await refreshed.then(findSecrets).catch(() => ({ ...known, isComplete: false }))
     // Those that get no flag are listed too: the owner has to open them.
     setToRotate(secrets)
-    showToast(stoppedMessage(secrets, await flag(secrets.touched)))
-  }
-
-  /** Returns how many of the items couldn't be flagged. */
-  async function flag(touched: readonly TouchedItem[]): Promise<number> {
-    if (touched.length === 0) return 0
-    const flags = await inTime(onFlagForRotation(touched)).catch(() => null)
-    return flags ? flags.skipped.length : touched.length
+    const { skipped } = await flagAll(secrets.touched, (touched) => inTime(onFlagForRotation(touched)))
+    showToast(stoppedMessage(start, secrets, skipped.length))
   }
 
   const repeatPending = useEffectEvent(async () => {
     if (!takePendingStopAll(calls.userId)) return
     const asked = await ask()
-    if (asked) await stop(asked.touched)
+    if (asked) await stop(asked)
   })
   useEffect(() => void repeatPending(), [])
 
@@ -126,7 +117,7 @@ export function useStopAll(options: StopAllOptions) {
       newest.current++
       setQuestion(null)
     },
-    confirm: () => void stop(question?.touched ?? null),
+    confirm: () => void (question && stop(question.secrets)),
   }
 }
 
@@ -136,13 +127,17 @@ export function notStoppedMessage(failure: unknown): string {
   return `Agents weren't stopped: ${reason}. Try again.`
 }
 
-/** `failed` is how many of the touched items couldn't be flagged. */
-export function stoppedMessage({ touched, isComplete }: SecretsToRotate, failed: number): string {
-  const count = touched.length
+/** `start` says that all agents are stopped, where they are. `failed` is how many secrets couldn't be flagged. */
+export function stoppedMessage(
+  start: string,
+  { touched, flagged, isComplete }: SecretsToRotate,
+  failed: number,
+): string {
+  const count = touched.length + flagged.length
   if (failed > 0) return `Flagged ${count - failed} of ${count}; ${failed} couldn't be flagged (open them to check)`
-  if (count > 0) return `All agents stopped. ${count} ${count === 1 ? 'secret needs' : 'secrets need'} rotating.`
-  if (!isComplete) return 'All agents stopped. We couldn’t check which secrets they have touched.'
-  return 'All agents stopped. Access is revoked and waiting requests are denied.'
+  if (count > 0) return `${start}${count} ${count === 1 ? 'secret needs' : 'secrets need'} rotating.`
+  if (!isComplete) return `${start}We couldn’t check which secrets they have touched.`
+  return start && `${start}Access is revoked and waiting requests are denied.`
 }
 
 /** Only a server that can't stop everything at once leaves something over. */

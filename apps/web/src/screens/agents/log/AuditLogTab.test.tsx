@@ -3,9 +3,10 @@ import { useState } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { formatAgentTime } from '../agent-tables.ts'
 import { agentTargets } from '../agent-targets.tsx'
-import { agentCalls, anEvent, inHours, LIBRARY, NOW, RAIL } from '../test/agent-records.ts'
+import { agentCalls, anApproval, anEvent, inHours, LIBRARY, NOW, RAIL } from '../test/agent-records.ts'
 import { AuditLogTab } from './AuditLogTab.tsx'
 import { useAuditLog } from './use-audit-log.ts'
 
@@ -14,9 +15,9 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-const targets = agentTargets([RAIL, LIBRARY])
-const NO_APPROVALS: readonly VaultApproval[] = []
 const started = inHours(-1)
+const targets = agentTargets([RAIL, { ...LIBRARY, payload: { ...LIBRARY.payload, updatedAt: started } }])
+const NO_APPROVALS: readonly VaultApproval[] = []
 const AUDIT = [
   anEvent({
     id: 'asked',
@@ -39,13 +40,14 @@ const AUDIT = [
 
 interface LogProps {
   audit?: readonly VaultAuditEvent[]
+  approvals?: readonly VaultApproval[]
   calls?: ReturnType<typeof agentCalls>
   onError?: (message: string) => void
 }
 
-function Log({ audit = AUDIT, calls = agentCalls(), onError = () => {} }: LogProps) {
+function Log({ audit = AUDIT, approvals = NO_APPROVALS, calls = agentCalls(), onError = () => {} }: LogProps) {
   const [stableCalls] = useState(calls)
-  const log = useAuditLog({ calls: stableCalls, audit, approvals: NO_APPROVALS, now: NOW, isOpen: true, onError })
+  const log = useAuditLog({ calls: stableCalls, audit, approvals, now: NOW, isOpen: true, onError })
   return <AuditLogTab log={log} targets={targets} />
 }
 
@@ -98,6 +100,45 @@ it('asks the server only for what the owner chooses', async () => {
   })
 })
 
+it('lists as denied what the owner or the server has denied, and nothing that only had to be asked for', async () => {
+  const asked = { eventType: 'approval.requested', status: 'awaiting_approval' } as const
+  const refused = { eventType: 'grant.consume_failed', status: 'denied' } as const
+  const events = [
+    anEvent({ ...asked, id: '1', approvalId: 'given', targetId: 'given' }),
+    anEvent({ ...asked, id: '2', approvalId: 'refused', targetId: 'library', createdAt: inHours(-2) }),
+    anEvent({ ...refused, id: '3', detail: 'approval required; source {}', targetId: 'told to ask' }),
+    anEvent({ ...refused, id: '4', detail: 'passport_never', createdAt: inHours(-1) }),
+  ]
+  const approvals = [anApproval({ id: 'given', status: 'consumed' }), anApproval({ id: 'refused', status: 'denied' })]
+  const files = keepFiles()
+  const listAgentAudit: AgentCalls['listAgentAudit'] = async (_limit, filters) =>
+    events.filter(({ status }) => status === filters?.result)
+  await render(<Log audit={events} approvals={approvals} calls={agentCalls({ listAgentAudit })} />)
+  await page.getByRole('radio', { name: 'Every event' }).click()
+  await button('Show denied events').click()
+  const lines = page.getByRole('row')
+  await expect.element(lines.nth(1)).toMatchTextContent(/was refusedNorthline RailDenied$/)
+  await expect.element(lines.nth(2)).toMatchTextContent(/asked for approvalFremantle LibraryDenied$/)
+  expect(lines.elements()).toHaveLength(3)
+
+  await button('Export audit log').click()
+  const file = await files[0]!.text()
+  expect(file.match(/(?<=,)\w+\.\w+,\w+/g)).toEqual([
+    'grant.consume_failed,denied',
+    'approval.requested,awaiting_approval',
+  ])
+})
+
+it('names the site of a login only where the login is still what it was', async () => {
+  const use = anEvent({ targetId: 'library', createdAt: started })
+  const earlier = anEvent({ id: 'earlier', runId: 'run-0', targetId: 'library', createdAt: inHours(-1.1) })
+  await render(<Log audit={[use, earlier]} />)
+  await expect
+    .element(rows.nth(0))
+    .toMatchTextContent('use Fremantle Library catalogue.fremantlelibrary.example1 event')
+  await expect.element(rows.nth(1)).toMatchTextContent('use Fremantle Library1 event')
+})
+
 it('drops an answer that another choice has overtaken', async () => {
   const answers: ((events: VaultAuditEvent[]) => void)[] = []
   const listAgentAudit = vi.fn(() => new Promise<VaultAuditEvent[]>((resolve) => answers.push(resolve)))
@@ -146,19 +187,21 @@ it('says that nothing has happened, whatever is chosen', async () => {
 it('says which uses the owner approved', async () => {
   const use = anEvent({ eventType: 'execution.started', status: 'running', approvalId: 'approval-1' })
   const asked = anEvent({ eventType: 'approval.requested', approvalId: 'approval-2', runId: 'run-2' })
-  await render(<Log audit={[use, asked]} />)
+  const both = [use, { ...use, approvalId: null }].map((event, id) => ({ ...event, id: `${id}`, runId: 'run-3' }))
+  await render(<Log audit={[use, asked, ...both]} />)
   await expect.element(rows.nth(0)).toMatchTextContent('1 event · under 1 s · you approved it · run-1')
   await expect.element(rows.nth(1)).toMatchTextContent('1 event · under 1 s · run-2')
+  await expect.element(rows.nth(2)).toMatchTextContent('2 events · under 1 s · run-3')
 })
 
-it('doesn’t call a use running that got no result in time, neither on the page nor in the file', async () => {
+it('doesn’t call a use running that got no result in time, and saves what the server has recorded', async () => {
   const files = keepFiles()
   await render(<Log audit={AUDIT.slice(2)} />)
   await expect.element(rows.nth(0)).toMatchTextContent(/run-1No result/)
   await page.getByRole('radio', { name: 'Every event' }).click()
   await expect.element(page.getByRole('row').nth(1)).toMatchTextContent(/startedEntire vaultNo result/)
   await button('Export audit log').click()
-  expect(await files[0]!.text()).toContain('execution.started,no_result')
+  expect(await files[0]!.text()).toContain('execution.started,running')
 })
 
 function keepFiles() {

@@ -7,7 +7,8 @@ const LOOKS: Partial<Record<string, string>> = {
   failed: 'tag tag-danger',
 }
 
-/** How an event or a run ended. What went well is the quietest. */
-export function ResultTag({ status }: { status: string }) {
+/** How an event or a run ended, where that can be told. What went well is the quietest. */
+export function ResultTag({ status }: { status: string | null }) {
+  if (status === null) return null
   return <span className={LOOKS[status] ?? 'tag'}>{RESULT_LABELS[status] ?? status}</span>
 }

@@ -34,9 +34,11 @@ export function RunList({ events, targets }: RunListProps) {
 function RunRow({ run, targets }: { run: AgentRun; targets: AgentTargets }) {
   const used = run.targets.map(targetOf)
   const count = run.events.length
-  const site = used.length === 1 && savedSite(targets.payload(used[0]!))
-  // An approval that is only asked for isn't given yet.
-  const isApproved = run.events.some(({ eventType, approvalId }) => eventType === 'execution.started' && approvalId)
+  const login = used.length === 1 ? targets.payload(used[0]!) : undefined
+  // The log names no site. The login tells which it was only if it hasn't been changed since.
+  const site = login?.updatedAt && login.updatedAt <= run.startedAt && savedSite(login)
+  const begun = run.events.filter(({ eventType }) => eventType === 'execution.started')
+  const isApproved = begun.length > 0 && begun.every(({ approvalId }) => approvalId)
   return (
     <li>
       <TargetTile targets={targets} target={used[0]!} size="small" />

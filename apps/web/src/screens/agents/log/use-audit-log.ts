@@ -1,5 +1,6 @@
 import type { VaultApproval, VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { auditToCsv, withUseResults } from '@orvane-tavra/web-core/agent-console'
+import type { AgentAuditFilters } from '@orvane-tavra/web-core/records'
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { type AgentCalls, messageOf } from '../../../lib/agent-calls.ts'
 import { downloadFile } from '../../../lib/download-file.ts'
@@ -47,7 +48,7 @@ export function useAuditLog({ calls, audit, approvals, now, isOpen, onError }: A
       return
     }
     let isOvertaken = false
-    calls.listAgentAudit(EVENTS_AT_ONCE, auditQuery(filter, agent, range, Date.now())).then(
+    readChosen(calls, auditQuery(filter, agent, range, Date.now())).then(
       (events) => {
         if (!isOvertaken) setFound({ choice, events })
       },
@@ -65,12 +66,17 @@ export function useAuditLog({ calls, audit, approvals, now, isOpen, onError }: A
   // While they are read again for the same choice, what the owner is reading stays.
   const isLoading = isFiltered && found?.choice !== choice
   const shown = isFiltered ? (isLoading ? NONE : found!.events) : audit
-  const events = useMemo(() => withUseResults(shown, approvals, now), [shown, approvals, now])
+  const events = useMemo(() => {
+    const all = withUseResults(shown, approvals, now)
+    return filter === 'denied' ? all.filter(({ status }) => status === 'denied') : all
+  }, [shown, approvals, now, filter])
 
-  /** Offers the shown events as a file. */
+  /** Offers the shown events as a file, as the server has recorded them. */
   function save() {
     const today = new Date().toISOString().slice(0, 10)
-    downloadFile(`orvane-tavra-agent-audit-${today}.csv`, auditToCsv(events), 'text/csv')
+    const ids = new Set(events.map(({ id }) => id))
+    const recorded = shown.filter(({ id }) => ids.has(id))
+    downloadFile(`orvane-tavra-agent-audit-${today}.csv`, auditToCsv(recorded), 'text/csv')
   }
 
   return {
@@ -81,4 +87,14 @@ export function useAuditLog({ calls, audit, approvals, now, isOpen, onError }: A
     isLoading,
     save,
   }
+}
+
+/** The server records what the owner has denied as a question, and the answer to it elsewhere. */
+async function readChosen(calls: AuditLogOptions['calls'], query: AgentAuditFilters): Promise<VaultAuditEvent[]> {
+  if (query.result !== 'denied') return calls.listAgentAudit(EVENTS_AT_ONCE, query)
+  const [questions, refusals] = await Promise.all([
+    calls.listAgentAudit(EVENTS_AT_ONCE, { ...query, result: 'awaiting_approval' }),
+    calls.listAgentAudit(EVENTS_AT_ONCE, query),
+  ])
+  return [...questions, ...refusals].sort((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt))
 }

@@ -125,7 +125,10 @@ it('says of a use that was answered elsewhere that it has its answer', async () 
   await expect.element(page.getByRole('alert')).toHaveTextContent('This request was already answered or has expired.')
 })
 
-it('tells which answer counts when nothing came back from the server', async () => {
+it.each([
+  ['the owner’s', 'maya', 'That request was denied.'],
+  ['none in time', 'system:expired', 'That request has expired. Ask the agent to try again.'],
+])('tells which answer counts when nothing came back from the server: %s', async (_which, decidedBy, fate) => {
   requests = [anAccessRequest()]
   approvals = [anApproval()]
   const away = new Error("The server can't be reached. Check your connection and try again.")
@@ -133,7 +136,7 @@ it('tells which answer counts when nothing came back from the server', async () 
     approveAgentAccessRequest: () => Promise.reject(away),
     decideAgentApproval: () => Promise.reject(away),
     getAgentAccessRequest: async () => anAccessRequest({ status: 'approved' }),
-    listAgentApprovals: async (status) => (status ? approvals : [anApproval({ status: 'denied' })]),
+    listAgentApprovals: async (status) => (status ? approvals : [anApproval({ status: 'denied', decidedBy })]),
   })
   await give.click()
   await expect.element(page.getByRole('alert')).toHaveTextContent(away.message)
@@ -145,7 +148,7 @@ it('tells which answer counts when nothing came back from the server', async () 
   await expect.element(page.getByRole('alert')).toHaveTextContent(away.message)
   approvals = []
   refresh()
-  await expect.element(page.getByRole('status')).toHaveTextContent('That request was denied.')
+  await expect.element(page.getByRole('status')).toHaveTextContent(fate)
 })
 
 it('puts what arrives below what stands there', async () => {

@@ -1,3 +1,4 @@
+import { answerTo } from '@orvane-tavra/web-core/agent-console'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { NEWEST_APPROVALS } from '../agent-data.ts'
@@ -6,7 +7,6 @@ import type { Question } from './QuestionCard.tsx'
 const FATES: Partial<Record<string, string>> = {
   missing: 'We couldn’t find that request.',
   approved: 'That request was approved.',
-  consumed: 'That request was approved.',
   denied: 'That request was denied.',
 }
 
@@ -47,5 +47,6 @@ export function useLostAnswers(
 
 async function statusOf({ id, request }: Question, calls: FateCalls): Promise<string | undefined> {
   if (request) return (await calls.getAgentAccessRequest(id)).status
-  return (await calls.listAgentApprovals(null, NEWEST_APPROVALS)).find((approval) => approval.id === id)?.status
+  const approval = (await calls.listAgentApprovals(null, NEWEST_APPROVALS)).find((one) => one.id === id)
+  return approval && answerTo(approval)
 }
