@@ -20,7 +20,7 @@ import { createAccountLimits } from './account-limits.ts'
 import { createAgentSpeed } from './agent-speed.ts'
 import { type PricedUse, recordRefusal } from './refusal-record.ts'
 import { type AccountDay, createSpendMeters } from './spend-meters.ts'
-import { createStepUpApprovals, isForUse } from './step-up-approvals.ts'
+import { type AskedUse, createStepUpApprovals, isForUse } from './step-up-approvals.ts'
 
 /** A grant to which a use is charged, and what was already charged to it today. */
 interface GrantBudget {
@@ -76,7 +76,7 @@ export class AccountGrantCaps implements AccountCaps {
 
     const isPaused = this.#speed.isPaused(accountId, agentId)
     const stepUps = isPaused ? this.#stepUps.listOpen(accountId, agentId) : []
-    const approved = stepUps.find((stepUp) => stepUp.status === 'approved' && isForUse(stepUp, use))
+    const approved = findApproved(stepUps, use)
     const isTooFast = isPaused ? !approved : this.#speed.countUses(accountId, agentId, now) >= limits.agentUsesPerMinute
     if (isTooFast) throw this.#pause(use, stepUps)
     const exceeded = exceededLimit(costCents, limits.dailySpendLimitCents - account.spentCents, budgets)
@@ -86,6 +86,12 @@ export class AccountGrantCaps implements AccountCaps {
     this.#charge(use, account, budgets)
     this.#speed.addUse(accountId, agentId, now)
     return { spendCents: costCents, currency: 'AUD', stepUpApprovalId: approved?.id ?? null }
+  }
+
+  /** Whether the agent is paused, and its owner hasn't let it go on with this use. */
+  waitsForOwner(use: AskedUse): boolean {
+    const { ownerUserId: accountId, agentId } = use.grant
+    return this.#speed.isPaused(accountId, agentId) && !findApproved(this.#stepUps.listOpen(accountId, agentId), use)
   }
 
   #budgetOf(grant: AccessGrant, day: string): GrantBudget {
@@ -121,6 +127,10 @@ export class AccountGrantCaps implements AccountCaps {
       this.#meters.saveGrantDay(link, account.day, spentCents + costCents)
     }
   }
+}
+
+function findApproved(stepUps: readonly VaultApproval[], use: AskedUse): VaultApproval | undefined {
+  return stepUps.find((stepUp) => stepUp.status === 'approved' && isForUse(stepUp, use))
 }
 
 /** Returns which limit the cost goes beyond. A use that costs nothing is within every limit. */

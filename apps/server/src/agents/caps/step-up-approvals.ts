@@ -33,15 +33,17 @@ const WITHDRAW = `
     record_json = json_set(record_json, '$.status', 'denied', '$.decidedBy', '${SUPERSEDED}', '$.decidedAt', ?1)
   WHERE id = ?2 AND status IN ('pending', 'approved')`
 
-/** A paused agent can ask for another use each time, and the owner's pages read what their agents have ever asked. */
-const MAX_SUPERSEDED = 100
-
+/**
+ * A paused agent can ask for another use each time, and the owner's pages read what their agents have ever asked. So
+ * withdrawn requests stay only among the agent's newest 101. An agent may have asked many thousands of times, so each new
+ * request clears only the 100 before these.
+ */
 const FORGET_SUPERSEDED = `
-  DELETE FROM vault_agent_approvals WHERE id IN (
-    SELECT id FROM vault_agent_approvals
-    WHERE owner_user_id = ? AND json_extract(record_json, '$.agentId') = ? AND status = 'denied'
-      AND json_extract(record_json, '$.decidedBy') = '${SUPERSEDED}'
-    ORDER BY created_at DESC LIMIT -1 OFFSET ${MAX_SUPERSEDED}
+  DELETE FROM vault_agent_approvals
+  WHERE json_extract(record_json, '$.decidedBy') = '${SUPERSEDED}' AND rowid IN (
+    SELECT rowid FROM vault_agent_approvals
+    WHERE owner_user_id = ? AND json_extract(record_json, '$.agentId') = ?
+    ORDER BY created_at DESC LIMIT 100 OFFSET 101
   )`
 
 export function createStepUpApprovals(store: AgentStore) {

@@ -127,7 +127,7 @@ export class AgentCredentials {
     return row && isLive(row, this.#now()) ? identityOf(row) : null
   }
 
-  /** Notes that an agent was here which has proven itself otherwise. */
+  /** Notes that the agent was here. For agents that prove it otherwise; `authenticate` notes it by itself. */
   noteUse(credentialId: string) {
     const row = this.#rows.find(credentialId)
     if (row) this.#bearers.noteUse(row, this.#now())

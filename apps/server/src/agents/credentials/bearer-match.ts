@@ -34,7 +34,10 @@ export function createBearerMatch(db: Database, find: FindCredential) {
     return row
   }
 
-  /** Kept to the minute, so that a busy agent doesn't cause a write with every request. Not for a transaction. */
+  /**
+   * Kept to the minute, so that a busy agent doesn't cause a write with every request. Call it outside of transactions: a
+   * full disk can undo a whole transaction, and the caller wouldn't notice.
+   */
   function noteUse({ credential_id, last_used_at }: CredentialRow, now: number) {
     const minute = now - (now % MINUTE_MS)
     if (last_used_at !== null && last_used_at >= minute) return

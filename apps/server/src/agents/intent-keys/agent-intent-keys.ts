@@ -70,7 +70,7 @@ export class AgentIntentKeys {
   readonly #find
   readonly #findAll
   readonly #findActive
-  readonly #countSince
+  readonly #countRecent
   readonly #insert
   readonly #decide
   readonly #decideCurrent
@@ -92,9 +92,11 @@ export class AgentIntentKeys {
       db,
       "SELECT x FROM tavra_agent_intent_keys WHERE account_id = ? AND agent_uid = ? AND status = 'active'",
     )
-    this.#countSince = query<{ count: number }>(
+    // Keys that lie a day ahead were registered while the clock was wrong.
+    this.#countRecent = query<{ count: number }>(
       db,
-      'SELECT count(*) AS count FROM tavra_agent_intent_keys WHERE account_id = ? AND agent_uid = ? AND created_at > ?',
+      `SELECT count(*) AS count FROM tavra_agent_intent_keys
+       WHERE account_id = ? AND agent_uid = ? AND created_at > ? AND created_at < ?`,
     )
     this.#insert = query(db, INSERT)
     this.#decide = query(
@@ -119,7 +121,7 @@ export class AgentIntentKeys {
     return joinOrBegin(this.#db, () => {
       if (this.#find.get(userId, kid)) throw new IntentKeyError('key_reused')
       const now = this.#now()
-      const { count } = this.#countSince.get(userId, agentUid, now - DAY_MS)!
+      const { count } = this.#countRecent.get(userId, agentUid, now - DAY_MS, now + DAY_MS)!
       if (count >= MAX_KEYS_PER_DAY) throw new IntentKeyError('rate_limited')
       const status = this.activeKey(userId, agentUid) ? 'pending' : 'active'
       // The owner is asked only about an install's newest key.

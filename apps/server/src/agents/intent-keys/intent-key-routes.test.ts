@@ -7,6 +7,7 @@ import { intentKeyId } from './intent-public-key.ts'
 
 const KEYS = '/api/agent/v2/keys'
 const SIGNED_ONLY = '/api/agent/v2/signed-only'
+const DAY_MS = 24 * 60 * 60_000
 
 const aKey = () => generateKeyPairSync('ed25519').publicKey.export({ format: 'jwk' })
 const invalid = (message: string) => ({ status: 400, body: { error: 'invalid_request', message } })
@@ -47,6 +48,10 @@ describe('while signed uses are on', () => {
     expect(await register(agent)).toEqual({ status: 429, body: { version: 2, error: 'rate_limited' } })
     expect(Object.keys(await statesOf(agent))).toHaveLength(20)
     expect((await register(server.anAgent())).status).toBe(201)
+
+    // The keys were registered while the clock was a year ahead.
+    server.store.db.exec(`UPDATE tavra_agent_intent_keys SET created_at = created_at + ${365 * DAY_MS}`)
+    expect((await register(agent)).status).toBe(201)
   })
 
   it('an install’s first key works at once, and a later one when the owner has approved it', async () => {

@@ -279,6 +279,7 @@ describe('an agent that is refused without end', () => {
     Array.from({ length: times }, () => refusal(() => use(grant, over)))
   const countRows = (table: string) =>
     query<{ count: number }>(ada.store.db, `SELECT count(*) AS count FROM ${table}`).get()!.count
+  const approve = ({ id }: Pick<VaultApproval, 'id'>) => ada.store.decideAgentApproval('ada', id, 'approve', 'user:ada')
   const WAIT = 'too many uses were refused; wait a minute, then retry'
 
   it.each<[string, Partial<AccessGrant>, object, number]>([
@@ -288,18 +289,69 @@ describe('an agent that is refused without end', () => {
   ])('%s has to wait, so that all it has tried stands in the log', (_why, over, asked, receipts) => {
     const grant = ada.giveGrant(over)
     expect(tryOften(60, grant, asked)).not.toContain(WAIT)
-    const free = ada.giveGrant()
-    expect(new Set(tryOften(500, free))).toEqual(new Set([WAIT]))
+    expect(new Set(tryOften(500, grant))).toEqual(new Set([WAIT]))
     expect([countRows('vault_agent_audit'), countRows('vault_agent_receipts')]).toEqual([61, receipts])
-    expect(newestEvent()).toMatchObject({ grantId: free.id, status: 'denied' })
+    expect(newestEvent()).toMatchObject({ grantId: grant.id, status: 'denied' })
     expect(newestEvent()?.detail).toMatch(/^not_tried_after_many_refusals\b/)
 
+    expect(tryOften(1, ada.giveGrant()), 'under another grant').toEqual(['accepted'])
     const other = ada.anAgent('other').principal
-    expect(refusal(() => use(free, {}, other))).toBe('grant unavailable')
+    expect(refusal(() => use(grant, {}, other))).toBe('grant unavailable')
     expect(newestEvent()).toMatchObject({ agentId: 'other', detail: 'grant unavailable' })
 
     ada.clock.advance(60_000)
+    expect(tryOften(1, grant, asked)).not.toContain(WAIT)
+  })
+
+  it('can’t go on by naming ever more grants that it can’t use', () => {
+    const free = ada.giveGrant()
+    const useless = (count: number) => [
+      ada.giveGrant({ agentId: 'other' }),
+      ada.giveGrant({ expiresAt: '2027-01-01T11:00:00.000Z' }),
+      { ...free, id: `invented-${count}` },
+    ]
+    const refusals = Array.from({ length: 50 }, (_, count) => useless(count))
+      .flat()
+      .flatMap((grant) => tryOften(1, grant))
+    expect(refusals.indexOf(WAIT)).toBe(60)
+    expect(new Set(refusals.slice(60))).toEqual(new Set([WAIT]))
+    expect(countRows('vault_agent_audit')).toBe(61)
     expect(tryOften(1, free)).toEqual(['accepted'])
+  })
+
+  it('because it is paused learns that, and goes on as soon as its owner lets it', () => {
+    const [grant, another] = [ada.giveGrant({ maxUses: 100 }), ada.giveGrant()]
+    const latest = () => ada.store.getAgentGrant('ada', grant.id)!
+    for (let count = 1; count <= 30; count++) use(latest())
+    const refusals = [...tryOften(50, latest()), ...tryOften(50, another), ...tryOften(50, latest())]
+    const paused = 'this agent is paused until the account owner lets it go on'
+    expect(new Set(refusals)).toEqual(new Set(['agent_velocity_paused', paused]))
+    expect(refusals.indexOf(paused)).toBe(60)
+    expect([countRows('vault_agent_audit'), countRows('vault_agent_receipts')]).toEqual([30 + 61, 60])
+
+    // The last use that was tried is the one about which the owner is asked.
+    ada.store.listAgentApprovals('ada', 'pending').forEach(approve)
+    expect(tryOften(1, latest())).toEqual([paused])
+    expect(tryOften(1, another)).toEqual(['accepted'])
+    for (let count = 2; count <= 30; count++) use(latest())
+    expect(tryOften(1, latest()), 'paused again, it asks its owner again').toEqual(['agent_velocity_paused'])
+    expect(ada.store.listAgentApprovals('ada', 'pending')).toHaveLength(1)
+  })
+
+  it('because an approval is missing goes on as soon as its owner has approved the use', () => {
+    const grant = ada.giveGrant({ approvalMode: 'per_use', allowedHosts: ['api.example.com'] })
+    const destination = { type: 'host', value: 'api.example.com' }
+    const { record } = ada.store.requestAgentApproval('ada', anApproval({ grantId: grant.id }))
+    const asked = { approvalId: record.id, destination }
+    expect(new Set(tryOften(100, grant, asked))).toEqual(new Set(['approval required', WAIT]))
+    approve(record)
+
+    // An approval is no way around the limit.
+    expect(tryOften(500, grant, { approvalId: record.id }).indexOf(WAIT)).toBe(60)
+    expect(countRows('vault_agent_receipts')).toBe(60)
+    ada.clock.advance(60_000)
+    tryOften(100, grant, { destination })
+    expect(tryOften(1, grant, asked)).toEqual(['accepted'])
   })
 
   it('because its grant has changed goes on, and can hide nothing behind that', () => {

@@ -81,6 +81,8 @@ interface Attempt extends RefusalNotes {
   intent: VerifiedIntent | null
   hooks: UseHooks | undefined
   event: UseEvent
+  /** The count in which a refusal belongs. */
+  countedAs: string
 }
 
 /** Returns the function that makes a use, or refuses it. */
@@ -88,7 +90,7 @@ export function createUseTransaction(parts: UseParts) {
   const { store, credentials, passports, now, signer, posture, delegation, proofExports, uses, usedIntents, audit } =
     parts
   const { db } = store
-  const refusalRates = createRefusalRates(now)
+  const refusalRates = createRefusalRates(store, now)
 
   function use(
     principal: AgentPrincipal,
@@ -99,12 +101,12 @@ export function createUseTransaction(parts: UseParts) {
     assertUseRequest(body)
     const citation = body.approvalId ? 'unverified approval id cited' : null
     const event = eventOf(principal, body)
-    const attempt: Attempt = { principal, request: body, intent, hooks, event, citation, source: null }
+    const countedAs = principal.credentialId
+    const attempt: Attempt = { principal, request: body, intent, hooks, event, countedAs, citation, source: null }
     try {
-      refusalRates.assertMayTry(principal)
       return immediateKeeping(db, leavesReceipt, () => makeUse(attempt))
     } catch (error) {
-      if (leavesReceipt(error)) refusalRates.count(principal)
+      if (leavesReceipt(error)) refusalRates.count(attempt, error)
       else recordRefusal(attempt, error)
       throw refusalForAgent(error)
     }
@@ -114,11 +116,13 @@ export function createUseTransaction(parts: UseParts) {
     const { principal, request } = attempt
     const { userId, agentId, agentUid } = principal
     const { approvalId } = request
+    const named = store.getAgentGrant(userId, request.grantId)
+    const grant = named?.agentId === agentId ? named : null
+    assertMayTry(attempt, grant)
     assertMayCall(attempt)
     const reservedAt = now()
 
-    const grant = store.getAgentGrant(userId, request.grantId)
-    if (grant?.agentId !== agentId) throw new AccessDeniedError('grant unavailable')
+    if (!grant) throw new AccessDeniedError('grant unavailable')
     if (posture.categoriesMode) attempt.event.category = agentUseCategory(grant)
     // Comes before everything that depends on the target: an agent may be refused for this as often as it likes.
     if (grant.revision !== request.expectedRevision) throw new RevisionConflictError(grant.revision)
@@ -142,6 +146,13 @@ export function createUseTransaction(parts: UseParts) {
     }
     const reserved = reserve(attempt, grant, decision, reservedAt)
     return record(attempt, grant, reserved, reservedAt)
+  }
+
+  /** Refuses another use after many refusals. Comes first, since every other refusal may leave a line in the log. */
+  function assertMayTry(attempt: Attempt, grant: AccessGrant | null) {
+    const { intent } = attempt
+    attempt.countedAs = refusalRates.countFor({ ...attempt, grant, intentSummary: intent && intentSummary(intent) })
+    refusalRates.assertMayTry(attempt)
   }
 
   /** Checks the credential again: it may have been revoked while the request was still arriving. */
@@ -271,9 +282,10 @@ export function createUseTransaction(parts: UseParts) {
   }
 
   /** Writes the refusal into the log, now that everything else of the use is undone. */
-  function recordRefusal({ principal, event, ...notes }: Attempt, error: unknown) {
-    const text = refusalDetail(error, notes)
-    const detail = text && refusalRates.lineOf(principal, error, text)
+  function recordRefusal(attempt: Attempt, error: unknown) {
+    const { principal, event } = attempt
+    const text = refusalDetail(error, attempt)
+    const detail = text && refusalRates.lineOf(attempt, error, text)
     if (!detail) return
     try {
       // The account may have been deleted while the request was still arriving. Then nothing may be written for it.

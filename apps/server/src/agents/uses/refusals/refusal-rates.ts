@@ -3,39 +3,84 @@
  *
  * A refusal leaves a line in the owner's log, and some leave a signed receipt too. Without a limit, an agent could fill
  * the database with them. If the server only stopped writing lines, the agent could then try the owner's logins unseen.
- * So it stops trying the agent's uses, and one last line says so. Each credential is counted by itself.
+ * So it stops trying the agent's uses, and one last line says so.
+ *
+ * An agent may do several jobs, and one that is always refused must not stop the others. So the uses of a credential are
+ * counted by grant. What the owner has approved meanwhile is tried at once.
  *
  * Refusals because the grant has changed stop nobody: an honest agent that makes many uses of one grant at once gets
  * dozens of them. They tell nothing about the target, so only their lines are limited.
  */
+import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { AgentUseRequest } from '@orvane-tavra/web-core/records'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import { createMinuteCounts } from '../../../lib/minute-counts.ts'
 import { RevisionConflictError } from '../../../lib/refusals.ts'
+import type { AgentStore } from '../../agent-store.ts'
+import { AccountCapRefusal } from '../../caps/account-cap-refusal.ts'
+import { isUsable } from '../../grants/grant-end.ts'
+import type { IntentSummary } from '../../reservation/reservation-types.ts'
 import { TooManyRefusals } from './use-refusals.ts'
 
 const MAX_PER_MINUTE = 60
 
 const LAST_LINE = 'further refusals within a minute are not listed'
 
-export function createRefusalRates(now: () => number) {
-  const counts = createMinuteCounts(now)
+interface AskedUse {
+  principal: AgentPrincipal
+  request: AgentUseRequest
+  /** Null unless the grant is the agent's own. */
+  grant: AccessGrant | null
+  /** Null for a use that the agent hasn't signed. */
+  intentSummary: IntentSummary | null
+}
 
-  /** Refuses to try another use after many refusals. */
-  function assertMayTry({ credentialId }: AgentPrincipal) {
-    if (counts.of(credentialId) >= MAX_PER_MINUTE) throw new TooManyRefusals()
+/** A use, and the name of the count in which its refusal belongs. */
+interface CountedUse {
+  principal: AgentPrincipal
+  countedAs: string
+}
+
+export function createRefusalRates(store: AgentStore, now: () => number) {
+  const counts = createMinuteCounts(now)
+  const isFull = (count: string) => counts.of(count) >= MAX_PER_MINUTE
+  const pausesOf = ({ credentialId }: AgentPrincipal) => `${credentialId} is paused`
+
+  /** Returns the name of the count in which a refusal of the use belongs. While that is full, the use isn't tried. */
+  function countFor({ principal, request, grant, intentSummary }: AskedUse): string {
+    const { userId, agentId, credentialId } = principal
+    const { approvalId } = request
+    // An agent can name any number of grants that it can't use, so these share one count.
+    if (!grant || !isUsable(grant, now())) return credentialId
+
+    const pauses = pausesOf(principal)
+    const asked = { grant, request: { ...request, agentId }, intentSummary }
+    if (isFull(pauses) && store.accountGrantCaps.waitsForOwner(asked)) return pauses
+
+    const ofGrant = `${credentialId} ${grant.id}`
+    if (!approvalId || !isFull(ofGrant)) return ofGrant
+    // An approval has a count of its own, so that refusals from before it don't hold the use back.
+    const isApproved = store.getAgentApproval(userId, approvalId)?.status === 'approved'
+    return isApproved ? `${credentialId} ${approvalId}` : ofGrant
   }
 
-  /** Counts the refusal of a use that was tried. */
-  function count({ credentialId }: AgentPrincipal) {
-    counts.add(credentialId)
+  /** Refuses to try another use after many refusals. */
+  function assertMayTry({ principal, countedAs }: CountedUse) {
+    if (isFull(countedAs)) throw new TooManyRefusals({ isPaused: countedAs === pausesOf(principal) })
+  }
+
+  /** Counts the refusal of a use that was tried. Those of a paused agent must not hold it back once its pause is over. */
+  function count({ principal, countedAs }: CountedUse, refusal: unknown) {
+    const isPaused = refusal instanceof AccountCapRefusal && refusal.code === 'agent_velocity_paused'
+    counts.add(isPaused ? pausesOf(principal) : countedAs)
   }
 
   /** Counts a refusal and returns its line for the log, or null when the agent gets no more such lines in this minute. */
-  function lineOf(principal: AgentPrincipal, refusal: unknown, text: string): string | null {
-    const { credentialId } = principal
-    if (refusal instanceof TooManyRefusals) return limited(`${credentialId} not tried`, 1, text)
-    if (refusal instanceof RevisionConflictError) return limited(`${credentialId} conflict`, MAX_PER_MINUTE, text)
-    count(principal)
+  function lineOf(use: CountedUse, refusal: unknown, text: string): string | null {
+    const { countedAs } = use
+    if (refusal instanceof TooManyRefusals) return limited(`${countedAs} not tried`, 1, text)
+    if (refusal instanceof RevisionConflictError) return limited(`${countedAs} conflict`, MAX_PER_MINUTE, text)
+    count(use, refusal)
     return text
   }
 
@@ -46,5 +91,5 @@ export function createRefusalRates(now: () => number) {
     return left === 1 ? `${text}; ${LAST_LINE}` : text
   }
 
-  return { assertMayTry, count, lineOf }
+  return { countFor, assertMayTry, count, lineOf }
 }

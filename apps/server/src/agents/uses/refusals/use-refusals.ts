@@ -19,8 +19,11 @@ export class DestinationRefusal extends AgentUseError {
 /** The agent was refused so often that its uses aren't even tried for a while. */
 export class TooManyRefusals extends AgentUseError {
   override name = 'TooManyRefusals'
-  constructor() {
-    super('rate_limited', 429, 'too many uses were refused; wait a minute, then retry')
+  constructor({ isPaused }: { isPaused: boolean }) {
+    const whatHelps = isPaused
+      ? 'this agent is paused until the account owner lets it go on'
+      : 'too many uses were refused; wait a minute, then retry'
+    super('rate_limited', 429, whatHelps)
   }
 }
 
