@@ -42,8 +42,11 @@ function readReceipt({ record_json: json, ...columns }) {
     if (!keys.has(keyId)) return { fault: otherKey(keyId) }
     const { sig } = integrity
     const digest = sha256(canonical({ ...envelope, sig })).toString('hex')
+    const signature = Buffer.from(sig, 'base64url')
     const isSound =
-      isSigned(canonical(envelope), keyId, Buffer.from(sig, 'base64url')) &&
+      isSigned(canonical(envelope), keyId, signature) &&
+      // Other letters behind a signature are ignored when it is read.
+      signature.toString('base64url') === sig &&
       canonical(attestation) === canonical({ envelope, integrity: { keyId, algorithm, sig, digest } }) &&
       signed === true &&
       // The claims stand beside the signed ones once more, and nothing else does.
@@ -150,7 +153,8 @@ function isUnsigned(json) {
 /** Looks at the receipts that stand in no chain. Only those of machines are signed. */
 function reportOutside() {
   const receipts = database.prepare(`
-    SELECT * FROM vault_agent_receipts WHERE id NOT IN (SELECT receipt_id FROM vault_agent_receipt_chain)`)
+    SELECT * FROM vault_agent_receipts
+    WHERE (id, owner_user_id) NOT IN (SELECT receipt_id, account_id FROM vault_agent_receipt_chain)`)
   let firstFault = null
   let signed = 0
   let unsigned = 0

@@ -18,14 +18,15 @@ import type { IncomingMessage } from 'node:http'
 import { ValidationError } from '../validate/checks.ts'
 import { countedAs, type KnownCaller } from './callers.ts'
 
-/** What a group of callers has of a round. */
+/** The most that a group of callers has of a round. */
 const SHARE_MS = 5
+/** After this time no further request goes on in a round. */
 const ROUND_MS = 5
 /** For so long the waiting requests of a group go on together, such as those that a page sends at once. */
 const TOGETHER_MS = 1
 
 interface Share {
-  /** When the group's last turn began. One that waits for its first turn comes before all that have had one since. */
+  /** When the group's last turn began. For a group that has had none, a moment before the round in which it came. */
   since: number
   queues: Queues
 }

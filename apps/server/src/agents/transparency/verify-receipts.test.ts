@@ -189,8 +189,28 @@ it('counts a receipt outside the chain that has lost its signature', () => {
   expect(verifyAfter(change)[1]).toBe(NONE_OUTSIDE.replace('0 unsigned', '2 unsigned'))
 })
 
-it('finds a changed receipt outside the chain', () => {
-  const change = `UPDATE vault_agent_receipts SET record_json = replace(record_json, 'invoices', 'accounts')
-    WHERE id = 'of-a-machine'`
-  expect(verifyAfter(change)[1]).toBe('WRONG outside the chains: receipt of-a-machine was changed')
+it.each([
+  [
+    'that says something else',
+    `UPDATE vault_agent_receipts SET record_json = replace(record_json, 'invoices', 'accounts')
+     WHERE id = 'of-a-machine'`,
+    'of-a-machine',
+  ],
+  [
+    'with words behind its signature',
+    `UPDATE vault_agent_receipts SET record_json = json_set(record_json, '$.attestation.integrity.sig',
+       json_extract(record_json, '$.attestation.integrity.sig') || '=approved') WHERE id = 'of-a-machine'`,
+    'of-a-machine',
+  ],
+  [
+    'that has the id of one in a chain and another owner',
+    `CREATE TABLE copy AS SELECT * FROM vault_agent_receipts;
+     DROP TABLE vault_agent_receipts; ALTER TABLE copy RENAME TO vault_agent_receipts;
+     CREATE TEMP TABLE one AS SELECT * FROM vault_agent_receipts
+       WHERE id = (SELECT receipt_id FROM vault_agent_receipt_chain WHERE sequence = 700);
+     UPDATE one SET owner_user_id = 'bob'; INSERT INTO vault_agent_receipts SELECT * FROM one`,
+    'ID-700',
+  ],
+])('finds a receipt outside the chain %s', (_what, change, id) => {
+  expect(verifyAfter(change)[1]).toBe(`WRONG outside the chains: receipt ${id} was changed`)
 })

@@ -319,6 +319,12 @@ describe('an agent that is refused without end', () => {
     expect(tryOften(1, free)).toEqual(['accepted'])
   })
 
+  it('under many grants leaves no more than ten of them would', () => {
+    const refusals = Array.from({ length: 15 }, () => tryOften(60, ada.giveGrant(), { purpose: 'Buy' })).flat()
+    expect(refusals.indexOf(WAIT)).toBe(600)
+    expect(countRows('vault_agent_audit')).toBe(601)
+  })
+
   it('because it is paused learns that, and goes on as soon as its owner lets it', () => {
     const [grant, another] = [ada.giveGrant({ maxUses: 100 }), ada.giveGrant()]
     const latest = () => ada.store.getAgentGrant('ada', grant.id)!
@@ -346,7 +352,10 @@ describe('an agent that is refused without end', () => {
     expect(new Set(tryOften(100, grant, asked))).toEqual(new Set(['approval required', WAIT]))
     approve(record)
 
-    // An approval is no way around the limit.
+    // An approval is no way around the limit, neither for its own use nor for another.
+    const other = ada.giveGrant()
+    tryOften(60, other, { purpose: 'Buy' })
+    expect(tryOften(1, other, { approvalId: record.id })).toEqual([WAIT])
     expect(tryOften(500, grant, { approvalId: record.id }).indexOf(WAIT)).toBe(60)
     expect(countRows('vault_agent_receipts')).toBe(60)
     ada.clock.advance(60_000)

@@ -23,6 +23,8 @@ import type { IntentSummary } from '../../reservation/reservation-types.ts'
 import { TooManyRefusals } from './use-refusals.ts'
 
 const MAX_PER_MINUTE = 60
+/** Under all grants of a credential together: an owner may have given an agent hundreds. */
+const MAX_OF_ALL = 600
 
 const LAST_LINE = 'further refusals within a minute are not listed'
 
@@ -45,6 +47,7 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
   const counts = createMinuteCounts(now)
   const isFull = (count: string) => counts.of(count) >= MAX_PER_MINUTE
   const pausesOf = ({ credentialId }: AgentPrincipal) => `${credentialId} is paused`
+  const allOf = ({ credentialId }: AgentPrincipal) => `${credentialId} in all`
 
   /** Returns the name of the count in which a refusal of the use belongs. While that is full, the use isn't tried. */
   function countFor({ principal, request, grant, intentSummary }: AskedUse): string {
@@ -57,11 +60,13 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
     const asked = { grant, request: { ...request, agentId }, intentSummary }
     if (isFull(pauses) && store.accountGrantCaps.waitsForOwner(asked)) return pauses
 
-    const ofGrant = `${credentialId} ${grant.id}`
+    const all = allOf(principal)
+    const ofGrant = counts.of(all) >= MAX_OF_ALL ? all : `${credentialId} ${grant.id}`
     if (!approvalId || !isFull(ofGrant)) return ofGrant
     // An approval has a count of its own, so that refusals from before it don't hold the use back.
-    const isApproved = store.getAgentApproval(userId, approvalId)?.status === 'approved'
-    return isApproved ? `${credentialId} ${approvalId}` : ofGrant
+    const approval = store.getAgentApproval(userId, approvalId)
+    const isOfUse = approval?.grantId === grant.id && approval.targetId === request.targetId
+    return isOfUse && approval.status === 'approved' ? `${credentialId} ${approvalId}` : ofGrant
   }
 
   /** Refuses to try another use after many refusals. */
@@ -73,6 +78,7 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
   function count({ principal, countedAs }: CountedUse, refusal: unknown) {
     const isPaused = refusal instanceof AccountCapRefusal && refusal.code === 'agent_velocity_paused'
     counts.add(isPaused ? pausesOf(principal) : countedAs)
+    if (!isPaused) counts.add(allOf(principal))
   }
 
   /** Counts a refusal and returns its line for the log, or null when the agent gets no more such lines in this minute. */
