@@ -26,9 +26,11 @@ export interface AgentCalls {
   readonly userId: string
   listAgentGrantsWithBindings(): Promise<{ records: AgentGrantView[]; bindings: GrantBindings }>
   putAgentGrant(record: AccessGrant, ifRevision: null): Promise<unknown>
+  /** Returns null when there is no such grant. */
+  getAgentGrant(grantId: string): Promise<AgentGrantView | null>
   revokeAgentGrant(grantId: string): Promise<unknown>
 
-  listAgentApprovals(status?: 'pending' | null, limit?: number): Promise<AgentApprovalView[]>
+  listAgentApprovals(status?: 'pending' | 'approved' | null, limit?: number): Promise<AgentApprovalView[]>
   decideAgentApproval(approvalId: string, decision: 'approve' | 'deny'): Promise<unknown>
 
   listAgentAccessRequests(): Promise<AgentAccessRequest[]>

@@ -7,7 +7,7 @@ const stored = new Map<string, string>()
 
 beforeEach(() => {
   stored.clear()
-  vi.stubGlobal('sessionStorage', {
+  vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, text: string) => stored.set(key, text),
     removeItem: (key: string) => stored.delete(key),
@@ -26,7 +26,6 @@ it.each([
   ['ten minutes old', `${NOW - 10 * MINUTE} ada`],
   ['from the future', `${NOW + 1} ada`],
   ['no time', 'soon ada'],
-  ["somebody else's", `${NOW} ben`],
   ['empty', ''],
 ])('is forgotten when the mark is %s', (_about, mark) => {
   stored.set('orvane-tavra:pending-stop-all', mark)
@@ -34,8 +33,14 @@ it.each([
   expect(stored.size).toBe(0)
 })
 
+it('waits for whoever asked for it, also when somebody else signs in meanwhile', () => {
+  markPendingStopAll('ada', NOW)
+  expect(takePendingStopAll('ben', NOW)).toBe(false)
+  expect(takePendingStopAll('ada', NOW)).toBe(true)
+})
+
 it('is never there in a browser that refuses storage', () => {
-  vi.stubGlobal('sessionStorage', undefined)
+  vi.stubGlobal('localStorage', undefined)
   markPendingStopAll('ada', NOW)
   expect(takePendingStopAll('ada', NOW)).toBe(false)
 })

@@ -8,6 +8,7 @@ import { resumeAfterUnlock } from './resume-after-unlock.ts'
 const address = location.href
 afterEach(() => {
   sessionStorage.clear()
+  localStorage.clear()
   history.replaceState(null, '', address)
 })
 
@@ -27,8 +28,9 @@ it('leads back to the question of an AI app', () => {
   expect(location.pathname + location.search).toBe(CONSENT_PATH + search)
 })
 
-it('leads to the agents when all were to be stopped', () => {
+it('leads to the agents when all were to be stopped, also in another tab', () => {
   markPendingStopAll('ada')
+  sessionStorage.clear()
   expect(unlock().panel).toBe(PANELS.agents)
   expect(location.href).toBe(address)
 })

@@ -7,10 +7,14 @@ export interface AgentTargets {
   /** "Deleted item" for an item that isn't there any more. */
   label(target: GrantTarget): string
   payload(target: GrantTarget): ItemPayload | undefined
+  /** Whether both are the same, or one is the vault in which the other lies. */
+  overlap(one: GrantTarget, other: GrantTarget): boolean
 }
 
 export function agentTargets(items: readonly DecryptedItem[]): AgentTargets {
   const payloads = new Map(items.map(({ record, payload }) => [record.id, payload]))
+  const vaultIds = new Map(items.map(({ record }) => [record.id, record.vaultId]))
+  const vaultOf = ({ type, id }: GrantTarget) => (type === 'vault' ? id : vaultIds.get(id))
   const payload = ({ type, id }: GrantTarget) => (type === 'item' ? payloads.get(id) : undefined)
   return {
     payload,
@@ -19,6 +23,7 @@ export function agentTargets(items: readonly DecryptedItem[]): AgentTargets {
       if (target.type === 'vault') return 'Entire vault'
       return found ? titleOf(found) : 'Deleted item'
     },
+    overlap: (one, other) => (one.type === other.type ? one.id === other.id : vaultOf(one) === vaultOf(other)),
   }
 }
 

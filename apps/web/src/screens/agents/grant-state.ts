@@ -1,8 +1,26 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { AgentGrantView } from '@orvane-tavra/web-core/records'
+import type { AgentTargets } from './agent-targets.tsx'
 
 /** Returns "active", "expired", "used up" or "revoked". A grant ends by itself, and its stored status then stays "active". */
 export function grantState({ status, expiresAt, maxUses, usedCount }: AccessGrant, now: number): string {
   if (status !== 'active') return status
   if (expiresAt && Date.parse(expiresAt) <= now) return 'expired'
   return usedCount >= maxUses ? 'used up' : 'active'
+}
+
+/** Whether the agent can still use what the grant gives it. */
+export const isUsable = (grant: AgentGrantView, now: number): boolean =>
+  grantState(grant, now) === 'active' && grant.accessDecision !== 'deny'
+
+/** Whether one of the grants lets the agent use the target, or something in it. */
+export function hasAccess(
+  grants: readonly AgentGrantView[],
+  { agentId, target }: Pick<AccessGrant, 'agentId' | 'target'>,
+  targets: Pick<AgentTargets, 'overlap'>,
+  now: number,
+): boolean {
+  return grants.some(
+    (grant) => grant.agentId === agentId && targets.overlap(grant.target, target) && isUsable(grant, now),
+  )
 }

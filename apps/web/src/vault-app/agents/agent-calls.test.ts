@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { proofOf, startTestServer } from '../../../../server/test/test-server.ts'
-import { hasPendingStopAll, takePendingStopAll } from '../../lib/pending-stop-all.ts'
+import { hasPendingStopAll, markPendingStopAll, takePendingStopAll } from '../../lib/pending-stop-all.ts'
 import { submitSignIn } from '../flows/entry/sign-in-flow.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
 import { saveAgentLimits } from './account-limits.ts'
@@ -14,7 +14,7 @@ let vault: Awaited<ReturnType<typeof aWebVault>>
 
 beforeAll(async () => {
   const stored = new Map<string, string>()
-  vi.stubGlobal('sessionStorage', {
+  vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, text: string) => stored.set(key, text),
     removeItem: (key: string) => stored.delete(key),
@@ -62,6 +62,8 @@ it('keeps a stop that an old sign-in can’t make for after the next sign-in', a
 
   await submitSignIn(vault.app, { email: EMAIL, password: PASSWORD })
   expect(takePendingStopAll(vault.app.api.userId)).toBe(true)
+  // Another tab has left one too. Repeated later, it would end what the owner has given since.
+  markPendingStopAll(vault.app.api.userId)
   await stop()
   expect(hasPendingStopAll(vault.app.api.userId)).toBe(false)
 })

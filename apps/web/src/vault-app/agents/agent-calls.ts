@@ -1,7 +1,7 @@
 import { changesBetween, passportRowKey, widens } from '@orvane-tavra/passport-spec'
 import { type AgentCalls, refusalOf } from '../../lib/agent-calls.ts'
 import { inTime } from '../../lib/in-time.ts'
-import { markPendingStopAll } from '../../lib/pending-stop-all.ts'
+import { markPendingStopAll, takePendingStopAll } from '../../lib/pending-stop-all.ts'
 import { askToSignInAfresh } from '../account/sign-in-afresh.ts'
 import { type App, update } from '../app.ts'
 import { codeOf, isUnreachable, ServerUnreachable } from '../connection.ts'
@@ -25,6 +25,7 @@ export function agentCalls(app: App): AgentCalls {
     userId: api.userId,
     listAgentGrantsWithBindings: () => call(api.listAgentGrantsWithBindings()),
     putAgentGrant: (record, ifRevision) => call(api.putAgentGrant(record, ifRevision)),
+    getAgentGrant: (id) => call(api.getAgentGrant(id)),
     revokeAgentGrant: (id) => call(api.revokeAgentGrant(id)),
     listAgentApprovals: (status, limit) => call(api.listAgentApprovals(status, limit)),
     decideAgentApproval: (id, decision) => call(api.decideAgentApproval(id, decision)),
@@ -80,7 +81,10 @@ async function stopAllAgents(app: App) {
     if (codeOf(error) === 'reauth_required') markPendingStopAll(userId)
     throw error
   })
-  return tellIfSignedOut(app, stop, SIGN_IN_TO_STOP)
+  const stopped = await tellIfSignedOut(app, stop, SIGN_IN_TO_STOP)
+  // One that another tab has left would end what the owner gives agents from now on.
+  takePendingStopAll(userId)
+  return stopped
 }
 
 /** A server that lets AI apps in describes how they sign in (RFC 9728). No other address serves them. */

@@ -1,4 +1,5 @@
 import { forgetLastEmail } from '../../lib/last-email.ts'
+import { takePendingStopAll } from '../../lib/pending-stop-all.ts'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import type { App } from '../app.ts'
 import { forgetSeen } from '../refresh/freshness.ts'
@@ -19,6 +20,7 @@ export async function deleteVaultAccount(app: App, password: string): Promise<vo
   // This happens even after a lock: the account is gone, so this browser must forget it.
   forgetSeen(userId)
   forgetAllUnconfirmed(userId)
+  takePendingStopAll(userId)
   forgetLastEmail()
   if (app.api.token !== token) return
   // The server has ended the session with the account, so nobody needs to sign out.

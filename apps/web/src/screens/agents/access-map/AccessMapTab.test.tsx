@@ -4,7 +4,7 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { AgentActions } from '../agent-data.ts'
 import { agentTargets } from '../agent-targets.tsx'
-import { aGrant, agentCalls, anApproval, inHours, NOW, RAIL } from '../test/agent-records.ts'
+import { AGENT, aGrant, agentCalls, anApproval, inHours, NOW, RAIL } from '../test/agent-records.ts'
 import { AccessMapTab } from './AccessMapTab.tsx'
 
 const idle: AgentActions = { busy: '', run: async () => {} }
@@ -73,6 +73,27 @@ it('revokes a grant, and says so meanwhile', async () => {
   await rerender(<AccessMap data={{ grants: [aGrant({ status: 'revoked' })], approvals: [] }} />)
   await expect.element(revoke).not.toBeInTheDocument()
   expect(document.activeElement).not.toBe(document.body)
+})
+
+it.each([
+  ['another grant for the same login', { id: 'twice' }, true],
+  ['a grant for the whole vault', { id: 'vault', target: { type: 'vault', id: 'personal' } }, true],
+  ['a grant that a rule forbids to use', { id: 'twice', accessDecision: 'deny' }, false],
+  ['a grant that has ended', { id: 'twice', usedCount: 5 }, false],
+  ['a grant for another login', { id: 'other', target: { type: 'item', id: 'library' } }, false],
+  ['another agent’s grant', { id: 'other', agentId: 'tax-helper' }, false],
+] as const)('says after a revocation whether the agent still has access: %s', async (_what, other, hasAccess) => {
+  const records = [aGrant({ status: 'revoked' }), aGrant(other)]
+  const calls = agentCalls({
+    revokeAgentGrant: async () => {},
+    listAgentGrantsWithBindings: async () => ({ records, bindings: {} }),
+  })
+  const news = vi.fn()
+  const run: AgentActions['run'] = async (_key, work, done) => news(done(await work()))
+  await render(<AccessMap calls={calls} actions={{ ...idle, run }} />)
+  await revoke.click()
+  const more = hasAccess ? '. It still has other access to Northline Rail.' : ''
+  await expect.poll(() => news.mock.lastCall).toEqual([`Access revoked for ${AGENT}${more}`])
 })
 
 it('draws a thousand grants in parts', async () => {

@@ -1,16 +1,19 @@
+import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import { inTime, SOON_MS } from '../../../lib/in-time.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
 import type { AgentActions, AgentData } from '../agent-data.ts'
 import type { AgentTargets } from '../agent-targets.tsx'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
+import { hasAccess } from '../grant-state.ts'
 import { GrantFacts } from './GrantFacts.tsx'
-import { grantStatus } from './grant-status.ts'
+import { awaitingGrants, grantStatus } from './grant-status.ts'
 
 interface AccessMapTabProps {
   data: Pick<AgentData, 'grants' | 'approvals'>
   targets: AgentTargets
-  calls: Pick<AgentCalls, 'revokeAgentGrant'>
+  calls: Pick<AgentCalls, 'revokeAgentGrant' | 'listAgentGrantsWithBindings'>
   actions: AgentActions
   /** The time at which the grants are judged. */
   now: number
@@ -19,8 +22,19 @@ interface AccessMapTabProps {
 /** Every grant of the account, also those that have ended. */
 export function AccessMapTab({ data, targets, calls, actions, now }: AccessMapTabProps) {
   const { shown, showMore } = useLongList(data.grants, 50)
-  const waiting = data.approvals.filter(({ status }) => status === 'pending')
-  const waitingGrants = new Set(waiting.map(({ grantId }) => grantId))
+  const awaiting = awaitingGrants(data.approvals)
+
+  /** Returns what there is to tell: the agent may have asked twice, and have the same access by another grant. */
+  async function revoke({ id, agentId, target }: AgentGrantView): Promise<string> {
+    await calls.revokeAgentGrant(id)
+    // The owner may have given it elsewhere since this page was read.
+    const newest = await inTime(calls.listAgentGrantsWithBindings(), SOON_MS).catch(() => null)
+    const others = (newest?.records ?? data.grants).filter((grant) => grant.id !== id)
+    const done = `Access revoked for ${agentId}`
+    if (!hasAccess(others, { agentId, target }, targets, now)) return done
+    return `${done}. It still has other access to ${target.type === 'vault' ? 'this vault' : targets.label(target)}.`
+  }
+
   return (
     <section className="group" {...useKeptFocus<HTMLElement>()}>
       <h2>Who has access</h2>
@@ -43,7 +57,7 @@ export function AccessMapTab({ data, targets, calls, actions, now }: AccessMapTa
           <tbody>
             {shown.map((grant) => {
               const { id, agentId, target } = grant
-              const { isActive, isAwaiting, text } = grantStatus(grant, waitingGrants.has(id), now)
+              const { isActive, isAwaiting, text } = grantStatus(grant, awaiting, now)
               return (
                 <tr key={id} className={isActive ? undefined : 'gone'}>
                   <GrantFacts grant={grant} targets={targets} isAwaiting={isAwaiting} status={text} />
@@ -55,8 +69,8 @@ export function AccessMapTab({ data, targets, calls, actions, now }: AccessMapTa
                         onRevoke={() =>
                           actions.run(
                             id,
-                            () => calls.revokeAgentGrant(id),
-                            () => `Access revoked for ${agentId}`,
+                            () => revoke(grant),
+                            (news) => news,
                           )
                         }
                       />

@@ -1,14 +1,15 @@
-import type { AccessDecision, AgentGrantView } from '@orvane-tavra/web-core/records'
+import type { AccessDecision, AgentApprovalView, AgentGrantView } from '@orvane-tavra/web-core/records'
 import { grantState } from '../grant-state.ts'
 import { isAtProvider } from '../identities/agent-presets.ts'
 
-/** What the server would answer if the agent used the grant now. */
+/** What the server would answer if the agent used the grant now. What lets the agent do most comes first. */
 const DECISION_LABELS: Record<AccessDecision, string> = {
   allow: 'Allowed',
   ask: 'Ask first',
-  deny: 'Not allowed',
   unknown: 'Access unknown',
+  deny: 'Not allowed',
 }
+const AWAITING = 'Awaiting you'
 
 export interface GrantStatus {
   isActive: boolean
@@ -17,7 +18,12 @@ export interface GrantStatus {
   text: string
 }
 
-export function grantStatus(grant: AgentGrantView, hasPendingApproval: boolean, now: number): GrantStatus {
+/** Returns the ids of the grants for whose use the owner is asked. */
+export function awaitingGrants(approvals: readonly AgentApprovalView[]): ReadonlySet<string> {
+  return new Set(approvals.filter(({ status }) => status === 'pending').map(({ grantId }) => grantId))
+}
+
+export function grantStatus(grant: AgentGrantView, awaiting: ReadonlySet<string>, now: number): GrantStatus {
   const state = grantState(grant, now)
   if (state !== 'active') {
     return { isActive: false, isAwaiting: false, text: state.charAt(0).toUpperCase() + state.slice(1) }
@@ -25,6 +31,17 @@ export function grantStatus(grant: AgentGrantView, hasPendingApproval: boolean, 
   const { accessDecision: decision = 'unknown', agentId } = grant
   // The server can't tell before it knows the site. An agent that runs at its provider asks on every site.
   const isAsking = decision === 'unknown' && isAtProvider(agentId)
-  const text = hasPendingApproval ? 'Awaiting you' : DECISION_LABELS[isAsking ? 'ask' : decision]
-  return { isActive: true, isAwaiting: hasPendingApproval, text }
+  const isAwaiting = awaiting.has(grant.id)
+  return { isActive: true, isAwaiting, text: isAwaiting ? AWAITING : DECISION_LABELS[isAsking ? 'ask' : decision] }
+}
+
+/** Returns the status of the active grant that lets the agent do most, or undefined without any. */
+export function agentStatus(
+  grants: readonly AgentGrantView[],
+  approvals: readonly AgentApprovalView[],
+  now: number,
+): string | undefined {
+  const awaiting = awaitingGrants(approvals)
+  const texts = new Set(grants.map((grant) => grantStatus(grant, awaiting, now).text))
+  return [AWAITING, ...Object.values(DECISION_LABELS)].find((text) => texts.has(text))
 }

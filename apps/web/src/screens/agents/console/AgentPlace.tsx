@@ -1,6 +1,7 @@
 import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { withUseResults } from '@orvane-tavra/web-core/agent-console'
 import { useEffect, useRef } from 'react'
+import { agentStatus } from '../access-map/grant-status.ts'
 import type { AgentData } from '../agent-data.ts'
 import { agentCanConnect } from '../identities/agent-presets.ts'
 import { agentInstalls, pickInstall } from '../identities/agent-tokens.ts'
@@ -40,6 +41,7 @@ export function AgentPlace({ agent, data, overview, now, ...page }: AgentPlacePr
   const installs = agentInstalls(overview.activeTokens, agentId)
   const agentUid = pickInstall(installs, agent.agentUid)
   const audit = attributeAgentAudit(data.audit, agentId, agentUid, data.bindings, installs.length)
+  const grants = grantsForAgent(overview.activeGrants, agentId, agentUid, data.bindings)
   const asOfNow = (events: readonly VaultAuditEvent[]) => withUseResults(events, data.approvals, now)
   return (
     <>
@@ -51,7 +53,8 @@ export function AgentPlace({ agent, data, overview, now, ...page }: AgentPlacePr
         agentUid={agentUid}
         installs={installs}
         canConnect={installs.length > 0 || agentCanConnect(agentId)}
-        grants={grantsForAgent(overview.activeGrants, agentId, agentUid, data.bindings)}
+        grants={grants}
+        status={agentStatus(grants, data.approvals, now)}
         events={asOfNow(audit.attributed)}
       />
       <UnattributedActivity agentId={agentId} events={asOfNow(audit.unattributed)} targets={page.targets} />

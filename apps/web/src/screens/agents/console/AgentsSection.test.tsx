@@ -61,7 +61,10 @@ const tab = (name: string) => page.getByRole('tab', { name: new RegExp(name) })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const openTab = (detail: string) => window.dispatchEvent(new CustomEvent('ot:agents-tab', { detail }))
 
-beforeEach(() => sessionStorage.clear())
+beforeEach(() => {
+  sessionStorage.clear()
+  localStorage.clear()
+})
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
@@ -389,18 +392,18 @@ it.each([
   ['of the future', () => Date.now() + 60_000, 0],
   ['not a time', () => 'soon', 0],
 ])('repeats a stop that waited for a sign-in, unless its mark is too old: %s', async (_what, mark, times) => {
-  sessionStorage.setItem('orvane-tavra:pending-stop-all', `${mark()} maya`)
+  localStorage.setItem('orvane-tavra:pending-stop-all', `${mark()} maya`)
   const calls = withAnAgent()
   calls.stopAllAgents = vi.fn(stopped)
   await render(<Console calls={calls} />)
   await expect.element(button(`Open agent ${AGENT}`)).toBeVisible()
   if (times) await expect.element(page.getByText(/^All agents stopped/)).toBeVisible()
   expect(calls.stopAllAgents).toHaveBeenCalledTimes(times)
-  expect(sessionStorage.getItem('orvane-tavra:pending-stop-all')).toBeNull()
+  expect(localStorage.getItem('orvane-tavra:pending-stop-all')).toBeNull()
 })
 
 it('asks anew after the owner has called back a stop that was to be repeated', async () => {
-  sessionStorage.setItem('orvane-tavra:pending-stop-all', `${Date.now()} maya`)
+  localStorage.setItem('orvane-tavra:pending-stop-all', `${Date.now()} maya`)
   const calls = withAnAgent()
   const { listAgentAudit } = calls
   const checked = Promise.withResolvers<void>()
@@ -414,4 +417,17 @@ it('asks anew after the owner has called back a stop that was to be repeated', a
   checked.resolve()
   await expect.element(button('Confirm stop all agents')).toBeEnabled()
   expect(calls.stopAllAgents).not.toHaveBeenCalled()
+})
+
+it('says the same of an agent on its own page as on the map of all access', async () => {
+  const calls = withAnAgent()
+  const grants = [aGrant({ expiresAt: NEVER_ENDS, accessDecision: 'allow' })]
+  calls.listAgentGrantsWithBindings = async () => ({ records: grants, bindings: {} })
+  await render(<Console calls={calls} />)
+  await tab('Access map').click()
+  await expect.element(page.getByRole('cell', { name: 'Allowed', exact: true })).toBeVisible()
+  await tab('Agent list').click()
+  await button(`Open agent ${AGENT}`).click()
+  await expect.element(page.getByRole('heading', { name: AGENT })).toBeVisible()
+  await expect.element(page.getByText('Allowed', { exact: true })).toBeVisible()
 })

@@ -27,6 +27,8 @@ export interface AgentPageProps extends PassportEditorOptions {
   canConnect?: boolean
   /** Only those of this install. */
   grants: readonly AgentGrantView[]
+  /** What the agent may do with them, in a word. Missing without any. */
+  status?: string
   /** Only those of this install, the newest first. */
   events: readonly AuditEventNow[]
   targets: AgentTargets
@@ -57,7 +59,7 @@ export function AgentPage(props: AgentPageProps) {
               <h1 ref={props.heading} tabIndex={-1}>
                 {agentId}
               </h1>{' '}
-              <span className="tag">Access unknown</span>
+              {props.status && <span className="tag">{props.status}</span>}
               <p className="note">
                 Governed agent · owned by {calls.userId} · {passportNumber(agentUid)}
               </p>

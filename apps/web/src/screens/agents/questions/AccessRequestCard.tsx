@@ -1,26 +1,37 @@
 import { BrandTile } from '@orvane-tavra/tavra-ui'
+import type { AgentTargets } from '../agent-targets.tsx'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
+import { hasAccess } from '../grant-state.ts'
+import { agentInstalls, credentialStatus } from '../identities/agent-tokens.ts'
 import { SiteName } from '../SiteName.tsx'
 import { Ask } from './Ask.tsx'
 import { requestExpiryText } from './access-request.ts'
 import { Claim } from './Claim.tsx'
 import { LoginChoice } from './LoginChoice.tsx'
+import type { QuestionData } from './QuestionCard.tsx'
 import { RequestTerms } from './RequestTerms.tsx'
 import { type AccessRequestOptions, useAccessRequest } from './use-access-request.ts'
 
 interface AccessRequestCardProps extends AccessRequestOptions {
+  data: QuestionData
+  targets: AgentTargets
   /** The address of the page names this request. */
   focus?: boolean
 }
 
 /** A hosted agent asks for the use of one login on one site. The owner shapes the access that a yes gives. */
-export function AccessRequestCard({ focus = false, ...asked }: AccessRequestCardProps) {
+export function AccessRequestCard({ data, targets, focus = false, ...asked }: AccessRequestCardProps) {
   const { request } = asked
   const { agentId, host, site, expiresAt } = request
   const answer = useAccessRequest(asked)
   const { logins, login, obstacle, asksForLogin, change, terms, sending, error, approve, deny } = answer
   const Heading = focus ? 'h2' : 'h3'
   const isBusy = sending !== null
+  const target = login && ({ type: 'item', id: login.id } as const)
+  const activeTokens = data.tokens.filter((token) => credentialStatus(token, Date.now()) === 'active')
+  // The request doesn't say which install asks, and the access of one is nothing to another.
+  const isOnlyInstall = agentInstalls(activeTokens, agentId).length < 2
+  const isGivenAgain = target && isOnlyInstall && hasAccess(data.grants, { agentId, target }, targets, Date.now())
   return (
     <form
       className={focus ? 'card question card-focused' : 'card question'}
@@ -50,7 +61,10 @@ export function AccessRequestCard({ focus = false, ...asked }: AccessRequestCard
         {login && !asksForLogin && <small>Login: {login.title}</small>}
       </Ask>
       <Claim purpose={request.purpose} />
-      <p className="note">It can only use the login. It never sees the password.</p>
+      <p className="note">
+        It can only use the login. It never sees the password.{' '}
+        {isGivenAgain && <b>This agent already has access to this login.</b>}
+      </p>
       {asksForLogin && (
         <LoginChoice logins={logins} value={login?.id ?? ''} onPick={(loginId) => change({ loginId })} />
       )}
@@ -61,7 +75,7 @@ export function AccessRequestCard({ focus = false, ...asked }: AccessRequestCard
           <span>{obstacle}</span>
         </p>
       ) : (
-        terms && <ExposureLine grant={{ ...terms, target: login && { type: 'item', id: login.id } }} />
+        terms && <ExposureLine grant={{ ...terms, target }} />
       )}
       {error && (
         <p className="error" role="alert">

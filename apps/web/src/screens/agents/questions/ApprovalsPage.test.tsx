@@ -151,6 +151,65 @@ it.each([
   await expect.element(page.getByRole('status')).toHaveTextContent(fate)
 })
 
+it('tells the owner’s own answer when it counts and only the server’s word of it was lost', async () => {
+  requests = [anAccessRequest()]
+  approvals = [anApproval()]
+  await open({
+    approveAgentAccessRequest: () => Promise.reject(refusal(409, 'request_approved')),
+    decideAgentApproval: () => Promise.reject(refusal(403, 'forbidden')),
+    getAgentAccessRequest: async () => anAccessRequest({ status: 'approved' }),
+    listAgentApprovals: async (status) =>
+      status ? approvals : [anApproval({ status: 'denied', decidedBy: 'user:maya' })],
+  })
+  await give.click()
+  await expect.element(page.getByRole('status')).toHaveTextContent('That request was approved.')
+  await button(/^Deny gemini/).click()
+  await expect.element(page.getByRole('status')).toHaveTextContent('That request was denied.')
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})
+
+it('doesn’t take a question that the server has withdrawn for one that the owner has denied', async () => {
+  approvals = [anApproval()]
+  await open({
+    decideAgentApproval: () => Promise.reject(refusal(403, 'forbidden')),
+    listAgentApprovals: async (status) =>
+      status ? approvals : [anApproval({ status: 'denied', decidedBy: 'system:stale' })],
+  })
+  await button(/^Approve gemini/).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('This request was already answered or has expired.')
+})
+
+it.each([
+  ['revoked', async () => aGrant({ status: 'revoked' })],
+  ['forbidden by a rule', async () => aGrant({ expiresAt: null, accessDecision: 'deny' })],
+  ['deleted', async () => null],
+])('never says that a use is allowed when the access was %s elsewhere', async (_how, getAgentGrant) => {
+  approvals = [anApproval()]
+  const calls = await open({ getAgentGrant })
+  await button(/^Approve gemini/).click()
+  const reason = 'This agent may no longer use it, so there is nothing to approve.'
+  await expect.element(page.getByRole('alert')).toHaveTextContent(reason)
+  expect(calls.decideAgentApproval).not.toHaveBeenCalled()
+  await expect.element(button(/^Deny gemini/)).toBeEnabled()
+  await expect.element(button(/^Approve gemini/)).toBeDisabled()
+})
+
+const approvedBefore = page.getByText('You approved this before, but the access has changed since.')
+
+it.each([
+  ['the same use, under an earlier state of the access', {}, true],
+  ['a use of another run', { runId: 'run-2' }, false],
+  ['another login', { targetId: 'library' }, false],
+  ['the same state of the access', { grantRevision: 2 }, false],
+])('says why a question comes again only for what the owner has approved: %s', async (_what, earlier, isAgain) => {
+  approvals = [anApproval({ id: 'again', grantRevision: 2 })]
+  const approved = [anApproval({ status: 'approved', ...earlier })]
+  await open({ listAgentApprovals: async (status) => (status === 'approved' ? approved : approvals) })
+  const answer = button(/^Approve gemini/)
+  await expect.element(answer).toBeVisible()
+  expect(approvedBefore.elements()).toHaveLength(isAgain ? 1 : 0)
+})
+
 it('puts what arrives below what stands there', async () => {
   requests = [lookup('first')]
   approvals = [anApproval({ id: 'use-1' })]
@@ -247,6 +306,38 @@ it('reads a thousand grants again only for a new question', async () => {
   expect(readGrants).toHaveBeenCalled()
 })
 
+const CHATGPT = 'chatgpt-orvane-tavra'
+const hasAlready = page.getByText('This agent already has access to this login.')
+
+it('says that the agent has access to the login already, as soon as the owner has given it', async () => {
+  requests = [anAccessRequest(), anAccessRequest({ id: 'request-2' })]
+  const records = [aGrant({ agentId: CHATGPT, target: { type: 'item', id: 'rail' }, expiresAt: null })]
+  await open({
+    listAgentGrantsWithBindings: async () => ({ records, bindings: {} }),
+    async approveAgentAccessRequest(_id, grant) {
+      records.push(grant)
+      requests = requests.slice(1)
+    },
+  })
+  await expect.poll(() => give.elements()).toHaveLength(2)
+  expect(hasAlready.elements()).toHaveLength(0)
+  await give.first().click()
+  await expect.element(hasAlready).toBeVisible()
+  await expect.element(give).toBeEnabled()
+})
+
+it('doesn’t say so of an agent with two installs: nobody can tell which of them asks', async () => {
+  requests = [anAccessRequest()]
+  const token = aToken({ agentId: CHATGPT, expiresAt: '2100-01-01T00:00:00.000Z' })
+  const grant = aGrant({ agentId: CHATGPT, target: { type: 'item', id: 'library' }, expiresAt: null })
+  await open({
+    listAgentGrantsWithBindings: async () => ({ records: [grant], bindings: {} }),
+    listAgentCredentials: async () => [token, { ...token, credentialId: 'credential-2', agentUid: 'agt_other' }],
+  })
+  await expect.element(give).toBeVisible()
+  expect(hasAlready.elements()).toHaveLength(0)
+})
+
 const LONG = 'renew the rail pass before it lapses and then everything else '.repeat(4).slice(0, 200)
 const DEEP = `${'northline.example.sign-in.'.repeat(6)}renew-pass.test`
 
@@ -262,6 +353,26 @@ it.each([
   expect(give.element().getBoundingClientRect().bottom).toBeLessThanOrEqual(664)
   await expect.element(page.getByText('not metered')).toBeVisible()
   expect(document.documentElement.scrollWidth).toBe(390)
+})
+
+it.each([
+  ['one login', 1],
+  ['two logins to choose from', 2],
+])('leaves the answers there when the agent has access already, with %s', async (_how, count) => {
+  requests = [anAccessRequest({ purpose: LONG, site: `https://${DEEP}`, host: DEEP })]
+  const items = Array.from({ length: count }, (_, number) =>
+    anItem(`login-${number}`, { title: `Pass ${number}`, url: `https://${DEEP}` }),
+  )
+  const records = [aGrant({ agentId: CHATGPT, target: { type: 'vault', id: 'personal' }, expiresAt: null })]
+  await open({
+    requestId: 'request-1',
+    items,
+    listAgentGrantsWithBindings: async () => ({ records, bindings: {} }),
+  })
+  await expect.element(give).toBeVisible()
+  if (count > 1) await page.getByLabelText('Login').first().selectOptions('login-1')
+  await expect.element(hasAlready).toBeVisible()
+  expect(give.element().getBoundingClientRect().bottom).toBeLessThanOrEqual(664)
 })
 
 it.each([

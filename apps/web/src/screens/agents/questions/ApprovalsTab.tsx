@@ -11,12 +11,13 @@ interface ApprovalsTabProps extends Pick<QuestionCardProps, 'items' | 'targets' 
 export function ApprovalsTab({ data, ...shared }: ApprovalsTabProps) {
   const keptFocus = useKeptFocus<HTMLElement>()
   const pending = data.approvals.filter(({ status }) => status === 'pending')
+  const approved = data.approvals.filter(({ status }) => status === 'approved')
   const questions = [...data.accessRequests.map(requestQuestion), ...pending.map(approvalQuestion)]
   return (
     <section className="group" aria-labelledby="waiting-for-you" {...keptFocus}>
       <h2 id="waiting-for-you">Waiting for you</h2>
       {questions.length === 0 && <p className="quiet">No requests waiting.</p>}
-      <QuestionList questions={questions} data={data} {...shared} />
+      <QuestionList questions={questions} data={{ ...data, approved }} {...shared} />
       <p className="note">
         Requests appear here when an agent’s access says <b>Ask me before every use</b>. With Use, the password goes to
         the website, never into the agent.

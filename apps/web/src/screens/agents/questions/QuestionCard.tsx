@@ -15,9 +15,14 @@ export type Question =
 export const requestQuestion = (request: AgentAccessRequest): Question => ({ id: request.id, request })
 export const approvalQuestion = (approval: AgentApprovalView): Question => ({ id: approval.id, approval })
 
+export interface QuestionData extends Pick<AgentData, 'grants' | 'tokens'> {
+  /** The newest that agents haven't used yet. */
+  approved: readonly AgentApprovalView[]
+}
+
 export interface QuestionCardProps {
   question: Question
-  data: Pick<AgentData, 'grants' | 'tokens'>
+  data: QuestionData
   items: readonly DecryptedItem[]
   targets: AgentTargets
   calls: AgentCalls
@@ -26,6 +31,8 @@ export interface QuestionCardProps {
   onDecided: (message: string, questionId: string) => void
   /** Called when nobody knows whether the owner's answer has arrived. */
   onLost: (question: Question) => void
+  /** Called when the question has its answer already. Returns whether the owner was told which. */
+  onLate: (question: Question) => Promise<boolean>
   /** Told beside the rest when an agent gets access. */
   afterAccess?: string
   /** The address of the page names this question. */
@@ -35,17 +42,19 @@ export interface QuestionCardProps {
 export function QuestionCard({ question, items, drafts, afterAccess = '', focus, ...shared }: QuestionCardProps) {
   const { id, request, approval } = question
   const onDecided = (message: string) => shared.onDecided(message, id)
-  const onLost = () => shared.onLost(question)
-  if (approval) return <UseApprovalCard approval={approval} {...shared} onLost={onLost} onDecided={onDecided} />
+  const events = { onLost: () => shared.onLost(question), onLate: () => shared.onLate(question) }
+  if (approval) return <UseApprovalCard approval={approval} {...shared} {...events} onDecided={onDecided} />
   const { agentId, host } = request
   return (
     <AccessRequestCard
       request={request}
       items={items}
+      data={shared.data}
+      targets={shared.targets}
       calls={shared.calls}
       drafts={drafts}
       focus={focus}
-      onLost={onLost}
+      {...events}
       onDecided={(outcome, _request, refusal) => {
         const given = `Access given to ${agentId} for ${host}.${refusal || afterAccess}`
         onDecided(outcome === 'approved' ? given : `Denied. ${agentId} got nothing.`)

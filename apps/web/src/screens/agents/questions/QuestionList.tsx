@@ -5,7 +5,7 @@ import { type Question, QuestionCard, type QuestionCardProps } from './QuestionC
 import { useLostAnswers } from './use-lost-answers.ts'
 import { useJustMoved, useSteadyOrder } from './use-steady-order.ts'
 
-interface QuestionListProps extends Omit<QuestionCardProps, 'question' | 'focus' | 'onLost'> {
+interface QuestionListProps extends Omit<QuestionCardProps, 'question' | 'focus' | 'onLost' | 'onLate'> {
   questions: readonly Question[]
   /** What stands above a question that follows another, or follows none. Without it there are no headings. */
   headingOf?: (question: Question, above: Question | undefined) => string | null
@@ -44,6 +44,7 @@ export function QuestionList({ questions, headingOf, namedId, ...shared }: Quest
                 focus={question.id === namedId}
                 {...shared}
                 onLost={lost.remember}
+                onLate={lost.tellAnswer}
                 onDecided={onDecided}
               />
             </Fragment>

@@ -1,50 +1,67 @@
 import { PERMISSION_LABELS } from '@orvane-tavra/tavra-ui'
 import type { AgentApprovalView } from '@orvane-tavra/web-core/records'
+import { useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import type { AgentData } from '../agent-data.ts'
 import { formatAgentTime } from '../agent-tables.ts'
 import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
-import { grantState } from '../grant-state.ts'
+import { isUsable } from '../grant-state.ts'
 import { approvalInstallLabel, credentialStatus } from '../identities/agent-tokens.ts'
 import { SiteName } from '../SiteName.tsx'
 import { ApprovalInputSummary } from './ApprovalInputSummary.tsx'
 import { Ask } from './Ask.tsx'
 import { approvalSite } from './approval-site.ts'
 import { Claim } from './Claim.tsx'
-import { useAnswer } from './use-answer.ts'
+import type { QuestionData } from './QuestionCard.tsx'
+import { type AnswerEvents, useAnswer } from './use-answer.ts'
 
-interface UseApprovalCardProps {
+interface UseApprovalCardProps extends AnswerEvents {
   approval: AgentApprovalView
-  data: Pick<AgentData, 'grants' | 'tokens'>
+  data: QuestionData
   targets: AgentTargets
-  calls: Pick<AgentCalls, 'decideAgentApproval'>
-  onLost: () => void
+  calls: Pick<AgentCalls, 'getAgentGrant' | 'decideAgentApproval'>
   /** Gets what there is to tell the owner after their answer. */
   onDecided: (message: string) => void
 }
 
 /** An agent asks before it uses, reveals, edits or shares something, once. */
-export function UseApprovalCard({ approval, data, targets, calls, onLost, onDecided }: UseApprovalCardProps) {
-  const { sending, error, send } = useAnswer({ onLost, lateCode: 'forbidden' })
+export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...events }: UseApprovalCardProps) {
+  const { sending, error, send, refuse } = useAnswer({ ...events, lateCode: 'forbidden' })
   const { id, agentId, agentUid, operation, purpose, createdAt } = approval
   const target = { type: approval.targetType, id: approval.targetId }
   const payload = targets.payload(target)
   const grant = data.grants.find((known) => known.id === approval.grantId)
+  const [hasLostAccess, setLostAccess] = useState(false)
   // Approving would change nothing, and the agent would be refused all the same.
-  const isVoid = grant && (grantState(grant, Date.now()) !== 'active' || grant.accessDecision === 'deny')
+  const isVoid = hasLostAccess || (grant && !isUsable(grant, Date.now()))
   const activeTokens = data.tokens.filter((token) => credentialStatus(token, Date.now()) === 'active')
   const install = approvalInstallLabel(activeTokens, agentId, agentUid)
   const who = install ? `${agentId} (${install})` : agentId
   const verb = operation.toLowerCase()
   const site = approvalSite(approval, grant, payload)
+  const isAgain = !isVoid && isAskedAgain(approval, data.approved)
   const isLoginUse = operation === 'USE' && payload?.type === 'login'
 
-  const decide = (answer: 'approve' | 'deny', message: string) =>
+  async function approveIfUsable(): Promise<boolean> {
+    // The owner may have taken the access back on another device since this page read it.
+    const current = await calls.getAgentGrant(approval.grantId)
+    if (!current || !isUsable(current, Date.now())) return false
+    await calls.decideAgentApproval(id, 'approve')
+    return true
+  }
+
+  const approve = () =>
+    send('approve', approveIfUsable, (isApproved) => {
+      if (isApproved) return onDecided('Approved. Allowed this one time.')
+      setLostAccess(true)
+      refuse('')
+    })
+
+  const deny = () =>
     send(
-      answer,
-      () => calls.decideAgentApproval(id, answer),
-      () => onDecided(message),
+      'deny',
+      () => calls.decideAgentApproval(id, 'deny'),
+      () => onDecided('Denied. Nothing was shared.'),
     )
 
   return (
@@ -64,10 +81,19 @@ export function UseApprovalCard({ approval, data, targets, calls, onLost, onDeci
         <b>{targets.label(target)}</b> <small>{site && <SiteName host={site} />}</small>
       </Ask>
       <Claim purpose={purpose} runId={approval.runId} isAgreed={purpose === grant?.purpose} />
-      {isLoginUse && <p className="note">Tavra fills the password into the site. It never goes to the agent.</p>}
+      {(isLoginUse || isAgain) && (
+        <p className="note">
+          {isLoginUse && 'Tavra fills the password into the site. It never goes to the agent.'}{' '}
+          {isAgain && <b>You approved this before, but the access has changed since.</b>}
+        </p>
+      )}
       <ApprovalInputSummary approval={approval} />
-      <ExposureLine grant={grant} />
-      {isVoid && <p className="error">This agent may no longer use it, so there is nothing to approve.</p>}
+      {!hasLostAccess && <ExposureLine grant={grant} />}
+      {isVoid && (
+        <p className="error" role="alert">
+          This agent may no longer use it, so there is nothing to approve.
+        </p>
+      )}
       {error && (
         <p className="error" role="alert">
           {error}
@@ -79,7 +105,7 @@ export function UseApprovalCard({ approval, data, targets, calls, onLost, onDeci
           className="button"
           aria-label={`Deny ${who} request`}
           disabled={sending !== null}
-          onClick={() => decide('deny', 'Denied. Nothing was shared.')}
+          onClick={deny}
         >
           {sending === 'deny' ? 'Denying…' : 'Deny'}
         </button>
@@ -88,11 +114,21 @@ export function UseApprovalCard({ approval, data, targets, calls, onLost, onDeci
           className={operation === 'SHARE' ? 'button button-danger' : 'button'}
           aria-label={`Approve ${who} request`}
           disabled={sending !== null || isVoid}
-          onClick={() => decide('approve', 'Approved. Allowed this one time.')}
+          onClick={approve}
         >
           {sending === 'approve' ? 'Approving…' : 'Approve once'}
         </button>
       </div>
     </article>
+  )
+}
+
+const SAME_USE = ['grantId', 'runId', 'operation', 'targetId', 'inputDigest'] as const
+
+/** Each use of a grant changes it, and what was approved under its earlier state can't be used any more. */
+function isAskedAgain(approval: AgentApprovalView, approved: readonly AgentApprovalView[]): boolean {
+  return approved.some(
+    (earlier) =>
+      earlier.grantRevision < approval.grantRevision && SAME_USE.every((name) => earlier[name] === approval[name]),
   )
 }

@@ -13,11 +13,11 @@ import {
   termsOf,
   whyNeverFilled,
 } from './access-request.ts'
-import { useAnswer } from './use-answer.ts'
+import { type AnswerEvents, useAnswer } from './use-answer.ts'
 
 export type RequestOutcome = 'approved' | 'denied'
 
-export interface AccessRequestOptions {
+export interface AccessRequestOptions extends AnswerEvents {
   request: AgentAccessRequest
   items: readonly DecryptedItem[]
   calls: Pick<
@@ -26,17 +26,16 @@ export interface AccessRequestOptions {
   >
   /** Outlives the question: the owner may look at something else before they answer. */
   drafts: RequestDrafts
-  onLost: () => void
   /** `refusal` says what still keeps the agent from using what it was given. */
   onDecided: (outcome: RequestOutcome, request: AgentAccessRequest, refusal: string) => void
 }
 
 /** The owner's answer to an agent that asks for access, and the grant that a yes would make. */
-export function useAccessRequest({ request, items, calls, drafts, onLost, onDecided }: AccessRequestOptions) {
+export function useAccessRequest({ request, items, calls, drafts, onDecided, ...events }: AccessRequestOptions) {
   const { host } = request
   const logins = useMemo(() => loginCandidates(items, { host }), [items, host])
   const [draft, setDraft] = useState(() => drafts.get(request.id) ?? defaultGrantDraft(request, logins))
-  const { sending, error, send, refuse } = useAnswer({ onLost })
+  const { sending, error, send, refuse } = useAnswer(events)
 
   // The chosen login may have been deleted meanwhile.
   const login = logins.find(({ id }) => id === draft.loginId)

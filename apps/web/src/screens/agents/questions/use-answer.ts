@@ -3,15 +3,23 @@ import { messageOf, refusalOf } from '../../../lib/agent-calls.ts'
 
 type Answer = 'approve' | 'deny'
 
-interface AnswerOptions {
+export interface AnswerEvents {
   /** Called when nothing has come back: the answer may have arrived all the same. */
   onLost: () => void
+  /**
+   * Called when the server says that the question has its answer. That may be the owner's own: a browser repeats a request
+   * by itself when the connection breaks. Returns whether the owner was told which answer counts.
+   */
+  onLate: () => Promise<boolean>
+}
+
+interface AnswerOptions extends AnswerEvents {
   /** The code with which the server refuses an answer that comes too late, beside the status 409. */
   lateCode?: string
 }
 
 /** How the owner's answer to one question goes: which one is on its way, and why the last try failed. */
-export function useAnswer({ onLost, lateCode = '' }: AnswerOptions) {
+export function useAnswer({ onLost, onLate, lateCode = '' }: AnswerOptions) {
   const [{ sending, error }, setState] = useState<{ sending: Answer | null; error: string }>({
     sending: null,
     error: '',
@@ -26,7 +34,9 @@ export function useAnswer({ onLost, lateCode = '' }: AnswerOptions) {
     } catch (failure) {
       const { status, code } = refusalOf(failure)
       if (!status) onLost()
-      refuse(status === 409 || code === lateCode ? ALREADY_ANSWERED : messageOf(failure))
+      const isLate = status === 409 || code === lateCode
+      if (isLate && (await onLate())) return
+      refuse(isLate ? ALREADY_ANSWERED : messageOf(failure))
       return
     }
     onDone(result)

@@ -10,11 +10,13 @@ import { type AgentCalls, messageOf, refusalOf } from '../../../lib/agent-calls.
 import { inTime, SOON_MS } from '../../../lib/in-time.ts'
 
 const REFRESH_MS = 4_000
+const NEWEST_APPROVED = 100
 
 export interface Waiting {
   accessRequests: readonly AgentAccessRequest[]
   approvals: readonly AgentApprovalView[]
-  /** Empty when they couldn't be read, like the tokens. */
+  /** The newest that agents haven't used yet. Empty when they couldn't be read, like the grants and tokens. */
+  approved: readonly AgentApprovalView[]
   grants: readonly AgentGrantView[]
   tokens: readonly AgentCredentialRecord[]
   /** Null when they couldn't be read. A worst case that depends on them is then missing. */
@@ -74,13 +76,15 @@ interface ReadOptions extends Omit<ApprovalsOptions, 'calls'> {
 async function readWaiting(calls: AgentCalls, { requestId, accountsMode, last }: ReadOptions): Promise<Waiting> {
   /** Never fails, and never takes long: the owner can answer without these, and above all say no. */
   const readAround = async () => {
-    const [grants, tokens, limits] = await Promise.all([
+    const [grants, approved, tokens, limits] = await Promise.all([
       readSoon(calls.listAgentGrantsWithBindings()),
+      readSoon(calls.listAgentApprovals('approved', NEWEST_APPROVED)),
       accountsMode ? readSoon(calls.listAgentCredentials()) : null,
       readSoon(calls.getAccountGrantLimits()),
     ])
     return {
       grants: grants?.records ?? last?.grants ?? [],
+      approved: approved ?? last?.approved ?? [],
       tokens: tokens ?? last?.tokens ?? [],
       limits: limits ?? last?.limits ?? null,
     }
@@ -91,11 +95,20 @@ async function readWaiting(calls: AgentCalls, { requestId, accountsMode, last }:
     requestId && fateOf(calls, requestId),
     last ?? readAround(),
   ])
-  // An account may have a thousand grants. They are read again only for a question that is new.
-  const hasNew = last && approvals.some(({ id }) => !last.approvals.some((known) => known.id === id))
-  const { grants, tokens, limits } = hasNew ? await readAround() : around
-  return { accessRequests, approvals, grants, tokens, limits, named: fate ? { requestId: requestId!, fate } : null }
+  // An account may have a thousand grants. They are read again only for a question that is new, and when a request for
+  // access has gone: its answer may have been a grant.
+  const isOutdated =
+    last &&
+    (hasMore([...approvals, ...accessRequests], [...last.approvals, ...last.accessRequests]) ||
+      hasMore(last.accessRequests, accessRequests))
+  const { grants, approved, tokens, limits } = isOutdated ? await readAround() : around
+  const named = fate ? { requestId: requestId!, fate } : null
+  return { accessRequests, approvals, approved, grants, tokens, limits, named }
 }
+
+/** Whether something in the list isn't among the others. */
+const hasMore = (list: readonly { id: string }[], others: readonly { id: string }[]) =>
+  list.some(({ id }) => !others.some((other) => other.id === id))
 
 const readSoon = <T>(work: Promise<T>): Promise<T | null> => inTime(work, SOON_MS).catch(() => null)
 

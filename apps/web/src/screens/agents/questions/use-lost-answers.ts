@@ -40,6 +40,13 @@ export function useLostAnswers(
   }, [questions])
 
   return {
+    /** Tells the answer that a question has, if the owner gave it. Returns false where none is known. */
+    async tellAnswer(question: Question): Promise<boolean> {
+      const status = await statusOf(question, calls).catch(() => null)
+      const isAnswered = status === 'approved' || status === 'denied'
+      if (isAnswered) tell(fateText(status), question.id)
+      return isAnswered
+    },
     remember: (question: Question) => void lost.current.set(question.id, question),
     forget: (questionId: string) => void lost.current.delete(questionId),
   }
@@ -48,5 +55,7 @@ export function useLostAnswers(
 async function statusOf({ id, request }: Question, calls: FateCalls): Promise<string | undefined> {
   if (request) return (await calls.getAgentAccessRequest(id)).status
   const approval = (await calls.listAgentApprovals(null, NEWEST_APPROVALS)).find((one) => one.id === id)
+  // The server denies by itself what would lead to nothing any more. The owner hasn't said no then.
+  if (approval?.decidedBy?.startsWith('system:')) return 'expired'
   return approval && answerTo(approval)
 }

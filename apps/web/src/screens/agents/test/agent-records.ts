@@ -143,6 +143,7 @@ export function agentCalls(answers: Partial<AgentCalls> = {}): AgentCalls {
     listAgentPassportAccess: vi.fn(async () => []),
     getAccountGrantLimits: vi.fn(async () => LIMITS),
     readMcpAddress: vi.fn(async () => `${location.origin}/mcp`),
+    getAgentGrant: vi.fn(async (id) => aGrant({ id, expiresAt: null })),
     putAgentGrant: unexpected('putAgentGrant'),
     revokeAgentGrant: unexpected('revokeAgentGrant'),
     decideAgentApproval: unexpected('decideAgentApproval'),
