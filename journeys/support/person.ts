@@ -9,7 +9,10 @@ export async function signUp(page: Page, vault: RunningVault, email: string, pas
   await page.getByText('New to Orvane Tavra? Create an account').click()
   await page.getByLabel('Email').fill(email)
   await page.getByRole('button', { name: 'Send code' }).click()
-  await page.getByLabel('Code from the email').fill(await vault.mailedCode(email))
+  const code = page.getByLabel('Code from the email')
+  // Until the page asks for it, the newest mail can be one from an earlier sign-up.
+  await code.waitFor()
+  await code.fill(await vault.mailedCode(email))
   await page.getByLabel('Vault password').fill(password)
   await page.getByLabel('Confirm password').fill(password)
   await page.getByRole('button', { name: 'Create account' }).click()
