@@ -18,12 +18,14 @@ export const figures: Figure[] = places.flatMap(({ place, unlock, open }) =>
     return [
       {
         name: `unlock with the password, to one bare Argon2id (${place}, ${adapter})`,
-        limit: 1.1,
+        // The memory of the derivation is wiped afterwards, which the library doesn't do.
+        limit: 1.15,
         measure: () => unlock(adapter),
       },
       {
         name: `open 10,000 items, to a plain loop (${place}, ${adapter})`,
-        limit: 1.3,
+        // With wasm, the key of each item gets a random handle and is wiped.
+        limit: adapter === 'wasm' ? 1.4 : 1.3,
         async measure() {
           const opened = await open(adapter)
           longestTaskMs = opened.longestTaskMs
