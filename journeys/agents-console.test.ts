@@ -32,6 +32,7 @@ it('lets an owner connect an AI app, decide what it may use, and stop it', async
   const app = await connectAiApp(vault, async (address) => {
     await desk.route('http://127.0.0.1:8080/**', (route) => route.fulfill({ body: 'Back in the app' }))
     await desk.goto(address.href.replace(address.origin, vault.origin))
+    await desk.getByText('An AI app wants to connect to your vault.').waitFor()
     await signInHere(desk)
     await desk.getByRole('heading', { name: /^Connect/ }).waitFor()
     expect(await findBarriers(desk)).toEqual([])

@@ -28,6 +28,9 @@ import type { AppState, Place } from './state.ts'
 const PASSKEY_HELP =
   'No passkey on this vault yet. Unlock with your password, then add one from Security in the profile menu.'
 
+/** Otherwise somebody who was sent here by an AI app wonders why the vault wants a password. */
+const CONNECTING = 'An AI app wants to connect to your vault. You decide on the next page.'
+
 export function EntryPlace({ app, state }: { app: App; state: AppState }) {
   const { place, error, mode } = state
   const goTo = (next: Place) => () => update(app, { place: next, error: '' })
@@ -37,6 +40,8 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
     update(app, { place: next, error: '' })
   }
   const clearError = () => update(app, { error: '' })
+  const isConnecting = location.pathname === CONSENT_PATH || readPendingConsent() !== null
+  const reason = isConnecting ? CONNECTING : undefined
 
   switch (place.view) {
     case 'loading':
@@ -62,6 +67,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
     case 'signin':
       return (
         <SignInScreen
+          reason={reason}
           onSubmit={(credentials) => submitSignIn(app, credentials)}
           onCreate={leaveFor({ view: 'signup' })}
           onRecover={leaveFor({ view: 'recover' })}
@@ -111,6 +117,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
       const hasPasskey = Boolean(state.remote.keyBundle?.passkeys?.length) && passkeysSupported()
       return (
         <UnlockScreen
+          reason={reason}
           accountLabel={state.account?.email}
           onSubmit={(password) => unlockWithPassword(app, password)}
           onPasskey={hasPasskey ? () => unlockWithPasskey(app) : undefined}
@@ -147,7 +154,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
         <RecoveryKitScreen
           code={kit.recoveryKey}
           firstRun={kit.newVaultPassword !== undefined}
-          skipReady={location.pathname === CONSENT_PATH || readPendingConsent() !== null}
+          skipReady={isConnecting}
           onBack={kit.newVaultPassword ? goTo({ view: 'setup', step: 'create', kit }) : undefined}
           onLeave={() => finishRecoveryKit(app)}
           onConfirmed={() => forgetConfirmed(kit.keyBundle)}

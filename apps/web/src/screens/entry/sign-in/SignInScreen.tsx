@@ -10,6 +10,8 @@ import { SubmitButton } from '../pieces/SubmitButton.tsx'
 import { useAction } from '../pieces/use-action.ts'
 
 interface SignInScreenProps {
+  /** Why the person is asked to sign in, where they may not expect it. */
+  reason?: string
   onSubmit: (credentials: { email: string; password: string }) => Promise<unknown>
   onCreate: () => void
   onRecover: () => void
@@ -18,7 +20,7 @@ interface SignInScreenProps {
   error?: string
 }
 
-export function SignInScreen({ onSubmit, onCreate, onRecover, onChooseServer, error }: SignInScreenProps) {
+export function SignInScreen({ reason, onSubmit, onCreate, onRecover, onChooseServer, error }: SignInScreenProps) {
   const [lastEmail] = useState(readLastEmail)
   const [email, setEmail] = useState(lastEmail)
   const [password, setPassword] = useState('')
@@ -29,6 +31,7 @@ export function SignInScreen({ onSubmit, onCreate, onRecover, onChooseServer, er
       <BrandLockup />
       <header className="centred">
         <h1>Sign in</h1>
+        {reason && <p>{reason}</p>}
         <p className="quiet">
           Your vault password signs you in and unlocks your vault on this device. It never leaves this device.
         </p>

@@ -10,6 +10,8 @@ import { PasskeyButton } from './PasskeyButton.tsx'
 import { type UnlockActions, useUnlock } from './use-unlock.ts'
 
 interface UnlockScreenProps extends UnlockActions {
+  /** Why the person is asked for the password, where they may not expect it. */
+  reason?: string
   onRecover: () => void
   onCreate?: () => void
   accountLabel?: string
@@ -17,7 +19,8 @@ interface UnlockScreenProps extends UnlockActions {
   passkeyHelp?: string
 }
 
-export function UnlockScreen({ onRecover, onCreate, accountLabel, passkeyHelp, ...actions }: UnlockScreenProps) {
+export function UnlockScreen(props: UnlockScreenProps) {
+  const { reason, onRecover, onCreate, accountLabel, passkeyHelp, ...actions } = props
   const { password, type, unlocking, passkey, wait, message } = useUnlock(actions)
   const messageId = useId()
 
@@ -26,6 +29,7 @@ export function UnlockScreen({ onRecover, onCreate, accountLabel, passkeyHelp, .
       <BrandLockup />
       <header className="centred">
         <h1>Welcome back</h1>
+        {reason && <p>{reason}</p>}
         <p className="quiet">{accountLabel || DEVICE_VAULT}</p>
       </header>
       <form className="form" onSubmit={unlocking.run}>
