@@ -35,6 +35,13 @@ it('leads to the agents when all were to be stopped, also in another tab', () =>
   expect(location.href).toBe(address)
 })
 
+it('stops all agents before an AI app gets its answer', () => {
+  savePendingConsent(CONSENT_PATH, '?client_id=app&redirect_uri=https%3A%2F%2Fapp.example')
+  markPendingStopAll('ada')
+  expect(unlock().panel).toBe(PANELS.agents)
+  expect(location.href).toBe(address)
+})
+
 it('stops nothing for somebody else who signs in', () => {
   markPendingStopAll('ada')
   expect(unlock('ben').panel).toBeNull()

@@ -14,7 +14,8 @@ export function resumeAfterUnlock(app: App): () => void {
     const before = view
     view = app.state.get().place.view
     if (view !== 'unlocked' || before === view) return
-    resumeConsentRoute(location, history, Date.now())
+    // The question would cover the page on which the stop goes on.
     if (hasPendingStopAll(app.api.userId)) openPanel(app, PANELS.agents)
+    else resumeConsentRoute(location, history, Date.now())
   })
 }

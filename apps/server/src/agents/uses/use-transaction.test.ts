@@ -325,6 +325,12 @@ describe('an agent that is refused without end', () => {
     expect(countRows('vault_agent_audit')).toBe(601)
   })
 
+  it('because many grants have changed leaves no more lines than for one', () => {
+    const refusals = Array.from({ length: 15 }, () => tryOften(60, ada.giveGrant(), { expectedRevision: 9 })).flat()
+    expect(new Set(refusals)).toEqual(new Set(['the grant changed']))
+    expect(countRows('vault_agent_audit')).toBe(60)
+  })
+
   it('because it is paused learns that, and goes on as soon as its owner lets it', () => {
     const [grant, another] = [ada.giveGrant({ maxUses: 100 }), ada.giveGrant()]
     const latest = () => ada.store.getAgentGrant('ada', grant.id)!

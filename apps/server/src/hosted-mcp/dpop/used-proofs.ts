@@ -21,8 +21,8 @@ export function createUsedProofs(maxOfCaller = MAX_PROOFS_OF_CALLER) {
   const counts = new Map<string, number>()
 
   /**
-   * Proofs are kept for `keptMs`. One that was used further ahead than that came while the clock was wrong, and would no
-   * longer be accepted.
+   * Proofs are kept for `keptMs`. One that was used further ahead than that came while the clock was wrong, and isn't
+   * accepted now. If it were kept until the clock is there again, its caller would have to wait for that long.
    */
   function forgetExpired(now: number, keptMs: number) {
     for (const { key, caller, expiresAtMs } of proofs.values()) {

@@ -1,8 +1,9 @@
 import type { IncomingMessage } from 'node:http'
 import { Socket } from 'node:net'
 import { Readable } from 'node:stream'
+import { setImmediate } from 'node:timers/promises'
 import type { ToolService } from '@orvane-tavra/tavra-mcp/tools'
-import { expect, it } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
 import { createMcpEndpoint } from './mcp-endpoint.ts'
 
 const ORIGIN = 'https://vault.example'
@@ -10,6 +11,11 @@ const RESOURCE = `${ORIGIN}/mcp`
 
 /** What the endpoint has worked on, and for whom. */
 let done: string[] = []
+
+// Otherwise the requests could arrive in a round that the test before has used up.
+beforeEach(async () => {
+  for (let round = 0; round < 2; round++) await setImmediate()
+})
 
 /** Takes more than a caller's share of a round. */
 function workFor(who: string) {

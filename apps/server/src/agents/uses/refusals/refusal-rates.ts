@@ -9,7 +9,7 @@
  * counted by grant. What the owner has approved meanwhile is tried at once.
  *
  * Refusals because the grant has changed stop nobody: an honest agent that makes many uses of one grant at once gets
- * dozens of them. They tell nothing about the target, so only their lines are limited.
+ * dozens of them. They tell nothing about the target, so only their lines are limited, for all grants together.
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { AgentUseRequest } from '@orvane-tavra/web-core/records'
@@ -60,13 +60,13 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
     const asked = { grant, request: { ...request, agentId }, intentSummary }
     if (isFull(pauses) && store.accountGrantCaps.waitsForOwner(asked)) return pauses
 
-    const all = allOf(principal)
-    const ofGrant = counts.of(all) >= MAX_OF_ALL ? all : `${credentialId} ${grant.id}`
-    if (!approvalId || !isFull(ofGrant)) return ofGrant
     // An approval has a count of its own, so that refusals from before it don't hold the use back.
-    const approval = store.getAgentApproval(userId, approvalId)
+    const approval = approvalId ? store.getAgentApproval(userId, approvalId) : null
     const isOfUse = approval?.grantId === grant.id && approval.targetId === request.targetId
-    return isOfUse && approval.status === 'approved' ? `${credentialId} ${approvalId}` : ofGrant
+    if (isOfUse && approval.status === 'approved') return `${credentialId} ${approvalId}`
+
+    const all = allOf(principal)
+    return counts.of(all) >= MAX_OF_ALL ? all : `${credentialId} ${grant.id}`
   }
 
   /** Refuses to try another use after many refusals. */
@@ -83,9 +83,11 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
 
   /** Counts a refusal and returns its line for the log, or null when the agent gets no more such lines in this minute. */
   function lineOf(use: CountedUse, refusal: unknown, text: string): string | null {
-    const { countedAs } = use
+    const { principal, countedAs } = use
     if (refusal instanceof TooManyRefusals) return limited(`${countedAs} not tried`, 1, text)
-    if (refusal instanceof RevisionConflictError) return limited(`${countedAs} conflict`, MAX_PER_MINUTE, text)
+    if (refusal instanceof RevisionConflictError) {
+      return limited(`${principal.credentialId} has conflicts`, MAX_PER_MINUTE, text)
+    }
     count(use, refusal)
     return text
   }

@@ -1,5 +1,5 @@
 import { describeAccess } from '@orvane-tavra/web-core/agent-console'
-import { askingName } from '../agent-tables.ts'
+import { AskEachTime } from '../AskEachTime.tsx'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
 import { isAtProvider } from '../identities/agent-presets.ts'
 import { expiryOf, GRANT_EXPIRY_CHOICES } from './access-form.ts'
@@ -10,7 +10,6 @@ export function AccessOutcome({ giveAccess }: { giveAccess: GiveAccess }) {
   const { form, change, choice, isSaving, canSubmit, close } = giveAccess
   const { option, agentId, limits, spendError, targetProblem, remark } = choice
   const asksAlways = isAtProvider(agentId)
-  const asksEachTime = form.approvalMode === 'per_use'
   const now = Date.now()
   const preview = describeAccess({
     agentId: form.agentId,
@@ -46,22 +45,7 @@ export function AccessOutcome({ giveAccess }: { giveAccess: GiveAccess }) {
           {targetProblem}
         </p>
       )}
-      <label className="option">
-        <input
-          type="checkbox"
-          checked={asksEachTime}
-          onChange={(event) => change({ approvalMode: event.target.checked ? 'per_use' : 'none' })}
-        />
-        <span>
-          Ask me before every use
-          {asksAlways && !asksEachTime && (
-            <>
-              <br />
-              <small className="note">{askingName(agentId)} asks every time anyway.</small>
-            </>
-          )}
-        </span>
-      </label>
+      <AskEachTime agentId={agentId} asksAlways={asksAlways} approvalMode={form.approvalMode} change={change} />
       <div className="answers">
         <button type="button" className="button" onClick={close}>
           Cancel

@@ -31,7 +31,7 @@ const refused = (count: number) =>
 function Tab(props: Partial<ComponentProps<typeof PassportsTab>>) {
   return (
     <PassportsTab
-      data={{ bindings: {} }}
+      data={{ grants: [grant], bindings: {} }}
       calls={agentCalls()}
       targets={agentTargets([RAIL])}
       agentNames={[AGENT]}
@@ -72,6 +72,18 @@ it('never shows the answer for one install under another', async () => {
   await expect.element(page.getByRole('listitem').getByText('Ask')).toBeVisible()
   await page.getByRole('button', { name: 'Open Gemini’s passport' }).click()
   expect(onOpen).toHaveBeenCalledExactlyOnceWith(AGENT, OTHER)
+})
+
+it('asks again what is allowed when the grants were read again or one has ended, and not as time passes', async () => {
+  const calls = agentCalls({ listAgentPassportAccess: vi.fn(async () => [anAccess()]) })
+  const data = { grants: [grant], bindings: {} }
+  const { rerender } = await render(<Tab calls={calls} data={data} activeGrants={[grant]} />)
+  await rerender(<Tab calls={calls} data={data} activeGrants={[grant]} />)
+  expect(calls.listAgentPassportAccess).toHaveBeenCalledTimes(1)
+  await rerender(<Tab calls={calls} data={data} activeGrants={[]} />)
+  expect(calls.listAgentPassportAccess).toHaveBeenCalledTimes(2)
+  await rerender(<Tab calls={calls} data={{ ...data, grants: [grant] }} activeGrants={[]} />)
+  expect(calls.listAgentPassportAccess).toHaveBeenCalledTimes(3)
 })
 
 it('says when nobody knows what is allowed', async () => {

@@ -24,7 +24,7 @@ import { useInstallAccess } from './use-install-access.ts'
 import './passports.css'
 
 interface PassportsTabProps {
-  data: Pick<AgentData, 'bindings'>
+  data: Pick<AgentData, 'grants' | 'bindings'>
   calls: AgentCalls
   targets: AgentTargets
   /** The ids of the agents that have access or are connected. */
@@ -90,7 +90,7 @@ function InstallSummary({
   onOpen,
 }: InstallSummaryProps) {
   const { agent, agentUid } = install
-  const { access, hasFailed } = useInstallAccess(calls, agentUid, connectionUnknown, activeGrants)
+  const { access, hasFailed } = useInstallAccess(calls, agentUid, connectionUnknown, data.grants, activeGrants.length)
   const grants = grantsForAgent(activeGrants, agent, agentUid, data.bindings)
   const rows = effectiveAccessRows(grants, access)
   const scope = grantScopeSummary(grants)

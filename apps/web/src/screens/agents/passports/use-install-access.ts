@@ -8,12 +8,16 @@ interface ReadAccess {
   rows: AgentAccessRow[] | null
 }
 
-/** What the server says that an install may do, as far as it is known. It is read again whenever the grants are. */
+/**
+ * What the server says that an install may do, as far as it is known. It is read again whenever the account's grants are,
+ * and when one of them has ended.
+ */
 export function useInstallAccess(
   calls: AgentCalls,
   agentUid: string | undefined,
   connectionUnknown: boolean,
   grants: readonly AgentGrantView[],
+  activeCount: number,
 ) {
   const [read, setRead] = useState<ReadAccess | null>(null)
 
@@ -28,7 +32,7 @@ export function useInstallAccess(
     return () => {
       isOvertaken = true
     }
-  }, [calls, agentUid, grants])
+  }, [calls, agentUid, grants, activeCount])
 
   // What was read for another install says nothing about this one.
   const rows = read?.agentUid === agentUid ? read?.rows : undefined

@@ -4,6 +4,7 @@ import { ExposureLine } from '../exposure/ExposureLine.tsx'
 import { hasAccess } from '../grant-state.ts'
 import { agentInstalls, credentialStatus } from '../identities/agent-tokens.ts'
 import { SiteName } from '../SiteName.tsx'
+import { Answers } from './Answers.tsx'
 import { Ask } from './Ask.tsx'
 import { requestExpiryText } from './access-request.ts'
 import { Claim } from './Claim.tsx'
@@ -77,21 +78,7 @@ export function AccessRequestCard({ data, targets, focus = false, ...asked }: Ac
       ) : (
         terms && <ExposureLine grant={{ ...terms, target }} />
       )}
-      {error && (
-        <p className="error" role="alert">
-          {error}
-        </p>
-      )}
-      <div className="answers">
-        <button
-          type="button"
-          className="button"
-          aria-label={`Deny ${agentId} request`}
-          disabled={isBusy}
-          onClick={() => void deny()}
-        >
-          {sending === 'deny' ? 'Denying…' : 'Deny'}
-        </button>
+      <Answers who={agentId} sending={sending} error={error} onDeny={deny}>
         <button
           type="submit"
           className="button"
@@ -100,7 +87,7 @@ export function AccessRequestCard({ data, targets, focus = false, ...asked }: Ac
         >
           {sending === 'approve' ? 'Giving access…' : 'Give access'}
         </button>
-      </div>
+      </Answers>
     </form>
   )
 }

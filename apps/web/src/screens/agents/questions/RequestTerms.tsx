@@ -4,7 +4,7 @@ import { useId } from 'react'
 import { Field } from '../../../ui/Field.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
-import { askingName } from '../agent-tables.ts'
+import { AskEachTime } from '../AskEachTime.tsx'
 import { SpendFields } from '../SpendFields.tsx'
 import { REQUEST_EXPIRY_CHOICES } from './access-request.ts'
 import { LoginChoice } from './LoginChoice.tsx'
@@ -101,22 +101,7 @@ export function RequestTerms({ request, logins, login, asksForLogin, draft, chan
         </Field>
         <div className="group">
           <SpendFields form={draft} change={change} />
-          <label className="option">
-            <input
-              type="checkbox"
-              checked={draft.approvalMode === 'per_use'}
-              onChange={(event) => change({ approvalMode: event.target.checked ? 'per_use' : 'none' })}
-            />
-            <span>
-              Ask me before every use
-              {draft.approvalMode === 'none' && (
-                <>
-                  <br />
-                  <small className="note">{askingName(request.agentId)} asks every time anyway.</small>
-                </>
-              )}
-            </span>
-          </label>
+          <AskEachTime agentId={request.agentId} asksAlways approvalMode={draft.approvalMode} change={change} />
         </div>
         <div className="well">
           <p className="eyebrow">PREVIEW</p>

@@ -8,6 +8,7 @@ import { ExposureLine } from '../exposure/ExposureLine.tsx'
 import { isUsable } from '../grant-state.ts'
 import { approvalInstallLabel, credentialStatus } from '../identities/agent-tokens.ts'
 import { SiteName } from '../SiteName.tsx'
+import { Answers } from './Answers.tsx'
 import { ApprovalInputSummary } from './ApprovalInputSummary.tsx'
 import { Ask } from './Ask.tsx'
 import { approvalSite } from './approval-site.ts'
@@ -94,21 +95,7 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
           This agent may no longer use it, so there is nothing to approve.
         </p>
       )}
-      {error && (
-        <p className="error" role="alert">
-          {error}
-        </p>
-      )}
-      <div className="answers">
-        <button
-          type="button"
-          className="button"
-          aria-label={`Deny ${who} request`}
-          disabled={sending !== null}
-          onClick={deny}
-        >
-          {sending === 'deny' ? 'Denying…' : 'Deny'}
-        </button>
+      <Answers who={who} sending={sending} error={error} onDeny={deny}>
         <button
           type="button"
           className={operation === 'SHARE' ? 'button button-danger' : 'button'}
@@ -118,7 +105,7 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
         >
           {sending === 'approve' ? 'Approving…' : 'Approve once'}
         </button>
-      </div>
+      </Answers>
     </article>
   )
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { messageOf, refusalOf } from '../../../lib/agent-calls.ts'
 
-type Answer = 'approve' | 'deny'
+export type Answer = 'approve' | 'deny'
 
 export interface AnswerEvents {
   /** Called when nothing has come back: the answer may have arrived all the same. */

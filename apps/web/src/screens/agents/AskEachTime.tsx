@@ -1,0 +1,33 @@
+import type { ApprovalMode } from '@orvane-tavra/agent-broker'
+import { askingName } from './agent-tables.ts'
+
+interface AskEachTimeProps {
+  agentId: string
+  /** The agent asks before each use, whatever is chosen here. */
+  asksAlways: boolean
+  approvalMode: ApprovalMode
+  change: (changes: { approvalMode: ApprovalMode }) => void
+}
+
+/** Whether the owner is asked before each use of an access. */
+export function AskEachTime({ agentId, asksAlways, approvalMode, change }: AskEachTimeProps) {
+  const isChosen = approvalMode === 'per_use'
+  return (
+    <label className="option">
+      <input
+        type="checkbox"
+        checked={isChosen}
+        onChange={(event) => change({ approvalMode: event.target.checked ? 'per_use' : 'none' })}
+      />
+      <span>
+        Ask me before every use
+        {asksAlways && !isChosen && (
+          <>
+            <br />
+            <small className="note">{askingName(agentId)} asks every time anyway.</small>
+          </>
+        )}
+      </span>
+    </label>
+  )
+}

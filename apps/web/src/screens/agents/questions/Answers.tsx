@@ -1,0 +1,39 @@
+import type { ReactNode } from 'react'
+import type { Answer } from './use-answer.ts'
+
+interface AnswersProps {
+  /** Who asks. Screen readers tell the buttons of several questions apart by it. */
+  who: string
+  /** The answer that is on its way. */
+  sending: Answer | null
+  /** Why the last try failed, or an empty text. */
+  error: string
+  onDeny: () => Promise<void>
+  /** The button that says yes. */
+  children: ReactNode
+}
+
+/** Both answers to a question. */
+export function Answers({ who, sending, error, onDeny, children }: AnswersProps) {
+  return (
+    <>
+      {error && (
+        <p className="error" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="answers">
+        <button
+          type="button"
+          className="button"
+          aria-label={`Deny ${who} request`}
+          disabled={sending !== null}
+          onClick={() => void onDeny()}
+        >
+          {sending === 'deny' ? 'Denying…' : 'Deny'}
+        </button>
+        {children}
+      </div>
+    </>
+  )
+}
