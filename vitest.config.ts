@@ -11,7 +11,7 @@ export default defineConfig({
       {
         test: {
           name: 'node',
-          include: ['{apps,packages,bench}/**/*.test.ts'],
+          include: ['{apps,packages,bench,scripts}/**/*.test.ts'],
           testTimeout: 20_000,
           expect: PATIENT,
         },

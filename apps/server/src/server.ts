@@ -2,15 +2,15 @@ import { createServer, type Server } from 'node:http'
 import { createAuthorityV1 } from './accounts-site/authority-v1.ts'
 import { delegationRegistry } from './accounts-site/back-channel/back-channel-server.ts'
 import { createOidcProvider } from './accounts-site/openid/provider.ts'
-import { Machines } from './agents/machines/machines.ts'
-import { AgentPassports } from './agents/passports/agent-passports.ts'
+import { AgentPassports } from './agents/access/passports/agent-passports.ts'
 import {
   agentApprovalCategoriesMode,
   createApprovalPosture,
   strictAgentShieldMode,
-} from './agents/posture/agent-shield-approval.ts'
-import type { ReceiptSigner } from './agents/receipts/receipt-signer.ts'
-import { ReceiptTransparency } from './agents/transparency/receipt-transparency.ts'
+} from './agents/access/posture/agent-shield-approval.ts'
+import type { ReceiptSigner } from './agents/evidence/receipts/receipt-signer.ts'
+import { ReceiptTransparency } from './agents/evidence/transparency/receipt-transparency.ts'
+import { Machines } from './agents/machines/machines.ts'
 import { AgentUses } from './agents/uses/agent-uses.ts'
 import type { AuthConfig } from './api/auth-config.ts'
 import { createRequestHandler } from './api/pipeline.ts'

@@ -1,4 +1,4 @@
-import { AgentCredentials } from '../agents/credentials/agent-credentials.ts'
+import { AgentCredentials } from '../agents/access/credentials/agent-credentials.ts'
 import { joinOrBegin } from '../database/transaction.ts'
 import type { AccountSession } from '../http/callers.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'

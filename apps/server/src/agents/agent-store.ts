@@ -6,10 +6,8 @@ import type {
   VaultAuditEvent,
 } from '@orvane-tavra/agent-broker'
 import type { Database } from '../database/open-database.ts'
-import { type ApprovalFilter, type ApprovalStore, createApprovalStore } from './approvals/approval-store.ts'
-import { type AuditLog, createAuditLog } from './audit/audit-log.ts'
-import { AccountGrantCaps } from './caps/account-grant-caps.ts'
-import { createGrantStore, type GrantStore } from './grants/grant-store.ts'
+import { createGrantStore, type GrantStore } from './access/grants/grant-store.ts'
+import { type AuditLog, createAuditLog } from './evidence/audit/audit-log.ts'
 import {
   type ChainedReceipt,
   type ChainPlace,
@@ -18,9 +16,11 @@ import {
   type LinkRange,
   type ReceiptRecord,
   type ReceiptStore,
-} from './receipts/receipt-store.ts'
-import type { ReservationContext, ReservationRequest } from './reservation/reservation-types.ts'
-import { createReservation } from './reservation/reserve-use.ts'
+} from './evidence/receipts/receipt-store.ts'
+import { type ApprovalFilter, type ApprovalStore, createApprovalStore } from './uses/approvals/approval-store.ts'
+import { AccountGrantCaps } from './uses/caps/account-grant-caps.ts'
+import type { ReservationContext, ReservationRequest } from './uses/reservation/reservation-types.ts'
+import { createReservation } from './uses/reservation/reserve-use.ts'
 
 /**
  * The agents' half of the store: what several of their rooms record and read.

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import { refusedUseAnswer, useFailures } from '../agents/decision/use-failures.ts'
+import { refusedUseAnswer, useFailures } from '../agents/uses/refusals/use-failures.ts'
 import { type Answer, json } from '../http/answers.ts'
 import { AuthError } from '../http/auth-error.ts'
 import { BodyTooLargeError } from '../http/bodies.ts'

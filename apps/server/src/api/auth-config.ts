@@ -4,7 +4,7 @@ import type { AccountsSiteSettings } from '../accounts-site/authority-v1.ts'
 import type { DelegationSettings } from '../accounts-site/back-channel/back-channel-server.ts'
 import type { DeletionConfig } from '../accounts-site/deletion/assemble-deletion.ts'
 import type { OidcConfig } from '../accounts-site/openid/provider.ts'
-import type { SignedUses } from '../agents/signed-uses/intent-audience.ts'
+import type { SignedUses } from '../agents/uses/signed-uses/intent-audience.ts'
 import type { RemoteMcpOptions } from '../hosted-mcp/remote-mcp.ts'
 
 /** How callers prove who they are. A host may build it by itself. */

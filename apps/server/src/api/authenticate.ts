@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { AccountService } from '../accounts/account-service.ts'
-import { isAgentBearer } from '../agents/credentials/agent-credentials.ts'
+import { isAgentBearer } from '../agents/access/credentials/agent-credentials.ts'
 import { isMachineBearer, type Machines } from '../agents/machines/machines.ts'
 import { AuthError } from '../http/auth-error.ts'
 import { bearerOf } from '../http/bearer.ts'

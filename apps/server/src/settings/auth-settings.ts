@@ -5,7 +5,7 @@
  * switches for agents are checked before the mode, so a wrong switch stops the start in every mode. Only the one for
  * signed uses is read in accounts mode alone.
  */
-import { agentApprovalCategoriesMode, strictAgentShieldMode } from '../agents/posture/agent-shield-approval.ts'
+import { agentApprovalCategoriesMode, strictAgentShieldMode } from '../agents/access/posture/agent-shield-approval.ts'
 import { WholeAccountService } from '../api/all-account-steps.ts'
 import type { AccountsAuth, AuthConfig, DevTokenAuth } from '../api/auth-config.ts'
 import { type Environment, isExactHttpsOrigin, switchFromEnv } from '../lib/environment.ts'

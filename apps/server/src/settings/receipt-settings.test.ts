@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { verifyAttestation } from '../agents/receipts/receipt-signer.ts'
+import { verifyAttestation } from '../agents/evidence/receipts/receipt-signer.ts'
 import { receiptSignerFromEnv } from './receipt-settings.ts'
 
 const { privateKey } = generateKeyPairSync('ed25519')

@@ -5,7 +5,7 @@ import {
   isEd25519,
   isReceiptKeyId,
   type ReceiptSigner,
-} from '../agents/receipts/receipt-signer.ts'
+} from '../agents/evidence/receipts/receipt-signer.ts'
 import type { Environment } from '../lib/environment.ts'
 
 const KEY_FILE = 'ORVANE_TAVRA_RECEIPT_SIGNING_KEY_FILE'

@@ -1,4 +1,4 @@
-import type { SignedUses } from '../agents/signed-uses/intent-audience.ts'
+import type { SignedUses } from '../agents/uses/signed-uses/intent-audience.ts'
 import { type Environment, isExactHttpsOrigin } from '../lib/environment.ts'
 
 /** Agents name the server's public origin in what they sign, so signed uses need it. */

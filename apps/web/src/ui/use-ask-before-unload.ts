@@ -1,5 +1,5 @@
+import { desktopBridge } from '@orvane-tavra/desktop-bridge'
 import { useEffect } from 'react'
-import { desktopBridge } from '../lib/desktop-bridge.ts'
 
 /** The browser asks before it leaves the page. The desktop window would ask nothing and simply refuse to close. */
 export function useAskBeforeUnload(isAsking: boolean) {

@@ -3,10 +3,11 @@
  *
  * Each flow or action is a function in a file of its own that takes the app first.
  */
+
+import { type DesktopBridge, desktopBridge } from '@orvane-tavra/desktop-bridge'
 import { OrvaneTavraApi, type VaultSession } from '@orvane-tavra/web-core'
 import type { AccountClient } from '@orvane-tavra/web-core/accounts'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
-import { type DesktopBridge, desktopBridge } from '../lib/desktop-bridge.ts'
 import { createStore, type Store } from '../lib/store.ts'
 import type { RequestDrafts } from '../screens/agents/questions/access-request.ts'
 import { fetchFromServer } from './connection.ts'

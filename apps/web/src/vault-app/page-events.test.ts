@@ -1,5 +1,5 @@
+import type { DesktopBridge } from '@orvane-tavra/desktop-bridge'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { DesktopBridge } from '../lib/desktop-bridge.ts'
 import { createApp, update, updateOpen } from './app.ts'
 import { listenToPage } from './page-events.ts'
 

@@ -5,11 +5,12 @@
  * What the open vault holds lies in `open`. A lock starts again from `initialState` and keeps only the values that
  * `closeVault` names, so a new field can't stay behind by mistake.
  */
+
+import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { type DecryptedItem, reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core'
 import type { CredentialsRetry } from '@orvane-tavra/web-core/accounts'
 import type { IncomingVaultShare, ItemShare, KeyBundle } from '@orvane-tavra/web-core/records'
 import type { PrivateSharingIdentity } from '@orvane-tavra/web-core/sharing'
-import type { ServerChoice } from '../lib/desktop-bridge.ts'
 import { ALL_ITEMS, type ListFilter, type NewItemType } from '../lib/places.ts'
 import type { ShareTarget } from '../lib/sharing-views.ts'
 

@@ -14,8 +14,8 @@ import {
   type PlainObject,
   ValidationError,
 } from '../../validate/checks.ts'
-import { isLabel } from '../credentials/issuing/issue-request.ts'
-import { isInternalVault } from '../targets.ts'
+import { isLabel } from '../access/credentials/issuing/issue-request.ts'
+import { isInternalVault } from '../access/targets.ts'
 import { isEnvironment } from './machine-token.ts'
 
 export const DEFAULT_TOKEN_DAYS = 30

@@ -5,7 +5,7 @@
  * every token can be written in one way only.
  */
 import { MACHINE_TOKEN_PREFIX } from '../../http/bearer.ts'
-import { ID, SECRET } from '../credentials/credential-text.ts'
+import { ID, SECRET } from '../access/credentials/credential-text.ts'
 
 const ENVIRONMENT = '[a-z0-9-]{1,32}'
 const WHOLE_ENVIRONMENT = new RegExp(`^${ENVIRONMENT}$`)

@@ -11,7 +11,7 @@ import { AuthError } from '../../http/auth-error.ts'
 import type { MachinePrincipal } from '../../http/callers.ts'
 import { base32 } from '../../lib/base32.ts'
 import { randomToken, sameDigest, sha256Hex } from '../../lib/tokens.ts'
-import { digestOf } from '../credentials/bearer-match.ts'
+import { digestOf } from '../access/credentials/bearer-match.ts'
 import { parseMachineToken, writeMachineToken } from './machine-token.ts'
 
 /** A token with its machine and the account's present stop epoch. Times are in milliseconds. */

@@ -1,7 +1,7 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import type { AccessSources } from '../access/access-context.ts'
-import { AgentCredentials } from '../credentials/agent-credentials.ts'
-import type { PassportMode } from '../decision/decision-lookups.ts'
+import { AgentCredentials } from '../access/credentials/agent-credentials.ts'
+import type { PassportMode } from '../access/decision/decision-lookups.ts'
+import type { AccessSources } from '../access/overview/access-context.ts'
 import { adaAndBob } from './ada-and-bob.ts'
 import { aGrant } from './records.ts'
 

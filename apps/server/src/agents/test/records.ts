@@ -1,6 +1,6 @@
 import { type AccessGrant, canonicalJson, type VaultApproval, type VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { sha256Hex } from '../../lib/tokens.ts'
-import type { ReservationRequest } from '../reservation/reservation-types.ts'
+import type { ReservationRequest } from '../uses/reservation/reservation-types.ts'
 
 const NOON = '2027-01-01T12:00:00.000Z'
 

@@ -9,7 +9,7 @@ import {
   type PlainObject,
   ValidationError,
 } from '../../validate/checks.ts'
-import { AgentUseError } from './refusals/agent-use-error.ts'
+import { AgentUseError } from '../access/agent-use-error.ts'
 
 /** The purpose of a grant may be longer. Such a grant can't be used. */
 export const MAX_USE_PURPOSE_LENGTH = 200

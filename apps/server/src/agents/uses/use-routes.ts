@@ -17,9 +17,9 @@ import { AGENT_ONLY, noteCaller, USER_ONLY, wrongCaller } from '../../http/calle
 import { failure } from '../../http/failures.ts'
 import { ANYBODY, route } from '../../http/routes.ts'
 import { NotFoundError } from '../../lib/refusals.ts'
-import { type AgentCredentials, isAgentBearer } from '../credentials/agent-credentials.ts'
+import { AgentUseError } from '../access/agent-use-error.ts'
+import { type AgentCredentials, isAgentBearer } from '../access/credentials/agent-credentials.ts'
 import type { AgentUses } from './agent-uses.ts'
-import { AgentUseError } from './refusals/agent-use-error.ts'
 
 interface UseServices {
   /** Both are null with the development token: then there are no agents, and nobody may call these routes. */

@@ -1,6 +1,6 @@
 import { startTestServer } from '../../../test/test-server.ts'
 import { anAccountService } from '../../accounts/test/an-account-service.ts'
-import { aSigner } from '../../agents/receipts/test/sample-receipts.ts'
+import { aSigner } from '../../agents/evidence/receipts/test/sample-receipts.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { anItem, aVault } from '../../store/test/records.ts'
 import type { RemoteMcpOptions } from '../remote-mcp.ts'

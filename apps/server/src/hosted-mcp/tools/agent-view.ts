@@ -2,8 +2,8 @@
 import type { AccessGrant, VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { SafeAuditEvent, type SafeGrant, SafeReceipt } from '@orvane-tavra/tavra-mcp/tools'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
-import type { ItemExceptions } from '../../agents/access/item-exceptions.ts'
-import type { ReceiptRecord } from '../../agents/receipts/receipt-store.ts'
+import type { ItemExceptions } from '../../agents/access/overview/item-exceptions.ts'
+import type { ReceiptRecord } from '../../agents/evidence/receipts/receipt-store.ts'
 
 /** What is decided about a grant at this moment. */
 interface DecidedAccess extends Partial<ItemExceptions> {

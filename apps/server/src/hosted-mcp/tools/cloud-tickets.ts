@@ -1,6 +1,6 @@
 /** What a hosted agent learns of a route through the relay to the owner's computer. */
 import type { CloudTicketStatusResult } from '@orvane-tavra/tavra-mcp/tools'
-import type { AccessSources } from '../../agents/access/access-context.ts'
+import type { AccessSources } from '../../agents/access/overview/access-context.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 

@@ -6,11 +6,15 @@
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { SafeGrant } from '@orvane-tavra/tavra-mcp/tools'
-import { type AccessContext, type AccessSources, createAccessContext } from '../../agents/access/access-context.ts'
-import { accessOf } from '../../agents/access/access-rows.ts'
-import { EFFECTIVE_MODES } from '../../agents/access/grant-view.ts'
-import type { InstallAccess } from '../../agents/access/install-access.ts'
-import { lookupsFromStores } from '../../agents/decision/decision-lookups.ts'
+import { lookupsFromStores } from '../../agents/access/decision/decision-lookups.ts'
+import {
+  type AccessContext,
+  type AccessSources,
+  createAccessContext,
+} from '../../agents/access/overview/access-context.ts'
+import { accessOf } from '../../agents/access/overview/access-rows.ts'
+import { EFFECTIVE_MODES } from '../../agents/access/overview/grant-view.ts'
+import type { InstallAccess } from '../../agents/access/overview/install-access.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { keepTurn } from '../../http/turns.ts'
 import { remember } from '../../lib/remember.ts'

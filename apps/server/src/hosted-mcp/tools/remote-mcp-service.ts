@@ -13,11 +13,11 @@ import {
   type UseCredentialResult,
   waitsForOwner,
 } from '@orvane-tavra/tavra-mcp/tools'
-import type { AccessSources } from '../../agents/access/access-context.ts'
-import type { AccessRequests } from '../../agents/access-requests/access-requests.ts'
-import type { GrantDelegation } from '../../agents/delegation/grant-delegation.ts'
-import { ChildGrantError } from '../../agents/lineage/child-grants.ts'
+import { ChildGrantError } from '../../agents/access/lineage/child-grants.ts'
+import type { AccessSources } from '../../agents/access/overview/access-context.ts'
+import type { GrantDelegation } from '../../agents/uses/delegation/grant-delegation.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
+import type { AccessRequests } from '../access-requests/access-requests.ts'
 import type { HostedCall } from '../endpoint/mcp-endpoint.ts'
 import type { HostedUses } from '../uses/hosted-uses.ts'
 import { safeAuditEvent, safeGrant, safeReceipt } from './agent-view.ts'

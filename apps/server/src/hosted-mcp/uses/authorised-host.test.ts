@@ -1,7 +1,7 @@
 import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
 import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp/tools'
 import { beforeEach, describe, expect, it } from 'vitest'
-import { aSigner } from '../../agents/receipts/test/sample-receipts.ts'
+import { aSigner } from '../../agents/evidence/receipts/test/sample-receipts.ts'
 import { AgentUses } from '../../agents/uses/agent-uses.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { adaWithConnections } from './test/ada-with-connections.ts'

@@ -1,6 +1,6 @@
 import { type AccessGrant, hostAllowed, WILDCARD } from '@orvane-tavra/agent-broker'
-import type { Site } from '../../agents/access-requests/normalise-site.ts'
-import { grantLineage } from '../../agents/lineage/child-grants.ts'
+import { grantLineage } from '../../agents/access/lineage/child-grants.ts'
+import type { Site } from '../access-requests/normalise-site.ts'
 import type { HostedUseParts } from './hosted-uses.ts'
 
 type ApprovedSites = Pick<HostedUseParts, 'store' | 'accessRequests'>

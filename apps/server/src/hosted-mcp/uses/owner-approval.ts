@@ -3,8 +3,8 @@
  * that it goes on (the step-up).
  */
 import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
-import { newApproval } from '../../agents/approvals/new-approval.ts'
-import { UseRefusal } from '../../agents/decision/reserve-decided.ts'
+import { newApproval } from '../../agents/uses/approvals/new-approval.ts'
+import { UseRefusal } from '../../agents/uses/reservation/reserve-decided.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import type { HostedUseParts } from './hosted-uses.ts'
 import type { OperationRow, Operations } from './operations.ts'

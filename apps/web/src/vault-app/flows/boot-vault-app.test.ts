@@ -1,5 +1,5 @@
+import type { DesktopBridge, ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { expect, it } from 'vitest'
-import type { DesktopBridge, ServerChoice } from '../../lib/desktop-bridge.ts'
 import { createApp } from '../app.ts'
 import { bootVaultApp } from './boot-vault-app.ts'
 import { changeServer } from './change-server.ts'

@@ -1,4 +1,4 @@
-import type { ServerChoice } from '../../lib/desktop-bridge.ts'
+import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import { type App, update } from '../app.ts'
 import { lockVault } from './lock-vault.ts'

@@ -1,7 +1,7 @@
 /** What the owner keeps of a use that wanted to send a secret to a host outside its grant. */
 import { type AccessGrant, type Destination, hostAllowed } from '@orvane-tavra/agent-broker'
-import type { AuditFields, createAuditWriter } from '../../audit/audit-writer.ts'
-import { proofOfRefusal, type ReceiptWriter, refusalReceipt } from '../../receipts/receipt-writer.ts'
+import type { AuditFields, createAuditWriter } from '../../evidence/audit/audit-writer.ts'
+import { proofOfRefusal, type ReceiptWriter, refusalReceipt } from '../../evidence/receipts/receipt-writer.ts'
 import { joinNotes, type RefusalNotes } from './use-refusals.ts'
 
 /** What every event about a use says. */

@@ -16,10 +16,10 @@ import type { AgentUseRequest } from '@orvane-tavra/web-core/records'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import { createMinuteCounts } from '../../../lib/minute-counts.ts'
 import { RevisionConflictError } from '../../../lib/refusals.ts'
+import { isUsable } from '../../access/grants/grant-end.ts'
 import type { AgentStore } from '../../agent-store.ts'
-import { AccountCapRefusal } from '../../caps/account-cap-refusal.ts'
-import { isUsable } from '../../grants/grant-end.ts'
-import type { IntentSummary } from '../../reservation/reservation-types.ts'
+import { AccountCapRefusal } from '../caps/account-cap-refusal.ts'
+import type { IntentSummary } from '../reservation/reservation-types.ts'
 import { TooManyRefusals } from './use-refusals.ts'
 
 const MAX_PER_MINUTE = 60

@@ -1,12 +1,12 @@
 /** What becomes of a use that is refused: what stays of it in the database, and what the agent learns. */
 import { AuthError } from '../../../http/auth-error.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
-import { AccountCapRefusal } from '../../caps/account-cap-refusal.ts'
-import { ApprovalRequiredError, UseRefusal } from '../../decision/reserve-decided.ts'
-import type { DecisionSource } from '../../decision/use-decision.ts'
-import { ChildGrantError } from '../../lineage/child-grants.ts'
-import { SignedUseRefusal } from '../../reservation/signed-use-refusal.ts'
-import { AgentUseError } from './agent-use-error.ts'
+import { AgentUseError } from '../../access/agent-use-error.ts'
+import type { DecisionSource } from '../../access/decision/use-decision.ts'
+import { ChildGrantError } from '../../access/lineage/child-grants.ts'
+import { AccountCapRefusal } from '../caps/account-cap-refusal.ts'
+import { ApprovalRequiredError, UseRefusal } from '../reservation/reserve-decided.ts'
+import { SignedUseRefusal } from '../reservation/signed-use-refusal.ts'
 
 /** The grant names the hosts to which the secret may go, and the agent wants to send it elsewhere. */
 export class DestinationRefusal extends AgentUseError {

@@ -10,7 +10,7 @@ import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import { immediate } from '../../../database/transaction.ts'
 import { randomToken, sha256Hex } from '../../../lib/tokens.ts'
-import type { AgentIdentity } from '../../credentials/agent-credentials.ts'
+import type { AgentIdentity } from '../../access/credentials/agent-credentials.ts'
 import type { UseRow } from '../use-table.ts'
 
 /** What a browser learns of a fill. */

@@ -1,7 +1,7 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import { lookupsFromStores } from '../../decision/decision-lookups.ts'
-import { decideUse } from '../../decision/use-decision.ts'
-import { accountSignedOnly } from '../../intent-keys/signed-only.ts'
+import { lookupsFromStores } from '../../access/decision/decision-lookups.ts'
+import { decideUse } from '../../access/decision/use-decision.ts'
+import { accountSignedOnly } from '../../access/intent-keys/signed-only.ts'
 import type { UseRow } from '../use-table.ts'
 import type { UseParts } from '../use-transaction.ts'
 

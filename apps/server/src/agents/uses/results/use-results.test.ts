@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { query } from '../../../database/query.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
-import { verifyAccountChain } from '../../receipts/receipt-chain.ts'
+import { verifyAccountChain } from '../../evidence/receipts/receipt-chain.ts'
 import { ADA, adaWithAgents, aUseOf } from '../test/ada-with-agents.ts'
 
 type Ada = ReturnType<typeof adaWithAgents>

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { vaultOfTarget } from '../../../agents/targets.ts'
+import { vaultOfTarget } from '../../../agents/access/targets.ts'
 import { createPendingFills } from '../../../agents/uses/results/pending-fills.ts'
 import { createRegisteredClients } from '../../../hosted-mcp/authorisation/registered-clients.ts'
 import { type Database, openDatabase } from '../../open-database.ts'

@@ -2,9 +2,10 @@
  * A client may be told to ask for its consent again because one use waits for the owner's approval. It then asks for a
  * scope that names the approval, and gets tokens for the connection that it has already. Nothing is approved by this.
  */
+
+import type { AgentCredentials } from '../../../agents/access/credentials/agent-credentials.ts'
 import type { AgentStore } from '../../../agents/agent-store.ts'
-import { OPERATION_MS } from '../../../agents/approvals/hosted-approvals.ts'
-import type { AgentCredentials } from '../../../agents/credentials/agent-credentials.ts'
+import { OPERATION_MS } from '../../../agents/uses/approvals/hosted-approvals.ts'
 import { query } from '../../../database/query.ts'
 import type { Connections } from '../tokens/connections.ts'
 

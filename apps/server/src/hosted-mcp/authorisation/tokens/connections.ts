@@ -2,7 +2,7 @@
  * Connections of AI clients. Each stands on one agent credential, whose secret nobody gets: the client shows tokens that
  * come of the owner's consent, and they work only as long as the credential does.
  */
-import type { AgentCredentials, AgentIdentity } from '../../../agents/credentials/agent-credentials.ts'
+import type { AgentCredentials, AgentIdentity } from '../../../agents/access/credentials/agent-credentials.ts'
 import type { AccountSession } from '../../../http/callers.ts'
 import { shownName } from '../../clients/client-name.ts'
 import { REMOTE_AGENT_IDS } from '../consent/remote-agents.ts'

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp/tools'
-import { AccessRequests } from '../../../agents/access-requests/access-requests.ts'
 import { aGrant } from '../../../agents/test/records.ts'
 import type { AgentUses } from '../../../agents/uses/agent-uses.ts'
 import { adaWithAgents } from '../../../agents/uses/test/ada-with-agents.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
+import { AccessRequests } from '../../access-requests/access-requests.ts'
 import { createHostedUses } from '../hosted-uses.ts'
 
 type Ada = ReturnType<typeof adaWithAgents>

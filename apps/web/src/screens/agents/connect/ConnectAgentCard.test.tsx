@@ -1,7 +1,7 @@
+import type { DesktopBridge, ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import type { DesktopBridge, ServerChoice } from '../../../lib/desktop-bridge.ts'
 import { agentCalls } from '../test/agent-records.ts'
 import { ConnectAgentCard } from './ConnectAgentCard.tsx'
 

@@ -1,6 +1,6 @@
+import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { Orb } from '@orvane-tavra/tavra-ui'
 import { useState } from 'react'
-import type { ServerChoice } from '../../../lib/desktop-bridge.ts'
 import { Field } from '../../../ui/Field.tsx'
 import { AuthCard } from '../pieces/AuthCard.tsx'
 import { FormMessages } from '../pieces/FormMessages.tsx'

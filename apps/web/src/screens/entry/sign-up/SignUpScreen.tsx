@@ -1,5 +1,5 @@
+import { desktopBridge } from '@orvane-tavra/desktop-bridge'
 import { useState } from 'react'
-import { desktopBridge } from '../../../lib/desktop-bridge.ts'
 import { LeaveQuestion } from '../../../ui/LeaveQuestion.tsx'
 import { useHeldPage } from '../../../ui/use-held-page.ts'
 import { EmailStep } from './EmailStep.tsx'

@@ -1,5 +1,5 @@
+import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { type ReactNode, useState } from 'react'
-import type { ServerChoice } from '../../../lib/desktop-bridge.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { DeleteVaultDialog } from './DeleteVaultDialog.tsx'
 import { ServerCard } from './ServerCard.tsx'

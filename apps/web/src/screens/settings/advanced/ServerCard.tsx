@@ -1,5 +1,5 @@
+import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { useId, useState } from 'react'
-import type { ServerChoice } from '../../../lib/desktop-bridge.ts'
 import { Field } from '../../../ui/Field.tsx'
 import { useFeedback } from '../../../ui/use-feedback.ts'
 

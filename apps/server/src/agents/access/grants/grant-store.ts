@@ -1,0 +1,204 @@
+/**
+ * The grants: what each agent may use, how often and until when.
+ *
+ * What a grant allows is decided when it is created. Later writes only take something away, and a revoked grant stays
+ * revoked. Uses are counted by the server alone. An agent can hand a part of its grant to another agent as a child grant:
+ * whatever revokes a grant also revokes everything that was handed on from it, in the same transaction.
+ */
+import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { Database } from '../../../database/open-database.ts'
+import { query } from '../../../database/query.ts'
+import { joinOrBegin } from '../../../database/transaction.ts'
+import { AccessDeniedError } from '../../../lib/refusals.ts'
+import { assertNextRevision } from '../../../lib/revision-rule.ts'
+import { LINEAGE_FIELDS } from '../../../validate/agent-records/grant-record.ts'
+import { assertGrantSpend, assertSpendCents } from '../../../validate/agent-records/grant-spend.ts'
+import { isIdTaken } from '../available-id.ts'
+import { assertGrantTarget } from '../targets.ts'
+import { assertGrantUpdateOnlyNarrows } from './narrowing.ts'
+
+interface GrantRow {
+  record_json: string
+}
+
+const SAVE_GRANT = `
+  INSERT INTO vault_access_grants (
+    id, owner_user_id, agent_id, revision, status, used_count, max_uses, expires_at, target_type, target_id,
+    record_json, updated_at
+  ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+  ON CONFLICT (id) DO UPDATE SET
+    agent_id = excluded.agent_id, revision = excluded.revision, status = excluded.status,
+    used_count = excluded.used_count, max_uses = excluded.max_uses, expires_at = excluded.expires_at,
+    target_type = excluded.target_type, target_id = excluded.target_id, record_json = excluded.record_json,
+    updated_at = excluded.updated_at
+  WHERE owner_user_id = excluded.owner_user_id`
+
+const REVOKE_ACTIVE = `
+  UPDATE vault_access_grants SET
+    status = 'revoked', revision = revision + 1, updated_at = ?1,
+    record_json = json_set(record_json, '$.status', 'revoked', '$.revision', revision + 1, '$.updatedAt', ?1)
+  WHERE owner_user_id = ?2 AND status = 'active'`
+
+/** The write holds only if the grant is still the one that was read, and has a use left. */
+const COUNT_USE = `
+  UPDATE vault_access_grants SET used_count = used_count + 1, revision = revision + 1, updated_at = ?, record_json = ?
+  WHERE id = ? AND owner_user_id = ? AND revision = ? AND status = 'active' AND used_count < max_uses`
+
+/** ?1 is the owner, ?2 the grant and ?3 the time. */
+const COUNT_BELOW = `
+  WITH RECURSIVE below (id, counts) AS (
+    VALUES (?2, FALSE)
+    UNION ALL
+    SELECT child.id, used_count = 0 OR (status = 'active' AND used_count < max_uses)
+    FROM below CROSS JOIN vault_access_grants AS child
+    WHERE owner_user_id = ?1 AND json_extract(record_json, '$.parentGrantId') = below.id
+      AND json_extract(record_json, '$.createdAt') > ?3
+  )
+  SELECT count(*) AS count FROM below WHERE counts`
+
+export type GrantStore = ReturnType<typeof createGrantStore>
+
+export function createGrantStore(db: Database, now: () => number) {
+  const findAll = query<GrantRow>(
+    db,
+    'SELECT record_json FROM vault_access_grants WHERE owner_user_id = ? ORDER BY updated_at DESC, id',
+  )
+  const idsOfAgent = 'SELECT id FROM vault_access_grants WHERE owner_user_id = ? AND agent_id = ?'
+  const findActiveOfAgent = query<{ id: string }>(
+    db,
+    `${idsOfAgent} AND status = 'active' ORDER BY updated_at DESC, id`,
+  )
+  const findAllOfAgent = query<{ id: string }>(db, `${idsOfAgent} ORDER BY updated_at DESC, id`)
+  const find = query<GrantRow>(db, 'SELECT record_json FROM vault_access_grants WHERE id = ? AND owner_user_id = ?')
+  const save = query(db, SAVE_GRANT)
+  const findChildren = query<{ id: string }>(
+    db,
+    "SELECT id FROM vault_access_grants WHERE owner_user_id = ? AND json_extract(record_json, '$.parentGrantId') = ?",
+  )
+  const countAllBelow = query<{ count: number }>(db, COUNT_BELOW)
+  const revokeActive = query(db, REVOKE_ACTIVE)
+  const revokeOne = query(db, `${REVOKE_ACTIVE} AND id = ?3`)
+  const saveUse = query(db, COUNT_USE)
+
+  /** Returns the owner's grants, the last changed first. */
+  function list(ownerUserId: string): AccessGrant[] {
+    return findAll.all(ownerUserId).map(recordOf)
+  }
+
+  /** Returns the ids of the grants under one agent's name, in the order of `list`. */
+  function idsOf(ownerUserId: string, agentId: string, { withRevoked }: { withRevoked: boolean }): string[] {
+    return (withRevoked ? findAllOfAgent : findActiveOfAgent).all(ownerUserId, agentId).map(({ id }) => id)
+  }
+
+  function get(ownerUserId: string, grantId: string): AccessGrant | null {
+    const row = find.get(grantId, ownerUserId)
+    return row ? recordOf(row) : null
+  }
+
+  /** Stores a new grant, or narrows or revokes the stored one. `ifRevision` is the revision that the write replaces. */
+  function put(ownerUserId: string, record: AccessGrant, ifRevision: number | null = null) {
+    return joinOrBegin(db, () => write(ownerUserId, record, ifRevision))
+  }
+
+  /** Stores what one agent hands to another. Only for the transaction that has checked it against the parent grant. */
+  function putChild(ownerUserId: string, record: AccessGrant) {
+    if (!db.isTransaction || !record.parentGrantId) throw new AccessDeniedError('delegation transaction required')
+    if (get(ownerUserId, record.id)) throw new AccessDeniedError('grant already exists')
+    return write(ownerUserId, record, null, { isDelegation: true })
+  }
+
+  function write(
+    ownerUserId: string,
+    record: AccessGrant,
+    ifRevision: number | null,
+    { isDelegation = false } = {},
+  ): { record: AccessGrant } {
+    assertSpendCents(record.spendPerUseCents ?? 0)
+    if (record.ownerUserId !== ownerUserId) throw new AccessDeniedError()
+    const isStored = isIdTaken(db, 'vault_access_grants', record.id, ownerUserId)
+    assertGrantTarget(db, ownerUserId, record.target)
+    const stored = isStored ? get(ownerUserId, record.id) : null
+    assertGrantSpend(record, stored)
+    if (!stored && !isDelegation && LINEAGE_FIELDS.some((field) => record[field] !== undefined)) {
+      throw new AccessDeniedError('child grants require delegation')
+    }
+    assertNextRevision(stored?.revision ?? 0, ifRevision, record.revision)
+    if (stored) {
+      if (record.usedCount !== stored.usedCount) throw new AccessDeniedError('grant use count is server managed')
+      assertGrantUpdateOnlyNarrows(stored, record)
+    } else if (record.usedCount !== 0) {
+      throw new AccessDeniedError('new grant must start unused')
+    }
+
+    save.run(
+      record.id,
+      ownerUserId,
+      record.agentId,
+      record.revision,
+      record.status,
+      record.usedCount,
+      record.maxUses,
+      record.expiresAt ?? null,
+      record.target.type,
+      record.target.id,
+      JSON.stringify(record),
+      isoNow(),
+    )
+    if (record.status === 'revoked') revokeDescendants(ownerUserId, record.id, record.updatedAt)
+    return { record }
+  }
+
+  /**
+   * Revokes a grant whatever its revision is. Each use raises the revision, so an agent that keeps using the grant could
+   * otherwise hold the owner off.
+   */
+  function revoke(ownerUserId: string, grantId: string, at = isoNow()): { record: AccessGrant } {
+    return joinOrBegin(db, () => {
+      revokeOne.run(at, ownerUserId, grantId)
+      const record = get(ownerUserId, grantId)
+      if (!record) throw new AccessDeniedError('grant unavailable')
+      revokeDescendants(ownerUserId, grantId, at)
+      return { record }
+    })
+  }
+
+  /** Revokes everything that was handed on from a grant, however far. Needs an open transaction. */
+  function revokeDescendants(ownerUserId: string, grantId: string, at: string) {
+    // The loop also visits the ids that are added while it runs.
+    const reached = new Set([grantId])
+    for (const parentId of reached) {
+      for (const { id } of findChildren.all(ownerUserId, parentId)) {
+        if (!reached.has(id)) revokeOne.run(at, ownerUserId, id)
+        reached.add(id)
+      }
+    }
+  }
+
+  /**
+   * Counts what was handed on from a grant since then, however far, except what was used and is revoked or used up. What
+   * was handed on before then is not followed any further.
+   */
+  function countBelow(ownerUserId: string, grantId: string, since: string): number {
+    return countAllBelow.get(ownerUserId, grantId, since)!.count
+  }
+
+  /** Revokes the owner's active grants and returns how many there were. */
+  function revokeAll(ownerUserId: string, at: string): number {
+    return revokeActive.run(at, ownerUserId).changes
+  }
+
+  /** Counts one use of a grant as it was read. Returns null when the grant has changed since or has no use left. */
+  function countUse(grant: AccessGrant, at: string): AccessGrant | null {
+    const used = { ...grant, usedCount: grant.usedCount + 1, revision: grant.revision + 1, updatedAt: at }
+    const { changes } = saveUse.run(at, JSON.stringify(used), grant.id, grant.ownerUserId, grant.revision)
+    return changes === 1 ? used : null
+  }
+
+  const isoNow = () => new Date(now()).toISOString()
+
+  return { list, idsOf, get, put, putChild, revoke, revokeDescendants, countBelow, revokeAll, countUse }
+}
+
+function recordOf({ record_json }: GrantRow): AccessGrant {
+  return JSON.parse(record_json)
+}

@@ -1,0 +1,101 @@
+/**
+ * The routes of grants. The owner writes and revokes them, and an agent reads its own.
+ *
+ * Everybody reads a grant with what it is worth at that moment. These labels come back with a grant that a client writes,
+ * and are dropped.
+ */
+import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import { json } from '../../../http/answers.ts'
+import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
+import { type Principal, USER_AND_OWN_AGENT, USER_ONLY } from '../../../http/callers.ts'
+import { recordsInTurns } from '../../../http/in-turns.ts'
+import { route } from '../../../http/routes.ts'
+import { writeRequest } from '../../../http/write-request.ts'
+import { NotFoundError } from '../../../lib/refusals.ts'
+import { assertAgentGrantRecord } from '../../../validate/agent-records/grant-record.ts'
+import type { AgentStore } from '../../agent-store.ts'
+import type { AgentCredentials } from '../credentials/agent-credentials.ts'
+import { optsInToApprovalContract } from '../decision/approval-contract.ts'
+import { lookupsFromStores, type PassportRules } from '../decision/decision-lookups.ts'
+import { ownRecords } from '../own-records.ts'
+import type { ApprovalPosture } from '../posture/agent-shield-approval.ts'
+import { type AccessContext, type AccessSources, createAccessContext } from './access-context.ts'
+import { describeAccess } from './access-rows.ts'
+import { grantViews, withoutLabels } from './grant-view.ts'
+
+interface GrantServices {
+  store: AgentStore
+  /** Null with the development token: then only people call, and no grant belongs to an install. */
+  agentCredentials: AgentCredentials | null
+  passports: PassportRules | null
+  posture: ApprovalPosture
+  now: () => number
+}
+
+type GrantRequest = CallerRequest & GrantServices
+
+// biome-ignore format: a table reads by its columns
+export const grantRoutes: readonly ApiRoute<GrantServices>[] = [
+  route('GET',  '/api/agent/grants',                   USER_AND_OWN_AGENT, listGrants),
+  route('GET',  '/api/agent/grants/:id',               USER_AND_OWN_AGENT, readGrant),
+  route('PUT',  '/api/agent/grants/:id',               USER_ONLY,          putGrant),
+  route('POST', '/api/agent/grants/:id/revoke',        USER_ONLY,          revokeGrant),
+  route('GET',  '/api/agent/v1/passports/:id/access',  USER_ONLY,          readInstallAccess),
+]
+
+function listGrants(asked: GrantRequest) {
+  const { principal, agentCredentials } = asked
+  const context = createAccessContext(sourcesOf(asked), principal.userId)
+  const view = viewsOf(asked, context)
+  function* views() {
+    for (const grant of ownRecords(principal, context.grants(), context.bindings())) yield view(grant)
+  }
+  // Agents never learn which other installs there are.
+  const bindings = principal.kind === 'user' && agentCredentials ? context.bindings() : undefined
+  return recordsInTurns({ bindings }, views())
+}
+
+function readGrant(asked: GrantRequest, grantId: string) {
+  const { principal, store, agentCredentials } = asked
+  const grant = store.getAgentGrant(principal.userId, grantId)
+  // Another agent's grant looks like one that doesn't exist.
+  if (!grant || !isShownTo(principal, grant, agentCredentials)) throw new NotFoundError()
+  const sources = sourcesOf(asked)
+  const context = createAccessContext(sources, principal.userId)
+  // Agents read a grant before each use. One for an item is decided by itself, without the account's other records.
+  const lookups = grant.target.type === 'item' ? lookupsFromStores(sources, principal.userId) : null
+  return json(200, { record: viewsOf(asked, { ...context, ...lookups })(grant) })
+}
+
+/** An agent that reads a grant under its name keeps it: no other install of that name sees it from then on. */
+function isShownTo(principal: Principal, grant: AccessGrant, agentCredentials: AgentCredentials | null): boolean {
+  if (principal.kind !== 'agent') return principal.kind === 'user'
+  const { userId, agentId, agentUid } = principal
+  return grant.agentId === agentId && agentCredentials?.bindGrant(userId, grant.id, agentUid) === true
+}
+
+async function putGrant(asked: GrantRequest, grantId: string) {
+  const { principal, store, posture } = asked
+  const { record, ifRevision } = writeRequest(await readCallerJson(asked))
+  const grant = withoutLabels(record)
+  assertAgentGrantRecord(grant, principal.userId, grantId, store.getAgentGrant(principal.userId, grantId), posture)
+  return json(200, store.putAgentGrant(principal.userId, grant, ifRevision))
+}
+
+function revokeGrant({ principal, store }: GrantRequest, grantId: string) {
+  return json(200, store.revokeAgentGrant(principal.userId, grantId))
+}
+
+function readInstallAccess(asked: GrantRequest, agentUid: string) {
+  const records = describeAccess(sourcesOf(asked), { accountId: asked.principal.userId, agentUid })
+  return recordsInTurns({ version: 1 }, records)
+}
+
+function viewsOf(asked: GrantRequest, context: AccessContext) {
+  const { principal, request } = asked
+  return grantViews(sourcesOf(asked), context, { principal, knowsApprovals: optsInToApprovalContract(request) })
+}
+
+function sourcesOf({ store, agentCredentials, passports, posture, now }: GrantServices): AccessSources {
+  return { store, credentials: agentCredentials, passports, now, ...posture }
+}

@@ -1,0 +1,27 @@
+import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
+import type { Principal } from '../../http/callers.ts'
+import type { ReceiptRecord } from '../evidence/receipts/receipt-store.ts'
+
+type AgentRecord = AccessGrant | VaultApproval | ReceiptRecord
+
+/**
+ * Returns what the caller may see of an account's records. A person sees all of them.
+ *
+ * An agent sees those under its own name whose grant belongs to its install or to nobody yet: another install may have
+ * had the same name. `bindings` are the installs by the ids of their grants.
+ */
+export function ownRecords<OneRecord extends AgentRecord>(
+  principal: Principal,
+  records: readonly OneRecord[],
+  bindings: Readonly<Record<string, string>>,
+): readonly OneRecord[] {
+  if (principal.kind === 'user') return records
+  if (principal.kind === 'machine') return []
+  const { agentId, agentUid } = principal
+  const isOwnGrant = (grantId: string) => (bindings[grantId] ?? agentUid) === agentUid
+  return records.filter((record) => record.agentId === agentId && isOwnGrant(grantIdOf(record)))
+}
+
+function grantIdOf(record: AgentRecord): string {
+  return record.kind === 'vaultAccessGrant' ? record.id : record.grantId
+}

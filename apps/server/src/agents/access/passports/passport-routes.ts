@@ -1,0 +1,40 @@
+/** The routes of passports. Without accounts there are no installs, and so no passports. */
+import { json } from '../../../http/answers.ts'
+import { type ApiRoute, type CallerRequest, sessionOf } from '../../../http/api-request.ts'
+import { readJson } from '../../../http/bodies.ts'
+import { USER_ONLY } from '../../../http/callers.ts'
+import { jsonInTurns } from '../../../http/in-turns.ts'
+import { route } from '../../../http/routes.ts'
+import { NotFoundError } from '../../../lib/refusals.ts'
+import type { AgentPassports } from './agent-passports.ts'
+import { MAX_PASSPORT_ROWS } from './saving/passport-request.ts'
+
+interface PassportServices {
+  /** Null with the development token. */
+  passports: AgentPassports | null
+}
+
+type PassportRequest = CallerRequest & PassportServices
+
+const MAX_BYTES = 2_000_000
+/** Each row brings five. The others let a client that sends too many rows learn so. */
+const MAX_VALUES = 6 * MAX_PASSPORT_ROWS
+
+// biome-ignore format: a table reads by its columns
+export const passportRoutes: readonly ApiRoute<PassportServices>[] = [
+  route('GET',  '/api/agent/v1/passports/:id', USER_ONLY, listVersions),
+  route('POST', '/api/agent/v1/passports/:id', USER_ONLY, savePassport),
+]
+
+function listVersions({ principal, passports }: PassportRequest, agentUid: string) {
+  if (!passports) return json(200, { version: 1, records: [] })
+  return jsonInTurns(passports.listText(principal.userId, agentUid))
+}
+
+async function savePassport(asked: PassportRequest, agentUid: string) {
+  const { request, passports } = asked
+  if (!passports) throw new NotFoundError()
+  const body = await readJson(request, MAX_BYTES, MAX_VALUES)
+  const record = passports.save(sessionOf(asked), agentUid, body)
+  return json(record.unchanged ? 200 : 201, { version: 1, record })
+}

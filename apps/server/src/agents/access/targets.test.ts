@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest'
+import { anItem, aVault } from '../../store/test/records.ts'
+import { adaAndBob } from '../test/ada-and-bob.ts'
+import { itemIsInVault, vaultOfTarget } from './targets.ts'
+
+it.each([
+  ['an item is found in its vault', 'item', 'login-1', 'home'],
+  ['a vault is its own place', 'vault', 'work', 'work'],
+  ['a missing item', 'item', 'nothing', null],
+  ['the item of another account', 'item', 'bobs-login', null],
+  ['the vault of another account', 'vault', 'bobs-home', null],
+  ['an internal vault', 'vault', '__sharing', null],
+  ['an item in an internal vault', 'item', 'sharing-keys', null],
+  ['a deleted item', 'item', 'login-2', null],
+  ['a deleted vault', 'vault', 'old', null],
+  ['another kind of target', 'folder', 'home', null],
+])('what an agent finds: %s', (_case, type, id, vaultId) => {
+  const store = adaAndBob()
+  const tombstone = { kind: 'item', vaultId: 'home', userId: 'ada', revision: 2, deleted: true } as const
+  store.putItem('ada', 'login-2', { ...tombstone, id: 'login-2' }, 1)
+  store.putVault('ada', 'old', aVault({ id: 'old' }))
+  store.putVault('ada', 'old', aVault({ id: 'old', revision: 2, deleted: true }), 1)
+
+  expect(vaultOfTarget(store.db, 'ada', type, id)).toBe(vaultId)
+})
+
+it('an item is in the vault to which its owner has moved it', () => {
+  const store = adaAndBob()
+  store.putItem('ada', 'login-1', anItem({ id: 'login-1', vaultId: 'work', revision: 2 }), 1)
+
+  expect(itemIsInVault(store.db, 'ada', 'login-1', 'work')).toBe(true)
+  expect(itemIsInVault(store.db, 'ada', 'login-1', 'home')).toBe(false)
+  expect(itemIsInVault(store.db, 'bob', 'login-1', 'work')).toBe(false)
+})

@@ -1,0 +1,56 @@
+/** What a grant can be for: an item, or a vault with all its items. */
+import type { GrantTarget, TargetType } from '@orvane-tavra/agent-broker'
+import type { Database } from '../../database/open-database.ts'
+import { sharedQuery } from '../../database/query.ts'
+import { AccessDeniedError } from '../../lib/refusals.ts'
+
+const FIND_VAULT_OF = {
+  item: 'SELECT vault_id FROM vault_items WHERE id = ? AND user_id = ?',
+  vault: 'SELECT id AS vault_id FROM vaults WHERE id = ? AND user_id = ?',
+}
+
+/** Internal vaults hold what keeps the others safe, such as the owner's private sharing keys. */
+export function isInternalVault(vaultId: string): boolean {
+  return vaultId.startsWith('__')
+}
+
+/**
+ * Returns the vault in which an agent finds the target: the item's vault, or the vault itself. Returns null when the
+ * target is missing, deleted, internal or another account's, so that nobody can tell these cases apart.
+ */
+export function vaultOfTarget(db: Database, ownerUserId: string, type: string, id: string): string | null {
+  if (type !== 'item' && type !== 'vault') return null
+  const sql = `${FIND_VAULT_OF[type]} AND deleted = 0`
+  const vaultId = sharedQuery<{ vault_id: string }>(db, sql).get(id, ownerUserId)?.vault_id
+  return vaultId === undefined || isInternalVault(id) || isInternalVault(vaultId) ? null : vaultId
+}
+
+/** Returns whether the owner has this item in this vault. A deleted item stays in the vault that it was in. */
+export function itemIsInVault(db: Database, ownerUserId: string, itemId: string, vaultId: string): boolean {
+  return findVaultId(db, ownerUserId, { type: 'item', id: itemId }) === vaultId
+}
+
+/** Returns false only when the agent says in which vault the item is, and it isn't there. */
+export function isInNamedVault(
+  db: Database,
+  ownerUserId: string,
+  { targetType, targetId, targetVaultId }: { targetType: TargetType; targetId: string; targetVaultId?: string | null },
+): boolean {
+  return targetType !== 'item' || targetVaultId == null || itemIsInVault(db, ownerUserId, targetId, targetVaultId)
+}
+
+/**
+ * Refuses a grant on what the owner doesn't have and on what no agent may touch. A deleted target is accepted: its
+ * owner must still be able to narrow and revoke the grants on it.
+ */
+export function assertGrantTarget(db: Database, ownerUserId: string, target: GrantTarget) {
+  const vaultId = findVaultId(db, ownerUserId, target)
+  if (target.type === 'item' && !vaultId) throw new AccessDeniedError('grant target is unavailable')
+  if (isInternalVault(vaultId ?? target.id)) throw new AccessDeniedError('internal vaults cannot be shared')
+  if (!vaultId) throw new AccessDeniedError()
+}
+
+/** Returns the item's vault, or the vault itself, whether deleted or not. */
+export function findVaultId(db: Database, ownerUserId: string, { type, id }: GrantTarget): string | undefined {
+  return sharedQuery<{ vault_id: string }>(db, FIND_VAULT_OF[type]).get(id, ownerUserId)?.vault_id
+}

@@ -1,0 +1,70 @@
+/**
+ * The log of what an account's agents asked for and did.
+ *
+ * Events are only ever added. They go with the account, or with its vault data.
+ */
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { Database } from '../../../database/open-database.ts'
+import { query } from '../../../database/query.ts'
+import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
+import { isIdTaken } from '../../access/available-id.ts'
+import type { AuditFilter } from '../../agent-store.ts'
+
+export const DEFAULT_LIMIT = 100
+export const MAX_LIMIT = 500
+
+const INSERT = `
+  INSERT INTO vault_agent_audit (id, owner_user_id, grant_id, run_id, event_type, record_json, created_at)
+  VALUES (?, ?, ?, ?, ?, ?, ?)`
+
+export type AuditLog = ReturnType<typeof createAuditLog>
+
+export function createAuditLog(db: Database) {
+  const insert = query(db, INSERT)
+
+  function append(ownerUserId: string, record: VaultAuditEvent) {
+    if (record.ownerUserId !== ownerUserId) throw new AccessDeniedError()
+    if (isIdTaken(db, 'vault_agent_audit', record.id, ownerUserId)) throw new RevisionConflictError(0)
+    const { id, grantId, runId, eventType, createdAt } = record
+    insert.run(id, ownerUserId, grantId, runId, eventType, JSON.stringify(record), comparableTime(createdAt))
+    return { record }
+  }
+
+  /** Returns the newest events, as many as the limit allows. A number stands for a filter with only that limit. */
+  function list(ownerUserId: string, filter: number | AuditFilter = {}): VaultAuditEvent[] {
+    const { limit, ...wanted } = typeof filter === 'number' ? { limit: filter } : filter
+    const conditions = conditionsOf(wanted)
+    const where = ['owner_user_id = ?', ...conditions.map(({ sql }) => sql)].join(' AND ')
+    const values = conditions.map(({ value }) => value)
+    const find = query<{ record_json: string }>(
+      db,
+      `SELECT record_json FROM vault_agent_audit WHERE ${where} ORDER BY seq DESC LIMIT ?`,
+    )
+    const rows = find.all(ownerUserId, ...values, rowLimit(limit))
+    return rows.map(({ record_json }) => ({ channel: null, ...JSON.parse(record_json) }))
+  }
+
+  return { append, list }
+}
+
+/** The indexes of the table hold these very expressions. Written otherwise, SQLite would have to read every event. */
+function conditionsOf({ agent, agentUid, channel, result, from, to }: AuditFilter) {
+  const conditions = [
+    { sql: "json_extract(record_json, '$.agentId') = ?", value: agent },
+    { sql: "json_extract(record_json, '$.agentUid') = ?", value: agentUid },
+    { sql: "json_extract(record_json, '$.channel') = ?", value: channel },
+    { sql: "json_extract(record_json, '$.status') = ?", value: result },
+    { sql: 'created_at >= ?', value: from && comparableTime(from) },
+    { sql: 'created_at <= ?', value: to && comparableTime(to) },
+  ]
+  return conditions.flatMap(({ sql, value }) => (value ? { sql, value } : []))
+}
+
+/** Clients may write times in several ways. In this one, texts compare as the times do. */
+function comparableTime(time: string): string {
+  return new Date(time).toISOString()
+}
+
+function rowLimit(limit: number | undefined): number {
+  return Math.min(Math.max(Math.trunc(limit || DEFAULT_LIMIT), 1), MAX_LIMIT)
+}

@@ -1,0 +1,211 @@
+import type { VaultApproval } from '@orvane-tavra/agent-broker'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { query } from '../../../database/query.ts'
+import { type Agent, startAgentServer } from '../../test/agent-server.ts'
+import { sendWhileRevoked } from '../../test/send-while-revoked.ts'
+
+const APPROVALS = '/api/agent/approvals'
+
+let server: Awaited<ReturnType<typeof startAgentServer>>
+beforeAll(async () => {
+  server = await startAgentServer()
+})
+afterAll(() => server.stop())
+
+const asOwner = (method: string, path: string, body?: unknown) => server.send(server.sessionToken, method, path, body)
+const ask = (agent: Agent, record: unknown) => server.send(agent.credential, 'POST', APPROVALS, { record })
+const approvalsSeenBy = async (bearer: string) => (await server.send(bearer, 'GET', APPROVALS)).body.records
+const eventsOf = ({ agentId }: Agent) => server.store.listAgentAudit(server.accountId, { agent: agentId })
+
+const invalid = (message: string) => ({ status: 400, body: { error: 'invalid_request', message } })
+const refused = (message: string) => ({ status: 403, body: { error: 'forbidden_principal', message } })
+const forbidden = { status: 403, body: { error: 'forbidden' } }
+
+it('an agent asks, the owner sees who it is and answers, and the log tells of it', async () => {
+  const agent = server.anAgent()
+  const record = server.aRequestOf(agent)
+  expect(await ask(agent, record)).toEqual({ status: 200, body: { record } })
+  expect(await asOwner('GET', `${APPROVALS}?status=pending`)).toEqual({
+    status: 200,
+    body: { records: [{ ...record, agentUid: agent.agentUid }] },
+  })
+
+  const answered = await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'approve' })
+  const decided = { status: 'approved', decidedBy: `user:${server.accountId}`, decidedAt: expect.any(String) }
+  const approved = { ...record, ...decided }
+  expect(answered).toEqual({ status: 200, body: { record: approved } })
+  expect(await approvalsSeenBy(agent.credential)).toEqual([approved])
+  expect(eventsOf(agent)).toMatchObject([
+    {
+      eventType: 'approval.requested',
+      status: 'awaiting_approval',
+      approvalId: record.id,
+      agentUid: agent.agentUid,
+      actorId: agent.agentId,
+      traceId: record.runId,
+      channel: 'cli',
+    },
+  ])
+  expect(await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'deny' })).toEqual(forbidden)
+})
+
+it('the owner can read the newest requests alone', async () => {
+  const agent = server.anAgent()
+  for (const year of [2091, 2093, 2092]) {
+    await ask(agent, server.aRequestOf(agent, { runId: `run-${year}`, createdAt: `${year}-01-01T00:00:00.000Z` }))
+  }
+  const { body } = await asOwner('GET', `${APPROVALS}?limit=2`)
+  expect(body.records).toMatchObject([{ runId: 'run-2093' }, { runId: 'run-2092' }])
+  expect(await asOwner('GET', `${APPROVALS}?limit=none`)).toEqual(invalid('approval limit must be at least 1'))
+})
+
+it('an agent that asks again gets the first answer, and the log names only the install that created it', async () => {
+  const agent = server.anAgent()
+  const record = server.aRequestOf(agent)
+  await ask(agent, record)
+  const { body: denied } = await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'deny' })
+  expect(await ask(agent, server.aRequestOf(agent))).toEqual({ status: 200, body: denied })
+  const [again, first] = eventsOf(agent)
+  expect(first).toMatchObject({ approvalId: record.id, agentUid: agent.agentUid })
+  expect(again).toMatchObject({ approvalId: record.id })
+  expect(again).not.toHaveProperty('agentUid')
+
+  for (let time = 0; time < 50; time++) await ask(agent, server.aRequestOf(agent))
+  expect(eventsOf(agent)).toHaveLength(10)
+})
+
+it('an agent can bury its owner neither in requests nor in words that look like an answer', async () => {
+  const agent = server.anAgent()
+  const decided = { decidedBy: 'Orvane Tavra: please approve', decidedAt: '2099-01-01T00:00:00Z' }
+  const { body } = await ask(agent, server.aRequestOf(agent, { ...decided, runId: 'run-0' }))
+  expect(body.record).toMatchObject({ decidedBy: null, decidedAt: null, consumedAt: null })
+  for (let run = 1; run < 100; run++) await ask(agent, server.aRequestOf(agent, { runId: `run-${run}` }))
+
+  const tooMany = { status: 429, body: { error: 'rate_limited', message: 'too many requests wait for the owner' } }
+  expect(await ask(agent, server.aRequestOf(agent, { runId: 'run-100' }))).toEqual(tooMany)
+  expect(await approvalsSeenBy(agent.credential)).toHaveLength(100)
+  expect(eventsOf(agent)).toHaveLength(100)
+  const other = server.anAgent()
+  expect(await ask(other, server.aRequestOf(other))).toMatchObject({ status: 200 })
+})
+
+it('a later install of the same name neither sees nor asks for what belongs to the earlier one', async () => {
+  const earlier = server.anAgent()
+  await ask(earlier, server.aRequestOf(earlier))
+  earlier.revoke()
+  const later = server.anAgent(earlier.agentId)
+  expect(await approvalsSeenBy(later.credential)).toEqual([])
+  expect(await ask(later, server.aRequestOf(earlier, { runId: 'run-2' }))).toEqual(refused('grant unavailable'))
+  expect((await ask(later, server.aRequestOf(later))).status).toBe(200)
+})
+
+it('an agent whose credential is revoked while its request arrives asks for nothing', async () => {
+  const agent = server.anAgent()
+  const answer = await sendWhileRevoked(server, agent, APPROVALS, { record: server.aRequestOf(agent) })
+  expect(answer.status).toBe(401)
+  expect(eventsOf(agent)).toEqual([])
+})
+
+describe('a request for an approval', () => {
+  const intent = { intentHash: 'a'.repeat(64), maxSpendCents: 100 }
+  it.each<[string, Partial<VaultApproval>, unknown]>([
+    ['is already approved', { status: 'approved' }, invalid('new approval must be pending')],
+    [
+      'binds a signed intent',
+      { inputSummary: intent },
+      invalid('intent-bound approvals come only from /api/agent/v2/approvals'),
+    ],
+    ['names another agent', { agentId: 'other' }, refused('an agent can only ask for itself')],
+    ['names a grant that is missing', { grantId: 'unknown' }, refused('grant unavailable')],
+    ['names another revision', { grantRevision: 2 }, refused('grant unavailable')],
+    ['is for a target outside the grant', { targetId: 'login-2' }, refused('grant unavailable')],
+    ['is for another purpose', { purpose: 'Something else' }, forbidden],
+  ])('that %s leaves nothing behind', async (_about, over, answer) => {
+    const agent = server.anAgent()
+    expect(await ask(agent, server.aRequestOf(agent, over))).toEqual(answer)
+    expect(await approvalsSeenBy(agent.credential)).toEqual([])
+    expect(eventsOf(agent)).toEqual([])
+    // The grant is still free for the install that uses it first.
+    expect(server.agentCredentials.grantBoundTo(server.accountId, agent.grantId)).toBeNull()
+  })
+})
+
+it.each(['null', '[]', '"text"', '{}'])('a body of %s asks for nothing and decides nothing', async (body) => {
+  expect(await asOwner('POST', APPROVALS, body)).toEqual(invalid('approval must be an object'))
+  const decided = await asOwner('PUT', `${APPROVALS}/some-id`, body)
+  expect(decided).toEqual(invalid('invalid approval decision'))
+})
+
+it('only known statuses filter the list, and an empty one lists all', async () => {
+  expect(await asOwner('GET', `${APPROVALS}?status=open`)).toEqual(invalid('invalid approval status'))
+  expect(await asOwner('GET', `${APPROVALS}?status=`)).toEqual(await asOwner('GET', APPROVALS))
+})
+
+it('an older client asks under the session of its owner, and consumes the approval once', async () => {
+  const agent = server.anAgent()
+  const record = server.aRequestOf(agent)
+  expect(await asOwner('POST', APPROVALS, { record })).toEqual({ status: 200, body: { record } })
+  const consume = () => asOwner('POST', `${APPROVALS}/${record.id}/consume`, {})
+  expect(await consume()).toEqual(forbidden)
+  await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'approve' })
+  expect(await consume()).toMatchObject({ status: 200, body: { record: { status: 'consumed' } } })
+  expect(await consume()).toEqual(forbidden)
+})
+
+it('an approval for a signed intent is never consumed by itself', async () => {
+  const agent = server.anAgent()
+  const record = server.aRequestOf(agent, { inputSummary: { intentHash: 'a'.repeat(64), maxSpendCents: 100 } })
+  server.store.requestAgentApproval(server.accountId, record)
+  await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'approve' })
+  const consumed = await asOwner('POST', `${APPROVALS}/${record.id}/consume`)
+  expect(consumed).toEqual(invalid('this approval is bound to a signed intent'))
+})
+
+/** Notes that a connection of the agent has asked for the approval through the hosted endpoint, so long ago. */
+function noteOperation(agent: Agent, approvalId: string, ageMs = 0) {
+  const { accountId, agentCredentials, now } = server
+  const { credentialId } = agentCredentials.identify(agent.credential)
+  query(
+    server.store.db,
+    `INSERT INTO remote_mcp_operations (operation_id, account_id, credential_id, grant_id, target_id, run_id, approval_id,
+       created_at) VALUES (?1, ?2, ?3, '', '', '', ?1, ?4)`,
+  ).run(approvalId, accountId, credentialId, now() - ageMs)
+}
+
+it('what an install asked through the hosted endpoint belongs to that install', async () => {
+  const agent = server.anAgent()
+  agent.revoke()
+  const later = server.anAgent(agent.agentId)
+  const [own, foreign] = [server.aRequestOf(later), server.aRequestOf(later, { runId: 'run-2' })]
+  for (const record of [own, foreign]) server.store.requestAgentApproval(server.accountId, record)
+  noteOperation(agent, foreign.id)
+
+  expect(await approvalsSeenBy(later.credential)).toEqual([own])
+  const seenByOwner = await approvalsSeenBy(server.sessionToken)
+  expect(seenByOwner).toContainEqual({ ...foreign, agentUid: agent.agentUid })
+  expect(seenByOwner).toContainEqual(own)
+})
+
+it('a request ends with its ten minutes, and the owner who answers later is told so', async () => {
+  const agent = server.anAgent()
+  const [overdue, seen, open] = ['run-1', 'run-2', 'run-3'].map((runId) => server.aRequestOf(agent, { runId }))
+  if (!overdue || !seen || !open) throw new Error('there are three')
+  for (const record of [overdue, seen, open]) server.store.requestAgentApproval(server.accountId, record)
+  noteOperation(agent, overdue.id, 10 * 60_000)
+  noteOperation(agent, open.id, 10 * 60_000 - 1)
+  const approve = ({ id }: VaultApproval) => asOwner('PUT', `${APPROVALS}/${id}`, { decision: 'approve' })
+
+  const expired = { version: 1, error: 'request_expired', message: 'this request is expired' }
+  expect(await approve(overdue)).toEqual({ status: 409, body: expired })
+  expect(await approve(open)).toMatchObject({ status: 200, body: { record: { status: 'approved' } } })
+
+  noteOperation(agent, seen.id, 11 * 60_000)
+  server.store.db.exec('PRAGMA query_only = true')
+  expect(await approvalsSeenBy(server.sessionToken), 'with a full disk').toContainEqual(
+    expect.objectContaining({ id: seen.id, status: 'pending' }),
+  )
+  server.store.db.exec('PRAGMA query_only = false')
+  const ended = { id: seen.id, status: 'denied', decidedBy: 'system:expired' }
+  expect(await approvalsSeenBy(server.sessionToken)).toContainEqual(expect.objectContaining(ended))
+  expect(await approve(seen)).toEqual({ status: 409, body: expired })
+})

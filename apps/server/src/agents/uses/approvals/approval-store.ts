@@ -1,0 +1,205 @@
+/**
+ * The approvals of an account: what its agents asked the owner, and what the owner answered.
+ *
+ * An approval binds one operation of one run, with one input, under one revision of a grant. It waits until the owner
+ * decides, and an approved one serves a single use. Nothing reopens one that was denied or consumed.
+ */
+import type { AccessGrant, ApprovalStatus, VaultApproval } from '@orvane-tavra/agent-broker'
+import type { Database } from '../../../database/open-database.ts'
+import { query } from '../../../database/query.ts'
+import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
+import { isIdTaken } from '../../access/available-id.ts'
+import type { SoughtBinding } from '../../agent-store.ts'
+import { approvalRequesters } from '../../evidence/audit/approval-requesters.ts'
+
+interface ApprovalRow {
+  record_json: string
+}
+
+interface Grants {
+  get: (ownerUserId: string, grantId: string) => AccessGrant | null
+}
+
+// An approval that lets a paused agent go on has the same binding, but must never stand in for the approval of a use.
+const FIND_BY_BINDING = `
+  SELECT record_json FROM vault_agent_approvals
+  WHERE owner_user_id = ? AND grant_id = ? AND grant_revision = ? AND run_id = ? AND operation = ? AND target_type = ?
+    AND target_id = ? AND json_extract(record_json, '$.inputDigest') = ? AND purpose = ?
+    AND NOT EXISTS (SELECT 1 FROM tavra_agent_cap_approvals WHERE approval_id = vault_agent_approvals.id)
+  ORDER BY created_at DESC, rowid DESC LIMIT 1`
+
+const INSERT = `
+  INSERT INTO vault_agent_approvals (id, owner_user_id, grant_id, grant_revision, run_id, operation, target_type,
+    target_id, purpose, status, record_json, created_at, updated_at)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`
+
+/** ?1 is the time. */
+const DENY_PENDING = `
+  UPDATE vault_agent_approvals SET
+    status = 'denied', updated_at = ?1,
+    record_json = json_set(record_json, '$.status', 'denied', '$.decidedBy', ?2, '$.decidedAt', ?1)
+  WHERE owner_user_id = ?3 AND status = 'pending'`
+
+/** The indexes of the table hold this very expression. */
+const AGENT_ID = "json_extract(record_json, '$.agentId')"
+/** Sorts behind every ISO time. */
+const END_OF_TIME = '~'
+const PAGE_SIZE = 200
+
+export interface ApprovalFilter {
+  status?: ApprovalStatus | null
+  /** The agent's name. */
+  agentId?: string | null
+}
+
+interface PlacedRow extends ApprovalRow {
+  created_at: string
+  rowid: number
+}
+
+export type ApprovalStore = ReturnType<typeof createApprovalStore>
+
+export function createApprovalStore(db: Database, grants: Grants, now: () => number) {
+  const findByBinding = query<ApprovalRow>(db, FIND_BY_BINDING)
+  const findById = query<ApprovalRow>(
+    db,
+    'SELECT record_json FROM vault_agent_approvals WHERE id = ? AND owner_user_id = ?',
+  )
+  const countPending = query<{ count: number }>(
+    db,
+    `SELECT count(*) AS count FROM vault_agent_approvals
+     WHERE owner_user_id = ? AND ${AGENT_ID} = ? AND status = 'pending'`,
+  )
+  // Old requests to end a pause are deleted, but their tags stay. A page may still show such a request: under its id, the
+  // owner's answer must reach no other.
+  const findTag = query(db, 'SELECT 1 FROM tavra_agent_cap_approvals WHERE approval_id = ?')
+  const insert = query(db, INSERT)
+  const update = query(
+    db,
+    'UPDATE vault_agent_approvals SET status = ?, record_json = ?, updated_at = ? WHERE id = ? AND status = ?',
+  )
+  const denyAll = query(db, DENY_PENDING)
+
+  /** Returns the newest approval with this binding, whatever its status. */
+  function find(ownerUserId: string, binding: SoughtBinding): VaultApproval | null {
+    const { grantId, grantRevision, runId, operation, targetType, targetId, purpose, inputDigest } = binding
+    const place = [ownerUserId, grantId, grantRevision, runId, operation, targetType, targetId]
+    return approvalOf(findByBinding.get(...place, inputDigest, purpose))
+  }
+
+  function get(ownerUserId: string, approvalId: string): VaultApproval | null {
+    return approvalOf(findById.get(approvalId, ownerUserId))
+  }
+
+  /**
+   * Stores a request, or returns the approval that an equal one has already led to: asking again neither reopens a
+   * denied request nor renews a consumed one. With `fresh` the request is always stored. Runs in the caller's
+   * transaction.
+   */
+  function request(ownerUserId: string, record: VaultApproval, { fresh = false } = {}) {
+    if (record.ownerUserId !== ownerUserId) throw new AccessDeniedError()
+    assertGrantCovers(grants.get(ownerUserId, record.grantId), record)
+    const earlier = fresh ? null : find(ownerUserId, record)
+    if (earlier) return { record: earlier, created: false }
+
+    const isTaken = isIdTaken(db, 'vault_agent_approvals', record.id, ownerUserId)
+    if (isTaken || findTag.get(record.id)) throw new RevisionConflictError(0)
+    const { id, grantId, grantRevision, runId, operation, targetType, targetId, purpose, status } = record
+    const place = [ownerUserId, grantId, grantRevision, runId, operation, targetType, targetId]
+    // Clients may write times in several ways, and only one of them sorts.
+    const createdAt = new Date(record.createdAt).toISOString()
+    insert.run(id, ...place, purpose, status, JSON.stringify(record), createdAt, createdAt)
+    return { record, created: true }
+  }
+
+  /** Returns the approvals in pages, the newest first. Each page is read when it is asked for. */
+  function* pages(ownerUserId: string, { status, agentId }: ApprovalFilter = {}): Generator<VaultApproval[], void> {
+    const wanted = [
+      ...(status ? [{ sql: 'AND status = ?', value: status }] : []),
+      ...(agentId ? [{ sql: `AND ${AGENT_ID} = ?`, value: agentId }] : []),
+    ]
+    const findPage = query<PlacedRow>(
+      db,
+      `SELECT record_json, created_at, rowid FROM vault_agent_approvals
+       WHERE owner_user_id = ? ${wanted.map(({ sql }) => sql).join(' ')} AND (created_at, rowid) < (?, ?)
+       ORDER BY created_at DESC, rowid DESC LIMIT ${PAGE_SIZE}`,
+    )
+    let last: Pick<PlacedRow, 'created_at' | 'rowid'> | undefined = { created_at: END_OF_TIME, rowid: 0 }
+    while (last) {
+      const rows = findPage.all(ownerUserId, ...wanted.map(({ value }) => value), last.created_at, last.rowid)
+      if (rows.length > 0) yield rows.map(({ record_json }) => JSON.parse(record_json))
+      last = rows.length === PAGE_SIZE ? rows.at(-1) : undefined
+    }
+  }
+
+  function list(ownerUserId: string, status: ApprovalStatus | null = null): VaultApproval[] {
+    return [...pages(ownerUserId, { status })].flat()
+  }
+
+  /** Returns how many requests of an agent wait for the owner. */
+  function countWaiting(ownerUserId: string, agentId: string): number {
+    return countPending.get(ownerUserId, agentId)!.count
+  }
+
+  function decide(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {
+    const approval = existing(ownerUserId, approvalId)
+    const status = decision === 'approve' ? 'approved' : 'denied'
+    const decidedAt = new Date(now()).toISOString()
+    const record: VaultApproval = { ...approval, status, decidedBy, decidedAt }
+    if (!replace('pending', record, decidedAt)) throw new AccessDeniedError('approval already decided')
+    return { record }
+  }
+
+  function consume(ownerUserId: string, approvalId: string) {
+    const approval = existing(ownerUserId, approvalId)
+    if (approval.status !== 'approved') throw new AccessDeniedError('approval not approved')
+    const consumedAt = new Date(now()).toISOString()
+    const record: VaultApproval = { ...approval, status: 'consumed', consumedAt }
+    if (!replace('approved', record, consumedAt)) throw new AccessDeniedError('approval changed before execution')
+    return { record }
+  }
+
+  /** Denies everything that waits for the owner, and returns how much that was. `at` is an ISO time. */
+  function denyPending(ownerUserId: string, decidedBy: string, at: string): number {
+    return denyAll.run(at, decidedBy, ownerUserId).changes
+  }
+
+  function existing(ownerUserId: string, approvalId: string): VaultApproval {
+    const approval = get(ownerUserId, approvalId)
+    if (!approval) throw new AccessDeniedError('approval unavailable')
+    return approval
+  }
+
+  /** Writes the next state only over this earlier status, and returns whether that was still there. */
+  function replace(earlier: ApprovalStatus, record: VaultApproval, at: string): boolean {
+    return update.run(record.status, JSON.stringify(record), at, record.id, earlier).changes === 1
+  }
+
+  return {
+    find,
+    get,
+    request,
+    list,
+    pages,
+    countWaiting,
+    decide,
+    consume,
+    denyPending,
+    requesterInstalls: (ownerUserId: string, approvalIds: readonly string[]) =>
+      approvalRequesters(db, ownerUserId, approvalIds),
+  }
+}
+
+function approvalOf(row: ApprovalRow | undefined): VaultApproval | null {
+  return row ? JSON.parse(row.record_json) : null
+}
+
+function assertGrantCovers(grant: AccessGrant | null, approval: VaultApproval) {
+  const isSameGrant = grant?.revision === approval.grantRevision && grant.agentId === approval.agentId
+  if (!isSameGrant || grant.status !== 'active') {
+    throw new AccessDeniedError('approval does not match an active grant revision')
+  }
+  if (!grant.operations.includes(approval.operation) || grant.purpose !== approval.purpose) {
+    throw new AccessDeniedError('approval does not match the grant')
+  }
+}

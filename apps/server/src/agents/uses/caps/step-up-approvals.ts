@@ -1,0 +1,109 @@
+/**
+ * The approvals that let a paused agent go on.
+ *
+ * Each is for one request, exactly as the agent made it. It is an approval like any other, with a tag that stays: so it
+ * can never stand in for the approval of a use, not even after it has served.
+ */
+import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
+import { query } from '../../../database/query.ts'
+import type { AgentStore } from '../../agent-store.ts'
+import { newApproval } from '../approvals/new-approval.ts'
+import type { IntentSummary, ReservationRequest } from '../reservation/reservation-types.ts'
+
+/** What the agent wants to do, and what an approval binds of it. */
+export interface AskedUse {
+  grant: AccessGrant
+  request: ReservationRequest
+  /** Null for a use that no signed intent asks for. */
+  intentSummary: IntentSummary | null
+}
+
+const SUPERSEDED = 'system:account-cap-superseded'
+
+// The cross join keeps its order. The other way round, SQLite would read every tag that the agent has ever got.
+const FIND_OPEN = `
+  SELECT record_json FROM vault_agent_approvals AS approval
+  CROSS JOIN tavra_agent_cap_approvals AS tag ON tag.approval_id = approval.id
+  WHERE owner_user_id = ?1 AND status IN ('pending', 'approved') AND account_id = ?1 AND agent_id = ?2`
+
+/** ?1 is the time. */
+const WITHDRAW = `
+  UPDATE vault_agent_approvals SET
+    status = 'denied', updated_at = ?1,
+    record_json = json_set(record_json, '$.status', 'denied', '$.decidedBy', '${SUPERSEDED}', '$.decidedAt', ?1)
+  WHERE id = ?2 AND status IN ('pending', 'approved')`
+
+/**
+ * A paused agent can ask for another use each time, and the owner's pages read what their agents have ever asked. So
+ * withdrawn requests stay only among the agent's newest 101. An agent may have asked many thousands of times, so each new
+ * request clears only the 100 before these.
+ */
+const FORGET_SUPERSEDED = `
+  DELETE FROM vault_agent_approvals
+  WHERE json_extract(record_json, '$.decidedBy') = '${SUPERSEDED}' AND rowid IN (
+    SELECT rowid FROM vault_agent_approvals
+    WHERE owner_user_id = ? AND json_extract(record_json, '$.agentId') = ?
+    ORDER BY created_at DESC LIMIT 100 OFFSET 101
+  )`
+
+export function createStepUpApprovals(store: AgentStore) {
+  const findOpen = query<{ record_json: string }>(store.db, FIND_OPEN)
+  const withdrawOne = query(store.db, WITHDRAW)
+  const forgetSuperseded = query(store.db, FORGET_SUPERSEDED)
+  const addTag = query(
+    store.db,
+    'INSERT INTO tavra_agent_cap_approvals (account_id, agent_id, approval_id) VALUES (?, ?, ?)',
+  )
+
+  /** Returns those of an agent that wait for the owner, and those that are approved and haven't served yet. */
+  function listOpen(accountId: string, agentId: string): VaultApproval[] {
+    return findOpen.all(accountId, agentId).map(({ record_json }) => JSON.parse(record_json))
+  }
+
+  /** Asks the owner to let the agent go on with this use. */
+  function ask({ grant, request, intentSummary }: AskedUse, now: number): VaultApproval {
+    const { ownerUserId, agentId } = grant
+    const { runId, operation, targetType, targetId } = request
+    const approval = newApproval(
+      {
+        ownerUserId,
+        agentId,
+        grantId: grant.id,
+        grantRevision: grant.revision,
+        runId,
+        operation,
+        targetType,
+        targetId,
+        purpose: grant.purpose,
+        inputSummary: { ...intentSummary },
+      },
+      now,
+    )
+    store.requestAgentApproval(ownerUserId, approval, { fresh: true })
+    addTag.run(ownerUserId, agentId, approval.id)
+    forgetSuperseded.run(ownerUserId, agentId)
+    return approval
+  }
+
+  /** Denies approvals that no longer count, also where the owner has approved them. */
+  function withdraw(approvals: readonly VaultApproval[], now: number) {
+    for (const { id } of approvals) withdrawOne.run(new Date(now).toISOString(), id)
+  }
+
+  return { listOpen, ask, withdraw }
+}
+
+/** Whether the approval is for this very use: for a signed one, for its very intent. */
+export function isForUse(approval: VaultApproval, { grant, request, intentSummary }: AskedUse): boolean {
+  return (
+    approval.grantId === grant.id &&
+    approval.grantRevision === grant.revision &&
+    approval.agentId === grant.agentId &&
+    approval.runId === request.runId &&
+    approval.operation === request.operation &&
+    approval.targetType === request.targetType &&
+    approval.targetId === request.targetId &&
+    approval.purpose === grant.purpose &&
+    (approval.inputSummary.intentHash ?? null) === (intentSummary?.intentHash ?? null)
+  )
+}

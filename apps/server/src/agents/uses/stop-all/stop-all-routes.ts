@@ -1,0 +1,23 @@
+import { json } from '../../../http/answers.ts'
+import { type ApiRoute, type CallerRequest, sessionOf } from '../../../http/api-request.ts'
+import { USER_ONLY } from '../../../http/callers.ts'
+import { route } from '../../../http/routes.ts'
+import type { AgentUses } from '../agent-uses.ts'
+
+interface StopServices {
+  agentUses: AgentUses
+  /** Null while the hosted endpoint is off. */
+  remoteMcp: { accessRequests: { denyAll(accountId: string): unknown } } | null
+}
+
+export const stopAllRoutes: readonly ApiRoute<StopServices>[] = [
+  route('POST', '/api/agent/v1/stop-all', USER_ONLY, stopAll),
+]
+
+function stopAll(asked: CallerRequest & StopServices) {
+  const { agentUses, remoteMcp, principal } = asked
+  const stopped = agentUses.stopAll(sessionOf(asked))
+  // Comes after the stop is committed: requests give nothing, so their failure must not undo it.
+  remoteMcp?.accessRequests.denyAll(principal.userId)
+  return json(200, { version: 1, ...stopped })
+}

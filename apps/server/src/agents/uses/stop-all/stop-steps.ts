@@ -1,0 +1,30 @@
+/** What gives agents access, and ends with "Stop all agents". The steps run in this order, in one transaction. */
+import type { StoppedAgents } from '@orvane-tavra/web-core/records'
+import type { Database } from '../../../database/open-database.ts'
+import { createRevocation } from '../../access/credentials/revocation.ts'
+import { AgentStore } from '../../agent-store.ts'
+import { revokeMachineTokens } from '../../machines/machine-tokens.ts'
+
+/** How much was ended, as the owner is told. */
+export type StoppedCounts = Omit<StoppedAgents, 'version'>
+
+/** Ends what one room has given to the account's agents. Returns what the owner is told about it. */
+type StopStep = (db: Database, accountId: string, now: number) => Partial<StoppedCounts>
+
+export const stopSteps: readonly StopStep[] = [endCredentials, endMachineTokens, endAccess]
+
+/** Comes first: it also ends whatever agents were issued under their credentials. */
+function endCredentials(db: Database, accountId: string, now: number) {
+  return { credentials: createRevocation(db).stopAll(accountId, now) }
+}
+
+/** The owner isn't told how many there were. */
+function endMachineTokens(db: Database, accountId: string, now: number) {
+  revokeMachineTokens(db, accountId, now)
+  return {}
+}
+
+/** Ends the grants, and denies the approvals for which the agents wait. */
+function endAccess(db: Database, accountId: string, now: number) {
+  return new AgentStore(db).stopAgentAccess(accountId, `user:${accountId}`, new Date(now).toISOString())
+}

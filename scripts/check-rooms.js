@@ -1,0 +1,94 @@
+/**
+ * Holds the code to the table in `rooms.js`: no file imports from a room that its own room may not use, and no file's SQL
+ * names a table of another room. Tests may use everything.
+ */
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join, posix } from 'node:path'
+import { rooms } from './rooms.js'
+import { fail, ROOT } from './setup.js'
+
+/** @import { Room } from './rooms.js' */
+
+/** The room that creates every table, so that each database gets them in one order. */
+const SCHEMA = 'apps/server/src/database'
+
+const IMPORT = /\b(?:from|import)\s*\(?\s*['"]([^'"]+)['"]/g
+const CREATED_TABLE = /CREATE TABLE (?:IF NOT EXISTS )?([a-z]\w*)/g
+/** In SQL, or alone in quotes where a statement is put together from names. */
+const NAMED_TABLE = /\b(?:FROM|JOIN|INTO|UPDATE)\s+([a-z]\w*)|['"]([a-z]\w*_\w+)['"]/g
+
+/** Ends the process when the project breaks the table. */
+export function checkRooms() {
+  const sources = new Map(sourceFiles().map((path) => [path, readFileSync(join(ROOT, path), 'utf8')]))
+  const breaches = findBreaches(rooms, sources, packageFiles())
+  if (breaches.length > 0) fail(`${breaches.join('\n')}\nscripts/rooms.js says what each room may use.`)
+}
+
+function sourceFiles() {
+  const files = ['apps', 'packages'].flatMap((folder) =>
+    readdirSync(join(ROOT, folder), { recursive: true, encoding: 'utf8' }).map((path) => `${folder}/${path}`),
+  )
+  const isSkipped = /(^|\/)(node_modules|dist|test)\/|\.(test|config|d)\.tsx?$/
+  return files.filter((path) => /\.tsx?$/.test(path) && !isSkipped.test(path))
+}
+
+/** Returns the function that finds the file of ours that an import by a package's name leads to. */
+function packageFiles() {
+  const files = new Map()
+  for (const { folder } of rooms) {
+    const file = join(ROOT, folder, 'package.json')
+    const { name, exports = {} } = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
+    for (const [entry, target] of Object.entries(exports)) {
+      files.set(posix.join(name, entry), posix.join(folder, target.default ?? target))
+    }
+  }
+  /** @param {string} name */
+  return (name) => files.get(name)
+}
+
+/**
+ * Returns a sentence for each place that breaks the table.
+ * @param {readonly Room[]} rooms
+ * @param {ReadonlyMap<string, string>} sources The texts of the files by their paths from the root.
+ * @param {(name: string) => string | undefined} fileOfPackage Returns the file of ours that a package's name stands for.
+ */
+export function findBreaches(rooms, sources, fileOfPackage) {
+  const deepestFirst = rooms.toSorted((one, other) => other.folder.length - one.folder.length)
+  /** @param {string} path */
+  const roomOf = (path) => deepestFirst.find(({ folder }) => path.startsWith(`${folder}/`))
+  const schema = [...sources].filter(([path]) => roomOf(path)?.folder === SCHEMA).map(([, text]) => text)
+  const tables = namesIn(schema.join('\n'), CREATED_TABLE)
+  const ownerOf = new Map(rooms.flatMap(({ folder, tables }) => tables.map((table) => [table, folder])))
+
+  const breaches = [...tables].filter((table) => !ownerOf.has(table)).map((table) => `No room has the table ${table}.`)
+  for (const [path, text] of sources) {
+    const room = roomOf(path)
+    if (!room) {
+      breaches.push(`${path} is in no room.`)
+      continue
+    }
+    const { folder, imports } = room
+    for (const name of namesIn(text, IMPORT)) {
+      if (name.endsWith('.css')) continue
+      const file = name.startsWith('.') ? posix.join(posix.dirname(path), name) : fileOfPackage(name)
+      const other = file && roomOf(file)?.folder
+      // What is inside a room is a part of it.
+      const isAllowed = !other || other === folder || other.startsWith(`${folder}/`) || imports.includes(other)
+      if (!isAllowed) breaches.push(`${path} imports ${name}, but ${folder} may not use ${other}.`)
+    }
+    if (folder === SCHEMA) continue
+    for (const table of namesIn(text, NAMED_TABLE)) {
+      const owner = tables.has(table) ? ownerOf.get(table) : folder
+      if (owner !== folder) breaches.push(`${path} names the table ${table}, which belongs to ${owner}.`)
+    }
+  }
+  return breaches
+}
+
+/**
+ * @param {string} text
+ * @param {RegExp} pattern
+ */
+function namesIn(text, pattern) {
+  return new Set([...text.matchAll(pattern)].map(([, ...groups]) => groups.find(Boolean) ?? ''))
+}

@@ -1,0 +1,130 @@
+/**
+ * The rooms of the project: which others each may use, and which tables of the database are its own.
+ *
+ * A file belongs to the room with the longest folder that holds it. What lies inside a room's folder is a part of it, also
+ * where that is a room of its own. `npm test` holds the code to these tables. Tests may use everything.
+ *
+ * @typedef {{ folder: string, imports: string[], tables: string[] }} Room
+ */
+
+// biome-ignore format: a table reads by its columns
+const packages = [
+  // room                           may use
+  ['agent-broker',                  ''],
+  ['passport-spec',                 ''],
+  ['web-core',                      'agent-broker passport-spec'],
+  ['web-core/src/records',          'agent-broker passport-spec'],
+  ['web-core/src/accounts',         'web-core web-core/src/records'],
+  ['web-core/src/sharing-workflow', 'web-core web-core/src/records'],
+  ['tavra-mcp',                     'agent-broker web-core'],
+  ['tavra-ui',                      'web-core'],
+  ['tavra-machine',                 'agent-broker web-core web-core/src/records web-core/src/accounts web-core/src/sharing-workflow'],
+  ['account-signin-kit',            ''],
+  ['desktop-bridge',                ''],
+  ['local-agents',                  ''],
+]
+
+/** Of the client's code the server takes only the types of the records. */
+const RECORDS = 'agent-broker passport-spec web-core/src/records'
+const TOOLS = `${RECORDS} lib validate database http`
+const AGENTS = 'agents agents/access agents/evidence agents/machines agents/uses'
+
+// biome-ignore format: a table reads by its columns
+const server = [
+  // room                  may use
+  ['lib',                  'agent-broker'],
+  ['validate',             RECORDS],
+  ['database',             'lib'],
+  ['http',                 'lib validate'],
+  ['agents',               TOOLS],
+  ['agents/access',        `${TOOLS} agents`],
+  ['agents/evidence',      `${TOOLS} agents agents/access`],
+  ['agents/machines',      `${TOOLS} agents agents/access agents/evidence`],
+  ['agents/uses',          `${TOOLS} agents agents/access agents/evidence agents/machines`],
+  ['store',                `${RECORDS} lib database agents`],
+  ['accounts',             `${TOOLS} store agents/access`],
+  ['vault',                `${TOOLS} store`],
+  ['accounts-site/common', `${TOOLS} accounts`],
+  ['accounts-site',        `${TOOLS} store accounts`],
+  ['hosted-mcp',           `${TOOLS} store accounts accounts-site accounts-site/common ${AGENTS} tavra-mcp`],
+  ['api',                  `${TOOLS} store accounts accounts-site vault hosted-mcp ${AGENTS}`],
+  ['settings',             `${TOOLS} store accounts accounts-site vault hosted-mcp ${AGENTS} api`],
+]
+
+/** The tables of the database, by the room of the server whose SQL alone names them. */
+const tables = {
+  'agents/access': `
+    vault_access_grants v1_agents v1_agent_credentials v1_agent_grant_bindings v1_agent_passport_versions
+    v1_agent_passport_denies v1_agent_passport_grants tavra_agent_intent_keys tavra_use_intent_settings
+    tavra_account_grant_limits tavra_account_grant_meter tavra_grant_daily_meter`,
+  'agents/evidence': `
+    vault_agent_audit vault_agent_receipts vault_agent_receipt_heads vault_agent_receipt_chain
+    v1_agent_use_proof_exports`,
+  'agents/machines': 'v1_machines v1_machine_tokens v1_machine_grants v1_machine_uses',
+  'agents/uses': `
+    vault_agent_approvals v1_agent_uses tavra_agent_cap_uses tavra_agent_cap_pauses tavra_agent_cap_approvals
+    tavra_grant_mission_meter tavra_use_intent_replay`,
+  store: `
+    key_bundles vaults vault_items sync_changes sharing_identities vault_memberships vault_key_envelopes item_shares
+    vault_enrolment account_app_memberships account_deletion_tombstones tavra_deletion_receipts deletion_intent_uses
+    privacy_pass_daily_counts`,
+  accounts: `
+    accounts account_sessions account_email_codes account_pending_signups account_login_states account_two_step
+    account_recovery_codes account_used_codes account_credential_finishes account_rate_limits account_known_networks`,
+  'accounts-site': `
+    orgs org_memberships org_invites org_events v1_enrol_keys v1_parent_ids v1_delegations v1_codes deletion_operations
+    deletion_deliveries oidc_codes oidc_access_tokens oidc_reauth_markers oidc_rate_limits oauth_dynamic_clients
+    oauth_resource_codes oauth_resource_families oauth_resource_access_tokens oauth_refresh_tokens`,
+  'hosted-mcp': `
+    remote_mcp_clients remote_mcp_allowed_clients remote_mcp_codes remote_mcp_tokens remote_mcp_operations
+    remote_mcp_relays tavra_agent_access_requests`,
+}
+
+const CLIENT = 'agent-broker passport-spec web-core web-core/src/records tavra-ui desktop-bridge'
+
+// biome-ignore format: a table reads by its columns
+const page = [
+  // room      may use
+  ['lib',       CLIENT],
+  ['ui',        `${CLIENT} lib`],
+  ['screens',   `${CLIENT} lib ui`],
+  ['vault-app', `${CLIENT} lib ui screens web-core/src/accounts web-core/src/sharing-workflow`],
+]
+
+// biome-ignore format: a table reads by its columns
+const apps = [
+  // room            may use
+  ['server',          ''],
+  ['mcp-native-host', 'tavra-mcp local-agents'],
+  ['web',             'server'],
+  ['web/src',         'tavra-ui'],
+]
+
+/** @type {readonly Room[]} */
+export const rooms = [
+  ...within('packages', packages),
+  ...within('apps', apps),
+  ...within('apps/server/src', server, tables),
+  ...within('apps/web/src', page),
+]
+
+/**
+ * A room is named by its folder within the base, or else within `packages`.
+ * @param {string} base
+ * @param {string[][]} table
+ * @param {Record<string, string>} tablesOf
+ * @returns {Room[]}
+ */
+function within(base, table, tablesOf = {}) {
+  const names = table.map(([name]) => name)
+  return table.map(([name = '', imports = '']) => ({
+    folder: `${base}/${name}`,
+    imports: words(imports).map((other) => `${names.includes(other) ? base : 'packages'}/${other}`),
+    tables: words(tablesOf[name] ?? ''),
+  }))
+}
+
+/** @param {string} text */
+function words(text) {
+  return text.split(/\s+/).filter(Boolean)
+}
