@@ -7,7 +7,7 @@ import { createDisplayPreferences } from './lib/display-preferences.ts'
 import { savePendingConsent } from './lib/pending-consent.ts'
 import { captureInstallPrompt } from './screens/shell/get-app/install-prompt.ts'
 import { createApp } from './vault-app/app.ts'
-import { bootVaultApp } from './vault-app/flows/boot-vault-app.ts'
+import { bootVaultApp } from './vault-app/entry/boot-vault-app.ts'
 import { fetchLatePieces } from './vault-app/late-pieces.ts'
 import { VaultApp } from './vault-app/VaultApp.tsx'
 

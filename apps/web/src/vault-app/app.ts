@@ -10,9 +10,9 @@ import type { AccountClient } from '@orvane-tavra/web-core/accounts'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import { createStore, type Store } from '../lib/store.ts'
 import type { RequestDrafts } from '../screens/agents/questions/access-request.ts'
+import { createPendingPrompt, type PendingPrompt } from './account/password-prompt.ts'
+import type { Reunlock } from './account/reunlock.ts'
 import { fetchFromServer } from './connection.ts'
-import { createPendingPrompt, type PendingPrompt } from './password-prompt.ts'
-import type { Reunlock } from './reunlock.ts'
 import { type AppState, initialState, type OpenVault } from './state.ts'
 
 export interface App {

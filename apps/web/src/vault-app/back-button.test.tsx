@@ -7,7 +7,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createDisplayPreferences } from '../lib/display-preferences.ts'
 import { type App, createApp, update, updateOpen } from './app.ts'
-import { lockVault } from './flows/lock-vault.ts'
+import { lockVault } from './lock-vault.ts'
 import type { Place } from './state.ts'
 import { VaultApp } from './VaultApp.tsx'
 

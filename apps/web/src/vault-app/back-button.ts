@@ -8,7 +8,7 @@
  */
 import { backHandlers } from '../ui/back-handlers.ts'
 import type { App } from './app.ts'
-import { closeEditor, closePanel, placesOverList } from './selection.ts'
+import { closeEditor, closePanel, placesOverList } from './open-vault/selection.ts'
 
 /** Returns a function that stops listening. */
 export function followBackButton(app: App): () => void {

@@ -4,10 +4,10 @@
  */
 import { loadVaultCoreWasm } from '@orvane-tavra/web-core'
 import { loadAgentsPanel, loadApprovals, loadConsent } from './agents/load-agent-pages.ts'
-import { loadOpenVault } from './load-open-vault.ts'
+import { loadOpenVault } from './open-vault/load-open-vault.ts'
 
 const PIECES = {
-  unlock: [loadVaultCoreWasm, loadOpenVault, () => import('./flows/after-unlock/complete-account.ts')],
+  unlock: [loadVaultCoreWasm, loadOpenVault, () => import('./entry/complete-account.ts')],
   // The open vault loads the estimator of password strength by itself.
   openVault: [loadAgentsPanel, loadApprovals, loadConsent, () => import('qr'), () => import('qr/decode.js')],
 }

@@ -1,8 +1,8 @@
 /** What reaches the web vault from outside its screens: shortcuts, and the desktop's requests. */
 import { PANELS } from '../lib/places.ts'
 import { type App, updateOpen } from './app.ts'
-import { lockVault } from './flows/lock-vault.ts'
-import { openPanel } from './selection.ts'
+import { lockVault } from './lock-vault.ts'
+import { openPanel } from './open-vault/selection.ts'
 
 const ITEM_LINK = /^\/item\/([\w-]{1,128})$/
 

@@ -1,7 +1,7 @@
 /** A new sign-in of somebody who is signed in: the server lets only a session of the last minutes change credentials. */
 import type { App } from '../app.ts'
-import { discardSignIn, storeSignedInSession } from '../flows/signed-in-session.ts'
 import type { Step } from '../steps.ts'
+import { discardSignIn, storeSignedInSession } from './signed-in-session.ts'
 import { sessionToken } from './with-account-client.ts'
 
 /** If the server then asks for a two-step code, the page goes on with the session that it has. */

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import { AgentsSection } from '../../screens/agents/console/AgentsSection.tsx'
-import { flagItemsTouchedByAgents } from '../actions/flag-items-touched-by-agents.ts'
 import type { PanelProps } from '../open-vault/panel-props.ts'
-import { personalVault } from '../personal-vault.ts'
-import { refreshPendingCounts } from '../refresh/refresh-pending-counts.ts'
-import { refreshVault } from '../refresh/refresh-vault.ts'
-import { openPanel, setUnsaved } from '../selection.ts'
+import { openPanel, setUnsaved } from '../open-vault/selection.ts'
+import { refreshPendingCounts } from '../sync/refresh-pending-counts.ts'
+import { refreshVault } from '../sync/refresh-vault.ts'
+import { personalVault } from '../vaults/personal-vault.ts'
 import { agentCalls } from './agent-calls.ts'
+import { flagItemsTouchedByAgents } from './flag-items-touched-by-agents.ts'
 
 export function AgentsPanel({ app, state, view }: PanelProps) {
   const [calls] = useState(() => agentCalls(app))

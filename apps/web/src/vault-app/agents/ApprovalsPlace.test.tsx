@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { GrantDraft } from '../../screens/agents/questions/access-request.ts'
 import { createApp, update } from '../app.ts'
-import { lockVault } from '../flows/lock-vault.ts'
+import { lockVault } from '../lock-vault.ts'
 import { ApprovalsPlace } from './ApprovalsPlace.tsx'
 
 afterEach(() => vi.restoreAllMocks())

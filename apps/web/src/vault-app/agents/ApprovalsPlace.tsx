@@ -3,7 +3,7 @@ import { useStore } from '../../lib/use-store.ts'
 import { ApprovalsPage } from '../../screens/agents/questions/ApprovalsPage.tsx'
 import type { App } from '../app.ts'
 import { vaultView } from '../open-vault/vault-view.ts'
-import { refreshPendingCounts } from '../refresh/refresh-pending-counts.ts'
+import { refreshPendingCounts } from '../sync/refresh-pending-counts.ts'
 import { agentCalls } from './agent-calls.ts'
 
 interface ApprovalsPlaceProps {

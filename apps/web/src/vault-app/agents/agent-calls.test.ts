@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vite
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { proofOf, startTestServer } from '../../../../server/test/test-server.ts'
 import { hasPendingStopAll, markPendingStopAll, takePendingStopAll } from '../../lib/pending-stop-all.ts'
-import { submitSignIn } from '../flows/entry/sign-in-flow.ts'
+import { submitSignIn } from '../entry/sign-in-flow.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
 import { saveAgentLimits } from './account-limits.ts'
 import { agentCalls } from './agent-calls.ts'

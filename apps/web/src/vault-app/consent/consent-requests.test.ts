@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
-import { submitSignIn } from '../flows/entry/sign-in-flow.ts'
+import { submitSignIn } from '../entry/sign-in-flow.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
 import { consentCalls } from './consent-requests.ts'
 

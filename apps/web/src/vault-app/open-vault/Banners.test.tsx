@@ -8,7 +8,7 @@ import { render } from 'vitest-browser-react'
 import { anItem, aVault } from '../../../../../packages/web-core/test/a-vault.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { type App, createApp, update } from '../app.ts'
-import { refreshVault } from '../refresh/refresh-vault.ts'
+import { refreshVault } from '../sync/refresh-vault.ts'
 import { Banners } from './Banners.tsx'
 
 const BannersNow = ({ app }: { app: App }) => <Banners app={app} state={useStore(app.state)} />

@@ -1,8 +1,8 @@
 import { PANELS } from '../../lib/places.ts'
 import { ProviderRow } from '../../screens/import/ProviderRow.tsx'
 import { EmptyVault } from '../../screens/items/list/EmptyStates.tsx'
-import { openPanel } from '../selection.ts'
 import type { PanelProps } from './panel-props.ts'
+import { openPanel } from './selection.ts'
 
 /** Stands in place of the items when there are none to show. */
 export function NothingToShow({ app, state, view }: Omit<PanelProps, 'preferences'>) {

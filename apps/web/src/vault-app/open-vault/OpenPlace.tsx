@@ -6,13 +6,13 @@ import { ImportCard } from '../../screens/import/ImportCard.tsx'
 import { ItemList } from '../../screens/items/list/ItemList.tsx'
 import { PinnedSection } from '../../screens/items/list/PinnedSection.tsx'
 import { CrashGuard, CrashNote } from '../../ui/CrashGuard.tsx'
-import { copyItem } from '../actions/copy-to-clipboard.ts'
 import { explain } from '../connection.ts'
-import { closePanel, openPanel } from '../selection.ts'
+import { copyItem } from '../items/copy-to-clipboard.ts'
+import { OpenItem } from '../items/OpenItem.tsx'
 import { NothingToShow } from './NothingToShow.tsx'
-import { OpenItem } from './OpenItem.tsx'
 import type { PanelProps } from './panel-props.ts'
 import { screenOf } from './panels.tsx'
+import { closePanel, openPanel } from './selection.ts'
 
 /**
  * The content of the shell: a panel, or the list of items with one of them beside it.

@@ -2,8 +2,8 @@ import { PANELS } from '../../lib/places.ts'
 import { LeaveQuestion, type LeaveWords, RECOVERY_CODES_SHOWN } from '../../ui/LeaveQuestion.tsx'
 import { useAskBeforeUnload } from '../../ui/use-ask-before-unload.ts'
 import { type App, updateOpen } from '../app.ts'
-import { leaveUnsaved } from '../selection.ts'
 import type { OpenVault } from '../state.ts'
+import { leaveUnsaved } from './selection.ts'
 
 const ITEM: LeaveWords = {
   title: 'Leave without saving?',

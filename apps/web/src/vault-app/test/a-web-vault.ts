@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 import { createApp } from '../app.ts'
-import { bootVaultApp } from '../flows/boot-vault-app.ts'
-import { completeSignup, sendSignupCode } from '../flows/entry/sign-up-flow.ts'
+import { bootVaultApp } from '../entry/boot-vault-app.ts'
+import { completeSignup, sendSignupCode } from '../entry/sign-up-flow.ts'
 
 // Every sign-in runs the slow function that protects its password, and a busy computer takes even longer.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })

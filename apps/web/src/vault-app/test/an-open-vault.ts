@@ -2,7 +2,7 @@ import { anItem } from '../../../../../packages/web-core/test/a-vault.ts'
 import { anAccount } from '../../../../../packages/web-core/test/an-account.ts'
 import type { TestServer } from '../../../../server/test/test-server.ts'
 import { createApp } from '../app.ts'
-import { refreshVault } from '../refresh/refresh-vault.ts'
+import { refreshVault } from '../sync/refresh-vault.ts'
 
 /** Somebody whose vault lies on the server, and the web vault that has it open. */
 export async function anOpenVault(server: TestServer) {

@@ -1,6 +1,6 @@
 import type { Device } from '../../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
 import { createApp, update, updateOpen } from '../../app.ts'
-import { refreshVault } from '../../refresh/refresh-vault.ts'
+import { refreshVault } from '../../sync/refresh-vault.ts'
 
 /** The web vault on somebody's device, open and ready to share. */
 export async function anAppThatShares({ api, session, ownerPrivateIdentity }: Device) {

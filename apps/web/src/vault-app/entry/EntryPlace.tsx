@@ -1,0 +1,170 @@
+/** The views before the open vault, each with its data and the flows behind its buttons. */
+import { passkeysSupported } from '@orvane-tavra/web-core'
+import { CONSENT_PATH, readPendingConsent } from '../../lib/pending-consent.ts'
+import {
+  CreateVaultScreen,
+  RecoverScreen,
+  RecoveryKitScreen,
+  ServerChoiceScreen,
+  SignInScreen,
+  SignUpScreen,
+  StatusScreen,
+  TwoStepSignInScreen,
+  UnlockScreen,
+} from '../../screens/entry/index.ts'
+import { forgetConfirmed } from '../account/unconfirmed-recovery-key.ts'
+import { type App, update } from '../app.ts'
+import { closeVault } from '../lock-vault.ts'
+import { changeServer } from '../settings/desktop-settings.ts'
+import type { AppState, Place } from '../state.ts'
+import { bootVaultApp } from './boot-vault-app.ts'
+import { createNewVault, editOnboardingPassword, finishRecoveryKit } from './create-new-vault.ts'
+import { resetLocalVaultWithRecoveryKey, signInWithRecoveryKey } from './recover-vault.ts'
+import { submitSignIn } from './sign-in-flow.ts'
+import { completeSignup, readDevCode, sendSignupCode } from './sign-up-flow.ts'
+import { submitTwoStepCode } from './two-step-code.ts'
+import { unlockWithPasskey, unlockWithPassword } from './unlock-vault.ts'
+
+const PASSKEY_HELP =
+  'No passkey on this vault yet. Unlock with your password, then add one from Security in the profile menu.'
+
+/** Otherwise somebody who was sent here by an AI app wonders why the vault wants a password. */
+const CONNECTING = 'An AI app wants to connect to your vault. You decide on the next page.'
+
+export function EntryPlace({ app, state }: { app: App; state: AppState }) {
+  const { place, error, mode } = state
+  const goTo = (next: Place) => () => update(app, { place: next, error: '' })
+  /** Also cancels what the screen has started, such as a sign-in, unless the person must still see new secrets. */
+  const leaveFor = (next: Place) => () => {
+    if (!state.newSecrets) closeVault(app)
+    update(app, { place: next, error: '' })
+  }
+  const clearError = () => update(app, { error: '' })
+  const isConnecting = location.pathname === CONSENT_PATH || readPendingConsent() !== null
+  const reason = isConnecting ? CONNECTING : undefined
+
+  switch (place.view) {
+    case 'loading':
+      return <StatusScreen title="Orvane Tavra" subtitle="Opening encrypted vault state…" />
+
+    case 'error': {
+      const actions: { label: string; run: () => void }[] = [{ label: 'Try again', run: () => void bootVaultApp(app) }]
+      // A dead or mistyped address must not lock anybody out.
+      if (app.desktop) actions.push({ label: 'Choose another server', run: goTo({ view: 'server-choice' }) })
+      const subtitle = error || 'Unable to reach the local sync service.'
+      return <StatusScreen title="Orvane Tavra" subtitle={subtitle} actions={actions} />
+    }
+
+    case 'server-choice':
+      return (
+        <ServerChoiceScreen
+          initialChoice={state.serverChoice}
+          onSubmit={(choice) => changeServer(app, choice)}
+          error={error}
+        />
+      )
+
+    case 'signin':
+      return (
+        <SignInScreen
+          reason={reason}
+          onSubmit={(credentials) => submitSignIn(app, credentials)}
+          onCreate={leaveFor({ view: 'signup' })}
+          onRecover={leaveFor({ view: 'recover' })}
+          onChooseServer={app.desktop ? leaveFor({ view: 'server-choice' }) : undefined}
+          error={error}
+        />
+      )
+
+    case 'two-step-signin':
+      return (
+        <TwoStepSignInScreen
+          onSubmit={(code) => submitTwoStepCode(app, code)}
+          onCancel={leaveFor({ view: 'signin' })}
+          error={error}
+        />
+      )
+
+    case 'signup':
+      return (
+        <SignUpScreen
+          onSendCode={(email) => sendSignupCode(app, email)}
+          onSubmit={(account) => completeSignup(app, account)}
+          onCancel={leaveFor({ view: 'signin' })}
+          onShowDevCode={app.desktop ? (email) => readDevCode(app, email) : undefined}
+          onEdit={clearError}
+          error={error}
+        />
+      )
+
+    case 'setup': {
+      const { step, kit } = place
+      return (
+        <CreateVaultScreen
+          key={step}
+          initialStep={step}
+          onSubmit={(password) => (kit ? editOnboardingPassword(app, password) : createNewVault(app, password))}
+          // A vault that was just made has a Recovery Key that the person must save first.
+          onExisting={kit ? undefined : leaveFor({ view: 'locked' })}
+          onReturn={kit && goTo({ view: 'recovery-kit', kit })}
+          onEdit={clearError}
+          error={error}
+        />
+      )
+    }
+
+    case 'locked': {
+      const hasPasskey = Boolean(state.remote.keyBundle?.passkeys?.length) && passkeysSupported()
+      return (
+        <UnlockScreen
+          reason={reason}
+          accountLabel={state.account?.email}
+          onSubmit={(password) => unlockWithPassword(app, password)}
+          onPasskey={hasPasskey ? () => unlockWithPasskey(app) : undefined}
+          passkeyHelp={PASSKEY_HELP}
+          onRecover={leaveFor({ view: 'recover' })}
+          onCreate={leaveFor({ view: 'setup', step: 'welcome' })}
+          onEdit={clearError}
+          error={error}
+        />
+      )
+    }
+
+    case 'recover':
+      return mode === 'accounts' ? (
+        <RecoverScreen
+          withEmail
+          onSubmit={(recoveryKey, newPassword, email) => signInWithRecoveryKey(app, email, recoveryKey, newPassword)}
+          onCancel={leaveFor({ view: 'signin' })}
+          onEdit={clearError}
+          error={error}
+        />
+      ) : (
+        <RecoverScreen
+          onSubmit={(recoveryKey, newPassword) => resetLocalVaultWithRecoveryKey(app, recoveryKey, newPassword)}
+          onCancel={leaveFor({ view: 'locked' })}
+          onEdit={clearError}
+          error={error}
+        />
+      )
+
+    case 'recovery-kit': {
+      const { kit } = place
+      return (
+        <RecoveryKitScreen
+          code={kit.recoveryKey}
+          firstRun={kit.newVaultPassword !== undefined}
+          skipReady={isConnecting}
+          onBack={kit.newVaultPassword ? goTo({ view: 'setup', step: 'create', kit }) : undefined}
+          onLeave={() => finishRecoveryKit(app)}
+          onConfirmed={() => forgetConfirmed(kit.keyBundle)}
+          onDone={() => finishRecoveryKit(app)}
+          error={error}
+        />
+      )
+    }
+
+    default:
+      return null
+  }
+}

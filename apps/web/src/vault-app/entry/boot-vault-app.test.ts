@@ -1,0 +1,58 @@
+import type { DesktopBridge, ServerChoice } from '@orvane-tavra/desktop-bridge'
+import { expect, it } from 'vitest'
+import { createApp } from '../app.ts'
+import { lockVault } from '../lock-vault.ts'
+import { changeServer } from '../settings/desktop-settings.ts'
+import { bootVaultApp } from './boot-vault-app.ts'
+
+const CHOICE: ServerChoice = { mode: 'remote', url: 'https://vault.example' }
+const DEAD_SERVER = 'http://127.0.0.1:9'
+
+/** The desktop window, on a computer where the server has been chosen, or not yet. */
+function aDesktop({ configured }: { configured: boolean }) {
+  const calls: string[] = []
+  let onLock = () => {}
+  const desktop: DesktopBridge = {
+    apiUrl: DEAD_SERVER,
+    getServerChoice: async () => ({ choice: CHOICE, configured }),
+    async setServerChoice({ mode }) {
+      if (mode === 'remote') throw new Error('Enter a valid HTTPS server URL.')
+      calls.push(`server: ${mode}`)
+      onLock()
+    },
+    setIdleSeconds: async () => {},
+    onLock(callback) {
+      onLock = callback
+      return () => {}
+    },
+    onNewItem: () => () => {},
+    onDeepLink: () => () => {},
+    keys: {
+      lock: () => calls.push('lock'),
+      signOut: () => Promise.reject(new Error('Refused.')),
+    },
+  }
+  const app = createApp({ desktop, reload: () => calls.push('reload') })
+  desktop.onLock(() => lockVault(app))
+  return { app, calls }
+}
+
+it('asks for the server first where none was chosen yet', async () => {
+  const { app } = aDesktop({ configured: false })
+  await bootVaultApp(app)
+  expect(app.state.get()).toMatchObject({ place: { view: 'server-choice' }, serverChoice: CHOICE, error: '' })
+})
+
+it('lets the person choose another server when this one is dead, also after a lock', async () => {
+  const { app, calls } = aDesktop({ configured: true })
+  await bootVaultApp(app)
+  const unreachable = "The server can't be reached. Check your connection and try again."
+  expect(app.state.get()).toMatchObject({ place: { view: 'error' }, error: unreachable })
+  lockVault(app, { user: true })
+  expect(app.state.get().place.view).toBe('error')
+
+  await changeServer(app, CHOICE)
+  expect(app.state.get().error).toBe('Enter a valid HTTPS server URL.')
+  await changeServer(app, { mode: 'local' })
+  expect(calls).toEqual(['lock', 'server: local', 'lock', 'reload'])
+})

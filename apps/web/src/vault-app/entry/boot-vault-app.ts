@@ -1,0 +1,40 @@
+import { sentenceOf } from '../../lib/sentence-of.ts'
+import { type App, update } from '../app.ts'
+import { explain } from '../connection.ts'
+import { lockVault } from '../lock-vault.ts'
+import { initialState } from '../state.ts'
+import { readRemoteState } from '../sync/refresh-vault.ts'
+
+/** Finds out where the vault lies and how people get in. After a failure it can be run again. */
+export async function bootVaultApp(app: App): Promise<void> {
+  update(app, { place: { view: 'loading' }, error: '' })
+  try {
+    if (await needsServerChoice(app)) return update(app, { place: { view: 'server-choice' } })
+    const accounts = await app.loadAccounts()
+    const { mode } = await accounts.config()
+    if (mode === 'accounts') return offerSignIn(app)
+
+    const { keyBundle } = await readRemoteState(app)
+    update(app, { place: keyBundle ? { view: 'locked' } : { view: 'setup', step: 'welcome' } })
+  } catch (error) {
+    update(app, { place: { view: 'error' }, error: explain(error, (failure) => sentenceOf(failure, '')) })
+  }
+}
+
+async function needsServerChoice(app: App): Promise<boolean> {
+  if (!app.desktop) return false
+  const { choice, configured, idleSeconds } = await app.desktop.getServerChoice()
+  update(app, { serverChoice: choice, autoLockSeconds: idleSeconds || initialState().autoLockSeconds })
+  return !configured
+}
+
+function offerSignIn(app: App) {
+  Object.assign(app.api, { token: null, userId: '', onUnauthorised: () => signOutUnauthorised(app) })
+  update(app, { mode: 'accounts', place: { view: 'signin' } })
+}
+
+function signOutUnauthorised(app: App) {
+  if (!app.api.token) return
+  lockVault(app, { signOut: true })
+  update(app, { error: 'You were signed out. Sign in again to continue.' })
+}

@@ -1,5 +1,0 @@
-/** Loads the code of the open vault. The page does that while the person still types their password. */
-export async function loadOpenVault() {
-  const { OpenVault } = await import('./open-vault/OpenVault.tsx')
-  return { default: OpenVault }
-}
