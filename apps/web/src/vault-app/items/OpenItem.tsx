@@ -8,9 +8,10 @@ import { isUnconfirmed } from '../account/unconfirmed-recovery-key.ts'
 import { type App, updateOpen } from '../app.ts'
 import type { PanelProps } from '../open-vault/panel-props.ts'
 import { closeEditor, editItem, openPanel, openTotpSetup, setUnsaved } from '../open-vault/selection.ts'
+import { confirmPreviousSecret, togglePin } from './change-newest-version.ts'
 import { copyToClipboard } from './copy-to-clipboard.ts'
 import { deleteVaultItem } from './delete-vault-item.ts'
-import { confirmPreviousSecret, saveVaultItem, togglePin } from './save-vault-item.ts'
+import { saveVaultItem } from './save-vault-item.ts'
 
 interface OpenItemProps extends PanelProps {
   onClose: () => void

@@ -1,12 +1,12 @@
 import { conflictFields, type DecryptedItem, deleteItemUnlessChanged, type ItemPayload } from '@orvane-tavra/web-core'
 import { type App, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
-import { fromHere } from '../open-vault/selection.ts'
+import { fromHere, shownItem } from '../open-vault/selection.ts'
 import { runFlow, type Step } from '../steps.ts'
 import { refreshAfterWrite } from '../sync/refresh-after-write.ts'
 import { showWritten } from '../sync/refresh-vault.ts'
 import { showToast } from '../toast.ts'
-import { storedRecord, writerFor } from './what-a-save-replaces.ts'
+import { storedRecord, writerFor } from './save-vault-item.ts'
 
 const CHANGED_MEANWHILE = 'This item changed on another device, so it was not deleted. Review the latest version first.'
 
@@ -21,7 +21,7 @@ export async function deleteVaultItem(app: App, item: DecryptedItem): Promise<vo
     if (await deleteRecord(app, step, known, goTo)) return
     if (!(await refreshAfterWrite(app, step, CHANGED_MEANWHILE))) return
 
-    const newest = app.state.get().open.items.find(({ record }) => record.id === item.record.id)
+    const newest = shownItem(app, item.record.id)
     // The item may be gone, even by this device's own deletion: the answer to an earlier try may have been lost.
     if (!newest) {
       goTo(null)

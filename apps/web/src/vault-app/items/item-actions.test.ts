@@ -8,10 +8,11 @@ import { closePanel, editItem, openPanel, setUnsaved } from '../open-vault/selec
 import { refreshVault } from '../sync/refresh-vault.ts'
 import { anOpenVault } from '../test/an-open-vault.ts'
 import { importItems, tellStoppedRun } from './add-items.ts'
+import { confirmPreviousSecret, togglePin } from './change-newest-version.ts'
 import { deleteVaultItem } from './delete-vault-item.ts'
 import { keepBothVersions } from './keep-both-versions.ts'
 import { mergeConflictCopies } from './merge-conflict-copies.ts'
-import { confirmPreviousSecret, saveVaultItem, togglePin } from './save-vault-item.ts'
+import { saveVaultItem } from './save-vault-item.ts'
 
 let server: TestServer
 let person: Awaited<ReturnType<typeof anOpenVault>>

@@ -2,7 +2,7 @@ import { type ItemPayload, stampPayload } from '@orvane-tavra/web-core'
 import type { App } from '../app.ts'
 import { stepsOf } from '../steps.ts'
 import { refreshAfterWrite } from '../sync/refresh-after-write.ts'
-import { storeItem } from './store-item.ts'
+import { storeItem } from './save-vault-item.ts'
 
 /** Saves a provider's key as a new item. Returns the item's id. */
 export async function saveApiSecretItem(app: App, payload: ItemPayload): Promise<string> {

@@ -1,23 +1,45 @@
+/**
+ * Saving an item, from the button to the list.
+ *
+ * - **Another device has written the item.** A save replaces the version that the person began with, and no other. If
+ *   another device has saved the item since, the server refuses the save, and the edit becomes a conflict copy beside
+ *   the item. That also holds when the server's operator has restored a backup, and revisions are given out again.
+ * - **The item was only sealed again.** A refresh or a share may seal an item under a new key, which makes a new
+ *   revision with the same payload. An edit that was begun before then still replaces the new record: there is no text in
+ *   it that the person hasn't seen.
+ * - **The server's answer was lost.** This device can't know whether the server has stored the save. It keeps the
+ *   records that it sent until a try succeeds, and refreshes the vault before the next try. If one of the payloads that
+ *   it sent is there, the next try replaces that record. Otherwise the vault would get a second item, or the edit would
+ *   conflict with this device's own write. If an earlier request for an edit reaches the server only after that
+ *   refresh, the two tries do conflict, and both texts are kept.
+ */
 import {
   applySecretChange,
-  confirmSecretChange,
+  conflictCopyPayload,
   type DecryptedItem,
   type ItemPayload,
+  type ItemSave,
+  isRevisionConflict,
   type SaveResult,
+  saveItemKeepingBoth,
   stampPayload,
   textOf,
+  type VaultSession,
+  withoutConflictMarks,
 } from '@orvane-tavra/web-core'
-import type { App } from '../app.ts'
-import { fromHere } from '../open-vault/selection.ts'
+import type { ItemRecord, LiveItemRecord } from '@orvane-tavra/web-core/records'
+import { type App, updateOpen } from '../app.ts'
+import { heldSession } from '../held-session.ts'
+import { fromHere, shownItem } from '../open-vault/selection.ts'
+import { locksOthersOut } from '../sharing/locks-others-out.ts'
 import { runFlow, type Step } from '../steps.ts'
 import { refreshAfterWrite } from '../sync/refresh-after-write.ts'
-import { refreshVault } from '../sync/refresh-vault.ts'
+import { refreshVault, showWritten } from '../sync/refresh-vault.ts'
 import { showToast } from '../toast.ts'
-import { storeItem } from './store-item.ts'
-import { type Draft, idOfEdit, saveOnce } from './what-a-save-replaces.ts'
+import { personalVaultId } from '../vaults/personal-vault.ts'
+import { type Draft, idOfEdit, saveOnce } from './saves-under-way.ts'
 
-const PREVIOUS_KEPT =
-  'This item changed on another device, so its previous value was kept. Review the latest version first.'
+const SHARE_AGAIN = "Saved. The people you share this item with can't open it any more: share it with them again."
 
 interface SaveOptions {
   toast?: boolean
@@ -29,77 +51,149 @@ export function saveVaultItem(
   app: App,
   payload: ItemPayload,
   existing: DecryptedItem | null,
-  { toast = true, draft = { id: crypto.randomUUID() } }: SaveOptions = {},
+  { toast = true, draft = newDraft() }: SaveOptions = {},
 ): Promise<SaveResult | undefined> {
   const previous = existing?.payload ?? null
   const toSave = stampPayload(applySecretChange(previous, payload), previous)
   const done = existing ? 'Saved' : `${textOf(payload.title) || 'Item'} saved and encrypted`
   const store = (step: Step) => storeItem(app, step, existing, toSave, draft)
-  return saveAndShow(app, store, idOfEdit(existing ?? draft), toast ? done : '')
+  return saveAndShow(app, existing ?? draft, store, toast ? done : '')
 }
 
-/** Drops the previous secret of an item, once the person has confirmed that the new one works. */
-export function confirmPreviousSecret(app: App, item: DecryptedItem): Promise<SaveResult | undefined> {
-  function confirm(newest: ItemPayload) {
-    if (!newest.secretHistory) return null
-    if (!hasSameSecrets(newest, item.payload)) throw new Error(PREVIOUS_KEPT)
-    return confirmSecretChange(newest)
+/** Runs a save that the person has started, and shows the item once `store` has stored it. */
+export function saveAndShow(
+  app: App,
+  edited: DecryptedItem | Draft,
+  store: (step: Step) => Promise<SaveResult>,
+  toast: string,
+): Promise<SaveResult | undefined> {
+  async function save(step: Step) {
+    const goTo = fromHere(app)
+    const result = await store(step)
+    if (result.conflict) {
+      // The other device's version must be there before the person can compare the two.
+      await refreshAfterWrite(app, step)
+      goTo((shownItem(app, result.originalId) ?? result).record.id)
+    } else {
+      goTo(result.record.id)
+      if (toast) showToast(app, toast)
+      await refreshAfterWrite(app, step)
+    }
+    return result
   }
-  return changeNewest(app, item, confirm, 'Previous value cleared.')
+  return saveOnce(app, edited, () => runFlow(app, save))
 }
 
-export function togglePin(app: App, item: DecryptedItem): Promise<SaveResult | undefined> {
-  const wasPinned = item.payload.pinned === true
-  function toggle({ pinned, ...rest }: ItemPayload) {
-    if ((pinned === true) !== wasPinned) return null
-    return wasPinned ? rest : { ...rest, pinned: true }
+/** Stores a new item or an edit, and shows it. If another device has changed the item since, both versions are kept. */
+export async function storeItem(
+  app: App,
+  step: Step,
+  item: DecryptedItem | null,
+  payload: ItemPayload,
+  draft = newDraft(),
+): Promise<SaveResult> {
+  const session = heldSession(app)
+  const existing = item && storedRecord(app, item)
+  const mustShareAgain = existing !== null && (await step(locksOthersOut(app, existing)))
+
+  const sent = recordsSentFor(session, idOfEdit(item ?? draft))
+  const earlier = await storedByEarlierTry(app, step, sent)
+  // An earlier try of an edit may have ended as a conflict copy, a record with an id of its own. This try replaces it.
+  const copyOf = item && earlier && earlier.id !== item.record.id ? item.record.id : null
+  const save = {
+    api: remembering(sent, writerFor(app, item)),
+    session,
+    vaultId: personalVaultId(session),
+    payload: copyOf ? conflictCopyPayload(payload, copyOf) : withoutEndedConflict(app, payload),
   }
-  return changeNewest(app, item, toggle, 'Saved')
+  const saving = saveItemKeepingBoth({ ...save, existing: earlier ?? existing, newId: () => draft.id })
+  const stored = await step(saving).catch(async (error) => {
+    if (item || !isRevisionConflict(error)) throw error
+    // An earlier request has reached the server only now, or another device has changed the item that it stored.
+    const arrived = await storedByEarlierTry(app, step, sent)
+    return step(saveItemKeepingBoth({ ...save, existing: arrived ?? null }))
+  })
+  sent.length = 0
+  const result: SaveResult = copyOf ? { record: stored.record, conflict: true, originalId: copyOf } : stored
+  updateOpen(app, { notice: mustShareAgain && !result.conflict ? SHARE_AGAIN : '' })
+  if (!result.conflict) await step(showWritten(app, [result.record]))
+  return result
+}
+
+const newDraft = (): Draft => ({ id: crypto.randomUUID() })
+
+/** Once the item that a conflict copy belongs to is gone, there is nothing to compare the copy with. */
+function withoutEndedConflict({ state }: App, payload: ItemPayload): ItemPayload {
+  const original = state.get().remote.items.get(textOf(payload.conflictOf))
+  return original && !original.deleted ? payload : withoutConflictMarks(payload)
+}
+
+// What a save, a deletion or a share replaces
+
+/** Returns the newest record with the payload that the person knows. */
+export function storedRecord(app: App, item: DecryptedItem): LiveItemRecord {
+  const shown = shownItem(app, item.record.id)
+  const isNewer = shown && shown.record.revision > item.record.revision
+  return isNewer && isSamePayload(shown.payload, item.payload) ? shown.record : item.record
 }
 
 /**
- * Makes a small change to the newest version of an item. The version on screen may be old, and if it were saved as a
- * whole, it would bring back what another device has replaced. `change` returns null if nothing is left to change.
+ * Returns what writes a save or a deletion of an item.
+ *
+ * After a restored backup, another device's text can have the very revision that the person began with. Then the write
+ * names a revision that no record has, so the server refuses it as it refuses every outdated one.
  */
-function changeNewest(
+export function writerFor(app: App, item: DecryptedItem | null): ItemSave['api'] {
+  const isReplaced = item !== null && isOtherVersion(item, shownItem(app, item.record.id))
+  return {
+    putItem: (record, ifRevision) => app.api.putItem(record, isReplaced && ifRevision ? 0 : ifRevision),
+  }
+}
+
+/** Whether `shown` has the revision of `item`, but another payload. */
+function isOtherVersion(item: DecryptedItem, shown: DecryptedItem | undefined): boolean {
+  return shown?.record.revision === item.record.revision && !isSamePayload(shown.payload, item.payload)
+}
+
+/** Each payload holds the time of its own save, so two saves of the same text differ. */
+function isSamePayload(a: ItemPayload, b: ItemPayload | null): boolean {
+  return JSON.stringify(a) === JSON.stringify(b)
+}
+
+// What is remembered of a save until a try succeeds
+
+/** The records that were sent, by the ids of the edits. They are kept sealed, and a lock drops them with the session. */
+const sentRecords = new WeakMap<VaultSession, Map<string, ItemRecord[]>>()
+
+/** Returns the list of one edit, to be filled and emptied. */
+function recordsSentFor(session: VaultSession, editId: string): ItemRecord[] {
+  const edits = sentRecords.get(session) ?? new Map<string, ItemRecord[]>()
+  const sent = edits.get(editId) ?? []
+  sentRecords.set(session, edits.set(editId, sent))
+  return sent
+}
+
+function remembering(sent: ItemRecord[], writer: ItemSave['api']): ItemSave['api'] {
+  return {
+    putItem(record, ifRevision) {
+      sent.push(record)
+      return writer.putItem(record, ifRevision)
+    },
+  }
+}
+
+/** Returns what an earlier try has stored, if only its answer was lost. The next try must replace that record. */
+async function storedByEarlierTry(
   app: App,
-  item: DecryptedItem,
-  change: (newest: ItemPayload) => ItemPayload | null,
-  toast: string,
-): Promise<SaveResult | undefined> {
-  async function store(step: Step): Promise<SaveResult> {
-    await step(refreshVault(app))
-    const newest = app.state.get().open.items.find(({ record }) => record.id === item.record.id)
-    if (!newest) throw new Error('This item was deleted on another device.')
-    const changed = change(newest.payload)
-    if (!changed) return { record: newest.record, conflict: false }
-    return storeItem(app, step, newest, stampPayload(changed, newest.payload))
+  step: Step,
+  sent: readonly ItemRecord[],
+): Promise<LiveItemRecord | undefined> {
+  if (sent.length === 0) return undefined
+  await step(refreshVault(app))
+  for (const record of sent) {
+    const item = shownItem(app, record.id)
+    // The payloads are compared, since the record may have been sealed again.
+    if (item && isSamePayload(item.payload, await step(heldSession(app).decryptItem(record)))) return item.record
   }
-  return saveAndShow(app, store, idOfEdit(item), toast)
-}
-
-function hasSameSecrets(a: ItemPayload, b: ItemPayload): boolean {
-  return ['password', 'secret', 'secretHistory'].every((key) => JSON.stringify(a[key]) === JSON.stringify(b[key]))
-}
-
-type Store = (step: Step) => Promise<SaveResult>
-
-function saveAndShow(app: App, store: Store, editId: string, toast: string) {
-  return saveOnce(app, editId, () => runFlow(app, (step) => save(app, step, store, toast)))
-}
-
-async function save(app: App, step: Step, store: Store, toast: string) {
-  const goTo = fromHere(app)
-  const result = await store(step)
-  if (result.conflict) {
-    // The other device's version must be there before the person can compare the two.
-    await refreshAfterWrite(app, step)
-    const original = app.state.get().open.items.find(({ record }) => record.id === result.originalId)
-    goTo((original ?? result).record.id)
-  } else {
-    goTo(result.record.id)
-    if (toast) showToast(app, toast)
-    await refreshAfterWrite(app, step)
-  }
-  return result
+  return undefined
 }

@@ -11,7 +11,8 @@ import { editItem, openPanel } from '../open-vault/selection.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
 import { aNetwork } from '../test/a-web-vault.ts'
 import { anOpenVault } from '../test/an-open-vault.ts'
-import { saveVaultItem, togglePin } from './save-vault-item.ts'
+import { togglePin } from './change-newest-version.ts'
+import { saveVaultItem } from './save-vault-item.ts'
 
 let server: TestServer
 let person: Awaited<ReturnType<typeof anOpenVault>>

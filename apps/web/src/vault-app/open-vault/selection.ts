@@ -3,7 +3,7 @@ import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { PIECE_MISSING } from '../../lib/missing-piece.ts'
 import { ALL_ITEMS, isPanel, type ListFilter, type NewItemType, PANELS } from '../../lib/places.ts'
 import { type App, updateOpen } from '../app.ts'
-import { idOfEdit, isBeingSaved, tellStillSaving } from '../items/what-a-save-replaces.ts'
+import { isBeingSaved, tellStillSaving } from '../items/saves-under-way.ts'
 import type { AppState, OpenVault } from '../state.ts'
 import { showToast } from '../toast.ts'
 import { personalVault } from '../vaults/personal-vault.ts'
@@ -44,6 +44,11 @@ export function closeEditor(app: App): void {
   goTo(app, { editing: null })
 }
 
+/** Returns an item as it is on screen, if it is still there. */
+export function shownItem({ state }: App, itemId: string): DecryptedItem | undefined {
+  return state.get().open.items.find(({ record }) => record.id === itemId)
+}
+
 /** Returns how many places lie over the list: none, a panel or an item, or an item and its editor. */
 export function placesOverList({ place, open }: AppState): 0 | 1 | 2 {
   if (place.view !== 'unlocked') return 0
@@ -80,13 +85,13 @@ export function search(app: App, query: string): void {
 }
 
 export function editItem(app: App, item: DecryptedItem, { isRotating = false, isForCode = false } = {}): void {
-  if (isBeingSaved(app, item)) tellStillSaving(app, idOfEdit(item))
+  if (isBeingSaved(app, item)) tellStillSaving(app, item)
   else goTo(app, { panel: item.record.id, editing: { item, isRotating, isForCode } })
 }
 
 /** Opens a login in the editor, at the setup of its one-time code. */
 export function openTotpSetup(app: App, itemId: string): void {
-  const item = app.state.get().open.items.find(({ record }) => record.id === itemId)
+  const item = shownItem(app, itemId)
   setListFilter(app, ALL_ITEMS)
   if (item) editItem(app, item, { isForCode: true })
 }

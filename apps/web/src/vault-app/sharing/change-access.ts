@@ -15,7 +15,7 @@ import {
 } from '../../lib/sharing-views.ts'
 import { type App, update, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
-import { storedRecord } from '../items/what-a-save-replaces.ts'
+import { storedRecord } from '../items/save-vault-item.ts'
 import { LockedMeanwhile, type Step, stepsOf } from '../steps.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
 import { showToast } from '../toast.ts'

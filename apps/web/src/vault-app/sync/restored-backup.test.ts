@@ -15,9 +15,10 @@ import { startTestServer, type TestServer } from '../../../../server/test/test-s
 import { type App, createApp } from '../app.ts'
 import { acceptServerData, unlockWithPassword } from '../entry/unlock-vault.ts'
 import { importItems } from '../items/add-items.ts'
+import { togglePin } from '../items/change-newest-version.ts'
 import { deleteVaultItem } from '../items/delete-vault-item.ts'
 import { mergeConflictCopies } from '../items/merge-conflict-copies.ts'
-import { saveVaultItem, togglePin } from '../items/save-vault-item.ts'
+import { saveVaultItem } from '../items/save-vault-item.ts'
 import { lockVault } from '../lock-vault.ts'
 import { refreshVault } from './refresh-vault.ts'
 
