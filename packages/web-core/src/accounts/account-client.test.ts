@@ -216,6 +216,7 @@ describe('an answer', () => {
   it.each([
     ['its message', Response.json({ error: 'rate_limited', message: 'slow down' }, { status: 429 }), 'slow down'],
     ['its code', Response.json({ error: 'rate_limited' }, { status: 429 }), 'rate_limited'],
+    ['its status when a proxy has sent it', Response.json({ error: {}, message: {} }, { status: 429 }), 'HTTP 429'],
     ['its status when it is no JSON', new Response('<html>', { status: 429 }), 'HTTP 429'],
   ])('that refuses a request becomes an error with %s', async (_what, response, message) => {
     await expect(clientThatGets(response).startSignup(email)).rejects.toMatchObject({ message, status: 429 })

@@ -1,5 +1,6 @@
-import type { HttpTransport } from '../api/index.ts'
+import { type HttpTransport, sendRequest } from '../api/index.ts'
 import { DEV_API_ORIGIN } from '../egress.ts'
+import { isObject } from '../is-object.ts'
 import type { KeyBundle } from '../records/index.ts'
 import type {
   AuthConfig,
@@ -9,11 +10,10 @@ import type {
   TwoStepChallenge,
   TwoStepSecret,
 } from './account-answers.ts'
-import { AccountError } from './account-error.ts'
+import { AccountError, refusalOf } from './account-error.ts'
 import { canonicalRecoveryKey } from './canonical-recovery-key.ts'
 import { type CredentialsResult, type CredentialsRetry, sendCredentialsFinish } from './credentials-finish.ts'
 import { opaqueReady, preloadOpaque, startProof, startRegistration } from './opaque-sign-in.ts'
-import { refusalOf, request } from './request.ts'
 
 interface AccountClientOptions {
   baseUrl?: string
@@ -210,13 +210,13 @@ export class AccountClient {
     return this.call(`${route}/finish`, { loginId, finishLoginRequest }, token)
   }
 
-  /** With a body the request is a POST, without one a GET. */
   private async call<Answer>(path: string, body?: object, token?: string): Promise<Answer> {
-    const reply = await request(this, path, { body: body && JSON.stringify(body), token })
+    const reply = await sendRequest(this, path, { body: body && JSON.stringify(body), token })
     if (!reply.ok) throw refusalOf(reply)
-    // A proxy's page or half an answer: what the caller waits for, such as a session or recovery codes, isn't in it.
-    if (!reply.answer) throw new AccountError("The server's answer could not be read.", { status: reply.status })
-    return reply.answer as Answer
+    const { status, answer } = reply
+    // A proxy's page: what the caller waits for, such as a session or recovery codes, isn't in it.
+    if (!isObject(answer)) throw new AccountError("The server's answer could not be read.", { status })
+    return answer as Answer
   }
 }
 

@@ -1,3 +1,4 @@
+import { type Reply, refusalIn } from '../api/index.ts'
 import type { CredentialsRetry } from './credentials-finish.ts'
 
 interface AccountErrorDetails {
@@ -22,4 +23,10 @@ export class AccountError extends Error {
     this.code = code
     if (retry) this.retry = retry
   }
+}
+
+/** Returns the server's refusal as an error. */
+export function refusalOf(reply: Reply): AccountError {
+  const refusal = refusalIn(reply)
+  return new AccountError(refusal.message, refusal)
 }

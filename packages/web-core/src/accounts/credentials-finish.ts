@@ -7,10 +7,10 @@
  * knows the outcome. If the outcome stays unknown, the caller gets the body for a later retry. A new change would have
  * other registrations, and couldn't tell what became of this one.
  */
+import { type ServerConnection, sendRequest } from '../api/index.ts'
 import { isObject } from '../is-object.ts'
 import type { KeyBundle, WriteResult } from '../records/index.ts'
-import { AccountError } from './account-error.ts'
-import { refusalOf, request, type Server } from './request.ts'
+import { AccountError, refusalOf } from './account-error.ts'
 
 const CREDENTIALS_FINISH_RETRIES = 3
 
@@ -34,7 +34,10 @@ interface FinishOptions {
   isOutcomeOpen: boolean
 }
 
-export async function sendCredentialsFinish(server: Server, options: FinishOptions): Promise<CredentialsResult> {
+export async function sendCredentialsFinish(
+  server: ServerConnection,
+  options: FinishOptions,
+): Promise<CredentialsResult> {
   const { token, retry, retryDelayMs } = options
   let { isOutcomeOpen } = options
   const sentKeyBundle = keyBundleText(retry)
@@ -42,7 +45,7 @@ export async function sendCredentialsFinish(server: Server, options: FinishOptio
   for (let attempt = 0; attempt <= CREDENTIALS_FINISH_RETRIES; attempt++) {
     if (attempt > 0) await pause(retryDelayMs * attempt)
     const path = '/api/auth/credentials/finish'
-    const reply = await request(server, path, { body: retry.body, token }).catch(() => null)
+    const reply = await sendRequest(server, path, { body: retry.body, token }).catch(() => null)
 
     if (reply?.ok && isFinishResult(reply.answer, sentKeyBundle)) return reply.answer
     if (reply && !reply.ok && reply.status < 500) {

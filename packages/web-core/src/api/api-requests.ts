@@ -1,14 +1,9 @@
 import { DEV_API_ORIGIN } from '../egress.ts'
 import { isObject } from '../is-object.ts'
 import { assertFromServer } from './from-server.ts'
+import { type HttpTransport, type RequestOptions, sendRequest } from './send-request.ts'
 
 declare const __TAVRA_DEV_TOKEN__: string | null | undefined
-
-/** What the client needs of an HTTP client; the platform's `fetch` is one. */
-export type HttpTransport = (
-  url: string,
-  init: { method: string; headers: Record<string, string>; body?: string; signal?: AbortSignal },
-) => Promise<{ ok: boolean; status: number; json(): Promise<unknown> }>
 
 export interface ApiOptions {
   baseUrl?: string
@@ -17,11 +12,7 @@ export interface ApiOptions {
   fetchImpl?: HttpTransport
 }
 
-export interface ApiRequestOptions {
-  method?: string
-  body?: string
-  headers?: Record<string, string>
-  signal?: AbortSignal
+export interface ApiRequestOptions extends Omit<RequestOptions, 'token'> {
   /**
    * Makes the request fail when a success comes without JSON. Such an answer is a proxy's page, and the request may
    * never have reached the vault server.
@@ -79,24 +70,15 @@ export class ApiRequests {
 
   async request<Answer>(path: string, options: ApiRequestOptions = {}): Promise<Answer> {
     const { needsAnswer = false, headers, ...init } = options
-    // Taken off the client first: a browser's own `fetch` refuses to be called as another object's method.
-    const { fetch } = this
-    const response = await fetch(this.baseUrl + path, {
-      method: 'GET',
+    const { ok, status, answer } = await sendRequest(this, path, {
       ...init,
-      headers: {
-        ...(this.token ? { authorization: `Bearer ${this.token}` } : {}),
-        'x-orvane-tavra-user': this.userId,
-        'content-type': 'application/json',
-        ...headers,
-      },
+      token: this.token,
+      headers: { 'x-orvane-tavra-user': this.userId, ...headers },
     })
-    if (!response.ok) {
-      const answer = await response.json().catch(() => null)
-      if (response.status === 401) this.onUnauthorised?.()
-      throw new ApiRequestError(response.status, answer ?? {})
+    if (!ok) {
+      if (status === 401) this.onUnauthorised?.()
+      throw new ApiRequestError(status, answer ?? {})
     }
-    const answer = await response.json().catch(nullIfNotJson)
     assertFromServer(answer !== null || !needsAnswer)
     return (answer ?? {}) as Answer
   }
@@ -144,10 +126,4 @@ export function pathTo(texts: TemplateStringsArray, ...parts: string[]): string 
 /** Returns the token that a build for development defines. Other builds have none. */
 function defaultToken(): string | null {
   return typeof __TAVRA_DEV_TOKEN__ === 'undefined' ? null : __TAVRA_DEV_TOKEN__
-}
-
-/** A body that isn't JSON reads as null. A body that didn't arrive completely is a failure of the transport. */
-function nullIfNotJson(error: unknown): null {
-  if (error instanceof SyntaxError) return null
-  throw error
 }

@@ -228,6 +228,9 @@ it('passes on a failure of the transport, before the answer and in the middle of
   await expect(api.getKeyBundle()).rejects.toBe(lost)
   api.fetch = async () => ({ ok: true, status: 200, json: () => Promise.reject(lost) })
   await expect(api.getKeyBundle()).rejects.toBe(lost)
+  // The status of a refusal has arrived, and that is enough.
+  api.fetch = async () => ({ ok: false, status: 409, json: () => Promise.reject(lost) })
+  await expect(api.getKeyBundle()).rejects.toMatchObject({ status: 409 })
 })
 
 it('can be aborted', async () => {

@@ -1,8 +1,4 @@
-export {
-  type ApiOptions,
-  ApiRequestError,
-  type ApiRequestOptions,
-  type HttpTransport,
-} from './api-requests.ts'
+export { type ApiOptions, ApiRequestError, type ApiRequestOptions } from './api-requests.ts'
 export { OrvaneTavraApi } from './client.ts'
+export * from './send-request.ts'
 export * from './sync-state.ts'

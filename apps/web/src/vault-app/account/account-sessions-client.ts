@@ -1,4 +1,4 @@
-import type { HttpTransport } from '@orvane-tavra/web-core'
+import { type HttpTransport, refusalIn, sendRequest } from '@orvane-tavra/web-core'
 import type { SignedInDevice } from '../../lib/signed-in-device.ts'
 
 interface ErrorDetails {
@@ -42,22 +42,14 @@ export class AccountSessionsClient {
     return this.#call('/api/auth/sessions/revoke', token, { id })
   }
 
-  /** With a body the request is a POST, without one a GET. */
   async #call<Answer>(path: string, token: string, body?: object): Promise<Answer> {
-    const { fetch } = this
-    const response = await fetch(this.baseUrl + path, {
-      method: body ? 'POST' : 'GET',
-      headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
-      body: body && JSON.stringify(body),
-    })
-    const { ok, status } = response
-    const answer = (await response.json().catch(() => null)) as { error?: string; message?: string } | null
-    if (!ok) {
-      const code = answer?.error ?? ''
-      throw new AccountSessionsError(answer?.message || code || `HTTP ${status}`, { status, code })
+    const reply = await sendRequest(this, path, { token, body: body && JSON.stringify(body) })
+    if (!reply.ok) {
+      const { message, ...details } = refusalIn(reply)
+      throw new AccountSessionsError(message, details)
     }
     // Something in between has answered, such as the sign-in page of a wifi. The server may never have got the request.
-    if (!answer) throw new AccountSessionsError("The server's answer could not be read.", { status })
-    return answer as Answer
+    if (!reply.answer) throw new AccountSessionsError("The server's answer could not be read.", reply)
+    return reply.answer as Answer
   }
 }
