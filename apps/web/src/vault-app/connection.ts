@@ -1,6 +1,7 @@
 /** How requests reach the server, and how a server that can't be reached is told from one that refuses. */
 import type { HttpTransport } from '@orvane-tavra/web-core'
 import { isPieceMissing, PIECE_MISSING } from '../lib/missing-piece.ts'
+import { sentenceOf } from '../lib/sentence-of.ts'
 
 export const UNREACHABLE = "The server can't be reached. Check your connection and try again."
 
@@ -41,4 +42,10 @@ export function explain(error: unknown, sentence: (error: unknown) => string): s
   if (error instanceof ServerUnreachable) return error.message
   if (isPieceMissing(error)) return PIECE_MISSING
   return isUnreachable(error) ? UNREACHABLE : sentence(error)
+}
+
+/** Returns the end of a sentence that begins with what succeeded, such as "Saved 2 of 3 items, then …". */
+export function whatHappened(error: unknown): string {
+  if (isUnreachable(error)) return 'the server could not be reached.'
+  return `something went wrong (${sentenceOf(error, 'no reason given')}).`
 }

@@ -1,14 +1,13 @@
 import { requestPasskeyUnlock, unlockVault, unlockVaultWithPasskey, WRONG_PASSWORD, wipe } from '@orvane-tavra/web-core'
 import type { KeyBundle, VaultRecord } from '@orvane-tavra/web-core/records'
 import { isInForce } from '../account/new-secrets.ts'
-import { type App, updateOpen } from '../app.ts'
+import type { App } from '../app.ts'
 import { codeOf } from '../connection.ts'
-import { heldSession, holdSession } from '../held-session.ts'
-import { explainFailure, runFlow, type Step, stepsOf } from '../steps.ts'
-import { acceptOlderData, forgetSeen } from '../sync/freshness.ts'
+import { holdSession } from '../held-session.ts'
+import { explainFailure, runFlow, type Step } from '../steps.ts'
+import { forgetSeen } from '../sync/freshness.ts'
 import { readRemoteState } from '../sync/refresh-vault.ts'
-import { renewVaultKeys, replaceOutdatedKeys, unreadableVaults } from '../vaults/renew-vault-keys.ts'
-import { loadUnlockedVault, showUnlockedVault } from './load-unlocked-vault.ts'
+import { showUnlockedVault } from './load-unlocked-vault.ts'
 
 const PASSWORD_REFUSED = 'That vault password could not unlock this vault.'
 const NOT_THE_PASSWORD = 'Your vault could not be opened, but not because of your password. Load this page again.'
@@ -16,7 +15,7 @@ const WRONG_PASSKEY = 'That passkey could not unlock this vault.'
 
 /** Opens the vault, as it was last read from the server, with its password. */
 export async function openWithPassword(app: App, step: Step, password: string): Promise<void> {
-  const { session, keyBundle } = await unlock(app, step, password)
+  const { session, keyBundle } = await unlockNewSession(app, step, password)
   holdSession(app, session, keyBundle)
   const { newSecrets, remote } = app.state.get()
   // This page has made the vault, and only the answer to that was lost.
@@ -26,38 +25,13 @@ export async function openWithPassword(app: App, step: Step, password: string): 
   await showUnlockedVault(app, step, password)
 }
 
-/**
- * Accepts what the server has of the vault, although this device has seen newer data. The device forgets what it has
- * seen of the vault's data, and nothing else.
- *
- * The vault is unlocked anew, since it may have been set up again with other keys. An open editor keeps what was typed
- * into it. The new session also gets the vault keys that only this page still has: it seals the items under them again.
- *
- * While there are vaults whose newest key doesn't open, they get new keys instead. For that the device forgets nothing:
- * otherwise a server could spoil a key to make the person accept older data as well.
- */
-export async function acceptServerData(app: App, password: string, unreadable = unreadableVaults(app)): Promise<void> {
-  if (unreadable.length > 0) return renewVaultKeys(app, unreadable)
-  const step = stepsOf(app)
-  await step(readRemoteState(app))
-  const { vaults } = app.state.get().remote
-  const lostRecords = heldSession(app)
-    .heldVaultRecords()
-    .filter(({ id }) => vaults.has(id))
-  const { session, keyBundle } = await unlock(app, step, password, lostRecords)
-  try {
-    await step(replaceOutdatedKeys(app, session))
-  } catch (error) {
-    session.lock()
-    throw error
-  }
-  holdSession(app, session, keyBundle)
-  acceptOlderData(session)
-  updateOpen(app, { sharingIdentity: null })
-  await loadUnlockedVault(app, step, { password })
-}
-
-async function unlock(app: App, step: Step, password: string, lostRecords: readonly VaultRecord[] = []) {
+/** Unlocks the vault as it was last read from the server. The caller holds or locks the session. */
+export async function unlockNewSession(
+  app: App,
+  step: Step,
+  password: string,
+  lostRecords: readonly VaultRecord[] = [],
+) {
   const { keyBundle, vaultRecords } = sealedVault(app)
   const unlocking = unlockVault(password, keyBundle, [...vaultRecords, ...lostRecords])
   const session = await explainFailure(

@@ -9,21 +9,20 @@ import { itemCount } from '@orvane-tavra/tavra-ui'
 import {
   type ItemPayload,
   importItems as importAll,
-  openEncryptedBackup,
-  restoreBackupItems,
+  type restoreBackupItems,
   type VaultSession,
 } from '@orvane-tavra/web-core'
 import { readStored, writeStored } from '../../lib/browser-storage.ts'
 import { PANELS } from '../../lib/places.ts'
 import { type App, addNotice, updateOpen } from '../app.ts'
+import { whatHappened } from '../connection.ts'
 import { heldSession } from '../held-session.ts'
 import { LockedMeanwhile, stepsOf } from '../steps.ts'
 import { refreshAfterWrite } from '../sync/refresh-after-write.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
-import { whatHappened } from '../what-happened.ts'
 
 /** Called after every saved item. */
-type OnProgress = (saved: number, total: number) => void
+export type OnProgress = (saved: number, total: number) => void
 
 interface Run {
   saved: number
@@ -41,18 +40,6 @@ const storageKey = (userId: string) => `orvane-tavra:stopped-run:${userId}`
 /** Saves what was read from another password manager's export. */
 export async function importItems(app: App, payloads: ItemPayload[], onProgress?: OnProgress): Promise<void> {
   await addItems(app, importAll, payloads, onProgress)
-}
-
-/** Adds the items of a backup to those that are there already. Returns how many it has added. */
-export async function restoreEncryptedBackup(
-  app: App,
-  fileText: string,
-  password: string,
-  onProgress?: OnProgress,
-): Promise<number> {
-  heldSession(app)
-  const { items } = await stepsOf(app)(openEncryptedBackup(fileText, password))
-  return addItems(app, restoreBackupItems, items, onProgress)
 }
 
 /** Called when the page goes away, and with it the run that is under way. */
@@ -75,7 +62,8 @@ export function tellStoppedRun(app: App): void {
 
 const progressOf = ({ saved, total }: Run) => `${saved} of ${total}`
 
-async function addItems(
+/** `save` stores the items one after the other. Returns how many it has added. */
+export async function addItems(
   app: App,
   save: typeof restoreBackupItems,
   items: ItemPayload[],

@@ -7,6 +7,7 @@ import {
 } from '@orvane-tavra/web-core'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import { type App, updateOpen } from '../app.ts'
+import { whatHappened } from '../connection.ts'
 import { heldSession } from '../held-session.ts'
 import { fromHere } from '../open-vault/selection.ts'
 import type { ConflictPair } from '../state.ts'
@@ -14,7 +15,6 @@ import { explainFailure, LockedMeanwhile, type Step, stepsOf } from '../steps.ts
 import { refreshAfterWrite } from '../sync/refresh-after-write.ts'
 import { showWritten } from '../sync/refresh-vault.ts'
 import { showToast } from '../toast.ts'
-import { whatHappened } from '../what-happened.ts'
 import { storedRecord, storeItem } from './save-vault-item.ts'
 
 const CHANGED_AGAIN = 'The item changed again on another device, so the merge was kept as another copy. Compare again.'

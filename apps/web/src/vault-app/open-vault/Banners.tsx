@@ -10,9 +10,9 @@ import { replaceRecoveryKey } from '../account/replace-recovery-key.ts'
 import { opensKeyBundle } from '../account/reunlock.ts'
 import { isUnconfirmed } from '../account/unconfirmed-recovery-key.ts'
 import { type App, updateOpen } from '../app.ts'
-import { acceptServerData } from '../entry/unlock-vault.ts'
 import type { AppState } from '../state.ts'
 import { runFlow } from '../steps.ts'
+import { acceptServerData } from '../sync/accept-server-data.ts'
 import { unreadableVaults } from '../vaults/renew-vault-keys.ts'
 
 const ONLY_AFTER_RESTORE =

@@ -12,7 +12,7 @@ import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from '../ac
 import { readAgentLimits, saveAgentLimits } from '../agents/account-limits.ts'
 import { checkEncryptedBackup } from '../backup/check-encrypted-backup.ts'
 import { downloadEncryptedBackup } from '../backup/download-encrypted-backup.ts'
-import { restoreEncryptedBackup } from '../items/add-items.ts'
+import { restoreEncryptedBackup } from '../backup/restore-encrypted-backup.ts'
 import type { PanelProps } from '../open-vault/panel-props.ts'
 import { openPanel, setUnsaved } from '../open-vault/selection.ts'
 import { stepsOf } from '../steps.ts'

@@ -1,6 +1,6 @@
 import { type App, updateOpen } from '../app.ts'
+import { whatHappened } from '../connection.ts'
 import { LockedMeanwhile, type Step } from '../steps.ts'
-import { whatHappened } from '../what-happened.ts'
 import { refreshVault } from './refresh-vault.ts'
 
 /**

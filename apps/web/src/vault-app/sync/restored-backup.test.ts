@@ -13,13 +13,14 @@ import { CiphertextStore } from '../../../../server/src/store/ciphertext-store.t
 import { SNAPSHOT_FILE, snapshotDatabase } from '../../../../server/src/vault/snapshot.ts'
 import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
 import { type App, createApp } from '../app.ts'
-import { acceptServerData, unlockWithPassword } from '../entry/unlock-vault.ts'
+import { unlockWithPassword } from '../entry/unlock-vault.ts'
 import { importItems } from '../items/add-items.ts'
 import { togglePin } from '../items/change-newest-version.ts'
 import { deleteVaultItem } from '../items/delete-vault-item.ts'
 import { mergeConflictCopies } from '../items/merge-conflict-copies.ts'
 import { saveVaultItem } from '../items/save-vault-item.ts'
 import { lockVault } from '../lock-vault.ts'
+import { acceptServerData } from './accept-server-data.ts'
 import { refreshVault } from './refresh-vault.ts'
 
 let folder: string
