@@ -1,0 +1,57 @@
+import { expect, it } from 'vitest'
+import { PANELS } from '../../lib/places.ts'
+import { openPanel } from '../open-vault/selection.ts'
+import { keepBothVersions } from './keep-both-versions.ts'
+import { mergeConflictCopies } from './merge-conflict-copies.ts'
+import { aPersonForEachTest, loseConnection } from './test/a-person-for-each-test.ts'
+
+const { person, openVault, itemCalled, aConflictPair } = aPersonForEachTest()
+
+it('merges two versions into one', async () => {
+  const { app } = person
+  await mergeConflictCopies(app, await aConflictPair(), { username: 'copy' })
+  expect(openVault().items.map(({ payload }) => payload.username)).toEqual(['laptop'])
+  expect(openVault().toast).toBe('Merged. Both devices now have the same version.')
+})
+
+it('leaves a new item open that the person has begun to write during a merge', async () => {
+  const { app } = person
+  const pair = await aConflictPair()
+  const merging = mergeConflictCopies(app, pair, {})
+  openPanel(app, PANELS.newItem)
+  await merging
+  expect(openVault().panel).toBe(PANELS.newItem)
+})
+
+it.each([
+  [
+    'the item has changed again',
+    async () => {
+      const { app, vault } = person
+      const { record, payload } = itemCalled('Bank')
+      await app.api.putItem(await vault.session.updateItem(record, payload), record.revision)
+    },
+    'The item changed again on another device, so the merge was kept as another copy. Compare again.',
+    3,
+  ],
+  [
+    'the copy can’t be deleted',
+    async () => loseConnection('PUT', { after: 1 }),
+    'Merged. The other version could not be deleted: the server could not be reached.',
+    2,
+  ],
+])('says how a merge ended when %s', async (_case, happen, notice, itemCount) => {
+  const { app } = person
+  const pair = await aConflictPair()
+  await happen()
+  await mergeConflictCopies(app, pair, {})
+  expect(openVault()).toMatchObject({ notice, comparing: null })
+  expect(openVault().items).toHaveLength(itemCount)
+})
+
+it('turns the other version into an ordinary item', async () => {
+  await keepBothVersions(person.app, await aConflictPair())
+  expect(person.titles()).toEqual(['Bank', 'Bank (other device)'])
+  expect(openVault().toast).toBe('Kept both. The other version is saved as “Bank (other device)”.')
+  expect(itemCalled('Bank (other device)').payload).not.toHaveProperty('conflictOf')
+})
