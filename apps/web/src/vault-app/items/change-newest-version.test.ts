@@ -46,7 +46,23 @@ it.each<[string, (item: DecryptedItem) => Promise<unknown>, object]>([
 it('pins what the person sees, also when another device has pinned it or given it another password', async () => {
   const item = await anItemChangedElsewhere({ password: 'newest', pinned: true })
   await togglePin(person.app, item)
-  expect(openVault().items.map(({ payload }) => [payload.password, payload.pinned])).toEqual([['newest', true]])
+  const [{ payload, record }] = openVault().items as [DecryptedItem]
+  expect([payload.password, payload.pinned, record.revision]).toEqual(['newest', true, 2])
+})
+
+it('takes a previous password for confirmed when another device has confirmed it', async () => {
+  const item = await anItemChangedElsewhere({ secretHistory: undefined })
+  await confirmPreviousSecret(person.app, item)
+  expect(openVault().toast).toBe('Previous value cleared.')
+})
+
+it('says so when another device has deleted the item that is to be pinned', async () => {
+  const { app, vault, addElsewhere } = person
+  const { record } = await addElsewhere('Bank')
+  await refreshVault(app)
+  await app.api.putItem(vault.session.deleteItem(record), 1)
+  await togglePin(app, itemCalled('Bank'))
+  expect(app.state.get().error).toBe('This item was deleted on another device.')
 })
 
 it('keeps the previous password when the person has confirmed another one than the newest', async () => {

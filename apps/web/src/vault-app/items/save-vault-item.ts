@@ -146,7 +146,7 @@ export function storedRecord(app: App, item: DecryptedItem): LiveItemRecord {
 export function writerFor(app: App, item: DecryptedItem | null): ItemSave['api'] {
   const isReplaced = item !== null && isOtherVersion(item, shownItem(app, item.record.id))
   return {
-    putItem: (record, ifRevision) => app.api.putItem(record, isReplaced && ifRevision ? 0 : ifRevision),
+    putItem: (record, ifRevision) => app.api.putItem(record, isReplaced ? 0 : ifRevision),
   }
 }
 

@@ -77,6 +77,14 @@ it('opens no editor for an equal copy of what is being saved', async () => {
   expect(openVault().editing).not.toBeNull()
 })
 
+it('leaves another failure on the error line when a save ends', async () => {
+  const saving = edit(bank)
+  editItem(person.app, bank)
+  update(person.app, { error: 'Copy failed.' })
+  await saving
+  expect(person.app.state.get().error).toBe('Copy failed.')
+})
+
 it('opens a new item once it is saved, also when an equal copy has replaced its draft', async () => {
   const { app } = person
   openPanel(app, PANELS.newItem)
