@@ -34,6 +34,15 @@ export function isUnreachable(error: unknown): boolean {
   return error instanceof ServerUnreachable || (status ? status < 400 || status >= 500 : false)
 }
 
+/** Waits for an answer. A server that can't be reached fails as `ServerUnreachable`, whose message is for the person. */
+export async function answered<T>(work: Promise<T>): Promise<T> {
+  try {
+    return await work
+  } catch (error) {
+    throw isUnreachable(error) ? new ServerUnreachable(error) : error
+  }
+}
+
 /** The server's code for a refusal. */
 export const codeOf = (error: unknown) => (error as { code?: string }).code
 

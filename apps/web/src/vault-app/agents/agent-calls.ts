@@ -4,7 +4,7 @@ import { inTime } from '../../lib/in-time.ts'
 import { markPendingStopAll, takePendingStopAll } from '../../lib/pending-stop-all.ts'
 import { askToSignInAfresh } from '../account/sign-in-afresh.ts'
 import { type App, update } from '../app.ts'
-import { codeOf, isUnreachable, ServerUnreachable } from '../connection.ts'
+import { answered, codeOf } from '../connection.ts'
 import { stepsOf } from '../steps.ts'
 
 const SIGN_IN_TO_STOP = "Sign in again to stop all agents. It finishes as soon as you're back."
@@ -47,15 +47,6 @@ export function agentCalls(app: App): AgentCalls {
     },
     stopAllAgents: () => call(stopAllAgents(app)),
     readMcpAddress: () => call(readMcpAddress(app)),
-  }
-}
-
-/** Every kind of lost connection fails as `ServerUnreachable`, whose message is for the person. */
-export async function answered<T>(work: Promise<T>): Promise<T> {
-  try {
-    return await work
-  } catch (error) {
-    throw isUnreachable(error) ? new ServerUnreachable(error) : error
   }
 }
 

@@ -1,11 +1,11 @@
-import { ApiRequestError, type HttpTransport } from '@orvane-tavra/web-core'
+import { ApiRequestError, type RequestOptions, sendRequest } from '@orvane-tavra/web-core'
 import { inTime } from '../../lib/in-time.ts'
 import type { AskingClient, ConsentAnswer, ConsentCalls } from '../../screens/consent/consent-calls.ts'
 import { askToSignInAfresh } from '../account/sign-in-afresh.ts'
 import { sessionToken } from '../account/with-account-client.ts'
-import { agentCalls, answered } from '../agents/agent-calls.ts'
+import { agentCalls } from '../agents/agent-calls.ts'
 import type { App } from '../app.ts'
-import { codeOf, ServerUnreachable } from '../connection.ts'
+import { answered, codeOf, ServerUnreachable } from '../connection.ts'
 import { stepsOf } from '../steps.ts'
 
 /** The authorisation server describes its refusals as OAuth does, and the rest of the server in `message`. */
@@ -35,24 +35,21 @@ export function consentCalls(app: App): ConsentCalls {
   }
 }
 
-const READ = { method: 'GET', headers: {} }
-
 async function sendDecision(app: App, decision: object): Promise<ConsentAnswer> {
-  const headers = { authorization: `Bearer ${sessionToken(app)}`, 'content-type': 'application/json' }
-  return send(app, '/oauth/authorize', { method: 'POST', headers, body: JSON.stringify(decision) })
+  return send(app, '/oauth/authorize', { token: sessionToken(app), body: JSON.stringify(decision) })
 }
 
 /**
  * Doesn't go through `api.request`: that takes every 401 for the end of the session, and the server also answers so when
  * it doesn't know the client.
  */
-async function send<Answer>({ api }: App, path: string, init: Parameters<HttpTransport>[1] = READ): Promise<Answer> {
-  const response = await inTime(api.fetch(api.baseUrl + path, init))
-  const answer = (await response.json().catch(() => null)) as (Answer & Refusal) | null
+async function send<Answer>({ api }: App, path: string, options?: RequestOptions): Promise<Answer> {
+  const reply = await inTime(sendRequest(api, path, options))
+  const answer = reply.answer as (Answer & Refusal) | null
   // Some other page, for example that of a network that wants a sign-in of its own.
   if (!answer) throw new ServerUnreachable(null)
-  if (response.ok) return answer
-  throw new ApiRequestError(response.status, { ...answer, message: answer.message || answer.error_description })
+  if (reply.ok) return answer
+  throw new ApiRequestError(reply.status, { ...answer, message: answer.message || answer.error_description })
 }
 
 /** After the new sign-in, the address still holds the client's request. */
