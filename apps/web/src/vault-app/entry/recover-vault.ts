@@ -1,10 +1,9 @@
 /** Opening the vault with its Recovery Key. The vault gets a new password and a new Recovery Key at once. */
-import { recoverVault } from '@orvane-tavra/web-core'
+import { isRevisionConflict, recoverVault } from '@orvane-tavra/web-core'
 import type { IssuedSession } from '@orvane-tavra/web-core/accounts'
 import { registerNewSecrets, settleNewSecrets } from '../account/new-secrets.ts'
 import { discardSignIn, storeSignedInSession } from '../account/signed-in-session.ts'
 import { type App, update } from '../app.ts'
-import { codeOf } from '../connection.ts'
 import { holdSession } from '../held-session.ts'
 import { explainFailure, runFlow, type Step } from '../steps.ts'
 import { readRemoteState } from '../sync/refresh-vault.ts'
@@ -84,7 +83,7 @@ async function registerRecovered(app: App, step: Step, typedKey: string, passwor
 }
 
 function resetFailure(error: unknown): string {
-  return codeOf(error) === 'revision_conflict'
+  return isRevisionConflict(error)
     ? 'Your vault changed on another device. Reload and try again.'
     : 'That Recovery Key could not open this vault.'
 }
