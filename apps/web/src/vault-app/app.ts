@@ -1,7 +1,7 @@
 /**
- * What all flows and actions of the web vault share: its state, its clients and the unlocked session.
+ * What all flows of the web vault share: its state, its clients and the unlocked session.
  *
- * Each flow or action is a function in a file of its own that takes the app first.
+ * Whatever the web vault does is a flow: a function in the folder of its subject that takes the app first.
  */
 
 import { type DesktopBridge, desktopBridge } from '@orvane-tavra/desktop-bridge'
