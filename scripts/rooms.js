@@ -95,7 +95,7 @@ const page = [
 const apps = [
   // room            may use
   ['server',          ''],
-  ['mcp-native-host', 'tavra-mcp local-agents'],
+  ['mcp-native-host', 'agent-broker tavra-mcp local-agents'],
   ['web',             'server'],
   ['web/src',         'tavra-ui'],
 ]

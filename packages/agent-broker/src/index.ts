@@ -45,6 +45,7 @@ export {
 export { GrantValidationError } from './grant-validation-error.ts'
 export { assertGrant, createGrant, MAX_DESTINATIONS, normalizePurpose, VAULT_GRANT_VERSION } from './grants.ts'
 export { approvalInputDigest, inputDigest } from './input-digest.ts'
+export { isLoopbackName } from './loopback.ts'
 export type * from './records.ts'
 export { AGENT_USE_ERROR_CODES, VaultOperation } from './records.ts'
 export {

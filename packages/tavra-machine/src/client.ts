@@ -4,7 +4,7 @@
  * The server hands out the secret sealed to this machine, so only this machine can open it. Every use that the server
  * knows of is reported to it, and stands in the owner's log.
  */
-import { AGENT_USE_ERROR_CODES, type AgentUseErrorCode } from '@orvane-tavra/agent-broker'
+import { AGENT_USE_ERROR_CODES, type AgentUseErrorCode, isLoopbackName } from '@orvane-tavra/agent-broker'
 import type { ItemKeyEnvelope, LiveItemRecord, MachineUse, SharingIdentity } from '@orvane-tavra/web-core/records'
 import { openItemKeyEnvelope, type PrivateSharingIdentity } from '@orvane-tavra/web-core/sharing'
 import { decryptSharedItem } from '@orvane-tavra/web-core/vault'
@@ -65,7 +65,6 @@ export interface UseReport extends ServerAccess {
   reason?: AgentUseErrorCode
 }
 
-const LOOPBACK = ['127.0.0.1', '[::1]', 'localhost']
 const HANDLE = /^[A-Za-z0-9_-]{43}$/
 const MACHINE_UID = /^mach_[a-z2-7]{26}$/
 
@@ -205,7 +204,7 @@ async function orNull<T>(work: () => Promise<T>): Promise<T | null> {
 function baseUrl(server: string): string {
   if (!URL.canParse(server)) throw new TavraMachineError('response_invalid')
   const { protocol, hostname, username, password, href } = new URL(server)
-  const isPrivate = protocol === 'https:' || (protocol === 'http:' && LOOPBACK.includes(hostname))
+  const isPrivate = protocol === 'https:' || (protocol === 'http:' && isLoopbackName(hostname))
   if (!isPrivate || username || password || /[?#]/.test(href)) throw new TavraMachineError('response_invalid')
   return href.replace(/\/$/, '')
 }

@@ -6,13 +6,12 @@
  * session and the protocol version that the answers before it named. For every message the bearer file is read, so that a
  * new token counts at once, and the native host proves itself, since the browser may have been closed meanwhile.
  */
+import { isLoopbackName } from '@orvane-tavra/agent-broker'
 import { USE_RESULT_UNKNOWN } from '@orvane-tavra/tavra-mcp/errors'
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
 import { type ClientHeaders, type ClientHeadersOptions, clientHeaders } from './header-helper.ts'
 
 export const DEFAULT_URL = endpointUrl(DEFAULT_PORT)
-
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]']
 
 /** JSON-RPC's code for a failure on the side that answers. */
 const INTERNAL_ERROR = -32603
@@ -36,7 +35,7 @@ export function claudeDesktopHeaders(options?: ClientHeadersOptions): Promise<Cl
 /** Returns the address in its normal form. The token goes nowhere but to this computer. */
 export function assertLoopback(url: string): string {
   const { protocol, hostname, href } = new URL(url)
-  if (protocol !== 'http:' || !LOOPBACK_HOSTS.includes(hostname)) {
+  if (protocol !== 'http:' || !isLoopbackName(hostname)) {
     throw new Error('Orvane Tavra Claude Desktop bridge only forwards to a loopback http:// endpoint')
   }
   return href

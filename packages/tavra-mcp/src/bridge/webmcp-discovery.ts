@@ -5,7 +5,7 @@
  * schemas are copied only within narrow limits.
  */
 
-import { isPlainObject } from '@orvane-tavra/agent-broker'
+import { isLoopbackName, isPlainObject } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '../errors.ts'
 import { invalidResult } from './invalid-result.ts'
 import { jsonBytes } from './json-bytes.ts'
@@ -20,7 +20,6 @@ const SHA256_HEX = /^[0-9a-f]{64}$/
 const REGISTRY_EPOCH = /^[0-9a-f-]{36}$/
 /** Anything but control characters. */
 const TOOL_NAME = /^[ -~\u0080-\uffff]{1,64}$/
-const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 const HINTS = ['readOnlyHint', 'consequentialHint', 'untrustedContentHint', 'debugging'] as const
 
 export interface WebMcpTool {
@@ -75,7 +74,7 @@ export function safeWebMcpDiscovery(given: Record<string, unknown>): WebMcpDisco
 function assertPageOrigin(origin: string): void {
   const url = URL.parse(origin)
   if (!url) throw invalidResult('WebMCP origin is invalid')
-  const isSecure = url.protocol === 'https:' || (url.protocol === 'http:' && LOCAL_HOSTS.includes(url.hostname))
+  const isSecure = url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackName(url.hostname))
   if (url.origin !== origin || !isSecure) throw invalidResult('WebMCP origin must be HTTPS or localhost')
 }
 

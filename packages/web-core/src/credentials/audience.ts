@@ -1,6 +1,7 @@
 import { isBoundedText } from './forms.ts'
 import { CredentialReason, refuse } from './reasons.ts'
 
+/** Fewer than the names of a loopback address: verifiers can't be pinned to `[::1]`. */
 const LOCAL_HOSTS = ['localhost', '127.0.0.1']
 
 /** Returns the audience of a request if the verifier is pinned to it, and refuses any other. */

@@ -143,6 +143,7 @@ it.each([
   ['http://localhost:3000', true, ''],
   ['http://127.0.0.1', true, ''],
   ['http://127.0.0.2', true, BAD_SCHEME],
+  ['http://[::1]', true, BAD_SCHEME],
 ])('judges the audience %s (localhost allowed: %s)', (audience, allowLocalhost, refusal) => {
   const pinned = { ...options, expectedAudience: audience, allowLocalhost }
   expect(refusalOf(() => validatePresentationRequest({ ...newRequest(), audience }, pinned))).toBe(refusal)

@@ -1,7 +1,7 @@
 /** The URLs of resources, and the redirect URIs of clients that registered themselves. */
+import { isLoopbackName } from '@orvane-tavra/agent-broker'
 
 const MAX_REDIRECT_URI_LENGTH = 2048
-const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
 export function isResourceUrl(value: unknown): value is string {
   return plainUrl(value)?.protocol === 'https:'
@@ -23,7 +23,7 @@ export function isRegisteredRedirect(redirectUri: unknown, registered: readonly 
 }
 
 export function isLoopback({ protocol, hostname }: URL): boolean {
-  return protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname)
+  return protocol === 'http:' && isLoopbackName(hostname)
 }
 
 /** Addresses are compared as text, so each must be written as a URL parser would write it. */

@@ -1,4 +1,4 @@
-import { isHostName } from '@orvane-tavra/agent-broker'
+import { isHostName, isLoopbackName } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 
 export interface Site {
@@ -8,7 +8,6 @@ export interface Site {
 }
 
 const MAX_LENGTH = 200
-const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
 /** Returns the site that an agent names, be it as a web address or only as the name of a host. */
 export function normaliseSite(value: unknown): Site {
@@ -23,7 +22,7 @@ export function normaliseSite(value: unknown): Site {
 }
 
 function isSafeScheme({ protocol, hostname }: URL): boolean {
-  return protocol === 'https:' || (protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname))
+  return protocol === 'https:' || (protocol === 'http:' && isLoopbackName(hostname))
 }
 
 function invalid(message: string): OrvaneTavraMcpError {
