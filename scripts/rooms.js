@@ -21,7 +21,8 @@ const packages = [
   ['tavra-machine',                 'agent-broker web-core web-core/src/records web-core/src/accounts web-core/src/sharing-workflow'],
   ['account-signin-kit',            ''],
   ['desktop-bridge',                ''],
-  ['local-agents',                  ''],
+  ['local-agents',                  'agent-broker tavra-mcp'],
+  ['local-agents/src/ids',          ''],
 ]
 
 /** Of the client's code the server takes only the types of the records. */
@@ -46,7 +47,7 @@ const server = [
   ['vault',                `${TOOLS} store`],
   ['accounts-site/common', `${TOOLS} accounts`],
   ['accounts-site',        `${TOOLS} store accounts`],
-  ['hosted-mcp',           `${TOOLS} store accounts accounts-site accounts-site/common ${AGENTS} tavra-mcp`],
+  ['hosted-mcp',           `${TOOLS} store accounts accounts-site accounts-site/common ${AGENTS} tavra-mcp local-agents/src/ids`],
   ['api',                  `${TOOLS} store accounts accounts-site vault hosted-mcp ${AGENTS}`],
   ['settings',             `${TOOLS} store accounts accounts-site vault hosted-mcp ${AGENTS} api`],
 ]
@@ -87,7 +88,7 @@ const page = [
   // room      may use
   ['lib',       CLIENT],
   ['ui',        `${CLIENT} lib`],
-  ['screens',   `${CLIENT} lib ui`],
+  ['screens',   `${CLIENT} lib ui local-agents/src/ids`],
   ['vault-app', `${CLIENT} lib ui screens web-core/src/accounts web-core/src/sharing-workflow`],
 ]
 
@@ -95,7 +96,7 @@ const page = [
 const apps = [
   // room            may use
   ['server',          ''],
-  ['mcp-native-host', 'agent-broker tavra-mcp local-agents'],
+  ['mcp-native-host', 'agent-broker tavra-mcp local-agents local-agents/src/ids'],
   ['web',             'server'],
   ['web/src',         'tavra-ui'],
 ]

@@ -1,3 +1,5 @@
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
+
 /** What `mcp.json` says, checked and with the agents' tokens read in. */
 export interface NativeHostConfig {
   /** In the configured order. */
@@ -18,10 +20,10 @@ export interface NativeHostClient {
 
 /** The AI apps that are set up without being asked for, in the order in which they are always listed. */
 export const SUPPORTED_MCP_CLIENT_IDS = Object.freeze([
-  'chatgpt-orvane-tavra',
-  'codex-orvane-tavra',
-  'claude-orvane-tavra',
-  'claude-desktop-orvane-tavra',
+  AgentId.CHATGPT,
+  AgentId.CODEX,
+  AgentId.CLAUDE,
+  AgentId.CLAUDE_DESKTOP,
 ] as const)
 
 export const DEFAULT_PORT = 8113

@@ -7,6 +7,7 @@
  * new token counts at once, and the native host proves itself, since the browser may have been closed meanwhile.
  */
 import { isLoopbackName } from '@orvane-tavra/agent-broker'
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { USE_RESULT_UNKNOWN } from '@orvane-tavra/tavra-mcp/errors'
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
 import { type ClientHeaders, type ClientHeadersOptions, clientHeaders } from './header-helper.ts'
@@ -29,7 +30,7 @@ export interface BridgeOptions {
 }
 
 export function claudeDesktopHeaders(options?: ClientHeadersOptions): Promise<ClientHeaders> {
-  return clientHeaders('claude-desktop-orvane-tavra', 'Claude Desktop', options)
+  return clientHeaders(AgentId.CLAUDE_DESKTOP, 'Claude Desktop', options)
 }
 
 /** Returns the address in its normal form. The token goes nowhere but to this computer. */

@@ -2,6 +2,7 @@
  * Programs that an AI app starts when it needs the header for the tools. So the token stands in none of the app's
  * settings, in no command line and in no environment.
  */
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import {
   bearerToken,
   loadEndpointPort,
@@ -68,11 +69,11 @@ export async function runHeadersHelper(label: string, headers: () => Promise<Cli
 }
 
 export function runCodexHeaders(): Promise<void> {
-  return runHeadersHelper('Codex', () => clientHeaders('codex-orvane-tavra', 'Codex'))
+  return runHeadersHelper('Codex', () => clientHeaders(AgentId.CODEX, 'Codex'))
 }
 
 export function runClaudeHeaders(): Promise<void> {
-  return runHeadersHelper('Claude', () => clientHeaders('claude-orvane-tavra', 'Claude'))
+  return runHeadersHelper('Claude', () => clientHeaders(AgentId.CLAUDE, 'Claude'))
 }
 
 /** Prints the header of the agent that `--client-id=` names. */

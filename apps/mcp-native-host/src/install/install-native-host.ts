@@ -5,6 +5,7 @@
  * checked before anything is written.
  */
 import { rm } from 'node:fs/promises'
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { defaultConfigPath, loadNativeHostConfig } from '../config/load-config.ts'
 import { DEFAULT_PORT, endpointUrl, isEndpointPort, type NativeHostConfig } from '../config/native-host-config.ts'
 import { assertOwnHome } from '../private-files/own-home.ts'
@@ -68,9 +69,9 @@ export async function installNativeHost({
   // What the host's own reader refuses must not be called installed.
   const config = await loadNativeHostConfig(configPath)
 
-  const codexHeadersPath = wrappers.agents.get('codex-orvane-tavra') ?? null
-  const claudeHeadersPath = wrappers.agents.get('claude-orvane-tavra') ?? null
-  const claudeDesktopBridgePath = wrappers.agents.get('claude-desktop-orvane-tavra') ?? null
+  const codexHeadersPath = wrappers.agents.get(AgentId.CODEX) ?? null
+  const claudeHeadersPath = wrappers.agents.get(AgentId.CLAUDE) ?? null
+  const claudeDesktopBridgePath = wrappers.agents.get(AgentId.CLAUDE_DESKTOP) ?? null
   const text = setupText({
     ...registration,
     extensionIds,

@@ -1,4 +1,5 @@
 /** What the installer is asked to do, and which agents are configured afterwards. */
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from '../config/agent-identities.ts'
 import { SUPPORTED_MCP_CLIENT_IDS } from '../config/native-host-config.ts'
 
@@ -12,8 +13,6 @@ export interface InstallerOptions {
   name: string | undefined
   claudeDesktop: boolean
 }
-
-const CLAUDE_DESKTOP = 'claude-desktop-orvane-tavra'
 
 const OPTION_NAMES =
   '--port=, --extension-id=, --add-client=, --name=, --remove-client=, --client-id=, --claude-desktop and --uninstall'
@@ -52,7 +51,7 @@ export function requestedClientIds(options: InstallerOptions, previousIds: reado
     for (const id of options.clientId === undefined ? SUPPORTED_MCP_CLIENT_IDS : [options.clientId]) ids.add(id)
     if (options.addClient !== undefined) ids.add(options.addClient)
   }
-  if (options.claudeDesktop) ids.add(CLAUDE_DESKTOP)
+  if (options.claudeDesktop) ids.add(AgentId.CLAUDE_DESKTOP)
 
   if (ids.size === 0) throw new Error('Orvane Tavra MCP must keep at least one agent')
   // The host greets the companion extension with the built-in agents, and can't start without one.

@@ -2,6 +2,7 @@
 import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { launchScript, launchScriptName } from '../launch-scripts/launch-script.ts'
 import { isBuiltIn } from './installer-options.ts'
 
@@ -19,9 +20,9 @@ const PROGRAMS = join(import.meta.dirname, '../../bin')
 const HOST: Wrapper = { name: 'orvane-tavra-mcp-host', program: 'native-host' }
 
 const BUILT_IN: Readonly<Record<string, Wrapper>> = {
-  'codex-orvane-tavra': { name: 'orvane-tavra-codex-headers', program: 'codex-headers' },
-  'claude-orvane-tavra': { name: 'orvane-tavra-claude-headers', program: 'claude-headers' },
-  'claude-desktop-orvane-tavra': { name: 'orvane-tavra-claude-desktop-bridge', program: 'claude-desktop-bridge' },
+  [AgentId.CODEX]: { name: 'orvane-tavra-codex-headers', program: 'codex-headers' },
+  [AgentId.CLAUDE]: { name: 'orvane-tavra-claude-headers', program: 'claude-headers' },
+  [AgentId.CLAUDE_DESKTOP]: { name: 'orvane-tavra-claude-desktop-bridge', program: 'claude-desktop-bridge' },
 }
 
 export interface WrapperPaths {

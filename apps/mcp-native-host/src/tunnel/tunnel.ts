@@ -6,6 +6,7 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { clientConfig, loadNativeHostConfig } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
 import { assertHostKnowsToken } from '../host-proof/host-proof.ts'
@@ -48,7 +49,7 @@ export function tunnelClientCommand({
 /** Returns the exit status of the tunnel program once it has ended. */
 export async function runTunnel({
   config: givenConfig,
-  clientId = 'chatgpt-orvane-tavra',
+  clientId = AgentId.CHATGPT,
   start = spawn,
   ...options
 }: TunnelOptions & { start?: typeof spawn } = {}): Promise<number> {

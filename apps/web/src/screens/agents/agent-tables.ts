@@ -1,18 +1,19 @@
 /** The words by which all pages about agents name agents, events, results, passport modes and times. */
 import type { AuditEventType, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import type { PassportMode } from '@orvane-tavra/passport-spec'
 import { hadToAsk, type UseStatus } from '@orvane-tavra/web-core/agent-console'
 
 /** The agents with a name of their own. Any other agent is shown by its id. */
 export const AGENT_LABELS: readonly (readonly [agentId: string, name: string])[] = [
-  ['claude-orvane-tavra', 'Claude Code'],
-  ['claude-desktop-orvane-tavra', 'Claude Desktop'],
-  ['chatgpt-orvane-tavra', 'ChatGPT'],
-  ['cursor-orvane-tavra', 'Cursor'],
-  ['grok-orvane-tavra', 'Grok'],
-  ['antigravity-orvane-tavra', 'Antigravity'],
-  ['gemini-orvane-tavra', 'Gemini'],
-  ['codex-orvane-tavra', 'Codex'],
+  [AgentId.CLAUDE, 'Claude Code'],
+  [AgentId.CLAUDE_DESKTOP, 'Claude Desktop'],
+  [AgentId.CHATGPT, 'ChatGPT'],
+  [AgentId.CURSOR, 'Cursor'],
+  [AgentId.GROK, 'Grok'],
+  [AgentId.ANTIGRAVITY, 'Antigravity'],
+  [AgentId.GEMINI, 'Gemini'],
+  [AgentId.CODEX, 'Codex'],
 ]
 
 const agentNames = new Map(AGENT_LABELS)
@@ -20,8 +21,7 @@ const agentNames = new Map(AGENT_LABELS)
 export const agentName = (agentId: string): string => agentNames.get(agentId) ?? agentId
 
 /** The name in a question to the owner. Claude asks under one id from its provider and from the owner's computer. */
-export const askingName = (agentId: string): string =>
-  agentId === 'claude-orvane-tavra' ? 'Claude' : agentName(agentId)
+export const askingName = (agentId: string): string => (agentId === AgentId.CLAUDE ? 'Claude' : agentName(agentId))
 
 const VERBS: Record<AuditEventType, string> = {
   'approval.requested': 'asked for approval',
@@ -72,11 +72,11 @@ export const PASSPORT_MODE_LABELS: Readonly<Record<PassportMode | 'unknown', str
 
 /** Agents that run at their provider. They always ask before a use, so nothing can be allowed to them for good. */
 const HOSTED_ONLY_AGENTS: ReadonlySet<string> = new Set([
-  'chatgpt-orvane-tavra',
-  'cursor-orvane-tavra',
-  'grok-orvane-tavra',
-  'antigravity-orvane-tavra',
-  'gemini-orvane-tavra',
+  AgentId.CHATGPT,
+  AgentId.CURSOR,
+  AgentId.GROK,
+  AgentId.ANTIGRAVITY,
+  AgentId.GEMINI,
 ])
 
 export const isHostedOnly = (agentId: string): boolean => HOSTED_ONLY_AGENTS.has(agentId)

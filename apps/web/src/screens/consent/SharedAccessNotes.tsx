@@ -1,3 +1,4 @@
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import type { EarlierAccess } from './earlier-access.ts'
 
 interface SharedAccessNotesProps {
@@ -10,7 +11,7 @@ interface SharedAccessNotesProps {
 export function SharedAccessNotes({ agent: { id, name }, earlier }: SharedAccessNotesProps) {
   return (
     <>
-      {id === 'claude-orvane-tavra' && <p className="note">Shares permissions with Claude Code on your computer.</p>}
+      {id === AgentId.CLAUDE && <p className="note">Shares permissions with Claude Code on your computer.</p>}
       {!earlier && (
         <p className="banner banner-warn">
           <span>We couldn't check what {name} may do already. This connection gets all of it.</span>

@@ -1,10 +1,11 @@
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { type SimpleIcon, siClaude, siCursor, siGooglegemini } from 'simple-icons'
 
 const ICONS = new Map<string, SimpleIcon>([
-  ['claude-orvane-tavra', siClaude],
-  ['claude-desktop-orvane-tavra', siClaude],
-  ['cursor-orvane-tavra', siCursor],
-  ['gemini-orvane-tavra', siGooglegemini],
+  [AgentId.CLAUDE, siClaude],
+  [AgentId.CLAUDE_DESKTOP, siClaude],
+  [AgentId.CURSOR, siCursor],
+  [AgentId.GEMINI, siGooglegemini],
 ])
 
 /** Returns the agent's mark, drawn on a square of 24. Most agents have none. */

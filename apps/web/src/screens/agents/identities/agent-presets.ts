@@ -1,4 +1,5 @@
 /** The agents that people know by name, who may be given access, and the id behind a typed name. */
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { AGENT_LABELS, isHostedOnly } from '../agent-tables.ts'
 import { shieldAvailability } from '../connect-command.ts'
 
@@ -12,14 +13,14 @@ export interface AgentPreset {
 
 // biome-ignore format: a table reads by its columns
 export const AGENT_PRESETS: readonly AgentPreset[] = [
-  { key: 'claude-code',    id: 'claude-orvane-tavra',         name: 'Claude Code' },
-  { key: 'codex',          id: 'codex-orvane-tavra',          name: 'Codex' },
-  { key: 'claude-desktop', id: 'claude-desktop-orvane-tavra', name: 'Claude Desktop' },
-  { key: 'chatgpt',        id: 'chatgpt-orvane-tavra',        name: 'ChatGPT',     hosted: true },
-  { key: 'cursor',         id: 'cursor-orvane-tavra',         name: 'Cursor',      hosted: true },
-  { key: 'grok',           id: 'grok-orvane-tavra',           name: 'Grok',        hosted: true },
-  { key: 'antigravity',    id: 'antigravity-orvane-tavra',    name: 'Antigravity', hosted: true },
-  { key: 'gemini',         id: 'gemini-orvane-tavra',         name: 'Gemini',      hosted: true },
+  { key: 'claude-code',    id: AgentId.CLAUDE,         name: 'Claude Code' },
+  { key: 'codex',          id: AgentId.CODEX,          name: 'Codex' },
+  { key: 'claude-desktop', id: AgentId.CLAUDE_DESKTOP, name: 'Claude Desktop' },
+  { key: 'chatgpt',        id: AgentId.CHATGPT,        name: 'ChatGPT',     hosted: true },
+  { key: 'cursor',         id: AgentId.CURSOR,         name: 'Cursor',      hosted: true },
+  { key: 'grok',           id: AgentId.GROK,           name: 'Grok',        hosted: true },
+  { key: 'antigravity',    id: AgentId.ANTIGRAVITY,    name: 'Antigravity', hosted: true },
+  { key: 'gemini',         id: AgentId.GEMINI,         name: 'Gemini',      hosted: true },
 ]
 
 /** Says whether the agent may be given access. Known local agents may once Agent Shield is released. */
@@ -29,11 +30,11 @@ export function agentCanConnect(agentId: string): boolean {
 }
 
 /** Other names by which people know agents. */
-const MORE_NAMES = [['claude-orvane-tavra', 'Claude']] as const
+const MORE_NAMES = [[AgentId.CLAUDE, 'Claude']] as const
 
 /** Claude is reached at its provider too, and only there until Agent Shield is released. */
 export const isAtProvider = (agentId: string): boolean =>
-  isHostedOnly(agentId) || (agentId === 'claude-orvane-tavra' && shieldAvailability().state !== 'released')
+  isHostedOnly(agentId) || (agentId === AgentId.CLAUDE && shieldAvailability().state !== 'released')
 
 const AGENT_ID = /^[\w.:-]{1,128}$/
 

@@ -1,3 +1,4 @@
+import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { type PassportRow, passportRowKey } from '@orvane-tavra/passport-spec'
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { describePassportChanges } from '@orvane-tavra/web-core/agent-console'
@@ -31,7 +32,7 @@ export function PassportEditor({ editor, agentId, items, targets }: PassportEdit
           <p className="note">
             {!isHostedOnly(agentId) && 'Allowed fills without asking. '}
             Ask needs approval every time. Never always wins. A login without a rule follows the access that you gave.
-            {agentId === 'claude-orvane-tavra' && ' Claude on the web always asks first.'}
+            {agentId === AgentId.CLAUDE && ' Claude on the web always asks first.'}
           </p>
         </header>
         {editor.hasLegacyDraft && (
