@@ -6,10 +6,10 @@
  */
 import { constants } from 'node:fs'
 import { lstat, open } from 'node:fs/promises'
-import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 import { MCP_CLIENT_ID } from './agent-identities.ts'
 import { configPathInUse, isJsonObject, parseConfig } from './config-file.ts'
 import { isEndpointPort } from './native-host-config.ts'
+import { assertLegacyNativeTransportPermitted } from './security-mode.ts'
 
 /** Windows has no flag that refuses links. */
 const READ_NO_LINK = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0)

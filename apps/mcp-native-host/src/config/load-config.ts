@@ -1,7 +1,6 @@
 /** Reads `mcp.json` with the tokens of all its agents, for the programs that serve or check them. */
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from './agent-identities.ts'
 import { BearerFileRefusal, bearerToken, readNativeAuthorizationFile } from './bearer-files.ts'
 import { clientEntries, configPathInUse, isJsonObject, parseConfig } from './config-file.ts'
@@ -11,6 +10,7 @@ import {
   type NativeHostConfig,
   SUPPORTED_MCP_CLIENT_IDS,
 } from './native-host-config.ts'
+import { assertLegacyNativeTransportPermitted } from './security-mode.ts'
 
 export { defaultConfigPath } from './config-file.ts'
 

@@ -12,7 +12,7 @@ import { endpointUrl } from '../config/native-host-config.ts'
 import { type DoctorResult, runDoctor } from '../doctor/doctor.ts'
 import { claudeDesktopServer } from '../install/claude-desktop-setup.ts'
 import { type InstalledNativeHost, installNativeHost } from '../install/install-native-host.ts'
-import { assertOwnHome } from '../private-files/own-home.ts'
+import { assertOwnHome } from '../install/own-home.ts'
 import { AGENTS, type AgentKey, isAgentKey } from './agents.ts'
 import { persistDownloadedBundle } from './downloaded-connector.ts'
 

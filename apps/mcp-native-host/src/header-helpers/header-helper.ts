@@ -11,8 +11,8 @@ import {
 } from '../config/bearer-files.ts'
 import { clientConfig } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
+import { assertLegacyNativeTransportPermitted } from '../config/security-mode.ts'
 import { assertHostKnowsToken } from '../host-proof/host-proof.ts'
-import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 
 export interface ClientHeaders {
   Authorization: string

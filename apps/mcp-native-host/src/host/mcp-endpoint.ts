@@ -17,8 +17,8 @@ import {
 } from '@orvane-tavra/tavra-mcp/transports'
 import { clientConfig, configuredClientIds } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
+import { assertLegacyNativeTransportPermitted } from '../config/security-mode.ts'
 import { answerChallenge } from '../host-proof/host-proof.ts'
-import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 
 export const MAX_HTTP_BODY = 4_194_304
 

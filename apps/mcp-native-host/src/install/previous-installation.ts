@@ -1,7 +1,7 @@
 /** What an earlier installation has left in `mcp.json`, in its forms of today and of older versions. */
 import { clientEntries, isJsonObject, parseConfig } from '../config/config-file.ts'
+import { assertLegacyNativeTransportPermitted } from '../config/security-mode.ts'
 import { readPrivateFile, refuseSymlink } from '../private-files/private-files.ts'
-import { assertLegacyNativeTransportPermitted } from '../private-files/security-mode.ts'
 
 export interface PreviousInstallation {
   /** Null without a file. */
