@@ -2,7 +2,7 @@
 import { isUtf8 } from 'node:buffer'
 import { homedir } from 'node:os'
 import { posix, win32 } from 'node:path'
-import { isJsonObject } from '../config/config-file.ts'
+import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import {
   atomicWritePrivate,
   readPrivateFile,
@@ -38,10 +38,10 @@ export function mergeDesktopConfig(existing: string, server: ClaudeDesktopServer
   if (existing.startsWith(BYTE_ORDER_MARK)) return BYTE_ORDER_MARK + mergeDesktopConfig(existing.slice(1), server)
 
   const config = parseSettings(existing)
-  if (!isJsonObject(config)) throw new Error(`${FILE} is not a JSON object`)
+  if (!isPlainObject(config)) throw new Error(`${FILE} is not a JSON object`)
   const servers = config.mcpServers ?? null
   if (servers === null) return withJsonValue(existing, [], 'mcpServers', { [SERVER_NAME]: server })
-  if (!isJsonObject(servers)) throw new Error(`${FILE} has a non-object mcpServers`)
+  if (!isPlainObject(servers)) throw new Error(`${FILE} has a non-object mcpServers`)
   // The same entry stays as it is laid out.
   if (JSON.stringify(servers[SERVER_NAME]) === JSON.stringify(server)) return existing
   return withJsonValue(existing, ['mcpServers'], SERVER_NAME, server)

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 
 /** Where the installer writes. The agents' bearer files and the launch scripts are kept beside it. */
 export function defaultConfigPath(): string {
@@ -18,11 +19,7 @@ export function parseConfig(text: string): unknown {
 
 /** Returns the agents with what the configuration says of each, or null when it has no list of agents. */
 export function clientEntries({ clients, clientId, token }: Record<string, unknown>): [string, unknown][] | null {
-  if (isJsonObject(clients)) return Object.entries(clients)
+  if (isPlainObject(clients)) return Object.entries(clients)
   // Older versions set up a single agent.
   return typeof clientId === 'string' && clientId && token ? [[clientId, { token }]] : null
-}
-
-export function isJsonObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

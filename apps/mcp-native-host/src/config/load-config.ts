@@ -1,9 +1,10 @@
 /** Reads `mcp.json` with the tokens of all its agents, for the programs that serve or check them. */
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from './agent-identities.ts'
 import { BearerFileRefusal, bearerToken, readNativeAuthorizationFile } from './bearer-files.ts'
-import { clientEntries, configPathInUse, isJsonObject, parseConfig } from './config-file.ts'
+import { clientEntries, configPathInUse, parseConfig } from './config-file.ts'
 import {
   isEndpointPort,
   type NativeHostClient,
@@ -18,7 +19,7 @@ export const EXTENSION_ID = /^[a-p]{32}$/
 
 export async function loadNativeHostConfig(path = configPathInUse()): Promise<NativeHostConfig> {
   const raw = await readJson(resolve(path))
-  if (!isJsonObject(raw)) throw new Error('Orvane Tavra MCP config must be an object')
+  if (!isPlainObject(raw)) throw new Error('Orvane Tavra MCP config must be an object')
   assertLegacyNativeTransportPermitted(raw)
 
   const extensionIds = Object.freeze(extensionIdsOf(raw))
@@ -60,7 +61,7 @@ async function loadClients(raw: Record<string, unknown>): Promise<NativeHostConf
 
 async function loadClient(clientId: string, entry: unknown): Promise<NativeHostClient> {
   if (!MCP_CLIENT_ID.test(clientId)) throw new Error(`Orvane Tavra MCP client identity is invalid: ${clientId}`)
-  if (!isJsonObject(entry)) throw new Error(`Orvane Tavra MCP client config is invalid for ${clientId}`)
+  if (!isPlainObject(entry)) throw new Error(`Orvane Tavra MCP client config is invalid for ${clientId}`)
   const { name } = entry
   if (name !== undefined && !(typeof name === 'string' && MCP_CLIENT_NAME.test(name))) {
     throw new Error(`Orvane Tavra MCP client name is invalid for ${clientId}`)
@@ -85,7 +86,7 @@ async function tokenInFile(path: string, clientId: string): Promise<string | nul
 
 /** The agents in the order in which they are always listed: those set up without being asked for come first. */
 export function configuredClientIds({ clients }: Pick<NativeHostConfig, 'clients'>): string[] {
-  if (!isJsonObject(clients)) throw new Error('Orvane Tavra MCP clients are unavailable')
+  if (!isPlainObject(clients)) throw new Error('Orvane Tavra MCP clients are unavailable')
   const supported: readonly string[] = SUPPORTED_MCP_CLIENT_IDS
   return [
     ...supported.filter((id) => Object.hasOwn(clients, id)),

@@ -6,7 +6,7 @@
  * session and the protocol version that the answers before it named. For every message the bearer file is read, so that a
  * new token counts at once, and the native host proves itself, since the browser may have been closed meanwhile.
  */
-import { isLoopbackName } from '@orvane-tavra/agent-broker'
+import { isLoopbackName } from '@orvane-tavra/agent-broker/loopback'
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { USE_RESULT_UNKNOWN } from '@orvane-tavra/tavra-mcp/errors'
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'

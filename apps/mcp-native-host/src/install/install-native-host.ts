@@ -6,6 +6,7 @@
  */
 import { rm } from 'node:fs/promises'
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
+import { bearerFilePath } from '../config/bearer-files.ts'
 import { defaultConfigPath, loadNativeHostConfig } from '../config/load-config.ts'
 import { DEFAULT_PORT, endpointUrl, isEndpointPort, type NativeHostConfig } from '../config/native-host-config.ts'
 import { setUpClaudeDesktop } from './claude-desktop-setup.ts'
@@ -16,7 +17,7 @@ import { type PreviousInstallation, readPreviousInstallation } from './previous-
 import { registerNativeHost } from './registration.ts'
 import { setupText } from './setup-text.ts'
 import { customWrapperPath, writeWrappers } from './wrappers.ts'
-import { bearerFilePath, writeConfig } from './write-config.ts'
+import { writeConfig } from './write-config.ts'
 
 interface InstallRequest {
   argv?: readonly string[]

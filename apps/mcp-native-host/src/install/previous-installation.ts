@@ -1,5 +1,6 @@
 /** What an earlier installation has left in `mcp.json`, in its forms of today and of older versions. */
-import { clientEntries, isJsonObject, parseConfig } from '../config/config-file.ts'
+import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
+import { clientEntries, parseConfig } from '../config/config-file.ts'
 import { assertLegacyNativeTransportPermitted } from '../config/security-mode.ts'
 import { readPrivateFile, refuseSymlink } from '../private-files/private-files.ts'
 
@@ -27,14 +28,14 @@ export async function readPreviousInstallation(configPath: string): Promise<Prev
     text,
     port: config.port,
     extensionIds: config.extensionIds ?? (config.extensionId ? [config.extensionId] : []),
-    clients: new Map((clientEntries(config) ?? []).map(([id, entry]) => [id, isJsonObject(entry) ? entry : {}])),
+    clients: new Map((clientEntries(config) ?? []).map(([id, entry]) => [id, isPlainObject(entry) ? entry : {}])),
   }
 }
 
 function parsed(text: string | null): Record<string, unknown> {
   try {
     const value: unknown = parseConfig(text ?? '')
-    return isJsonObject(value) ? value : {}
+    return isPlainObject(value) ? value : {}
   } catch {
     return {}
   }

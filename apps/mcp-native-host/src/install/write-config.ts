@@ -1,8 +1,7 @@
 /** Writes `mcp.json` and the agents' bearer files. */
 import { randomBytes } from 'node:crypto'
-import { dirname, join } from 'node:path'
 import { MCP_CLIENT_NAME } from '../config/agent-identities.ts'
-import { bearerToken } from '../config/bearer-files.ts'
+import { bearerFilePath, bearerToken } from '../config/bearer-files.ts'
 import { atomicWritePrivate, readPrivateFile, writePrivateBackup } from '../private-files/private-files.ts'
 import type { PreviousClient, PreviousInstallation } from './previous-installation.ts'
 
@@ -32,10 +31,6 @@ export async function writeConfig(
   if (text === previous.text) return
   if (previous.text !== null) await writePrivateBackup(configPath, previous.text)
   await atomicWritePrivate(configPath, text)
-}
-
-export function bearerFilePath(configPath: string, clientId: string): string {
-  return join(dirname(configPath), `mcp-authorization-${clientId}.txt`)
 }
 
 /**

@@ -4,10 +4,14 @@
  * None is written through a symbolic link, and a reader finds either the old file or the complete new one.
  */
 import { randomBytes } from 'node:crypto'
+import { constants } from 'node:fs'
 import { chmod, lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 
 const OWNER_ONLY = 0o600
+
+/** Opens a file for reading, and refuses a link where the system can: Windows has no flag for that. */
+export const READ_NO_LINK = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0)
 
 /** Returns whether something is there. */
 export async function refuseSymlink(path: string): Promise<boolean> {
