@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
 import { expect, onTestFinished, vi } from 'vitest'
-import { createFrameReader, encodeFrame } from '../src/channel/frames.ts'
+import { createFrameReader, encodeFrame } from '../../../packages/local-agents/src/native-messaging/frames.ts'
 import { endpointUrl } from '../src/config/native-host-config.ts'
 import { aHome } from './a-home.ts'
 

@@ -6,9 +6,9 @@
  */
 import { lstat, open } from 'node:fs/promises'
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
-import { READ_NO_LINK } from '../private-files/private-files.ts'
+import { READ_NO_LINK } from '../../../../packages/local-agents/src/private-files/private-files.ts'
 import { MCP_CLIENT_ID } from './agent-identities.ts'
-import { bearerToken, readNativeAuthorizationFile } from './bearer-files.ts'
+import { bearerToken, readNativeAuthorizationFile } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
 import { configPathInUse, parseConfig } from './config-file.ts'
 import { isEndpointPort } from './native-host-config.ts'
 import { assertLegacyNativeTransportPermitted } from './security-mode.ts'

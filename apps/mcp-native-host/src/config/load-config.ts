@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from './agent-identities.ts'
-import { BearerFileRefusal, bearerToken, readNativeAuthorizationFile } from './bearer-files.ts'
+import { BearerFileRefusal, bearerToken, readNativeAuthorizationFile } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
 import { clientEntries, configPathInUse, parseConfig } from './config-file.ts'
 import {
   isEndpointPort,

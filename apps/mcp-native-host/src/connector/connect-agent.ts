@@ -5,9 +5,9 @@
  */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { claudeArguments, claudeCodeEntry, claudeCommand } from '../ai-apps/claude-code.ts'
-import { writeDesktopConfig } from '../ai-apps/claude-desktop-config.ts'
-import { type CodexServer, UnsafeCodexConfigError, writeCodexConfig } from '../ai-apps/codex-config.ts'
+import { claudeArguments, claudeCodeEntry, claudeCommand } from '../../../../packages/local-agents/src/ai-apps/claude-code.ts'
+import { writeDesktopConfig } from '../../../../packages/local-agents/src/ai-apps/claude-desktop-config.ts'
+import { type CodexServer, UnsafeCodexConfigError, writeCodexConfig } from '../../../../packages/local-agents/src/ai-apps/codex-config.ts'
 import { endpointUrl } from '../config/native-host-config.ts'
 import { type DoctorResult, runDoctor } from '../doctor/doctor.ts'
 import { claudeDesktopServer } from '../install/claude-desktop-setup.ts'

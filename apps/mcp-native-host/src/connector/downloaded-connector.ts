@@ -2,7 +2,7 @@
 import { chmod, readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
-import { atomicWritePrivate, refuseSymlink } from '../private-files/private-files.ts'
+import { atomicWritePrivate, refuseSymlink } from '../../../../packages/local-agents/src/private-files/private-files.ts'
 import { CONNECTOR_FILE, checksumLine, sha256Hex } from './release/release-files.ts'
 
 const CHECKSUM_LINE = /^([0-9a-f]{64})\s+\*?tavra-connect\.mjs$/i

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import type { NativeHostConfig } from '../config/native-host-config.ts'
 import { type NativeHostTargets, nativeHostTargets, pathExists, type RegistrationPlace } from '../install/browsers.ts'
 import { runRegistryTool } from '../install/windows-registry.ts'
-import { launchedFiles } from '../launch-scripts/launch-script.ts'
+import { launchedFiles } from '../../../../packages/local-agents/src/launch-scripts/launch-script.ts'
 import type { Check } from './check.ts'
 
 interface RegisteredComputer extends RegistrationPlace {

@@ -3,7 +3,7 @@
  * settings, in no command line and in no environment.
  */
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
-import { bearerToken, readNativeAuthorizationFile } from '../config/bearer-files.ts'
+import { bearerToken, readNativeAuthorizationFile } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
 import { loadEndpointPort, loadNativeClientAuthorization } from '../config/client-authorization.ts'
 import { clientConfig } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'

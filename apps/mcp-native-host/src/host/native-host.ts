@@ -1,7 +1,7 @@
 /** The process that the browser starts for the extension, and that lives as long as the extension keeps it. */
 import { Console } from 'node:console'
 import { finished } from 'node:stream'
-import { NativeMessagingChannel } from '../channel/native-messaging-channel.ts'
+import { NativeMessagingChannel } from '../../../../packages/local-agents/src/native-messaging/native-messaging-channel.ts'
 import { configuredAgents, loadNativeHostConfig } from '../config/load-config.ts'
 import { endpointUrl, SUPPORTED_MCP_CLIENT_IDS } from '../config/native-host-config.ts'
 import { createNativeHostMcpServer } from './mcp-endpoint.ts'

@@ -1,4 +1,4 @@
-import { type ClaudeDesktopServer, SERVER_NAME, writeDesktopConfig } from '../ai-apps/claude-desktop-config.ts'
+import { type ClaudeDesktopServer, SERVER_NAME, writeDesktopConfig } from '../../../../packages/local-agents/src/ai-apps/claude-desktop-config.ts'
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
 import { pathExists } from './browsers.ts'
 

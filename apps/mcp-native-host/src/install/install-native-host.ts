@@ -6,7 +6,7 @@
  */
 import { rm } from 'node:fs/promises'
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
-import { bearerFilePath } from '../config/bearer-files.ts'
+import { bearerFilePath } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
 import { defaultConfigPath, loadNativeHostConfig } from '../config/load-config.ts'
 import { DEFAULT_PORT, endpointUrl, isEndpointPort, type NativeHostConfig } from '../config/native-host-config.ts'
 import { setUpClaudeDesktop } from './claude-desktop-setup.ts'

@@ -2,7 +2,7 @@
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import { clientEntries, parseConfig } from '../config/config-file.ts'
 import { assertLegacyNativeTransportPermitted } from '../config/security-mode.ts'
-import { readPrivateFile, refuseSymlink } from '../private-files/private-files.ts'
+import { readPrivateFile, refuseSymlink } from '../../../../packages/local-agents/src/private-files/private-files.ts'
 
 export interface PreviousInstallation {
   /** Null without a file. */

@@ -1,6 +1,6 @@
 /** What the installer prints: what it has set up, and what people then tell their AI apps. */
-import { claudeCodeEntry, claudeCommand } from '../ai-apps/claude-code.ts'
-import { codexConfigBlock } from '../ai-apps/codex-config.ts'
+import { claudeCodeEntry, claudeCommand } from '../../../../packages/local-agents/src/ai-apps/claude-code.ts'
+import { codexConfigBlock } from '../../../../packages/local-agents/src/ai-apps/codex-config.ts'
 import { customWrapperPath } from './wrappers.ts'
 
 interface Installation {

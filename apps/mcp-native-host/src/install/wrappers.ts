@@ -3,7 +3,7 @@ import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
-import { launchScript, launchScriptName } from '../launch-scripts/launch-script.ts'
+import { launchScript, launchScriptName } from '../../../../packages/local-agents/src/launch-scripts/launch-script.ts'
 import { isBuiltIn } from './installer-options.ts'
 
 /** A program under `bin`. The single-file connector knows its mode by the same name. */

@@ -1,8 +1,8 @@
 /** Writes `mcp.json` and the agents' bearer files. */
 import { randomBytes } from 'node:crypto'
 import { MCP_CLIENT_NAME } from '../config/agent-identities.ts'
-import { bearerFilePath, bearerToken } from '../config/bearer-files.ts'
-import { atomicWritePrivate, readPrivateFile, writePrivateBackup } from '../private-files/private-files.ts'
+import { bearerFilePath, bearerToken } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
+import { atomicWritePrivate, readPrivateFile, writePrivateBackup } from '../../../../packages/local-agents/src/private-files/private-files.ts'
 import type { PreviousClient, PreviousInstallation } from './previous-installation.ts'
 
 interface NewConfig {

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
+import { aHome } from '../../../../apps/mcp-native-host/test/a-home.ts'
 import { claudeDesktopConfigPath, mergeDesktopConfig, writeDesktopConfig } from './claude-desktop-config.ts'
 
 const SERVER = { command: '/home/ada/bridge' }

@@ -1,7 +1,7 @@
 import { type FileHandle, open, rename, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
+import { aHome } from '../../../../apps/mcp-native-host/test/a-home.ts'
 import { readNativeAuthorizationFile } from './bearer-files.ts'
 
 vi.mock('node:fs/promises', async (original) => {

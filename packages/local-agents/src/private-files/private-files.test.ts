@@ -1,7 +1,7 @@
 import { chmod, lstat, mkdir, readdir, readFile, readlink, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
+import { aHome } from '../../../../apps/mcp-native-host/test/a-home.ts'
 import { atomicWritePrivate, readPrivateFile, refuseSymlink, writePrivateBackup } from './private-files.ts'
 
 const modeOf = async (path: string) => (await stat(path)).mode & 0o777

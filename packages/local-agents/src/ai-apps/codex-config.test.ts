@@ -1,7 +1,7 @@
 import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
+import { aHome } from '../../../../apps/mcp-native-host/test/a-home.ts'
 import { codexConfigBlock, mergeCodexConfig, writeCodexConfig } from './codex-config.ts'
 
 const SERVER = { id: 'codex-orvane-tavra', url: 'http://127.0.0.1:8113/mcp', headersHelper: '/home/ada/headers' }

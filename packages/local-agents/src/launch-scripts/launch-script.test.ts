@@ -3,7 +3,7 @@ import { chmod, mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, it } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
+import { aHome } from '../../../../apps/mcp-native-host/test/a-home.ts'
 import { launchedFiles, launchScript } from './launch-script.ts'
 
 const PRINT_ARGUMENTS = 'console.log(JSON.stringify(process.argv.slice(2)))'

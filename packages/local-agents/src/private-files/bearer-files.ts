@@ -4,7 +4,7 @@
  */
 import { lstat, open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { READ_NO_LINK } from '../private-files/private-files.ts'
+import { READ_NO_LINK } from './private-files.ts'
 
 const MAX_BEARER_FILE_BYTES = 4096n
 
