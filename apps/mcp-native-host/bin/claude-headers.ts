@@ -1,4 +1,5 @@
 /** Prints the header with which Claude Code reaches the tools. */
+import { homedir } from 'node:os'
 import { runClaudeHeaders } from '../src/header-helpers/header-helper.ts'
 
-await runClaudeHeaders()
+await runClaudeHeaders({ home: homedir(), env: process.env })

@@ -1,4 +1,5 @@
 /** Prints the header with which Codex reaches the tools. */
+import { homedir } from 'node:os'
 import { runCodexHeaders } from '../src/header-helpers/header-helper.ts'
 
-await runCodexHeaders()
+await runCodexHeaders({ home: homedir(), env: process.env })

@@ -1,7 +1,7 @@
 import { mkdir, open, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
+import { aFolder } from '../../../../packages/local-agents/test/a-folder.ts'
 import { loadNativeClientAuthorization } from './client-authorization.ts'
 import { defaultConfigPath } from './config-file.ts'
 
@@ -14,22 +14,24 @@ const TOKEN = 'a'.repeat(64)
 
 let home: string
 let bearerFile: string
+let configPath: string
 beforeEach(async () => {
-  home = await aHome()
+  home = await aFolder()
   bearerFile = join(home, 'bearer.txt')
   await writeFile(bearerFile, `Bearer ${TOKEN}\n`, { mode: 0o600 })
-  await mkdir(dirname(defaultConfigPath()))
+  configPath = defaultConfigPath(home)
+  await mkdir(dirname(configPath))
 })
 
-const writeConfig = (config: unknown) => writeFile(defaultConfigPath(), JSON.stringify(config))
+const writeConfig = (config: unknown) => writeFile(configPath, JSON.stringify(config))
 
 it('reads the header of one agent without its line break, and opens no other agent’s file', async () => {
   vi.mocked(open).mockClear()
   await writeConfig({
     clients: { 'my-agent': { authorizationFile: bearerFile }, other: { authorizationFile: join(home, 'other.txt') } },
   })
-  expect(await loadNativeClientAuthorization('my-agent')).toEqual({ Authorization: `Bearer ${TOKEN}` })
-  expect(vi.mocked(open).mock.calls.map(([path]) => path)).toEqual([defaultConfigPath(), bearerFile])
+  expect(await loadNativeClientAuthorization('my-agent', configPath)).toEqual({ Authorization: `Bearer ${TOKEN}` })
+  expect(vi.mocked(open).mock.calls.map(([path]) => path)).toEqual([configPath, bearerFile])
 })
 
 const NOT_CONFIGURED = 'Orvane Tavra MCP client is not configured: constructor'
@@ -45,7 +47,7 @@ it.each<[string, string, unknown, string]>([
   ['a missing file', 'my-agent', { clients: { 'my-agent': { authorizationFile: '/not/there' } } }, UNAVAILABLE],
 ])('gives no header for %s', async (_what, clientId, config, refusal) => {
   await writeConfig(config)
-  await expect(loadNativeClientAuthorization(clientId)).rejects.toThrow(new Error(refusal))
+  await expect(loadNativeClientAuthorization(clientId, configPath)).rejects.toThrow(new Error(refusal))
 })
 
 it.each([
@@ -56,7 +58,7 @@ it.each([
 ])('gives no header with %s, and quotes nothing of it', async (_what, token) => {
   await writeFile(bearerFile, `Bearer ${token}`)
   await writeConfig({ clients: { 'my-agent': { authorizationFile: bearerFile } } })
-  await expect(loadNativeClientAuthorization('my-agent')).rejects.toThrow(
+  await expect(loadNativeClientAuthorization('my-agent', configPath)).rejects.toThrow(
     new Error('Orvane Tavra MCP authorization file is invalid'),
   )
 })
@@ -64,18 +66,18 @@ it.each([
 it('opens no bearer file once agents connect in another way', async () => {
   await writeConfig({ nativeSecurityMode: 'isolated', clients: { 'my-agent': { authorizationFile: bearerFile } } })
   vi.mocked(open).mockClear()
-  await expect(loadNativeClientAuthorization('my-agent')).rejects.toThrow('Native isolation requires')
-  expect(vi.mocked(open).mock.calls.map(([path]) => path)).toEqual([defaultConfigPath()])
+  await expect(loadNativeClientAuthorization('my-agent', configPath)).rejects.toThrow('Native isolation requires')
+  expect(vi.mocked(open).mock.calls.map(([path]) => path)).toEqual([configPath])
 })
 
 it('reads no configuration that is a link or larger than 65536 bytes', async () => {
   const config = JSON.stringify({ clients: { 'my-agent': { authorizationFile: bearerFile } } })
   const refusal = new Error('Orvane Tavra MCP config is unavailable')
 
-  await writeFile(defaultConfigPath(), config.padEnd(65_536))
-  expect(await loadNativeClientAuthorization('my-agent')).toEqual({ Authorization: `Bearer ${TOKEN}` })
-  await symlink(defaultConfigPath(), join(home, 'link.json'))
+  await writeFile(configPath, config.padEnd(65_536))
+  expect(await loadNativeClientAuthorization('my-agent', configPath)).toEqual({ Authorization: `Bearer ${TOKEN}` })
+  await symlink(configPath, join(home, 'link.json'))
   await expect(loadNativeClientAuthorization('my-agent', join(home, 'link.json'))).rejects.toThrow(refusal)
-  await writeFile(defaultConfigPath(), config.padEnd(65_537))
-  await expect(loadNativeClientAuthorization('my-agent')).rejects.toThrow(refusal)
+  await writeFile(configPath, config.padEnd(65_537))
+  await expect(loadNativeClientAuthorization('my-agent', configPath)).rejects.toThrow(refusal)
 })

@@ -6,10 +6,10 @@
  */
 import { lstat, open } from 'node:fs/promises'
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
-import { READ_NO_LINK } from '../../../../packages/local-agents/src/private-files/private-files.ts'
-import { MCP_CLIENT_ID } from './agent-identities.ts'
-import { bearerToken, readNativeAuthorizationFile } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
-import { configPathInUse, parseConfig } from './config-file.ts'
+import { MCP_CLIENT_ID } from '@orvane-tavra/local-agents/agent-ids'
+import { bearerToken, readNativeAuthorizationFile } from '@orvane-tavra/local-agents/bearer-files'
+import { READ_NO_LINK } from '@orvane-tavra/local-agents/private-files'
+import { parseConfig } from './config-file.ts'
 import { isEndpointPort } from './native-host-config.ts'
 import { assertLegacyNativeTransportPermitted } from './security-mode.ts'
 
@@ -18,7 +18,7 @@ const MAX_CONFIG_BYTES = 65_536
 /** Returns the header of one agent, and opens no other agent's file. */
 export async function loadNativeClientAuthorization(
   clientId: string,
-  configPath = configPathInUse(),
+  configPath: string,
 ): Promise<{ Authorization: string }> {
   if (!MCP_CLIENT_ID.test(clientId)) throw new Error('Orvane Tavra MCP client identity is invalid')
   const config = await readSmallConfig(configPath)
@@ -37,7 +37,7 @@ export async function loadNativeClientAuthorization(
 }
 
 /** Returns the configured port of the native host, and opens no agent's file. */
-export async function loadEndpointPort(configPath = configPathInUse()): Promise<number> {
+export async function loadEndpointPort(configPath: string): Promise<number> {
   const { port } = await readSmallConfig(configPath)
   if (!isEndpointPort(port)) throw new Error('Orvane Tavra MCP port is invalid')
   return port

@@ -1,15 +1,15 @@
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
+import type { SystemUser } from '../system-user.ts'
 
 /** Where the installer writes. The agents' bearer files and the launch scripts are kept beside it. */
-export function defaultConfigPath(): string {
-  return join(homedir(), '.orvane-tavra', 'mcp.json')
+export function defaultConfigPath(home: string): string {
+  return join(home, '.orvane-tavra', 'mcp.json')
 }
 
 /** Where programs read, unless they are told otherwise. */
-export function configPathInUse(): string {
-  return process.env.ORVANE_TAVRA_MCP_CONFIG || defaultConfigPath()
+export function configPathInUse({ home, env }: SystemUser): string {
+  return env.ORVANE_TAVRA_MCP_CONFIG || defaultConfigPath(home)
 }
 
 /** Windows programs may have put a byte order mark in front. */

@@ -1,14 +1,8 @@
-import { mkdir, symlink, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
-import {
-  clientConfig,
-  configuredAgents,
-  configuredClientIds,
-  defaultConfigPath,
-  loadNativeHostConfig,
-} from './load-config.ts'
+import { symlink, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { aFolder } from '../../../../packages/local-agents/test/a-folder.ts'
+import { clientConfig, configuredAgents, configuredClientIds, loadNativeHostConfig } from './load-config.ts'
 
 const TOKEN = 'a'.repeat(64)
 const EXTENSION_ID = 'abcdefghijklmnopabcdefghijklmnop'
@@ -20,24 +14,23 @@ const aConfig = (more: object = {}) => ({
   ...more,
 })
 
-/** Writes `mcp.json` into a new home and reads it. */
+/** Writes `mcp.json` into a new folder and reads it. */
 async function load(config: unknown) {
-  await aHome()
-  await mkdir(dirname(defaultConfigPath()))
-  await writeFile(defaultConfigPath(), typeof config === 'string' ? config : JSON.stringify(config))
-  return loadNativeHostConfig()
+  const path = join(await aFolder(), 'mcp.json')
+  await writeFile(path, JSON.stringify(config))
+  return loadNativeHostConfig(path)
 }
 
 /** Reads a configuration whose one agent has this bearer file. */
 async function loadWithFile(text: string, mode = 0o600) {
-  const path = join(await aHome(), 'bearer.txt')
+  const path = join(await aFolder(), 'bearer.txt')
   await writeFile(path, text, { mode })
   return load(aConfig({ clients: { 'my-agent': { authorizationFile: path } } }))
 }
 
 it('reads the extensions, the port and the agents with their tokens', async () => {
-  const home = await aHome()
-  const authorizationFile = join(home, 'bearer.txt')
+  const folder = await aFolder()
+  const authorizationFile = join(folder, 'bearer.txt')
   await writeFile(authorizationFile, `Bearer ${TOKEN}\n`, { mode: 0o600 })
   const clients = { 'my-agent': { authorizationFile, name: 'My agent', token: 'not read' } }
 
@@ -49,24 +42,6 @@ it('reads the extensions, the port and the agents with their tokens', async () =
     port: 8113,
     clients: { 'my-agent': { clientId: 'my-agent', token: TOKEN, authorizationFile, name: 'My agent' } },
   })
-})
-
-it('reads the file that the environment names, unless it names none', async () => {
-  const home = await aHome()
-  const path = join(home, 'other.json')
-  await writeFile(path, JSON.stringify(aConfig({ port: 9000 })))
-  onTestFinished(() => {
-    delete process.env.ORVANE_TAVRA_MCP_CONFIG
-  })
-
-  process.env.ORVANE_TAVRA_MCP_CONFIG = path
-  expect((await loadNativeHostConfig()).port).toBe(9000)
-  expect(defaultConfigPath()).toBe(join(home, '.orvane-tavra', 'mcp.json'))
-
-  process.env.ORVANE_TAVRA_MCP_CONFIG = ''
-  await expect(loadNativeHostConfig()).rejects.toThrow(
-    `Orvane Tavra MCP config is unavailable at ${defaultConfigPath()}`,
-  )
 })
 
 it('reads the older forms, for one extension and one agent', async () => {
@@ -111,8 +86,10 @@ it.each<[string, unknown, string]>([
 })
 
 it('never quotes a file that it can’t parse', async () => {
-  const error = await load(`{"token": "${TOKEN}" oops`).catch((error: Error) => error)
-  expect(error).toEqual(new Error(`Orvane Tavra MCP config is unavailable at ${defaultConfigPath()}`))
+  const path = join(await aFolder(), 'mcp.json')
+  await writeFile(path, `{"token": "${TOKEN}" oops`)
+  const error = await loadNativeHostConfig(path).catch((error: Error) => error)
+  expect(error).toEqual(new Error(`Orvane Tavra MCP config is unavailable at ${path}`))
   expect(error).not.toHaveProperty('cause')
 })
 
@@ -129,10 +106,10 @@ it.each([
 })
 
 it('refuses a bearer file that is a link', async () => {
-  const home = await aHome()
-  await writeFile(join(home, 'bearer.txt'), `Bearer ${TOKEN}`, { mode: 0o600 })
-  await symlink(join(home, 'bearer.txt'), join(home, 'link'))
-  await expect(load(withClient('my-agent', { authorizationFile: join(home, 'link') }))).rejects.toThrow(
+  const folder = await aFolder()
+  await writeFile(join(folder, 'bearer.txt'), `Bearer ${TOKEN}`, { mode: 0o600 })
+  await symlink(join(folder, 'bearer.txt'), join(folder, 'link'))
+  await expect(load(withClient('my-agent', { authorizationFile: join(folder, 'link') }))).rejects.toThrow(
     'Orvane Tavra MCP authorization file must be a regular file (symlinks refused) for my-agent',
   )
 })

@@ -2,9 +2,9 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
-import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from './agent-identities.ts'
-import { BearerFileRefusal, bearerToken, readNativeAuthorizationFile } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
-import { clientEntries, configPathInUse, parseConfig } from './config-file.ts'
+import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from '@orvane-tavra/local-agents/agent-ids'
+import { BearerFileRefusal, bearerToken, readNativeAuthorizationFile } from '@orvane-tavra/local-agents/bearer-files'
+import { clientEntries, parseConfig } from './config-file.ts'
 import {
   isEndpointPort,
   type NativeHostClient,
@@ -13,11 +13,9 @@ import {
 } from './native-host-config.ts'
 import { assertLegacyNativeTransportPermitted } from './security-mode.ts'
 
-export { defaultConfigPath } from './config-file.ts'
-
 export const EXTENSION_ID = /^[a-p]{32}$/
 
-export async function loadNativeHostConfig(path = configPathInUse()): Promise<NativeHostConfig> {
+export async function loadNativeHostConfig(path: string): Promise<NativeHostConfig> {
   const raw = await readJson(resolve(path))
   if (!isPlainObject(raw)) throw new Error('Orvane Tavra MCP config must be an object')
   assertLegacyNativeTransportPermitted(raw)

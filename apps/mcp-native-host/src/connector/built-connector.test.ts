@@ -6,15 +6,17 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
+import { aFolder } from '../../../../packages/local-agents/test/a-folder.ts'
+import { aHome, thisUser } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault } from '../../test/an-open-vault.ts'
+import { defaultConfigPath } from '../config/config-file.ts'
 import { loadNativeHostConfig } from '../config/load-config.ts'
 import { installNativeHost } from '../install/install-native-host.ts'
 import { buildConnector } from './release/build-connector.ts'
 import { launchVerifiedConnector } from './release/launch-connector.ts'
 import { CHECKSUM_FILE, CONNECTOR_FILE, sha256Hex } from './release/release-files.ts'
-import { aFolder, aSignedRelease } from './test/a-release.ts'
+import { aSignedRelease } from './test/a-release.ts'
 
 let built: string
 beforeAll(async () => {
@@ -74,7 +76,7 @@ describe('run by hand', () => {
 it('the launch scripts that it installs work in every mode', async () => {
   const home = await aHome()
   const port = await aFreePort()
-  await installNativeHost({ argv: [`--port=${port}`, '--add-client=my-agent'], writeOutput: false })
+  await installNativeHost({ argv: [`--port=${port}`, '--add-client=my-agent'], user: thisUser(), writeOutput: false })
   const connected = await runConnector(['codex'], { ORVANE_TAVRA_LEGACY_CONNECT: '1' })
   expect(connected).toMatchObject({ status: 0, errors: '' })
   expect(connected.output).toBe('Turn on AI access in the Orvane Tavra extension, then run this again.\n')
@@ -83,7 +85,7 @@ it('the launch scripts that it installs work in every mode', async () => {
   const script = (name: string, args: string[] = [], input?: string) => run(join(scripts, name), args, { input })
   expect(await readFile(join(scripts, 'orvane-tavra-mcp-host'), 'utf8')).toContain(join(scripts, CONNECTOR_FILE))
 
-  const config = await loadNativeHostConfig()
+  const config = await loadNativeHostConfig(defaultConfigPath(home))
   const listening = `Orvane Tavra MCP listening on http://127.0.0.1:${port}/mcp\n`
   // A browser on Windows also names its window, behind the extension's origin.
   expect(await script('orvane-tavra-mcp-host', [config.extensionOrigins[0]!, '--parent-window=0'])).toEqual({

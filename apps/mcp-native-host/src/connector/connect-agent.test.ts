@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
+import { aHome, thisUser } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault } from '../../test/an-open-vault.ts'
 import type { Check } from '../doctor/check.ts'
@@ -18,7 +18,11 @@ async function aComputer() {
   await mkdir(programs)
   vi.stubEnv('PATH', programs)
   onTestFinished(() => void vi.unstubAllEnvs())
-  const { config } = await installNativeHost({ argv: [`--port=${await aFreePort()}`], writeOutput: false })
+  const { config } = await installNativeHost({
+    argv: [`--port=${await aFreePort()}`],
+    user: thisUser(),
+    writeOutput: false,
+  })
   return { home, programs, config }
 }
 
@@ -27,7 +31,7 @@ describe('Codex', () => {
     const { home, config } = await aComputer()
     await serveOpenVault(config)
     const settings = join(home, '.codex/config.toml')
-    expect(await connectAgent('codex', ENTRY)).toBe('Connected: Codex')
+    expect(await connectAgent('codex', ENTRY, thisUser())).toBe('Connected: Codex')
     const written = await readFile(settings, 'utf8')
     expect(written).toBe(
       `[mcp_servers."codex-orvane-tavra"]
@@ -35,7 +39,7 @@ url = "http://127.0.0.1:${config.port}/mcp"
 http_headers_helper = "${home}/.orvane-tavra/native-host/orvane-tavra-codex-headers"
 `,
     )
-    expect(await connectAgent('codex', ENTRY)).toBe('Connected: Codex')
+    expect(await connectAgent('codex', ENTRY, thisUser())).toBe('Connected: Codex')
     expect(await readFile(settings, 'utf8')).toBe(written)
     expect(await readdir(join(home, '.codex'))).toEqual(['config.toml'])
   })
@@ -44,7 +48,7 @@ http_headers_helper = "${home}/.orvane-tavra/native-host/orvane-tavra-codex-head
     const { home } = await aComputer()
     await mkdir(join(home, '.codex'))
     await writeFile(join(home, '.codex/config.toml'), 'prompt = """\nBe kind\n"""\n')
-    expect(await connectAgent('codex', ENTRY)).toMatch(
+    expect(await connectAgent('codex', ENTRY, thisUser())).toMatch(
       /^Paste this block into your Codex config:\n\[mcp_servers\."codex-orvane-tavra"\]\n/,
     )
     expect(await readFile(join(home, '.codex/config.toml'), 'utf8')).toBe('prompt = """\nBe kind\n"""\n')
@@ -58,7 +62,7 @@ describe('Claude Code', () => {
     await writeFile(join(programs, 'claude'), `#!/bin/sh\nprintf '%s\\n' "$@" > '${given}'`, { mode: 0o700 })
     await serveOpenVault(config, { profile: () => Promise.reject(new OrvaneTavraMcpError('VAULT_LOCKED', 'Locked')) })
 
-    expect(await connectAgent('claude-code', ENTRY)).toBe('Unlock Orvane Tavra, then run this again.')
+    expect(await connectAgent('claude-code', ENTRY, thisUser())).toBe('Unlock Orvane Tavra, then run this again.')
     const helper = `${home}/.orvane-tavra/native-host/orvane-tavra-claude-headers`
     expect((await readFile(given, 'utf8')).split('\n')).toEqual([
       'mcp',
@@ -73,7 +77,7 @@ describe('Claude Code', () => {
 
   it('gets a command to paste where its program can not be started', async () => {
     await aComputer()
-    expect(await connectAgent('claude-code', ENTRY)).toMatch(
+    expect(await connectAgent('claude-code', ENTRY, thisUser())).toMatch(
       /^claude mcp add-json claude-orvane-tavra '\{"type":"http",.+\}' --scope user$/,
     )
   })
@@ -81,7 +85,7 @@ describe('Claude Code', () => {
   it('that refuses the entry is reported', async () => {
     const { programs } = await aComputer()
     await writeFile(join(programs, 'claude'), '#!/bin/sh\nexit 3', { mode: 0o700 })
-    await expect(connectAgent('claude-code', ENTRY)).rejects.toThrow(
+    await expect(connectAgent('claude-code', ENTRY, thisUser())).rejects.toThrow(
       'Claude Code could not save the Orvane Tavra connection. Run this command again.',
     )
   })
@@ -96,7 +100,7 @@ it('Claude Desktop is connected, and the copy of its earlier settings outlives a
   await writeFile(path, '{"theme":"dark"}')
 
   for (const _run of ['first', 'second']) {
-    expect(await connectAgent('claude-desktop', ENTRY)).toBe('Connected: Claude Desktop')
+    expect(await connectAgent('claude-desktop', ENTRY, thisUser())).toBe('Connected: Claude Desktop')
     expect(JSON.parse(await readFile(path, 'utf8'))).toEqual({
       theme: 'dark',
       mcpServers: {

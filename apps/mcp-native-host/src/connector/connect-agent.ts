@@ -5,51 +5,65 @@
  */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { claudeArguments, claudeCodeEntry, claudeCommand } from '../../../../packages/local-agents/src/ai-apps/claude-code.ts'
-import { writeDesktopConfig } from '../../../../packages/local-agents/src/ai-apps/claude-desktop-config.ts'
-import { type CodexServer, UnsafeCodexConfigError, writeCodexConfig } from '../../../../packages/local-agents/src/ai-apps/codex-config.ts'
+import { isLocalAgentKey, LOCAL_AGENTS, type LocalAgentKey } from '@orvane-tavra/local-agents/agent-ids'
+import {
+  claudeArguments,
+  claudeCodeEntry,
+  claudeCommand,
+  claudeDesktopConfigPath,
+  codexConfigPath,
+  UnsafeCodexConfigError,
+  writeCodexConfig,
+  writeDesktopConfig,
+} from '@orvane-tavra/local-agents/ai-apps'
 import { endpointUrl } from '../config/native-host-config.ts'
 import { type DoctorResult, runDoctor } from '../doctor/doctor.ts'
 import { claudeDesktopServer } from '../install/claude-desktop-setup.ts'
 import { type InstalledNativeHost, installNativeHost } from '../install/install-native-host.ts'
 import { assertOwnHome } from '../install/own-home.ts'
-import { AGENTS, type AgentKey, isAgentKey } from './agents.ts'
+import type { SystemUser } from '../system-user.ts'
 import { persistDownloadedBundle } from './downloaded-connector.ts'
 
 /** Returns what people read afterwards. `entryPath` is the running connector, which the launch scripts will run too. */
-export async function connectAgent(agentKey: string | undefined, entryPath: string): Promise<string> {
-  if (!isAgentKey(agentKey)) throw new Error(`Usage: tavra-connect <${Object.keys(AGENTS).join('|')}>`)
-  const { id, name } = AGENTS[agentKey]
-  await assertOwnHome()
+export async function connectAgent(agentKey: string | undefined, entryPath: string, user: SystemUser): Promise<string> {
+  if (!isLocalAgentKey(agentKey)) throw new Error(`Usage: tavra-connect <${Object.keys(LOCAL_AGENTS).join('|')}>`)
+  const { id, name } = LOCAL_AGENTS[agentKey]
+  await assertOwnHome(user.home)
   const installed = await installNativeHost({
     argv: [`--client-id=${id}`],
+    user,
     writeOutput: false,
-    bundledEntry: await persistDownloadedBundle(entryPath),
+    bundledEntry: await persistDownloadedBundle(entryPath, user.home),
   })
-  const stepForPerson = await SET_UP[agentKey](installed)
+  const stepForPerson = await SET_UP[agentKey](installed, user)
   if (stepForPerson !== null) return stepForPerson
 
-  const result = await runDoctor({ config: installed.config, clientIds: [id] })
+  const result = await runDoctor({ user, config: installed.config, clientIds: [id] })
   return result.ok ? `Connected: ${name}` : firstNextStep(result)
 }
 
-/** Change an app's own settings. Each returns what the person has to do instead, or null when it is done. */
-const SET_UP: Readonly<Record<AgentKey, (installed: InstalledNativeHost) => Promise<string | null>>> = {
+/** Changes an app's own settings. Returns what the person has to do instead, or null when it is done. */
+type SetUp = (installed: InstalledNativeHost, user: SystemUser) => Promise<string | null>
+
+const SET_UP: Readonly<Record<LocalAgentKey, SetUp>> = {
   'claude-code': setUpClaudeCode,
-  codex: ({ config, codexHeadersPath }) =>
-    setUpCodex({ id: AGENTS.codex.id, url: endpointUrl(config.port), headersHelper: codexHeadersPath! }),
-  'claude-desktop': async ({ config, claudeDesktopBridgePath }) => {
-    await writeDesktopConfig(claudeDesktopServer(claudeDesktopBridgePath!, config.port))
+  codex: setUpCodex,
+  'claude-desktop': async ({ config, claudeDesktopBridgePath }, { home, env }) => {
+    const server = claudeDesktopServer(claudeDesktopBridgePath!, config.port)
+    await writeDesktopConfig(server, claudeDesktopConfigPath(process.platform, env, home))
     return null
   },
 }
 
-async function setUpClaudeCode({ config, claudeHeadersPath }: InstalledNativeHost): Promise<string | null> {
-  const { id } = AGENTS['claude-code']
+async function setUpClaudeCode(
+  { config, claudeHeadersPath }: InstalledNativeHost,
+  { env }: SystemUser,
+): Promise<string | null> {
+  const { id } = LOCAL_AGENTS['claude-code']
   const entry = claudeCodeEntry(endpointUrl(config.port), claudeHeadersPath!)
   let status: unknown
   try {
-    const claude = spawn('claude', claudeArguments(id, entry), { stdio: 'ignore', windowsHide: true })
+    const claude = spawn('claude', claudeArguments(id, entry), { env, stdio: 'ignore', windowsHide: true })
     ;[status] = await once(claude, 'exit')
   } catch {
     // There is no such program, or it is one that only a shell can start, as usual on Windows.
@@ -59,9 +73,14 @@ async function setUpClaudeCode({ config, claudeHeadersPath }: InstalledNativeHos
   return null
 }
 
-async function setUpCodex(server: CodexServer): Promise<string | null> {
+async function setUpCodex(
+  { config, codexHeadersPath }: InstalledNativeHost,
+  { home }: SystemUser,
+): Promise<string | null> {
+  const { id } = LOCAL_AGENTS.codex
+  const server = { id, url: endpointUrl(config.port), headersHelper: codexHeadersPath! }
   try {
-    await writeCodexConfig(server)
+    await writeCodexConfig(server, codexConfigPath(home))
     return null
   } catch (error) {
     if (error instanceof UnsafeCodexConfigError) return `Paste this block into your Codex config:\n${error.block}`

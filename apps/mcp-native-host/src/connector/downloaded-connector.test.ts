@@ -1,9 +1,9 @@
 import { readFile, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { aFolder } from '../../../../packages/local-agents/test/a-folder.ts'
 import { persistDownloadedBundle } from './downloaded-connector.ts'
 import { sha256Hex } from './release/release-files.ts'
-import { aFolder } from './test/a-release.ts'
 
 const CONNECTOR = 'console.log("connected")'
 const DIGEST = sha256Hex(Buffer.from(CONNECTOR))
@@ -50,7 +50,7 @@ it.each([
 })
 
 it('a connector with another name is refused', async () => {
-  await expect(persistDownloadedBundle('/downloads/tavra-connect (1).mjs')).rejects.toThrow('has another name')
+  await expect(persistDownloadedBundle('/downloads/tavra-connect (1).mjs', '/home')).rejects.toThrow('has another name')
 })
 
 it('a link to a connector is refused', async () => {
@@ -60,5 +60,5 @@ it('a link to a connector is refused', async () => {
 })
 
 it('a program that runs from its source folder is no download', async () => {
-  expect(await persistDownloadedBundle('/src/connect-main.ts')).toBe('/src/connect-main.ts')
+  expect(await persistDownloadedBundle('/src/connect-main.ts', '/home')).toBe('/src/connect-main.ts')
 })

@@ -1,8 +1,7 @@
 /** Checks a connector that was downloaded, and keeps a copy for the launch scripts that it installs. */
 import { chmod, readFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
-import { atomicWritePrivate, refuseSymlink } from '../../../../packages/local-agents/src/private-files/private-files.ts'
+import { atomicWritePrivate, refuseSymlink } from '@orvane-tavra/local-agents/private-files'
 import { CONNECTOR_FILE, checksumLine, sha256Hex } from './release/release-files.ts'
 
 const CHECKSUM_LINE = /^([0-9a-f]{64})\s+\*?tavra-connect\.mjs$/i
@@ -11,7 +10,7 @@ const CHECKSUM_LINE = /^([0-9a-f]{64})\s+\*?tavra-connect\.mjs$/i
  * Returns the path that launch scripts may run from now on: the copy's, or `entryPath` itself when this program runs from
  * its source folder. The checksum shows a damaged download, and says nothing about who has made the file.
  */
-export async function persistDownloadedBundle(entryPath: string, home = homedir()): Promise<string> {
+export async function persistDownloadedBundle(entryPath: string, home: string): Promise<string> {
   if (entryPath.endsWith('.ts')) return entryPath
   // Browsers give the second download of a file another name, and that one has no checksum beside it.
   if (basename(entryPath) !== CONNECTOR_FILE) throw new Error(`${CONNECTOR_FILE} has another name; it was not run.`)

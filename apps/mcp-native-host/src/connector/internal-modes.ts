@@ -2,13 +2,14 @@
 import { runClaudeDesktopBridge } from '../header-helpers/claude-desktop-bridge.ts'
 import { runClaudeHeaders, runClientHeaders, runCodexHeaders } from '../header-helpers/header-helper.ts'
 import { runNativeHost } from '../host/native-host.ts'
+import type { SystemUser } from '../system-user.ts'
 
 const MODE_SWITCH = '--tavra-connect-mode='
 
-const MODES: Readonly<Record<string, (args: readonly string[]) => Promise<void>>> = {
-  'native-host': (args) => runNativeHost({ callerOrigin: callerOriginIn(args) }),
-  'codex-headers': runCodexHeaders,
-  'claude-headers': runClaudeHeaders,
+const MODES: Readonly<Record<string, (args: readonly string[], user: SystemUser) => Promise<void>>> = {
+  'native-host': (args, user) => runNativeHost(callerOriginIn(args), user),
+  'codex-headers': (_args, user) => runCodexHeaders(user),
+  'claude-headers': (_args, user) => runClaudeHeaders(user),
   'client-headers': runClientHeaders,
   'claude-desktop-bridge': runClaudeDesktopBridge,
 }
@@ -19,8 +20,8 @@ export function requestedMode(args: readonly string[]): string | undefined {
 }
 
 /** Does nothing for a name that isn't one of the modes. */
-export async function runInternalMode(mode: string, args: readonly string[]): Promise<void> {
-  if (Object.hasOwn(MODES, mode)) await MODES[mode]!(args)
+export async function runInternalMode(mode: string, args: readonly string[], user: SystemUser): Promise<void> {
+  if (Object.hasOwn(MODES, mode)) await MODES[mode]!(args, user)
 }
 
 /** The launch script hands on what the browser gave it: the extension's origin, and on Windows also its window. */

@@ -1,14 +1,15 @@
 /** Looks for a browser that would start the native host for the configured extension. */
 import { readFile } from 'node:fs/promises'
+import { launchedFiles } from '@orvane-tavra/local-agents/launch-scripts'
 import type { NativeHostConfig } from '../config/native-host-config.ts'
 import { type NativeHostTargets, nativeHostTargets, pathExists, type RegistrationPlace } from '../install/browsers.ts'
 import { runRegistryTool } from '../install/windows-registry.ts'
-import { launchedFiles } from '../../../../packages/local-agents/src/launch-scripts/launch-script.ts'
+import type { SystemUser } from '../system-user.ts'
 import type { Check } from './check.ts'
 
-interface RegisteredComputer extends RegistrationPlace {
+interface RegisteredComputer extends RegistrationPlace, SystemUser {
   readText?: (path: string) => Promise<string>
-  queryRegistry?: (key: string) => Promise<string | null>
+  queryRegistry?: typeof readRegistryDefault
 }
 
 export async function checkRegistration(
@@ -18,7 +19,7 @@ export async function checkRegistration(
     readText = (path) => readFile(path, 'utf8'),
     queryRegistry = readRegistryDefault,
     ...computer
-  }: RegisteredComputer = {},
+  }: RegisteredComputer,
 ): Promise<Check> {
   const found = new Set<string>()
   const problems: string[] = []
@@ -73,15 +74,15 @@ async function problemOf(
 
 /** On Windows the registry says where each browser's manifest is. Elsewhere browsers look in folders of their own. */
 async function registeredManifests(
-  computer: RegistrationPlace,
-  queryRegistry: (key: string) => Promise<string | null>,
+  computer: RegistrationPlace & SystemUser,
+  queryRegistry: typeof readRegistryDefault,
 ): Promise<NativeHostTargets['knownFiles']> {
   const { registryKeys, knownFiles } = await nativeHostTargets(computer)
   if (registryKeys.length === 0) return knownFiles
 
   const manifests: NativeHostTargets['knownFiles'] = []
   for (const { browser, key } of registryKeys) {
-    const printed = await queryRegistry(key).catch(() => null)
+    const printed = await queryRegistry(key, computer.env).catch(() => null)
     if (!printed) continue
     const own = knownFiles.find(({ path }) => isSameInAscii(path, printed))
     manifests.push({ browser, path: own?.path ?? printed })
@@ -96,7 +97,7 @@ function isSameInAscii(path: string, printed: string): boolean {
 }
 
 /** Returns the default value of a registry key, or null when it has none. Fails when there is no such key. */
-export async function readRegistryDefault(key: string): Promise<string | null> {
-  const output = await runRegistryTool(['QUERY', key, '/ve'])
+export async function readRegistryDefault(key: string, env: NodeJS.ProcessEnv): Promise<string | null> {
+  const output = await runRegistryTool(['QUERY', key, '/ve'], env)
   return /REG_SZ\s+(.+)/.exec(output)?.[1]?.trim() ?? null
 }

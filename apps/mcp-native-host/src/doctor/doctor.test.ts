@@ -1,15 +1,15 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { Client } from '@modelcontextprotocol/client'
+import { launchScript } from '@orvane-tavra/local-agents/launch-scripts'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import type { ToolService } from '@orvane-tavra/tavra-mcp/tools'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
+import { aHome, thisUser } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault } from '../../test/an-open-vault.ts'
 import type { NativeHostConfig } from '../config/native-host-config.ts'
 import { registerNativeHost } from '../install/registration.ts'
-import { launchScript } from '../../../../packages/local-agents/src/launch-scripts/launch-script.ts'
 import { checkRegistration, readRegistryDefault } from './check-registration.ts'
 import { runDoctor, runDoctorCommand } from './doctor.ts'
 import { plainReport } from './plain-report.ts'
@@ -18,6 +18,7 @@ const EXTENSION_ID = 'a'.repeat(32)
 const ORIGIN = `chrome-extension://${EXTENSION_ID}/`
 const REGISTERED = { name: 'browser_registration', ok: true, detail: 'registered for Chromium' } as const
 const registration = async () => REGISTERED
+const user = thisUser()
 
 function aConfig(port: number, clientIds = ['codex-orvane-tavra']): NativeHostConfig {
   const clients = clientIds.map((clientId) => [
@@ -46,7 +47,7 @@ function aClientFactory(list: (listTools: Client['listTools']) => ReturnType<Cli
 describe('the doctor', () => {
   it('reports an agent that reaches the vault', async () => {
     const config = await aServedConfig()
-    const result = await runDoctor({ config, registration })
+    const result = await runDoctor({ user, config, registration })
     expect(result.ok).toBe(true)
     expect(plainReport(result)).toBe(
       [
@@ -80,7 +81,7 @@ describe('the doctor', () => {
       ['Agent access: TAVRA_MCP_BRIDGE_ERROR: Orvane Tavra could not complete this request'],
     ],
   ])('names what is wrong with %s', async (_case, service, problems) => {
-    const result = await runDoctor({ config: await aServedConfig(service), registration })
+    const result = await runDoctor({ user, config: await aServedConfig(service), registration })
     const lines = plainReport(result).split('\n')
     expect(lines.filter((line) => line.startsWith('PROBLEM'))).toEqual(
       problems.map((problem) => `PROBLEM  codex-orvane-tavra · ${problem}`),
@@ -92,7 +93,7 @@ describe('the doctor', () => {
 
   it('names the tools of an endpoint that serves others', async () => {
     const clientFactory = aClientFactory(async (listTools) => ({ tools: (await listTools()).tools.slice(0, 2) }))
-    const result = await runDoctor({ config: await aServedConfig(), registration, clientFactory })
+    const result = await runDoctor({ user, config: await aServedConfig(), registration, clientFactory })
     expect(result).toMatchObject({
       ok: false,
       clients: [
@@ -110,7 +111,11 @@ describe('the doctor', () => {
 
   it('says how to start the host where nothing listens, for each agent', async () => {
     const port = await aFreePort()
-    const result = await runDoctor({ config: aConfig(port, ['custom-agent', 'codex-orvane-tavra']), registration })
+    const result = await runDoctor({
+      user,
+      config: aConfig(port, ['custom-agent', 'codex-orvane-tavra']),
+      registration,
+    })
     const detail = `http://127.0.0.1:${port}/mcp: nothing is listening. Open your browser, unlock Orvane Tavra and turn on AI access in its popup: the browser starts the helper`
     const checks = [{ name: 'local_mcp', ok: false, detail }]
     expect(result).toMatchObject({
@@ -129,7 +134,7 @@ describe('the doctor', () => {
       await endpoint.close()
       return listTools()
     })
-    const result = await runDoctor({ config, registration, clientFactory })
+    const result = await runDoctor({ user, config, registration, clientFactory })
     expect(plainReport(result)).toContain(
       `PROBLEM  codex-orvane-tavra · Tavra helper: http://127.0.0.1:${config.port}/mcp: nothing is listening. Open`,
     )
@@ -137,7 +142,7 @@ describe('the doctor', () => {
 
   it('never shows the token that was refused', async () => {
     const { port } = await aServedConfig()
-    const result = await runDoctor({ config: aConfig(port, ['custom-agent']), registration })
+    const result = await runDoctor({ user, config: aConfig(port, ['custom-agent']), registration })
     expect(result).toMatchObject({ ok: false, clients: [{ checks: [{ name: 'local_mcp', ok: false }] }] })
     expect(JSON.stringify(result)).not.toContain('custom-agentcustom-agent')
   })
@@ -148,8 +153,8 @@ describe('the doctor', () => {
     onTestFinished(() => printed.mockRestore())
     const error = `Orvane Tavra MCP config is unavailable at ${home}/.orvane-tavra/mcp.json`
 
-    expect(await runDoctorCommand([])).toBe(1)
-    expect(await runDoctorCommand(['--json'])).toBe(1)
+    expect(await runDoctorCommand([], thisUser())).toBe(1)
+    expect(await runDoctorCommand(['--json'], thisUser())).toBe(1)
     expect(printed.mock.calls).toEqual([
       [`PROBLEM  Setup: ${error}. Run the setup (install-host) again.\n`],
       [`${JSON.stringify({ ok: false, error }, null, 2)}\n`],
@@ -164,7 +169,7 @@ describe('the browsers', () => {
     const hostPath = join(home, 'host')
     await writeFile(hostPath, '')
     for (const folder of ['google-chrome', 'chromium']) await mkdir(join(home, '.config', folder), { recursive: true })
-    const place = { platform: 'linux', home } as const
+    const place = { platform: 'linux', home, env: {} } as const
     await registerNativeHost({ ...place, hostPath, extensionIds: [EXTENSION_ID] })
     const chromium = join(home, '.config/chromium/NativeMessagingHosts/com.orvane.tavra.mcp.json')
     return { home, hostPath, chromium, check: () => checkRegistration({ extensionOrigins: [ORIGIN] }, place) }
@@ -201,10 +206,12 @@ describe('the browsers', () => {
   it('that know nothing of the host need the setup', async () => {
     const { home } = await aRegistration()
     await rm(join(home, '.config'), { recursive: true })
-    expect(await checkRegistration({ extensionOrigins: [ORIGIN] }, { platform: 'linux', home })).toMatchObject({
-      ok: false,
-      detail: 'not registered with any Chromium browser. Run the setup (install-host) again',
-    })
+    expect(await checkRegistration({ extensionOrigins: [ORIGIN] }, { platform: 'linux', home, env: {} })).toMatchObject(
+      {
+        ok: false,
+        detail: 'not registered with any Chromium browser. Run the setup (install-host) again',
+      },
+    )
   })
   it('are found on Windows through the registry, also for a home folder with accents', async () => {
     const manifest = 'C:\\Users\\José\\.orvane-tavra\\native-host\\com.orvane.tavra.mcp.json'
@@ -218,6 +225,7 @@ describe('the browsers', () => {
       {
         platform: 'win32',
         home: 'C:\\Users\\José',
+        env: {},
         exists: async (path) => path in files,
         readText: async (path) => files[path]!,
         queryRegistry: async (key) => {
@@ -238,7 +246,6 @@ it('the default value of a registry key is read from what the system prints', as
     `#!/bin/sh\n[ "$*" = 'QUERY HKCU\\Key /ve' ] && printf '\\r\\nHKCU\\\\Key\\r\\n    (Default)    REG_SZ    C:\\\\a file.json\\r\\n\\r\\n'`,
     { mode: 0o700 },
   )
-  vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
-  onTestFinished(() => void vi.unstubAllEnvs())
-  expect(await readRegistryDefault('HKCU\\Key')).toBe('C:\\a file.json')
+  const env = { PATH: `${folder}${delimiter}${process.env.PATH}` }
+  expect(await readRegistryDefault('HKCU\\Key', env)).toBe('C:\\a file.json')
 })

@@ -3,14 +3,15 @@ import { once } from 'node:events'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
+import { bearerToken } from '@orvane-tavra/local-agents/bearer-files'
 import { expect, it, onTestFinished } from 'vitest'
 import { aHome } from '../../test/a-home.ts'
-import { bearerToken } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
 import { loadNativeClientAuthorization } from '../config/client-authorization.ts'
-import { defaultConfigPath } from '../config/load-config.ts'
+import { defaultConfigPath } from '../config/config-file.ts'
 import { endpointUrl } from '../config/native-host-config.ts'
 import { answerChallenge } from '../host-proof/host-proof.ts'
 import { assertLoopback, createBridge, DEFAULT_URL, parseMessages } from './claude-desktop-bridge.ts'
@@ -21,11 +22,13 @@ const TOKEN = 'a'.repeat(64)
 
 /** A home in which Claude Desktop is set up. Returns the path of its bearer file. */
 async function aBearerFile(more: object = {}): Promise<string> {
-  const authorizationFile = join(await aHome(), 'bearer.txt')
+  const home = await aHome()
+  const configPath = defaultConfigPath(home)
+  const authorizationFile = join(home, 'bearer.txt')
   await writeFile(authorizationFile, `Bearer ${TOKEN}\n`, { mode: 0o600 })
-  await mkdir(dirname(defaultConfigPath()))
+  await mkdir(dirname(configPath))
   const clients = { [AGENT]: { authorizationFile } }
-  await writeFile(defaultConfigPath(), JSON.stringify({ clients, ...more }))
+  await writeFile(configPath, JSON.stringify({ clients, ...more }))
   return authorizationFile
 }
 
@@ -37,7 +40,7 @@ interface Received {
 
 /** Answers a challenge as a native host that knows the agent's present token. */
 async function proofFor({ headers, socket }: IncomingMessage): Promise<Response | null> {
-  const token = bearerToken((await loadNativeClientAuthorization(AGENT)).Authorization)!
+  const token = bearerToken((await loadNativeClientAuthorization(AGENT, defaultConfigPath(homedir()))).Authorization)!
   const asked = new Request(endpointUrl(socket.localPort!), { headers: headers as HeadersInit })
   return answerChallenge(asked, { [AGENT]: { clientId: AGENT, token, authorizationFile: null } })
 }
@@ -244,7 +247,7 @@ it.each([
   ['http://127.0.0.1@example.com/mcp', NOT_LOOPBACK],
   ['nowhere', 'Invalid URL'],
 ])('never forwards to %s', (url, refusal) => {
-  expect(() => createBridge({ url })).toThrow(refusal)
+  expect(() => createBridge({ url, headers: async () => ({ Authorization: 'Bearer' }) })).toThrow(refusal)
 })
 
 it('forwards to the usual address when it is told no other', async () => {

@@ -9,7 +9,9 @@
 import { isLoopbackName } from '@orvane-tavra/agent-broker/loopback'
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { USE_RESULT_UNKNOWN } from '@orvane-tavra/tavra-mcp/errors'
+import { configPathInUse } from '../config/config-file.ts'
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
+import type { SystemUser } from '../system-user.ts'
 import { type ClientHeaders, type ClientHeadersOptions, clientHeaders } from './header-helper.ts'
 
 export const DEFAULT_URL = endpointUrl(DEFAULT_PORT)
@@ -23,13 +25,13 @@ class NothingDone extends Error {}
 export interface BridgeOptions {
   url?: string
   /** Returns the headers for this address, or fails if it isn't the native host's. */
-  headers?: (sentTo: { url: string }) => Promise<ClientHeaders>
+  headers: (sentTo: { url: string }) => Promise<ClientHeaders>
   fetchImpl?: typeof fetch
   /** Takes one line, with its line break. */
   write?: (line: string) => void
 }
 
-export function claudeDesktopHeaders(options?: ClientHeadersOptions): Promise<ClientHeaders> {
+export function claudeDesktopHeaders(options: ClientHeadersOptions): Promise<ClientHeaders> {
   return clientHeaders(AgentId.CLAUDE_DESKTOP, 'Claude Desktop', options)
 }
 
@@ -66,10 +68,10 @@ function parseAnswer(text: string): unknown {
 
 export function createBridge({
   url = DEFAULT_URL,
-  headers = claudeDesktopHeaders,
+  headers,
   fetchImpl = fetch,
   write = (line) => process.stdout.write(line),
-}: BridgeOptions = {}) {
+}: BridgeOptions) {
   const target = new URL(assertLoopback(url))
   // The native host listens at this address alone. Under the other names of this computer, somebody else may answer.
   target.hostname = '127.0.0.1'
@@ -161,13 +163,16 @@ function negotiatedVersion(message: unknown): string | undefined {
 }
 
 /** Forwards what arrives on standard input, to the address after `--url=` if there is one, until the input has ended. */
-export async function runClaudeDesktopBridge(args: readonly string[]): Promise<void> {
+export async function runClaudeDesktopBridge(args: readonly string[], user: SystemUser): Promise<void> {
   // When the app has stopped reading, what it had asked for is still sent.
   process.stdout.on('error', () => {})
   const option = '--url='
   const url = args.find((arg) => arg.startsWith(option))?.slice(option.length)
   try {
-    const bridge = createBridge({ url: url || DEFAULT_URL })
+    const bridge = createBridge({
+      url: url || DEFAULT_URL,
+      headers: ({ url }) => claudeDesktopHeaders({ url, configPath: configPathInUse(user) }),
+    })
     let done = Promise.resolve()
     for await (const line of linesOf(process.stdin)) done = bridge.enqueue(line)
     await done

@@ -6,7 +6,8 @@ import { expect, it } from 'vitest'
 import { aHome } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault } from '../../test/an-open-vault.ts'
-import { defaultConfigPath, loadNativeHostConfig } from '../config/load-config.ts'
+import { defaultConfigPath } from '../config/config-file.ts'
+import { loadNativeHostConfig } from '../config/load-config.ts'
 import { clientHeaders } from './header-helper.ts'
 
 const TOKEN = 'a'.repeat(64)
@@ -19,10 +20,11 @@ async function aHomeWithAgents(tokens: Record<string, string>, more: object = {}
     clients[id] = { authorizationFile: join(home, `${id}.txt`) }
     await writeFile(join(home, `${id}.txt`), `Bearer ${token}\n`, { mode: 0o600 })
   }
-  await mkdir(dirname(defaultConfigPath()))
+  const configPath = defaultConfigPath(home)
+  await mkdir(dirname(configPath))
   const config = { extensionIds: ['a'.repeat(32)], port: await aFreePort(), clients, ...more }
-  await writeFile(defaultConfigPath(), JSON.stringify(config))
-  return home
+  await writeFile(configPath, JSON.stringify(config))
+  return { home, configPath }
 }
 
 function run(program: string, ...args: string[]) {
@@ -35,8 +37,12 @@ function run(program: string, ...args: string[]) {
 }
 
 it('prints the header of its own agent and nothing else', async () => {
-  await aHomeWithAgents({ 'codex-orvane-tavra': 'c'.repeat(32), 'claude-orvane-tavra': 'l'.repeat(32), mine: TOKEN })
-  await serveOpenVault(await loadNativeHostConfig())
+  const { configPath } = await aHomeWithAgents({
+    'codex-orvane-tavra': 'c'.repeat(32),
+    'claude-orvane-tavra': 'l'.repeat(32),
+    mine: TOKEN,
+  })
+  await serveOpenVault(await loadNativeHostConfig(configPath))
   const ran = await Promise.all([
     run('codex-headers'),
     run('claude-headers'),
@@ -65,8 +71,8 @@ it('prints nothing that an app could take for a header when it fails', async () 
 })
 
 it('prints nothing while nothing listens, since somebody else could a moment later', async () => {
-  await aHomeWithAgents({ mine: TOKEN })
-  const { port } = await loadNativeHostConfig()
+  const { configPath } = await aHomeWithAgents({ mine: TOKEN })
+  const { port } = await loadNativeHostConfig(configPath)
   expect(await run('client-headers', '--client-id=mine')).toEqual({
     status: 1,
     output: '',
@@ -75,10 +81,11 @@ it('prints nothing while nothing listens, since somebody else could a moment lat
 })
 
 it('reads the bearer file that a loaded configuration names, as it is now', async () => {
-  const home = await aHomeWithAgents({ mine: TOKEN })
-  const config = await loadNativeHostConfig()
+  const { home, configPath } = await aHomeWithAgents({ mine: TOKEN })
+  const config = await loadNativeHostConfig(configPath)
   await serveOpenVault({ ...config, clients: { mine: { ...config.clients.mine!, token: 'b'.repeat(512) } } })
-  const headers = (changes: object = {}) => clientHeaders('mine', 'Mine', { config: { ...config, ...changes } })
+  const headers = (changes: object = {}) =>
+    clientHeaders('mine', 'Mine', { configPath, config: { ...config, ...changes } })
   const path = join(home, 'mine.txt')
 
   await writeFile(path, `Bearer ${'b'.repeat(512)}`)

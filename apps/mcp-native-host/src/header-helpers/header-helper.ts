@@ -3,22 +3,23 @@
  * settings, in no command line and in no environment.
  */
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
-import { bearerToken, readNativeAuthorizationFile } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
+import { bearerToken, readNativeAuthorizationFile } from '@orvane-tavra/local-agents/bearer-files'
 import { loadEndpointPort, loadNativeClientAuthorization } from '../config/client-authorization.ts'
+import { configPathInUse } from '../config/config-file.ts'
 import { clientConfig } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
 import { assertLegacyNativeTransportPermitted } from '../config/security-mode.ts'
 import { assertHostKnowsToken } from '../host-proof/host-proof.ts'
+import type { SystemUser } from '../system-user.ts'
 
 export interface ClientHeaders {
   Authorization: string
 }
 
 export interface ClientHeadersOptions {
-  /** A configuration that is loaded already. */
+  configPath: string
+  /** The configuration, where it is loaded already. Then the file isn't read. */
   config?: NativeHostConfig
-  /** A file to read in place of the usual one. */
-  configPath?: string
   /** Where the header will be sent, if not to the configured port. */
   url?: string
 }
@@ -30,7 +31,7 @@ export interface ClientHeadersOptions {
 export async function clientHeaders(
   clientId: string,
   label: string,
-  { config, configPath, url }: ClientHeadersOptions = {},
+  { config, configPath, url }: ClientHeadersOptions,
 ): Promise<ClientHeaders> {
   const headers = config
     ? await headersIn(config, clientId, label)
@@ -64,18 +65,21 @@ export async function runHeadersHelper(label: string, headers: () => Promise<Cli
   }
 }
 
-export function runCodexHeaders(): Promise<void> {
-  return runHeadersHelper('Codex', () => clientHeaders(AgentId.CODEX, 'Codex'))
+export function runCodexHeaders(user: SystemUser): Promise<void> {
+  return printHeaders(AgentId.CODEX, 'Codex', user)
 }
 
-export function runClaudeHeaders(): Promise<void> {
-  return runHeadersHelper('Claude', () => clientHeaders(AgentId.CLAUDE, 'Claude'))
+export function runClaudeHeaders(user: SystemUser): Promise<void> {
+  return printHeaders(AgentId.CLAUDE, 'Claude', user)
 }
 
 /** Prints the header of the agent that `--client-id=` names. */
-export function runClientHeaders(args: readonly string[]): Promise<void> {
+export function runClientHeaders(args: readonly string[], user: SystemUser): Promise<void> {
   const option = '--client-id='
   const clientId = args.find((arg) => arg.startsWith(option))?.slice(option.length) ?? ''
-  const label = clientId || 'agent'
-  return runHeadersHelper(label, () => clientHeaders(clientId, label))
+  return printHeaders(clientId, clientId || 'agent', user)
+}
+
+function printHeaders(clientId: string, label: string, user: SystemUser): Promise<void> {
+  return runHeadersHelper(label, () => clientHeaders(clientId, label, { configPath: configPathInUse(user) }))
 }

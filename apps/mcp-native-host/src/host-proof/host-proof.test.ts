@@ -9,7 +9,7 @@ import { pipeline } from 'node:stream/promises'
 import { createOrvaneTavraMcpHandler } from '@orvane-tavra/tavra-mcp/transports'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { aToolService } from '../../../../packages/tavra-mcp/src/test/tool-service.ts'
-import { aHome } from '../../test/a-home.ts'
+import { aHome, thisUser } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault } from '../../test/an-open-vault.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
@@ -65,7 +65,7 @@ it.each<[string, (config: NativeHostConfig) => Promise<Answer>]>([
 ])('gets no token from any of our programs when it %s', async (_case, answerOf) => {
   const home = await aHome()
   const port = await aFreePort()
-  const { config } = await installNativeHost({ argv: [`--port=${port}`], writeOutput: false })
+  const { config } = await installNativeHost({ argv: [`--port=${port}`], user: thisUser(), writeOutput: false })
   const received = await anImpostor(port, await answerOf(config))
   const tunnelClient = join(home, 'tunnel-client')
   await writeFile(tunnelClient, '#!/bin/sh\necho started', { mode: 0o700 })

@@ -1,9 +1,11 @@
 /** The process that the browser starts for the extension, and that lives as long as the extension keeps it. */
 import { Console } from 'node:console'
 import { finished } from 'node:stream'
-import { NativeMessagingChannel } from '../../../../packages/local-agents/src/native-messaging/native-messaging-channel.ts'
+import { NativeMessagingChannel } from '@orvane-tavra/local-agents/native-messaging'
+import { configPathInUse } from '../config/config-file.ts'
 import { configuredAgents, loadNativeHostConfig } from '../config/load-config.ts'
 import { endpointUrl, SUPPORTED_MCP_CLIENT_IDS } from '../config/native-host-config.ts'
+import type { SystemUser } from '../system-user.ts'
 import { createNativeHostMcpServer } from './mcp-endpoint.ts'
 
 /**
@@ -12,13 +14,13 @@ import { createNativeHostMcpServer } from './mcp-endpoint.ts'
  * A caller that catches a failure sets the exit status and does no more. If the channel has been built by then, the
  * extension still gets its greeting, and the process ends with its input.
  */
-export async function runNativeHost({ callerOrigin = process.argv[2] ?? '' } = {}): Promise<void> {
+export async function runNativeHost(callerOrigin: string, user: SystemUser): Promise<void> {
   // The browser reads standard output, where a library's warning would break the channel.
   globalThis.console = new Console(process.stderr)
   // A browser that was started in a terminal hands on its standard error, and the terminal may be closed since.
   process.stderr.on('error', () => {})
 
-  const config = await loadNativeHostConfig()
+  const config = await loadNativeHostConfig(configPathInUse(user))
   if (!config.extensionOrigins.includes(callerOrigin)) {
     throw new Error('Native host caller is not the configured Orvane Tavra extension')
   }

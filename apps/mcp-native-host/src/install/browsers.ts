@@ -1,6 +1,5 @@
 /** The browsers that can start the native host, and where each of them looks for the host's manifest. */
 import { access } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { posix, win32 } from 'node:path'
 
 export const HOST_NAME = 'com.orvane.tavra.mcp'
@@ -46,10 +45,10 @@ export const CHROMIUM_BROWSERS: readonly ChromiumBrowser[] = [
   { name: 'Chromium', windowsKey: 'Software\\Chromium', macOs: ['Chromium'], linux: ['chromium'] },
 ]
 
-/** The computer and home folder that a registration is for. Tests name another. */
+/** The home folder that a registration is for, and its computer: tests name another. */
 export interface RegistrationPlace {
+  home: string
   platform?: NodeJS.Platform
-  home?: string
   exists?: (path: string) => Promise<boolean>
 }
 
@@ -68,10 +67,10 @@ interface ManifestFile {
 }
 
 export async function nativeHostTargets({
+  home,
   platform = process.platform,
-  home = homedir(),
   exists = pathExists,
-}: RegistrationPlace = {}): Promise<NativeHostTargets> {
+}: RegistrationPlace): Promise<NativeHostTargets> {
   if (platform === 'win32') return windowsTargets(home)
   const profiles = profileFolders(platform, home)
   const installed: typeof profiles = []

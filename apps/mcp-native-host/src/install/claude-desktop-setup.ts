@@ -1,5 +1,11 @@
-import { type ClaudeDesktopServer, SERVER_NAME, writeDesktopConfig } from '../../../../packages/local-agents/src/ai-apps/claude-desktop-config.ts'
+import {
+  type ClaudeDesktopServer,
+  claudeDesktopConfigPath,
+  SERVER_NAME,
+  writeDesktopConfig,
+} from '@orvane-tavra/local-agents/ai-apps'
 import { DEFAULT_PORT, endpointUrl } from '../config/native-host-config.ts'
+import type { SystemUser } from '../system-user.ts'
 import { pathExists } from './browsers.ts'
 
 interface ClaudeDesktopSetup {
@@ -7,6 +13,7 @@ interface ClaudeDesktopSetup {
   port: number
   /** Whether to change Claude Desktop's own configuration. */
   write: boolean
+  user: SystemUser
 }
 
 /** Returns the entry for Claude Desktop. The bridge knows the usual port by itself. */
@@ -15,12 +22,12 @@ export function claudeDesktopServer(bridgePath: string, port: number): ClaudeDes
 }
 
 /** Sets up Claude Desktop, or returns the lines that tell people how to do it themselves. */
-export async function setUpClaudeDesktop({ bridgePath, port, write }: ClaudeDesktopSetup): Promise<string[]> {
+export async function setUpClaudeDesktop({ bridgePath, port, write, user }: ClaudeDesktopSetup): Promise<string[]> {
   const server = claudeDesktopServer(bridgePath, port)
   const lines: string[] = []
   if (write) {
     try {
-      const path = await writeDesktopConfig(server)
+      const path = await writeDesktopConfig(server, claudeDesktopConfigPath(process.platform, user.env, user.home))
       const copy = (await pathExists(`${path}.bak`)) ? ' (previous copy saved as .bak)' : ''
       return ['', `Claude Desktop config updated: ${path}${copy}. Quit and reopen Claude Desktop.`]
     } catch (error) {

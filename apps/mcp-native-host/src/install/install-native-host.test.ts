@@ -3,7 +3,7 @@ import { chmod, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { aHome } from '../../test/a-home.ts'
+import { aHome, thisUser } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
 import { CHROME_WEB_STORE_EXTENSION_ID } from './extension-ids.ts'
 import { installNativeHost } from './install-native-host.ts'
@@ -15,7 +15,7 @@ const BUILT_IN = ['chatgpt-orvane-tavra', 'codex-orvane-tavra', 'claude-orvane-t
 const [GOOD, OTHER, SHORT] = ['g'.repeat(40), 'o'.repeat(40), 's'.repeat(31)]
 const EXTENSION = 'c'.repeat(32)
 
-const install = (...argv: string[]) => installNativeHost({ argv, writeOutput: false })
+const install = (...argv: string[]) => installNativeHost({ argv, user: thisUser(), writeOutput: false })
 
 /** Runs the command, and returns what it prints. */
 async function printed(...argv: string[]) {
@@ -242,7 +242,12 @@ it('launch scripts of the single-file connector name its mode first', async () =
   await writeFile(bundledEntry, 'console.log(process.argv.slice(2).join(" "))')
   const argv = ['--add-client=my-agent']
 
-  const { wrapperPath, claudeDesktopBridgePath } = await installNativeHost({ argv, writeOutput: false, bundledEntry })
+  const { wrapperPath, claudeDesktopBridgePath } = await installNativeHost({
+    argv,
+    user: thisUser(),
+    writeOutput: false,
+    bundledEntry,
+  })
 
   const saidBy = async (script: string, ...args: string[]) => (await run(script, args)).stdout.trim()
   expect(await saidBy(wrapperPath, 'origin')).toBe('--tavra-connect-mode=native-host origin')

@@ -6,9 +6,11 @@
  */
 import { rm } from 'node:fs/promises'
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
-import { bearerFilePath } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
-import { defaultConfigPath, loadNativeHostConfig } from '../config/load-config.ts'
+import { bearerFilePath } from '@orvane-tavra/local-agents/bearer-files'
+import { defaultConfigPath } from '../config/config-file.ts'
+import { loadNativeHostConfig } from '../config/load-config.ts'
 import { DEFAULT_PORT, endpointUrl, isEndpointPort, type NativeHostConfig } from '../config/native-host-config.ts'
+import type { SystemUser } from '../system-user.ts'
 import { setUpClaudeDesktop } from './claude-desktop-setup.ts'
 import { bundledExtensionId, resolveExtensionIds } from './extension-ids.ts'
 import { installerOptions, isBuiltIn, requestedClientIds } from './installer-options.ts'
@@ -20,7 +22,8 @@ import { customWrapperPath, writeWrappers } from './wrappers.ts'
 import { writeConfig } from './write-config.ts'
 
 interface InstallRequest {
-  argv?: readonly string[]
+  argv: readonly string[]
+  user: SystemUser
   /** Whether to print what people do next. */
   writeOutput?: boolean
   /** The single-file connector, when it is the program that the launch scripts run. */
@@ -41,12 +44,14 @@ export interface InstalledNativeHost {
 }
 
 export async function installNativeHost({
-  argv = process.argv.slice(2),
+  argv,
+  user,
   writeOutput = true,
   bundledEntry,
-}: InstallRequest = {}): Promise<InstalledNativeHost> {
-  await assertOwnHome()
-  const configPath = defaultConfigPath()
+}: InstallRequest): Promise<InstalledNativeHost> {
+  const { home } = user
+  await assertOwnHome(home)
+  const configPath = defaultConfigPath(home)
   const previous = await readPreviousInstallation(configPath)
   const extensionIds = resolveExtensionIds({
     argv,
@@ -63,10 +68,10 @@ export async function installNativeHost({
   await writeConfig(configPath, { extensionIds, port, clientIds, named }, previous)
   if (removeClient !== undefined) {
     await rm(bearerFilePath(configPath, removeClient), { force: true })
-    await rm(customWrapperPath(removeClient), { force: true })
+    await rm(customWrapperPath(home, removeClient), { force: true })
   }
-  const wrappers = await writeWrappers(clientIds, bundledEntry)
-  const registration = await registerNativeHost({ hostPath: wrappers.host, extensionIds })
+  const wrappers = await writeWrappers(home, clientIds, bundledEntry)
+  const registration = await registerNativeHost({ ...user, hostPath: wrappers.host, extensionIds })
   // What the host's own reader refuses must not be called installed.
   const config = await loadNativeHostConfig(configPath)
 
@@ -83,9 +88,10 @@ export async function installNativeHost({
     bearerFiles: clientIds.map((clientId) => bearerFilePath(configPath, clientId)),
     codexHeadersPath,
     claudeHeadersPath,
+    home,
     addedAgent: addClient !== undefined && !isBuiltIn(addClient) ? addClient : null,
     claudeDesktopLines: claudeDesktopBridgePath
-      ? await setUpClaudeDesktop({ bridgePath: claudeDesktopBridgePath, port, write: options.claudeDesktop })
+      ? await setUpClaudeDesktop({ bridgePath: claudeDesktopBridgePath, port, write: options.claudeDesktop, user })
       : [],
   })
   if (writeOutput) process.stdout.write(text)

@@ -1,6 +1,5 @@
 /** What the installer is asked to do, and which agents are configured afterwards. */
-import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
-import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from '../config/agent-identities.ts'
+import { AgentId, MCP_CLIENT_ID, MCP_CLIENT_NAME } from '@orvane-tavra/local-agents/agent-ids'
 import { SUPPORTED_MCP_CLIENT_IDS } from '../config/native-host-config.ts'
 
 export interface InstallerOptions {

@@ -1,8 +1,8 @@
 /** What an earlier installation has left in `mcp.json`, in its forms of today and of older versions. */
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
+import { readPrivateFile, refuseSymlink } from '@orvane-tavra/local-agents/private-files'
 import { clientEntries, parseConfig } from '../config/config-file.ts'
 import { assertLegacyNativeTransportPermitted } from '../config/security-mode.ts'
-import { readPrivateFile, refuseSymlink } from '../../../../packages/local-agents/src/private-files/private-files.ts'
 
 export interface PreviousInstallation {
   /** Null without a file. */

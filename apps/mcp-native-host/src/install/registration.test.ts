@@ -15,6 +15,7 @@ function aComputer(platform: NodeJS.Platform, home: string, folders: string[] = 
     registry,
     platform,
     home,
+    env: {},
     exists: async (path: string) => folders.includes(path),
     writeManifest: async (path: string, text: string) => void files.set(path, text),
     removeManifest: async (path: string) => void files.delete(path),
@@ -91,7 +92,9 @@ it.each([
 })
 
 it('another system is refused', async () => {
-  await expect(nativeHostTargets({ platform: 'freebsd' })).rejects.toThrow('Unsupported native-host platform: freebsd')
+  await expect(nativeHostTargets({ platform: 'freebsd', home: '/home/ann' })).rejects.toThrow(
+    'Unsupported native-host platform: freebsd',
+  )
 })
 
 it("the registry is changed by the system's own tool", () => {

@@ -1,16 +1,17 @@
+import type { SystemUser } from '../system-user.ts'
 import { HOST_NAME } from './browsers.ts'
 import { installNativeHost } from './install-native-host.ts'
 import { unregisterNativeHost } from './registration.ts'
 
 /** The command `install-host`. Returns its exit status. */
-export async function runInstaller(argv: readonly string[]): Promise<number> {
+export async function runInstaller(argv: readonly string[], user: SystemUser): Promise<number> {
   try {
     if (argv.includes('--uninstall')) {
       if (argv.length > 1) throw new Error('Use --uninstall without other options')
-      await unregisterNativeHost()
+      await unregisterNativeHost(user)
       console.log(`${HOST_NAME} registration removed from every Chromium browser. Local config was kept.`)
     } else {
-      await installNativeHost({ argv })
+      await installNativeHost({ argv, user })
     }
     return 0
   } catch (error) {

@@ -1,6 +1,5 @@
 /** What the installer prints: what it has set up, and what people then tell their AI apps. */
-import { claudeCodeEntry, claudeCommand } from '../../../../packages/local-agents/src/ai-apps/claude-code.ts'
-import { codexConfigBlock } from '../../../../packages/local-agents/src/ai-apps/codex-config.ts'
+import { claudeCodeEntry, claudeCommand, codexConfigBlock } from '@orvane-tavra/local-agents/ai-apps'
 import { customWrapperPath } from './wrappers.ts'
 
 interface Installation {
@@ -18,6 +17,7 @@ interface Installation {
   claudeHeadersPath: string | null
   /** The custom agent that was added in this run. */
   addedAgent: string | null
+  home: string
   claudeDesktopLines: readonly string[]
 }
 
@@ -27,6 +27,7 @@ export function setupText({
   codexHeadersPath,
   claudeHeadersPath,
   addedAgent,
+  home,
   ...installed
 }: Installation): string {
   const lines = [
@@ -58,7 +59,7 @@ export function setupText({
     )
   }
   if (addedAgent) {
-    const headersPath = customWrapperPath(addedAgent)
+    const headersPath = customWrapperPath(home, addedAgent)
     lines.push(
       `Headers helper for ${addedAgent}: ${headersPath}`,
       '',

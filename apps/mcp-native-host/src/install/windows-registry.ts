@@ -4,10 +4,8 @@ import { win32 } from 'node:path'
 import { promisify } from 'node:util'
 
 /** Returns what the tool printed on standard output. Fails when the tool does. */
-export type RunRegistryTool = (args: readonly string[]) => Promise<string>
-
-export const runRegistryTool: RunRegistryTool = async (args) => {
-  const run = promisify(execFile)(registryTool(process.env), args, { windowsHide: true })
+export async function runRegistryTool(args: readonly string[], env: NodeJS.ProcessEnv): Promise<string> {
+  const run = promisify(execFile)(registryTool(env), args, { env, windowsHide: true })
   run.child.stdin?.end()
   try {
     return (await run).stdout

@@ -1,9 +1,8 @@
 /** The launch scripts that the installer writes: one for the browsers, and one for each AI app that needs a program. */
 import { chmod, mkdir, writeFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
-import { launchScript, launchScriptName } from '../../../../packages/local-agents/src/launch-scripts/launch-script.ts'
+import { launchScript, launchScriptName } from '@orvane-tavra/local-agents/launch-scripts'
 import { isBuiltIn } from './installer-options.ts'
 
 /** A program under `bin`. The single-file connector knows its mode by the same name. */
@@ -33,18 +32,22 @@ export interface WrapperPaths {
 }
 
 /** Writes the scripts. They run the programs of this folder, or the single-file connector `bundledEntry` if there is one. */
-export async function writeWrappers(clientIds: readonly string[], bundledEntry?: string): Promise<WrapperPaths> {
-  const host = await writeWrapper(HOST, bundledEntry)
+export async function writeWrappers(
+  home: string,
+  clientIds: readonly string[],
+  bundledEntry?: string,
+): Promise<WrapperPaths> {
+  const host = await writeWrapper(home, HOST, bundledEntry)
   const agents = new Map<string, string>()
   for (const clientId of clientIds) {
     const wrapper = isBuiltIn(clientId) ? BUILT_IN[clientId] : customWrapper(clientId)
-    if (wrapper) agents.set(clientId, await writeWrapper(wrapper, bundledEntry))
+    if (wrapper) agents.set(clientId, await writeWrapper(home, wrapper, bundledEntry))
   }
   return { host, agents }
 }
 
-export function customWrapperPath(clientId: string): string {
-  return pathOf(customWrapper(clientId))
+export function customWrapperPath(home: string, clientId: string): string {
+  return pathOf(home, customWrapper(clientId))
 }
 
 function customWrapper(clientId: string): Wrapper {
@@ -55,8 +58,8 @@ function customWrapper(clientId: string): Wrapper {
   }
 }
 
-async function writeWrapper(wrapper: Wrapper, bundledEntry: string | undefined): Promise<string> {
-  const path = pathOf(wrapper)
+async function writeWrapper(home: string, wrapper: Wrapper, bundledEntry: string | undefined): Promise<string> {
+  const path = pathOf(home, wrapper)
   await mkdir(dirname(path), { recursive: true })
   await writeFile(path, textOf(wrapper, bundledEntry))
   // A file that is there already keeps its mode when it is written, and might not be allowed to run.
@@ -71,6 +74,6 @@ function textOf({ program, args = [] }: Wrapper, bundledEntry: string | undefine
   return launchScript({ platform: process.platform, runtime: process.execPath, ...launched })
 }
 
-function pathOf({ name }: Wrapper): string {
-  return join(homedir(), '.orvane-tavra', 'native-host', launchScriptName(process.platform, name))
+function pathOf(home: string, { name }: Wrapper): string {
+  return join(home, '.orvane-tavra', 'native-host', launchScriptName(process.platform, name))
 }

@@ -1,8 +1,8 @@
 /** Writes `mcp.json` and the agents' bearer files. */
 import { randomBytes } from 'node:crypto'
-import { MCP_CLIENT_NAME } from '../config/agent-identities.ts'
-import { bearerFilePath, bearerToken } from '../../../../packages/local-agents/src/private-files/bearer-files.ts'
-import { atomicWritePrivate, readPrivateFile, writePrivateBackup } from '../../../../packages/local-agents/src/private-files/private-files.ts'
+import { MCP_CLIENT_NAME } from '@orvane-tavra/local-agents/agent-ids'
+import { bearerFilePath, bearerToken } from '@orvane-tavra/local-agents/bearer-files'
+import { atomicWritePrivate, readPrivateFile, writePrivateBackup } from '@orvane-tavra/local-agents/private-files'
 import type { PreviousClient, PreviousInstallation } from './previous-installation.ts'
 
 interface NewConfig {

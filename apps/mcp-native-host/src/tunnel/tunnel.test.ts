@@ -38,7 +38,7 @@ async function run(
   }
   const port = await aFreePort()
   await writeFile(join(folder, 'mcp.json'), JSON.stringify({ extensionIds: ['a'.repeat(32)], port, clients }))
-  await serveOpenVault(await loadNativeHostConfig())
+  await serveOpenVault(await loadNativeHostConfig(join(folder, 'mcp.json')))
   const program = join(folder, "a tunnel's client")
   await writeFile(program, `#!/bin/sh\nprintf '%s\\n' "$@"\n${does}\n`, { mode: 0o700 })
 
@@ -124,8 +124,7 @@ it('says that the tunnel program is not there', async () => {
   const client = { clientId: CHATGPT, token: 'secret-'.repeat(8), authorizationFile: '/bearer.txt' }
   const config = { extensionIds: [], extensionOrigins: [], port: await aFreePort(), clients: { [CHATGPT]: client } }
   await serveOpenVault(config)
-  vi.stubEnv('CONTROL_PLANE_API_KEY', 'key')
-  onTestFinished(() => void vi.unstubAllEnvs())
-  const options = { config, tunnelId: TUNNEL_ID, tunnelClient: 'no-such-tunnel-client' }
+  const user = { home: '/home/ada', env: { CONTROL_PLANE_API_KEY: 'key' } }
+  const options = { user, config, tunnelId: TUNNEL_ID, tunnelClient: 'no-such-tunnel-client' }
   await expect(runTunnel(options)).rejects.toThrow('ENOENT')
 })

@@ -7,9 +7,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
+import { configPathInUse } from '../config/config-file.ts'
 import { clientConfig, loadNativeHostConfig } from '../config/load-config.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
 import { assertHostKnowsToken } from '../host-proof/host-proof.ts'
+import type { SystemUser } from '../system-user.ts'
 
 export const TUNNEL_ID = /^tunnel_[0-9a-f]{32}$/
 
@@ -20,6 +22,7 @@ export interface TunnelOptions {
   clientId?: string
   /** The program to start. */
   tunnelClient?: string
+  user: SystemUser
 }
 
 export function tunnelClientCommand({
@@ -27,9 +30,10 @@ export function tunnelClientCommand({
   tunnelId = '',
   clientId,
   tunnelClient = 'tunnel-client',
+  user: { env },
 }: TunnelOptions & { config: NativeHostConfig; clientId: string }) {
   if (!TUNNEL_ID.test(tunnelId)) throw new Error('--tunnel-id must be tunnel_<32 lowercase hex>')
-  if (!process.env.CONTROL_PLANE_API_KEY) throw new Error('CONTROL_PLANE_API_KEY must be set for tunnel-client')
+  if (!env.CONTROL_PLANE_API_KEY) throw new Error('CONTROL_PLANE_API_KEY must be set for tunnel-client')
   const { authorizationFile } = clientConfig(config, clientId)
   if (!authorizationFile) {
     throw new Error(`Orvane Tavra MCP authorization file is unavailable for ${clientId}; rerun install-host`)
@@ -43,7 +47,7 @@ export function tunnelClientCommand({
     '--mcp.extra-headers',
     `Authorization: file:${authorizationFile}`,
   ]
-  return { program: tunnelClient, args, env: process.env }
+  return { program: tunnelClient, args, env }
 }
 
 /** Returns the exit status of the tunnel program once it has ended. */
@@ -52,8 +56,8 @@ export async function runTunnel({
   clientId = AgentId.CHATGPT,
   start = spawn,
   ...options
-}: TunnelOptions & { start?: typeof spawn } = {}): Promise<number> {
-  const config = givenConfig ?? (await loadNativeHostConfig())
+}: TunnelOptions & { start?: typeof spawn }): Promise<number> {
+  const config = givenConfig ?? (await loadNativeHostConfig(configPathInUse(options.user)))
   const command = tunnelClientCommand({ ...options, config, clientId })
   await assertHostKnowsToken(endpointUrl(config.port), clientConfig(config, clientId))
   let tunnel: ChildProcess | undefined
@@ -71,7 +75,7 @@ export async function runTunnel({
 }
 
 /** Runs the command with the arguments after its name, and returns its exit status. */
-export async function tunnelCommand(args: readonly string[]): Promise<number> {
+export async function tunnelCommand(args: readonly string[], user: SystemUser): Promise<number> {
   const given = (name: string) => {
     const prefix = `--${name}=`
     return args.find((arg) => arg.startsWith(prefix))?.slice(prefix.length)
@@ -81,6 +85,7 @@ export async function tunnelCommand(args: readonly string[]): Promise<number> {
       tunnelId: given('tunnel-id'),
       clientId: given('client-id'),
       tunnelClient: given('tunnel-client'),
+      user,
     })
   } catch (error) {
     console.error(`Orvane Tavra tunnel failed: ${(error as Error).message || 'unknown error'}`)

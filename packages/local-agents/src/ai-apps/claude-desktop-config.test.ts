@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { aHome } from '../../../../apps/mcp-native-host/test/a-home.ts'
+import { aFolder } from '../../test/a-folder.ts'
 import { claudeDesktopConfigPath, mergeDesktopConfig, writeDesktopConfig } from './claude-desktop-config.ts'
 
 const SERVER = { command: '/home/ada/bridge' }
@@ -58,7 +58,7 @@ it.each([
   ['{"mcpServers":{"orvane-tavra":1,"orvane\\u002dtavra":2}}', 'The file has "orvane-tavra" twice'],
   ['{"API_KEY":sk-live-12}', /^claude_desktop_config\.json is not valid JSON$/],
 ])('refuses %s', async (existing, refusal) => {
-  const path = join(await aHome(), 'settings.json')
+  const path = join(await aFolder(), 'settings.json')
   await writeFile(path, existing)
   await expect(writeDesktopConfig(SERVER, path)).rejects.toThrow(refusal)
   expect(await readFile(path, 'utf8')).toBe(existing)
@@ -66,7 +66,7 @@ it.each([
 })
 
 it('keeps what the file held before, where there was one', async () => {
-  const path = join(await aHome(), 'Claude', 'settings.json')
+  const path = join(await aFolder(), 'Claude', 'settings.json')
   expect(await writeDesktopConfig(SERVER, path)).toBe(path)
   expect(await readFile(path, 'utf8')).toBe(ALONE)
   await expect(readFile(`${path}.bak`)).rejects.toThrow('ENOENT')
@@ -78,7 +78,7 @@ it('keeps what the file held before, where there was one', async () => {
 })
 
 it('refuses a file in another encoding, which writing would destroy', async () => {
-  const path = join(await aHome(), 'settings.json')
+  const path = join(await aFolder(), 'settings.json')
   const contents = Buffer.from('{"name":"Ren\xe9"}', 'latin1')
   await writeFile(path, contents)
   await expect(writeDesktopConfig(SERVER, path)).rejects.toThrow('claude_desktop_config.json is not UTF-8 text')

@@ -1,6 +1,5 @@
 /** Claude Desktop's settings: a JSON file, in which our server is one of several. */
 import { isUtf8 } from 'node:buffer'
-import { homedir } from 'node:os'
 import { posix, win32 } from 'node:path'
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import {
@@ -22,11 +21,7 @@ export const SERVER_NAME = 'orvane-tavra'
 const FILE = 'claude_desktop_config.json'
 const BYTE_ORDER_MARK = '\uFEFF'
 
-export function claudeDesktopConfigPath(
-  platform: NodeJS.Platform = process.platform,
-  env: NodeJS.ProcessEnv = process.env,
-  home = homedir(),
-): string {
+export function claudeDesktopConfigPath(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, home: string): string {
   if (platform === 'darwin') return posix.join(home, 'Library', 'Application Support', 'Claude', FILE)
   if (platform === 'win32') return win32.join(env.APPDATA || win32.join(home, 'AppData', 'Roaming'), 'Claude', FILE)
   return posix.join(env.XDG_CONFIG_HOME || posix.join(home, '.config'), 'Claude', FILE)
@@ -57,10 +52,7 @@ function parseSettings(text: string): unknown {
 }
 
 /** Returns the path of the settings. What they held before is kept beside them. */
-export async function writeDesktopConfig(
-  server: ClaudeDesktopServer,
-  path = claudeDesktopConfigPath(),
-): Promise<string> {
+export async function writeDesktopConfig(server: ClaudeDesktopServer, path: string): Promise<string> {
   const previous = (await refuseSymlink(path)) ? await readPrivateFile(path) : null
   if (previous && !isUtf8(previous)) throw new Error(`${FILE} is not UTF-8 text`)
   const existing = previous?.toString() ?? ''

@@ -1,8 +1,8 @@
-import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { aHome } from '../../../../apps/mcp-native-host/test/a-home.ts'
-import { codexConfigBlock, mergeCodexConfig, writeCodexConfig } from './codex-config.ts'
+import { aFolder } from '../../test/a-folder.ts'
+import { codexConfigBlock, codexConfigPath, mergeCodexConfig, writeCodexConfig } from './codex-config.ts'
 
 const SERVER = { id: 'codex-orvane-tavra', url: 'http://127.0.0.1:8113/mcp', headersHelper: '/home/ada/headers' }
 const BLOCK = `[mcp_servers."codex-orvane-tavra"]
@@ -86,11 +86,13 @@ it.each([
 })
 
 it('saves the settings, and keeps the previous ones beside them when something changes', async () => {
-  const path = join(await aHome(), '.codex', 'config.toml')
+  const home = await aFolder()
+  const path = codexConfigPath(home)
+  expect(path).toBe(join(home, '.codex', 'config.toml'))
   const backup = `${path}.bak`
-  expect(await writeCodexConfig(SERVER)).toEqual({ path, changed: true })
+  expect(await writeCodexConfig(SERVER, path)).toEqual({ path, changed: true })
   expect(await readFile(path, 'utf8')).toBe(BLOCK)
-  expect(await writeCodexConfig(SERVER)).toEqual({ path, changed: false })
+  expect(await writeCodexConfig(SERVER, path)).toEqual({ path, changed: false })
   await expect(readFile(backup)).rejects.toThrow('ENOENT')
 
   await writeFile(path, OLD)
@@ -102,7 +104,7 @@ it.each([
   ['it would become unreadable', Buffer.from('mcp_servers = {}')],
   ['it is in another encoding', Buffer.from(BYTE_ORDER_MARK + OLD, 'utf16le')],
 ])('writes nothing when %s', async (_about, contents) => {
-  const path = join(await aHome(), 'config.toml')
+  const path = join(await aFolder(), 'config.toml')
   await writeFile(path, contents)
   await expect(writeCodexConfig(SERVER, path)).rejects.toMatchObject({ code: 'UNSAFE_CODEX_CONFIG', block: BLOCK })
   expect(await readFile(path)).toEqual(contents)
@@ -110,11 +112,10 @@ it.each([
 })
 
 it('follows no link', async () => {
-  const home = await aHome()
-  const path = join(home, '.codex', 'config.toml')
-  await mkdir(join(home, '.codex'))
-  await writeFile(join(home, 'elsewhere'), 'a = 1')
-  await symlink(join(home, 'elsewhere'), path)
-  await expect(writeCodexConfig(SERVER)).rejects.toThrow(`Refusing to write through symlink: ${path}`)
-  expect(await readFile(join(home, 'elsewhere'), 'utf8')).toBe('a = 1')
+  const folder = await aFolder()
+  const path = join(folder, 'config.toml')
+  await writeFile(join(folder, 'elsewhere'), 'a = 1')
+  await symlink(join(folder, 'elsewhere'), path)
+  await expect(writeCodexConfig(SERVER, path)).rejects.toThrow(`Refusing to write through symlink: ${path}`)
+  expect(await readFile(join(folder, 'elsewhere'), 'utf8')).toBe('a = 1')
 })

@@ -6,7 +6,6 @@
  * person gets the table to paste in.
  */
 import { isUtf8 } from 'node:buffer'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import {
   atomicWritePrivate,
@@ -81,10 +80,11 @@ export function mergeCodexConfig(existing: string, server: CodexServer): string 
   return textOf(lines.slice(0, start)) + block + textOf(theirs) + textOf(lines.slice(end))
 }
 
-export async function writeCodexConfig(
-  server: CodexServer,
-  path = join(homedir(), '.codex', 'config.toml'),
-): Promise<{ path: string; changed: boolean }> {
+export function codexConfigPath(home: string): string {
+  return join(home, '.codex', 'config.toml')
+}
+
+export async function writeCodexConfig(server: CodexServer, path: string): Promise<{ path: string; changed: boolean }> {
   const previous = (await refuseSymlink(path)) ? await readPrivateFile(path) : null
   if (previous && !isUtf8(previous)) throw new UnsafeCodexConfigError('is not UTF-8 text', codexConfigBlock(server))
   const existing = previous?.toString() ?? ''

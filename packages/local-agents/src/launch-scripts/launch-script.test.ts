@@ -3,7 +3,7 @@ import { chmod, mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, it } from 'vitest'
-import { aHome } from '../../../../apps/mcp-native-host/test/a-home.ts'
+import { aFolder } from '../../test/a-folder.ts'
 import { launchedFiles, launchScript } from './launch-script.ts'
 
 const PRINT_ARGUMENTS = 'console.log(JSON.stringify(process.argv.slice(2)))'
@@ -17,7 +17,7 @@ it.each([
   ['a percent sign and a backslash', '%PATH% \\n'],
   ['other letters', 'Jürgen 日本'],
 ])('a script runs the program whose path holds %s', async (_what, name) => {
-  const folder = join(await aHome(), name)
+  const folder = join(await aFolder(), name)
   await mkdir(folder)
   await symlink(process.execPath, join(folder, 'node'))
   await writeFile(join(folder, 'program.cjs'), PRINT_ARGUMENTS)

@@ -10,7 +10,7 @@
  */
 import type { Readable } from 'node:stream'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
-import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from '../../../../apps/mcp-native-host/src/config/agent-identities.ts'
+import { MCP_CLIENT_ID, MCP_CLIENT_NAME } from '../ids/agent-ids.ts'
 import { createFrameReader, encodeFrame } from './frames.ts'
 
 export { encodeFrame, MAX_MESSAGE_BYTES } from './frames.ts'

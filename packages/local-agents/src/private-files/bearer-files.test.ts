@@ -1,7 +1,7 @@
 import { type FileHandle, open, rename, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { aHome } from '../../../../apps/mcp-native-host/test/a-home.ts'
+import { aFolder } from '../../test/a-folder.ts'
 import { readNativeAuthorizationFile } from './bearer-files.ts'
 
 vi.mock('node:fs/promises', async (original) => {
@@ -14,7 +14,7 @@ const TOKEN = 'a'.repeat(64)
 let home: string
 let bearerFile: string
 beforeEach(async () => {
-  home = await aHome()
+  home = await aFolder()
   bearerFile = join(home, 'bearer.txt')
   await writeFile(bearerFile, `Bearer ${TOKEN}\n`, { mode: 0o600 })
 })

@@ -1,13 +1,13 @@
 import { chmod, lstat, mkdir, readdir, readFile, readlink, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { aHome } from '../../../../apps/mcp-native-host/test/a-home.ts'
+import { aFolder } from '../../test/a-folder.ts'
 import { atomicWritePrivate, readPrivateFile, refuseSymlink, writePrivateBackup } from './private-files.ts'
 
 const modeOf = async (path: string) => (await stat(path)).mode & 0o777
 
 it('replaces a file that others could read by one that only its owner can', async () => {
-  const path = join(await aHome(), 'mcp.json')
+  const path = join(await aFolder(), 'mcp.json')
   await writeFile(path, 'old')
   await chmod(path, 0o644)
 
@@ -18,21 +18,21 @@ it('replaces a file that others could read by one that only its owner can', asyn
 })
 
 it('makes the folders on the way, and leaves nothing beside the file', async () => {
-  const folder = join(await aHome(), 'not', 'there', 'yet')
+  const folder = join(await aFolder(), 'not', 'there', 'yet')
   await atomicWritePrivate(join(folder, 'mcp.json'), new Uint8Array([0xff, 0x00]))
   expect(await readdir(folder)).toEqual(['mcp.json'])
   expect(await readPrivateFile(join(folder, 'mcp.json'))).toEqual(Buffer.from([0xff, 0x00]))
 })
 
 it('gives the owner every right to a file, whatever the umask takes away', async () => {
-  const path = join(await aHome(), 'mcp.json')
+  const path = join(await aFolder(), 'mcp.json')
   const umask = process.umask(0o777)
   await atomicWritePrivate(path, 'new').finally(() => process.umask(umask))
   expect(await modeOf(path)).toBe(0o600)
 })
 
 it('writes and reads through no link, and leaves link and target as they were', async () => {
-  const home = await aHome()
+  const home = await aFolder()
   const [target, link] = [join(home, 'target'), join(home, 'link')]
   await writeFile(target, 'untouched')
   await symlink(target, link)
@@ -47,7 +47,7 @@ it('writes and reads through no link, and leaves link and target as they were', 
 })
 
 it('leaves no half-written file behind when the target can’t be replaced', async () => {
-  const home = await aHome()
+  const home = await aFolder()
   await mkdir(join(home, 'folder'))
   await expect(atomicWritePrivate(join(home, 'folder'), 'new')).rejects.toThrow()
   expect(await readdir(home)).toEqual(['folder'])
@@ -55,14 +55,14 @@ it('leaves no half-written file behind when the target can’t be replaced', asy
 })
 
 it('keeps a copy beside the file', async () => {
-  const path = join(await aHome(), 'mcp.json')
+  const path = join(await aFolder(), 'mcp.json')
   expect(await writePrivateBackup(path, 'earlier')).toBe(`${path}.bak`)
   expect(await readPrivateFile(`${path}.bak`, 'utf8')).toBe('earlier')
   expect(await modeOf(`${path}.bak`)).toBe(0o600)
 })
 
 it('says whether something is there, and passes on what keeps it from looking', async () => {
-  const home = await aHome()
+  const home = await aFolder()
   await writeFile(join(home, 'file'), '')
   expect(await refuseSymlink(join(home, 'file'))).toBe(true)
   expect(await refuseSymlink(home)).toBe(true)

@@ -3,7 +3,8 @@ import { once } from 'node:events'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { aFolder, aSignedRelease } from '../test/a-release.ts'
+import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
+import { aSignedRelease } from '../test/a-release.ts'
 import {
   type LaunchOptions,
   launchVerifiedConnector,

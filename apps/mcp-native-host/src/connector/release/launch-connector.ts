@@ -8,7 +8,7 @@ import { spawn } from 'node:child_process'
 import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type AgentKey, isAgentKey } from '../agents.ts'
+import { isLocalAgentKey, type LocalAgentKey } from '@orvane-tavra/local-agents/agent-ids'
 import { CHECKSUM_FILE, CONNECTOR_FILE, checksumLine } from './release-files.ts'
 import { TRUSTED_CONNECT_PUBLISHERS, type TrustedPublishers } from './trusted-publishers.ts'
 import { readAndVerifySignedConnector } from './verify-release.ts'
@@ -21,7 +21,7 @@ export type RunProgram = (program: string, args: readonly string[], stopped: Abo
 
 export interface LaunchOptions {
   entryPath: string
-  agent: AgentKey
+  agent: LocalAgentKey
   trusted?: TrustedPublishers
   run: RunProgram
 }
@@ -33,7 +33,7 @@ export async function runTrustedConnect(args: readonly string[]): Promise<number
     if (args.length !== 2) throw new Error('a connector and an agent are required')
     const { status } = await launchVerifiedConnector({
       entryPath: entryPath!,
-      agent: agent as AgentKey,
+      agent: agent as LocalAgentKey,
       run: runInThisTerminal,
     })
     return status
@@ -49,7 +49,7 @@ export async function launchVerifiedConnector({
   trusted = TRUSTED_CONNECT_PUBLISHERS,
   run,
 }: LaunchOptions): Promise<{ status: number; release: string }> {
-  if (!isAgentKey(agent)) throw new Error('Supported agent is required')
+  if (!isLocalAgentKey(agent)) throw new Error('Supported agent is required')
   if (typeof run !== 'function') throw new Error('trusted process launcher is required')
   const { bundle, release } = await readAndVerifySignedConnector(entryPath, trusted)
 

@@ -1,8 +1,7 @@
 import { generateKeyPairSync } from 'node:crypto'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
 import { CONNECTOR_FILE, MANIFEST_FILE, SIGNATURE_FILE } from '../release/release-files.ts'
 import { signConnectRelease } from '../release/sign-release.ts'
 
@@ -14,13 +13,6 @@ export function aPublisher(type = 'ed25519') {
     privateKey: Buffer.from(privateKey.export({ type: 'pkcs8', format: 'pem' })),
     trusted: { [KEY_ID]: publicKey.export({ type: 'spki', format: 'pem' }).toString() },
   }
-}
-
-/** Gives the test an empty folder, removed afterwards. */
-export async function aFolder(): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), 'connector-'))
-  onTestFinished(() => rm(folder, { recursive: true, force: true }))
-  return folder
 }
 
 /** A connector beside its signed manifest. */

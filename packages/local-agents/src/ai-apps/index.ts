@@ -1,0 +1,15 @@
+/** The settings in which AI apps on the owner's computer name our tools. */
+export { claudeArguments, claudeCodeEntry, claudeCommand } from './claude-code.ts'
+export {
+  type ClaudeDesktopServer,
+  claudeDesktopConfigPath,
+  SERVER_NAME,
+  writeDesktopConfig,
+} from './claude-desktop-config.ts'
+export {
+  type CodexServer,
+  codexConfigBlock,
+  codexConfigPath,
+  UnsafeCodexConfigError,
+  writeCodexConfig,
+} from './codex-config.ts'
