@@ -46,6 +46,21 @@ it.each([
     '{\n    "mcpServers": {\n        "b": {}\n    }\n}',
     '{\n    "mcpServers": {\n        "b": {},\n        "orvane-tavra": {\n            "command": "/home/ada/bridge"\n        }\n    }\n}',
   ],
+  [
+    'lists and objects everywhere',
+    '{ "a": [[1], { "b": [] }], "mcpServers": { "b": { "args": ["-y", "]"], "env": { "c": "}" } } }, "d": [{}] }',
+    '{ "a": [[1], { "b": [] }], "mcpServers": { "b": { "args": ["-y", "]"], "env": { "c": "}" } },\n    "orvane-tavra": {\n      "command": "/home/ada/bridge"\n    } }, "d": [{}] }',
+  ],
+  [
+    'an empty list of servers',
+    '{\n  "mcpServers": {},\n  "a": 1\n}',
+    '{\n  "mcpServers": {\n    "orvane-tavra": {\n      "command": "/home/ada/bridge"\n    }\n  },\n  "a": 1\n}',
+  ],
+  [
+    'our entry, laid out in another way',
+    '{ "mcpServers": { "orvane-tavra": {"command":"/home/ada/bridge"} } }',
+    '{ "mcpServers": { "orvane-tavra": {"command":"/home/ada/bridge"} } }',
+  ],
 ])('puts our entry into a file with %s, and changes nothing else', (_about, existing, merged) => {
   expect(mergeDesktopConfig(existing, SERVER)).toBe(merged)
   expect(mergeDesktopConfig(merged, SERVER)).toBe(merged)

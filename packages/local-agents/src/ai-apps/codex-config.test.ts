@@ -21,7 +21,12 @@ args = ["--mode=a", "b"]
 `,
   )
   expect(codexConfigBlock({ id: 'orvane-tavra', command: 'host' })).toContain('\nargs = []\n')
-  for (const wrong of [{ command: '' }, { command: 'host', args: [7] }]) {
+  for (const wrong of [
+    { command: '' },
+    { command: 7 },
+    { command: 'host', args: [7] },
+    { command: 'host', args: '--mode' },
+  ]) {
     const server = { id: 'orvane-tavra', ...wrong } as Parameters<typeof codexConfigBlock>[0]
     expect(() => codexConfigBlock(server)).toThrow('Codex command server needs a command and string args')
   }
@@ -41,8 +46,8 @@ it.each([
   ],
   [
     'other servers in any form',
-    '[mcp_servers]\nb = { url = "x" }\nc.url = "y"\n[[list]]\n[[list]]\n',
-    `[mcp_servers]\nb = { url = "x" }\nc.url = "y"\n[[list]]\n[[list]]\n\n${BLOCK}`,
+    '[mcp_servers]\nb = { url = "x" }\nc.url = "y"\n[mcp_servers.d]\nurl = "z"\n[mcp_servers.d.env]\n[[list]]\n[[list]]\n',
+    `[mcp_servers]\nb = { url = "x" }\nc.url = "y"\n[mcp_servers.d]\nurl = "z"\n[mcp_servers.d.env]\n[[list]]\n[[list]]\n\n${BLOCK}`,
   ],
   [
     'lists on one line',
@@ -63,6 +68,7 @@ it.each([
   ['dotted keys without a heading', 'mcp_servers.codex-orvane-tavra.url = "x"', ANOTHER_FORM],
   ['a list of servers', '[[mcp_servers]]\nurl = "x"', ANOTHER_FORM],
   ['our server as an inline table', '[mcp_servers]\ncodex-orvane-tavra = { url = "x" }', ANOTHER_FORM],
+  ['the same below a comment', '[mcp_servers]\n# Mine\ncodex-orvane-tavra = { url = "x" }', ANOTHER_FORM],
   ['our server in dotted keys', '["mcp_servers"]\n"codex-orvane-tavra" . url = "x"', ANOTHER_FORM],
   ['our server in single quotes', "[mcp_servers.'codex-orvane-tavra']\nurl = 'x'", ANOTHER_FORM],
   ['our server with an escape', '[mcp_servers."codex\\u002Dorvane-tavra"]', ANOTHER_FORM],
@@ -77,12 +83,20 @@ it.each([
   ['a list that ends in a comment', 'a = [1 # ]\n]', 'contains a multi-line array'],
   ['a list that goes on like a heading', 'a = [[1],\n[2]]', UNCLEAR],
   ['a table that goes on like a value', 'a = { b = 1,\nc = 2 }', UNCLEAR],
+  ['a text without an end', 'a = "b', UNCLEAR],
+  ['brackets the wrong way round', 'a = ][', UNCLEAR],
   ['an escape that only TOML has', '[mcp_servers."codex\\U0000002Dorvane-tavra"]', UNCLEAR],
   ['line ends that TOML has not', 'a = 1\r[mcp_servers]\rb = 1', UNCLEAR],
 ])('leaves settings with %s to the person', (_about, existing, reason) => {
   const message = `Codex config ${reason}; refusing to edit it automatically.`
   const refusal = expect.objectContaining({ message, code: 'UNSAFE_CODEX_CONFIG', block: BLOCK })
   expect(() => mergeCodexConfig(existing, SERVER)).toThrow(refusal)
+})
+
+it('takes the table below another server for no table of ours', () => {
+  const theirs = '[mcp_servers.a.b]\nurl = "x"\n'
+  const server = { ...SERVER, id: 'a.b' }
+  expect(mergeCodexConfig(theirs, server)).toBe(`${theirs}\n${codexConfigBlock(server)}`)
 })
 
 it('saves the settings, and keeps the previous ones beside them when something changes', async () => {
@@ -102,7 +116,8 @@ it('saves the settings, and keeps the previous ones beside them when something c
 
 it.each([
   ['it would become unreadable', Buffer.from('mcp_servers = {}')],
-  ['it is in another encoding', Buffer.from(BYTE_ORDER_MARK + OLD, 'utf16le')],
+  ['it is in another encoding', Buffer.from(`# Ren\xe9\n${OLD}`, 'latin1')],
+  ['it is in UTF-16', Buffer.from(BYTE_ORDER_MARK + OLD, 'utf16le')],
 ])('writes nothing when %s', async (_about, contents) => {
   const path = join(await aFolder(), 'config.toml')
   await writeFile(path, contents)

@@ -129,8 +129,8 @@ function isOwnHeading({ kind, names, written }: TomlLine, id: string): boolean {
   return kind === 'table' && names.length === 2 && forms.includes(written)
 }
 
-function isOwnKey(name: string | undefined): boolean {
-  return name !== undefined && OWN_KEYS.includes(name)
+function isOwnKey(name = ''): boolean {
+  return OWN_KEYS.includes(name)
 }
 
 function isHeading({ kind }: TomlLine): boolean {

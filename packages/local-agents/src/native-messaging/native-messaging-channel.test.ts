@@ -90,7 +90,7 @@ describe('the opening handshake', () => {
   it.each([
     ['another version', { ...HELLO, version: 2, agentIds: [] }],
     ['another version of its first message', { ...READY, version: 2, allowedAgentIds: [] }],
-    ['another kind', { kind: 'orvane-tavra-mcp-news', version: 1 }],
+    ['another kind', aResponse({ kind: 'orvane-tavra-mcp-news', version: 1 })],
     ['a number', 7],
     ['nothing', null],
     ['a list', [HELLO]],
@@ -120,6 +120,19 @@ describe('the opening handshake', () => {
     says(READY, HELLO)
     expect(channel.ready).toBe(false)
   })
+})
+
+it('a channel that fails without a reason says that the extension has gone', async () => {
+  const cause = await causeAfter(({ input }) => input.emit('error', new Error('')))
+  expect(cause).toBe('Orvane Tavra browser companion disconnected')
+})
+
+it('a closed channel hears nothing more, not even what arrived with the last message', () => {
+  const { channel, says } = aChannel()
+  channel.onHello = vi.fn(() => channel.close())
+  says(HELLO, HELLO)
+  says(HELLO)
+  expect(channel.onHello).toHaveBeenCalledOnce()
 })
 
 describe('frames', () => {
@@ -183,7 +196,8 @@ describe('a request', () => {
   })
 
   it.each([
-    ['without an id', { id: '' }, 'BRIDGE_PROTOCOL_ERROR', 'Orvane Tavra bridge request id is invalid'],
+    ['without an id', { id: undefined }, 'BRIDGE_PROTOCOL_ERROR', 'Orvane Tavra bridge request id is invalid'],
+    ['with an empty id', { id: '' }, 'BRIDGE_PROTOCOL_ERROR', 'Orvane Tavra bridge request id is invalid'],
     ['with the id of another', { id: 'pending' }, 'BRIDGE_PROTOCOL_ERROR', 'Orvane Tavra bridge request id is invalid'],
     [
       'of an unknown agent',
@@ -247,8 +261,12 @@ describe('a request', () => {
 it.each([
   ['no expected agents', { expectedAgentIds: [] }, 'expectedAgentIds are required'],
   ['an id with a line break', { expectedAgentIds: [`${CODEX}\n`] }, 'expectedAgentIds are required'],
+  ['a number for an id', { expectedAgentIds: [123] }, 'expectedAgentIds are required'],
   ['no agents', { agents: [] }, 'agents are required'],
+  ['agents that are no list', { agents: { id: CODEX, name: 'Codex' } }, 'agents are required'],
   ['an agent without a name', { agents: [{ id: CODEX }] }, 'agents are required'],
+  ['an agent whose name is too long', { agents: [{ id: CODEX, name: 'n'.repeat(61) }] }, 'agents are required'],
+  ['an agent with an id in capitals', { agents: [{ id: 'Codex', name: 'Codex' }] }, 'agents are required'],
   ['one agent twice', { agents: [AGENTS[0], AGENTS[0]] }, 'agent ids must be unique'],
 ])('a channel is not built with %s', (_case, options, refusal) => {
   expect(() => aChannel(options as never)).toThrow(refusal)

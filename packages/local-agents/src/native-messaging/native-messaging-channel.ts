@@ -123,7 +123,6 @@ export class NativeMessagingChannel {
 
   /** Gives up every request that waits for its response. The streams stay as they are. */
   close(cause: Error = new Error('native messaging channel closed')): void {
-    if (this.#closed) return
     this.#closed = true
     const failure = cause.message || 'Orvane Tavra browser companion disconnected'
     for (const id of this.#pending.keys()) {
@@ -137,7 +136,7 @@ export class NativeMessagingChannel {
     try {
       for (const message of this.#messagesIn(chunk)) {
         this.#handle(Object(message))
-        // Whatever arrived together with a refused message doesn't count.
+        // `onHello` may have closed the channel.
         if (this.#closed) return
       }
     } catch (error) {

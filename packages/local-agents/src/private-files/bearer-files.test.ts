@@ -1,4 +1,4 @@
-import { type FileHandle, open, rename, truncate, writeFile } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, rename, symlink, truncate, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { aFolder } from '../../test/a-folder.ts'
@@ -44,6 +44,26 @@ it('refuses a file that takes the place of the one it looked at', async () => {
   expect(await readDuring('open', () => rename(other, bearerFile))).toBe('authorization path changed during open')
 })
 
-it('refuses a file that is written to while it is read', async () => {
-  expect(await readDuring('read', () => truncate(bearerFile, 20))).toBe('authorization file changed during read')
+it.each([
+  ['shortened, with its time set back', () => truncate(bearerFile, 20).then(() => utimes(bearerFile, 1, 1))],
+  ['written over with as many characters', () => writeFile(bearerFile, `Bearer ${'b'.repeat(64)}\n`)],
+])('refuses a file that is %s while it is read', async (_how, change) => {
+  await utimes(bearerFile, 1, 1)
+  expect(await readDuring('read', change)).toBe('authorization file changed during read')
+})
+
+it.each<[string, string, (path: string) => Promise<unknown>]>([
+  ['a folder', 'authorization path is not a regular file', (path) => mkdir(path)],
+  ['a link', 'authorization path is not a regular file', (path) => symlink(bearerFile, path)],
+  ['an empty file', 'authorization file size is invalid', (path) => writeFile(path, '', { mode: 0o600 })],
+  ['a long file', 'authorization file size is invalid', (path) => writeFile(path, 'x'.repeat(4097), { mode: 0o600 })],
+  [
+    'a file that others may read',
+    'authorization file permissions are too broad',
+    (path) => writeFile(path, 'Bearer', { mode: 0o604 }),
+  ],
+])('refuses %s', async (_what, refusal, make) => {
+  const path = join(home, 'another')
+  await make(path)
+  await expect(readNativeAuthorizationFile(path)).rejects.toThrow(refusal)
 })

@@ -56,8 +56,8 @@ export async function readNativeAuthorizationFile(path: string): Promise<string>
     assertSize(opened.size)
 
     const text = await file.readFile('utf8')
-    const { size, mtimeNs, ino, dev } = await file.stat({ bigint: true })
-    if (size !== opened.size || mtimeNs !== opened.mtimeNs || ino !== opened.ino || dev !== opened.dev) {
+    const { size, mtimeNs } = await file.stat({ bigint: true })
+    if (size !== opened.size || mtimeNs !== opened.mtimeNs) {
       throw new BearerFileRefusal('authorization file changed during read', CHANGED)
     }
     return text.trim()
