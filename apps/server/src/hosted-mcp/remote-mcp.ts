@@ -13,7 +13,7 @@ import { authorisationServerDocument, resourceDocument } from './authorisation/m
 import { createRateWindow } from './authorisation/rate-windows.ts'
 import type { TokenForm } from './authorisation/tokens/token-exchange.ts'
 import { type FetchClientMetadata, fetchClientMetadataDocument } from './clients/fetch-client-metadata.ts'
-import { createDpop } from './dpop/dpop.ts'
+import { createDpop } from '../oauth/dpop/dpop.ts'
 import { createMcpEndpoint } from './endpoint/mcp-endpoint.ts'
 import type { CloudRoutes } from './tools/cloud-tickets.ts'
 import { RemoteMcpService } from './tools/remote-mcp-service.ts'

@@ -2,7 +2,7 @@ import type { AgentCredentials, AgentIdentity } from '../../agents/access/creden
 import type { AgentStore } from '../../agents/agent-store.ts'
 import type { FetchClientMetadata } from '../clients/fetch-client-metadata.ts'
 import { createMetadataClients } from '../clients/metadata-clients.ts'
-import type { Dpop } from '../dpop/dpop.ts'
+import type { Dpop } from '../../oauth/dpop/dpop.ts'
 import { createClientRegistration } from './client-registration.ts'
 import { createConsent } from './consent/consent.ts'
 import { createConsentCodes } from './consent/consent-codes.ts'

@@ -1,5 +1,5 @@
 /** What clients read to find out how they get in. */
-import { DPOP_ALGS } from '../dpop/proof-key.ts'
+import { DPOP_ALGS } from '../../oauth/dpop/proof-key.ts'
 
 /** About the hosted endpoint (RFC 9728). */
 export function resourceDocument(resourceUrl: string, issuer: string) {

@@ -1,6 +1,6 @@
 /** How a refused client learns what it has to prove, and where it can ask the owner (RFC 6750, RFC 9449 and RFC 9728). */
 import { HostedOAuthError } from '../authorisation/hosted-oauth-error.ts'
-import { DPOP_ALGS } from '../dpop/proof-key.ts'
+import { DPOP_ALGS } from '../../oauth/dpop/proof-key.ts'
 
 export type Scheme = 'Bearer' | 'DPoP'
 

@@ -3,7 +3,7 @@ import { request as httpRequest } from 'node:http'
 import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { aGrant } from '../../agents/test/records.ts'
-import { aProofKey } from '../dpop/test/proofs.ts'
+import { aProofKey } from '../../oauth/dpop/test/proofs.ts'
 import { aConnectingClient } from '../test/connecting-client.ts'
 import { type HostedServer, PUBLIC_ORIGIN, startHostedServer } from '../test/hosted-server.ts'
 

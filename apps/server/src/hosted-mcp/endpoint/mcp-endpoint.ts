@@ -15,7 +15,7 @@ import type { Received } from '../../http/routes.ts'
 import { keepTurn, takeTurn } from '../../http/turns.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import type { ConnectedClient } from '../authorisation/authorisation-server.ts'
-import type { Dpop } from '../dpop/dpop.ts'
+import type { Dpop } from '../../oauth/dpop/dpop.ts'
 import { createChallenges } from './challenges.ts'
 import { createCallerVerifier, type HostedCaller } from './verify-caller.ts'
 

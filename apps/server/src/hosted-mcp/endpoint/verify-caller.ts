@@ -2,8 +2,8 @@
 import type { IncomingMessage } from 'node:http'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import type { ConnectedClient } from '../authorisation/authorisation-server.ts'
-import type { Dpop } from '../dpop/dpop.ts'
-import { DpopError } from '../dpop/dpop-error.ts'
+import type { Dpop } from '../../oauth/dpop/dpop.ts'
+import { DpopError } from '../../oauth/dpop/dpop-error.ts'
 import type { Challenges, Scheme } from './challenges.ts'
 
 export interface HostedCaller {

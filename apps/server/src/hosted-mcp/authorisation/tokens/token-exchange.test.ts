@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { challengeOf } from '../../../accounts-site/common/wire-forms.ts'
 import { query } from '../../../database/query.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
-import { aProofKey } from '../../dpop/test/proofs.ts'
+import { aProofKey } from '../../../oauth/dpop/test/proofs.ts'
 import { aConnectingClient, refusalOf } from '../../test/connecting-client.ts'
 import { type HostedServer, PUBLIC_ORIGIN, startHostedServer } from '../../test/hosted-server.ts'
 
