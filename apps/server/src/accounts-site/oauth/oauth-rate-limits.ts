@@ -8,7 +8,7 @@ import type { RateLimit } from '../../accounts/limits.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { BUCKET_KIND } from '../../database/schema/oauth-rate-limit-table.ts'
-import { tooMany } from './oauth-error.ts'
+import { tooMany } from './oauth-failures.ts'
 
 const DELETE_OLD = `
   DELETE FROM oidc_rate_limits WHERE bucket IN (

@@ -1,6 +1,6 @@
 /** Reads the parameters of a query or a form, and checks the form of their values. */
 import type { IncomingMessage } from 'node:http'
-import { invalidRequest } from './oauth-error.ts'
+import { invalidRequest } from './oauth-failures.ts'
 
 export type Parameters<Name extends string> = { readonly [name in Name]?: string }
 

@@ -5,7 +5,7 @@
  * not belong to the client.
  */
 import type { OidcClient } from '../clients/entries.ts'
-import { invalidRequest, OAuthError } from '../oauth/oauth-error.ts'
+import { invalidRequest, OAuthError } from '../oauth/oauth-failures.ts'
 import { isOpaque, isState, type Parameters } from '../oauth/parameters.ts'
 
 /** Carries the marker of a request that has been to the sign-in page and back. */

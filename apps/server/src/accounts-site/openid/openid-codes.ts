@@ -7,7 +7,7 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
-import { tooMany } from '../oauth/oauth-error.ts'
+import { tooMany } from '../oauth/oauth-failures.ts'
 
 const OIDC_CODE_TTL_MS = 60_000
 /** How many unused codes a session may have, and how many pending requests to sign in again. */

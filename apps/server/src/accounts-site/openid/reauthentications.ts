@@ -8,7 +8,7 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
-import { tooMany } from '../oauth/oauth-error.ts'
+import { tooMany } from '../oauth/oauth-failures.ts'
 import { isOpaque, type Parameters } from '../oauth/parameters.ts'
 import { MAX_LIVE_CODES } from './openid-codes.ts'
 

@@ -1,7 +1,7 @@
 import type { Answer } from '../../http/answers.ts'
 import { siteJson } from '../common/site-answers.ts'
 import type { OAuthRequest } from '../oauth/oauth-context.ts'
-import { OAuthError } from '../oauth/oauth-error.ts'
+import { OAuthError } from '../oauth/oauth-failures.ts'
 import { isOpaque } from '../oauth/parameters.ts'
 import { emailClaims } from './claims.ts'
 import type { Provider } from './provider-context.ts'

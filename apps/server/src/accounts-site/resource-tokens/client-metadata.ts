@@ -1,6 +1,6 @@
 /** What a client says about itself when it registers (RFC 7591), checked field by field. Other fields are ignored. */
 import type { PlainObject } from '../../validate/checks.ts'
-import { OAuthError } from '../oauth/oauth-error.ts'
+import { OAuthError } from '../oauth/oauth-failures.ts'
 import { isRedirectUri } from './addresses.ts'
 import { isSelection } from './scope-selection.ts'
 

@@ -8,7 +8,7 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken } from '../../lib/tokens.ts'
-import { OAuthError } from '../oauth/oauth-error.ts'
+import { OAuthError } from '../oauth/oauth-failures.ts'
 import { isOpaque } from '../oauth/parameters.ts'
 import type { ClientMetadata } from './client-metadata.ts'
 

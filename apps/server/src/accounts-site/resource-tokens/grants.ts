@@ -7,7 +7,7 @@
 import { immediateKeeping } from '../../database/transaction.ts'
 import { sameText, sha256Hex } from '../../lib/tokens.ts'
 import { challengeOf, isVerifier } from '../common/wire-forms.ts'
-import { invalidCode, invalidRequest, OAuthError } from '../oauth/oauth-error.ts'
+import { invalidCode, invalidRequest, OAuthError } from '../oauth/oauth-failures.ts'
 import { isOpaque } from '../oauth/parameters.ts'
 import type { TokenParameters } from '../oauth/resource-issuer-interface.ts'
 import type { DynamicClient } from './dynamic-clients.ts'

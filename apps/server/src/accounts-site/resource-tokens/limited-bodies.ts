@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { BodyTooLargeError, readBytes } from '../../http/bodies.ts'
-import { OAuthError } from '../oauth/oauth-error.ts'
+import { OAuthError } from '../oauth/oauth-failures.ts'
 import { assertForm } from '../oauth/parameters.ts'
 
 export async function readLimitedText(request: IncomingMessage, maxBytes: number): Promise<string> {

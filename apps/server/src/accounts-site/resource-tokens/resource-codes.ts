@@ -3,7 +3,7 @@ import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
-import { tooMany } from '../oauth/oauth-error.ts'
+import { tooMany } from '../oauth/oauth-failures.ts'
 
 const RESOURCE_CODE_TTL_MS = 60_000
 const MAX_LIVE_CODES = 20

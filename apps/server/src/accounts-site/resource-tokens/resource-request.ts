@@ -1,5 +1,5 @@
 /** What a client asks for when it sends a person's browser here. A faulty request never sends the browser on. */
-import { invalidRequest, OAuthError } from '../oauth/oauth-error.ts'
+import { invalidRequest, OAuthError } from '../oauth/oauth-failures.ts'
 import { isOpaque, isState, readParameters } from '../oauth/parameters.ts'
 import { isRegisteredRedirect } from './addresses.ts'
 import type { DynamicClient } from './dynamic-clients.ts'
