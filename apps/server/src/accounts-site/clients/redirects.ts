@@ -1,4 +1,5 @@
 /** The redirect URIs of clients: where the browser may be sent with a code. */
+import { exactUrl, isRegistered } from '../../oauth/redirects.ts'
 import type { Client } from './entries.ts'
 import { registryFault } from './registry-fault.ts'
 
@@ -6,14 +7,8 @@ import { registryFault } from './registry-fault.ts'
 export const LOOPBACK = 'loopback'
 const LOOPBACK_CALLBACK = 'http://127.0.0.1/callback'
 
-/** Whether the client is registered with this redirect URI, compared character by character. */
 export function redirectMatches({ kind, redirectUris }: Client, redirectUri: string): boolean {
-  if (kind !== 'native') return redirectUris.includes(redirectUri)
-  const url = URL.parse(redirectUri)
-  if (!url) return false
-  // The operating system gives a native client whichever port is free.
-  url.port = ''
-  return url.href === LOOPBACK_CALLBACK
+  return isRegistered(redirectUri, kind === 'native' ? [LOOPBACK_CALLBACK] : redirectUris)
 }
 
 /** The origins from which the pages of a client are served. */
@@ -22,12 +17,12 @@ export function redirectOrigins({ kind, redirectUris }: Client): string[] {
   return [...new Set(redirectUris.map((redirectUri) => new URL(redirectUri).origin))]
 }
 
-/** Redirect URIs are compared as text, so each must be written as a URL parser would write it. */
 export function assertCanonicalHttps(value: unknown, name: string, { strict }: { strict: boolean }) {
-  const url = typeof value === 'string' ? URL.parse(value) : null
-  if (!url) throw registryFault(`${name} is not an absolute URL`)
-  const isCanonical = url.href === value && url.protocol === 'https:' && url.username === '' && url.password === ''
-  if (!isCanonical || (strict && isUnfitForSecrets(url))) throw registryFault(`${name} is not a canonical HTTPS URL`)
+  if (typeof value !== 'string' || !URL.canParse(value)) throw registryFault(`${name} is not an absolute URL`)
+  const url = exactUrl(value)
+  if (url?.protocol !== 'https:' || (strict && isUnfitForSecrets(url))) {
+    throw registryFault(`${name} is not a canonical HTTPS URL`)
+  }
 }
 
 function isUnfitForSecrets({ href, hostname }: URL): boolean {

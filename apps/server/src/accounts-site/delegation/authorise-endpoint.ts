@@ -5,12 +5,13 @@
  * begin at this site and lead people anywhere.
  */
 import type { Answer } from '../../http/answers.ts'
+import { isChallenge } from '../../oauth/pkce.ts'
 import type { Client } from '../clients/entries.ts'
 import { redirectMatches } from '../clients/redirects.ts'
 import { AuthorityError } from '../common/authority-error.ts'
 import { findSiteSession } from '../common/session-cookie.ts'
 import type { SiteRequest } from '../common/site-request.ts'
-import { isChallenge, isToken } from '../common/wire-forms.ts'
+import { isToken } from '../common/token-form.ts'
 import { backToClient, toSignIn } from '../oauth/oauth-redirects.ts'
 import type { DelegationServices } from './delegations.ts'
 

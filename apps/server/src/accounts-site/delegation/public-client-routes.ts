@@ -6,14 +6,15 @@
  */
 import { exactObject } from '../../http/bodies.ts'
 import { ANYBODY, type Handler, route } from '../../http/routes.ts'
+import { isVerifier } from '../../oauth/pkce.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
 import type { Client } from '../clients/entries.ts'
 import { redirectOrigins } from '../clients/redirects.ts'
 import { AuthorityError, answerSiteFailure } from '../common/authority-error.ts'
 import { noContent, siteJson } from '../common/site-answers.ts'
 import type { SiteRequest, SiteRoute } from '../common/site-request.ts'
+import { isToken } from '../common/token-form.ts'
 import { isJsonRequest, readVersionedJson } from '../common/versioned-json.ts'
-import { isToken, isVerifier } from '../common/wire-forms.ts'
 
 import { authorise } from './authorise-endpoint.ts'
 import type { DelegationServices } from './delegations.ts'

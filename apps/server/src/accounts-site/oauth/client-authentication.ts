@@ -1,7 +1,7 @@
 /** How a client with a secret proves who it is (RFC 6749, section 2.3.1). */
 import type { IncomingMessage } from 'node:http'
 import { sameDigest, sha256Hex } from '../../lib/tokens.ts'
-import { OAuthError } from './oauth-failures.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 
 export interface ClientCredentials {
   id: string
@@ -29,7 +29,7 @@ export function isClientSecret(secret: string | undefined, storedSha256: string 
 /** `basic`: the client used the `Authorization` header, so it is told which scheme belongs there. */
 export function unauthenticated({ basic }: { basic: boolean }): OAuthError {
   const headers = basic ? { 'www-authenticate': 'Basic realm="oidc"' } : {}
-  return new OAuthError(401, 'invalid_client', 'client authentication failed', headers)
+  return new OAuthError('invalid_client', 'client authentication failed', 401, headers)
 }
 
 function formDecoded(text: string): string {

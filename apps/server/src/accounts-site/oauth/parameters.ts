@@ -1,6 +1,6 @@
 /** Reads the parameters of a query or a form, and checks the form of their values. */
 import type { IncomingMessage } from 'node:http'
-import { invalidRequest } from './oauth-failures.ts'
+import { invalidRequest } from '../../oauth/oauth-error.ts'
 
 export type Parameters<Name extends string> = { readonly [name in Name]?: string }
 
@@ -19,7 +19,7 @@ export function assertForm({ headers }: IncomingMessage) {
   if (!isForm) throw invalidRequest('the body must be application/x-www-form-urlencoded')
 }
 
-/** The form of what this server generates (a code, a token, an id) and of a PKCE challenge: 32 bytes in base64url. */
+/** The form of what this server generates (a code, a token, an id): 32 bytes in base64url. */
 export function isOpaque(value: unknown): value is string {
   return typeof value === 'string' && /^[A-Za-z0-9_-]{43}$/.test(value)
 }

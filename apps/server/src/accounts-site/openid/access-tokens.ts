@@ -2,7 +2,8 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
-import type { OpenIdCodeGrant } from './openid-codes.ts'
+import type { Issued } from '../../oauth/one-time-codes.ts'
+import type { OpenIdCode } from './openid-codes.ts'
 
 export const OIDC_TOKEN_TTL_SECONDS = 300
 
@@ -28,12 +29,12 @@ export function createAccessTokens(db: Database, now: () => number) {
     'SELECT account_id, parent_token_hash, scope FROM oidc_access_tokens WHERE token_hash = ? AND expires_at > ?',
   )
 
-  function issue(codeHash: string, { clientId, accountId, parentTokenHash, scope }: OpenIdCodeGrant): string {
+  function issue({ code_hash, client_id, account_id, parent_token_hash, scope }: Issued<OpenIdCode>): string {
     const at = now()
     deleteExpired.run(at)
     const token = randomToken()
     const expiresAt = at + OIDC_TOKEN_TTL_SECONDS * 1000
-    save.run(sha256Hex(token), codeHash, clientId, accountId, parentTokenHash, scope, expiresAt)
+    save.run(sha256Hex(token), code_hash, client_id, account_id, parent_token_hash, scope, expiresAt)
     return token
   }
 

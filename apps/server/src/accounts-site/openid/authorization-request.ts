@@ -4,8 +4,10 @@
  * A faulty request gets an error as its answer. The browser is never sent on, since the address in such a request may
  * not belong to the client.
  */
+
+import { invalidRequest, OAuthError } from '../../oauth/oauth-error.ts'
+import { isChallenge } from '../../oauth/pkce.ts'
 import type { OidcClient } from '../clients/entries.ts'
-import { invalidRequest, OAuthError } from '../oauth/oauth-failures.ts'
 import { isOpaque, isState, type Parameters } from '../oauth/parameters.ts'
 
 /** Carries the marker of a request that has been to the sign-in page and back. */
@@ -56,15 +58,15 @@ export function readAuthorizationRequest(
   const client = clients.get(clientId)
   if (!client) throw invalidRequest('unknown client_id')
   if (!client.redirectUris.includes(redirectUri)) throw invalidRequest('redirect_uri is not registered for this client')
-  if (asked.code_challenge_method !== 'S256' || !isOpaque(challenge)) {
+  if (asked.code_challenge_method !== 'S256' || !isChallenge(challenge)) {
     throw invalidRequest('PKCE with S256 is required')
   }
   assertNothingUnsupported(asked)
   if (asked.response_type !== 'code') {
-    throw new OAuthError(400, 'unsupported_response_type', 'only response_type=code is supported')
+    throw new OAuthError('unsupported_response_type', 'only response_type=code is supported')
   }
   if (!isScope(scope, client)) {
-    throw new OAuthError(400, 'invalid_scope', 'scope must include openid and only scopes registered for this client')
+    throw new OAuthError('invalid_scope', 'scope must include openid and only scopes registered for this client')
   }
   if (!isState(state)) throw invalidRequest('state is required')
   if (nonce !== undefined && !/^[!-~]{8,512}$/.test(nonce)) {
@@ -94,13 +96,13 @@ export function readAuthorizationRequest(
 
 function assertNothingUnsupported(asked: AuthorizationParameters) {
   if (asked.request !== undefined) {
-    throw new OAuthError(400, 'request_not_supported', 'request objects are not supported')
+    throw new OAuthError('request_not_supported', 'request objects are not supported')
   }
   if (asked.request_uri !== undefined) {
-    throw new OAuthError(400, 'request_uri_not_supported', 'request_uri is not supported')
+    throw new OAuthError('request_uri_not_supported', 'request_uri is not supported')
   }
   if (asked.registration !== undefined) {
-    throw new OAuthError(400, 'registration_not_supported', 'registration is not supported')
+    throw new OAuthError('registration_not_supported', 'registration is not supported')
   }
   if (asked.claims !== undefined) throw invalidRequest('the claims parameter is not supported')
   if (asked.acr_values !== undefined) throw invalidRequest('acr_values is not supported')

@@ -16,7 +16,8 @@ export function authorize(provider: Provider, { request, query }: OAuthRequest):
   const marker = parameters[REAUTH_PARAM]
   // The marker is spent before anything is checked, so that it is good for one request only, even a refused one.
   const sentAway = marker === undefined ? undefined : reauthentications.finish(marker, parameters)
-  const { clientId, redirectUri, state, prompt, maxAge, ...asked } = readAuthorizationRequest(parameters, clients)
+  const asked = readAuthorizationRequest(parameters, clients)
+  const { clientId, redirectUri, challenge, scope, state, nonce, prompt, maxAge } = asked
   const refuse = (error: string) => backToClient(redirectUri, { error }, state)
 
   const session = findSiteSession({ accounts, request })
@@ -43,6 +44,15 @@ export function authorize(provider: Provider, { request, query }: OAuthRequest):
     if (!isNew || !isRecent) return refuse('login_required')
   }
 
-  const code = codes.issue({ clientId, redirectUri, accountId, parentTokenHash, authTime, ...asked })
+  const code = codes.issue({
+    client_id: clientId,
+    redirect_uri: redirectUri,
+    account_id: accountId,
+    parent_token_hash: parentTokenHash,
+    auth_time: authTime,
+    challenge,
+    scope,
+    nonce,
+  })
   return backToClient(redirectUri, { code }, state)
 }

@@ -9,10 +9,11 @@ import type { AccountService } from '../../accounts/account-service.ts'
 import type { Answer } from '../../http/answers.ts'
 import { ANYBODY, findRoute, route } from '../../http/routes.ts'
 import { isExactOrigin } from '../../lib/environment.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 import type { ClientRegistry } from '../clients/client-registry.ts'
 import { publicDocument } from '../oauth/documents.ts'
 import { createOAuthContext, type EmailOf, type OAuthRequest, type OAuthRoute } from '../oauth/oauth-context.ts'
-import { OAuthError, oauthFailures } from '../oauth/oauth-failures.ts'
+import { oauthFailures } from '../oauth/oauth-failures.ts'
 import type { ResourceLimits } from '../resource-tokens/resource-context.ts'
 import { createOAuthResourceIssuer } from '../resource-tokens/resource-issuer.ts'
 import type { OAuthResources } from '../resource-tokens/resources-file.ts'
@@ -79,7 +80,7 @@ export function createOidcProvider({
     clients,
     signer,
     limits,
-    codes: createOpenIdCodes(db, now),
+    codes: createOpenIdCodes(context),
     accessTokens: createAccessTokens(db, now),
     reauthentications: createReauthentications(db, now),
     resources,
@@ -116,12 +117,12 @@ export function createOidcProvider({
 
   async function answerRoute(path: string, asked: ProviderRequest): Promise<Answer> {
     if (protocol === 'https:' && asked.protocol !== 'https') {
-      throw new OAuthError(403, 'invalid_request', 'HTTPS is required')
+      throw new OAuthError('invalid_request', 'HTTPS is required', 403)
     }
     const found = findRoute(routes, path)
-    if (!found) throw new OAuthError(404, 'not_found')
+    if (!found) throw new OAuthError('not_found', undefined, 404)
     if (asked.request.method !== found.method) {
-      throw new OAuthError(405, 'invalid_request', 'method not allowed', { allow: found.method })
+      throw new OAuthError('invalid_request', 'method not allowed', 405, { allow: found.method })
     }
     return found.handle(asked)
   }

@@ -10,7 +10,7 @@ import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { tooMany } from '../oauth/oauth-failures.ts'
 import { isOpaque, type Parameters } from '../oauth/parameters.ts'
-import { MAX_LIVE_CODES } from './openid-codes.ts'
+import { MAX_LIVE_CODES } from '../oauth/session-codes.ts'
 
 const REAUTH_TTL_MS = 10 * 60_000
 /** The parameters that have to come back unchanged. */

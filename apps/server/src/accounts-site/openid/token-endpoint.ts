@@ -2,18 +2,18 @@
 import type { IncomingMessage } from 'node:http'
 import type { Answer } from '../../http/answers.ts'
 import { BodyTooLargeError, readForm } from '../../http/bodies.ts'
-import { sameText, sha256Hex } from '../../lib/tokens.ts'
+import { sha256Hex } from '../../lib/tokens.ts'
+import { invalidRequest, OAuthError } from '../../oauth/oauth-error.ts'
 import { ValidationError } from '../../validate/checks.ts'
 import { siteJson } from '../common/site-answers.ts'
-import { challengeOf, isVerifier } from '../common/wire-forms.ts'
 import { basicCredentials, isClientSecret, unauthenticated } from '../oauth/client-authentication.ts'
 import type { OAuthRequest } from '../oauth/oauth-context.ts'
-import { invalidCode, invalidRequest, OAuthError } from '../oauth/oauth-failures.ts'
-import { assertForm, isOpaque } from '../oauth/parameters.ts'
+import { assertForm } from '../oauth/parameters.ts'
 import { OWN_TOKEN_KEYS, TOKEN_KEYS, type TokenParameters } from '../oauth/resource-issuer-interface.ts'
+import { readCodeExchange } from '../oauth/session-codes.ts'
 import { OIDC_TOKEN_TTL_SECONDS } from './access-tokens.ts'
 import { emailClaims } from './claims.ts'
-import type { OpenIdCodeGrant } from './openid-codes.ts'
+import type { OpenIdCode } from './openid-codes.ts'
 import type { Provider } from './provider-context.ts'
 
 const OIDC_ID_TOKEN_TTL_SECONDS = 300
@@ -47,53 +47,36 @@ async function readTokenForm(request: IncomingMessage, keys: readonly string[]):
     if (!(error instanceof ValidationError)) throw error
     // The rest of a body that is too large is not read, so the connection can't carry another request.
     const headers = error instanceof BodyTooLargeError ? { connection: 'close' } : {}
-    throw new OAuthError(400, 'invalid_request', 'the body could not be read', headers)
+    throw new OAuthError('invalid_request', 'the body could not be read', 400, headers)
   }
 }
 
 function exchange(provider: Provider, clientId: string, form: TokenParameters) {
-  const { codes, accessTokens, sessionLive, accountUsable } = provider
-  const { grant_type: grantType, code, redirect_uri: redirectUri, code_verifier: verifier } = form
-  if (grantType !== 'authorization_code') {
-    throw new OAuthError(400, 'unsupported_grant_type', 'only authorization_code is supported')
+  const { codes, accessTokens } = provider
+  if (form.grant_type !== 'authorization_code') {
+    throw new OAuthError('unsupported_grant_type', 'only authorization_code is supported')
   }
-  if (!isOpaque(code) || redirectUri === undefined || !isVerifier(verifier)) {
-    throw invalidRequest('code, redirect_uri and code_verifier are required')
-  }
-
-  const codeHash = sha256Hex(code)
-  const grant = codes.take(codeHash)
-  // The code may be stolen, and nobody can tell which of its two users is the client, so the first one's token ends.
-  if (grant === 'spent') accessTokens.deleteOfCode(codeHash)
-  const isGood =
-    typeof grant === 'object' &&
-    grant.clientId === clientId &&
-    grant.redirectUri === redirectUri &&
-    sameText(challengeOf(verifier), grant.challenge) &&
-    sessionLive(grant.parentTokenHash) &&
-    accountUsable(grant.accountId)
-  if (!isGood) throw invalidCode()
-
+  const code = codes.exchange(clientId, readCodeExchange(form), accessTokens.deleteOfCode)
   return {
-    access_token: accessTokens.issue(codeHash, grant),
+    access_token: accessTokens.issue(code),
     token_type: 'Bearer',
     expires_in: OIDC_TOKEN_TTL_SECONDS,
-    id_token: idToken(provider, grant),
-    scope: grant.scope,
+    id_token: idToken(provider, code),
+    scope: code.scope,
   }
 }
 
-function idToken(provider: Provider, { clientId, accountId, authTime, nonce, scope }: OpenIdCodeGrant): string {
+function idToken(provider: Provider, { client_id, account_id, auth_time, nonce, scope }: OpenIdCode): string {
   const { issuer, signer, accounts } = provider
   const issuedAt = Math.floor(accounts.now() / 1000)
   return signer.sign({
     iss: issuer,
-    sub: accountId,
-    aud: clientId,
+    sub: account_id,
+    aud: client_id,
     exp: issuedAt + OIDC_ID_TOKEN_TTL_SECONDS,
     iat: issuedAt,
-    auth_time: authTime,
+    auth_time,
     ...(nonce !== null && { nonce }),
-    ...emailClaims(provider, accountId, scope),
+    ...emailClaims(provider, account_id, scope),
   })
 }

@@ -1,7 +1,7 @@
 import type { Answer } from '../../http/answers.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 import { siteJson } from '../common/site-answers.ts'
 import type { OAuthRequest } from '../oauth/oauth-context.ts'
-import { OAuthError } from '../oauth/oauth-failures.ts'
 import { isOpaque } from '../oauth/parameters.ts'
 import { emailClaims } from './claims.ts'
 import type { Provider } from './provider-context.ts'
@@ -23,5 +23,5 @@ export function readUserinfo(provider: Provider, { request }: OAuthRequest): Ans
 }
 
 function refused(description: string, scheme: string): OAuthError {
-  return new OAuthError(401, 'invalid_token', description, { 'www-authenticate': scheme })
+  return new OAuthError('invalid_token', description, 401, { 'www-authenticate': scheme })
 }

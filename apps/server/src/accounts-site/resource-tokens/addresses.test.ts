@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { isRedirectUri, isRegisteredRedirect } from './addresses.ts'
+import { isRedirectUri } from './addresses.ts'
 
 it.each([
   ['a program by number', 'http://127.0.0.1:8080/cb', true],
@@ -19,17 +19,4 @@ it.each([
   ['nobody', null, false],
 ])('a redirect URI of %s', (_about, value, isValid) => {
   expect(isRedirectUri(value)).toBe(isValid)
-})
-
-it.each([
-  ['on the same port', 'http://127.0.0.1:8080/cb', true],
-  ['on another port', 'http://127.0.0.1:50123/cb', true],
-  ['by another name', 'http://localhost:8080/cb', false],
-  ['at another path', 'http://127.0.0.1:8080/other', false],
-  ['over HTTPS', 'https://127.0.0.1:8080/cb', false],
-  ['on the registered site', 'https://app.example/cb', true],
-  ['on another port of that site', 'https://app.example:8443/cb', false],
-  ['without an address', undefined, false],
-])('a redirect to a registered client %s', (_about, redirectUri, isRegistered) => {
-  expect(isRegisteredRedirect(redirectUri, ['https://app.example/cb', 'http://127.0.0.1:8080/cb'])).toBe(isRegistered)
 })

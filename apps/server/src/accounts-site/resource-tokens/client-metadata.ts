@@ -1,6 +1,7 @@
 /** What a client says about itself when it registers (RFC 7591), checked field by field. Other fields are ignored. */
+
+import { OAuthError } from '../../oauth/oauth-error.ts'
 import type { PlainObject } from '../../validate/checks.ts'
-import { OAuthError } from '../oauth/oauth-failures.ts'
 import { isRedirectUri } from './addresses.ts'
 import { isSelection } from './scope-selection.ts'
 
@@ -33,11 +34,11 @@ export function readClientMetadata(body: PlainObject, offeredScopes: readonly st
 }
 
 export function invalidMetadata(description: string): OAuthError {
-  return new OAuthError(400, 'invalid_client_metadata', description)
+  return new OAuthError('invalid_client_metadata', description)
 }
 
 function readRedirectUris(value: unknown): string[] {
-  const invalid = (description: string) => new OAuthError(400, 'invalid_redirect_uri', description)
+  const invalid = (description: string) => new OAuthError('invalid_redirect_uri', description)
   if (!Array.isArray(value) || value.length < 1 || value.length > MAX_REDIRECT_URIS) {
     throw invalid(`redirect_uris must hold 1 to ${MAX_REDIRECT_URIS} URIs`)
   }

@@ -8,7 +8,7 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken } from '../../lib/tokens.ts'
-import { OAuthError } from '../oauth/oauth-failures.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 import { isOpaque } from '../oauth/parameters.ts'
 import type { ClientMetadata } from './client-metadata.ts'
 
@@ -62,7 +62,7 @@ export function createDynamicClients(db: Database, now: () => number) {
     const isFull = count.get()!.count >= MAX_DYNAMIC_CLIENTS
     if (isFull && removeOldestUnused.run().changes === 0) {
       const headers = { 'retry-after': String(ONE_HOUR_SECONDS) }
-      throw new OAuthError(503, 'temporarily_unavailable', 'too many registered clients; try again later', headers)
+      throw new OAuthError('temporarily_unavailable', 'too many registered clients; try again later', 503, headers)
     }
     const id = randomToken()
     const at = now()

@@ -7,7 +7,8 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
-import type { CodeRow } from './resource-codes.ts'
+import type { Issued } from '../../oauth/one-time-codes.ts'
+import type { ResourceCode } from './resource-codes.ts'
 
 const RESOURCE_ACCESS_TTL_SECONDS = 900
 const ONE_DAY_MS = 24 * 60 * 60_000
@@ -79,7 +80,7 @@ export function createFamilies(db: Database) {
   const deleteRefreshTokens = query(db, 'DELETE FROM oauth_refresh_tokens WHERE family_id = ?')
 
   /** Starts the family of an exchanged code. */
-  function start({ code_hash, client_id, account_id, resource, scope }: CodeRow, now: number): Family {
+  function start({ code_hash, client_id, account_id, resource, scope }: Issued<ResourceCode>, now: number): Family {
     const familyId = randomToken()
     save.run(familyId, code_hash, client_id, account_id, resource, scope, now, now + REFRESH_FAMILY_TTL_MS)
     return find.get(familyId)!

@@ -5,57 +5,37 @@
  * issued from it ends. What a refused request has spent or ended stays spent or ended.
  */
 import { immediateKeeping } from '../../database/transaction.ts'
-import { sameText, sha256Hex } from '../../lib/tokens.ts'
-import { challengeOf, isVerifier } from '../common/wire-forms.ts'
-import { invalidCode, invalidRequest, OAuthError } from '../oauth/oauth-failures.ts'
+import { sha256Hex } from '../../lib/tokens.ts'
+import { invalidRequest, OAuthError } from '../../oauth/oauth-error.ts'
 import { isOpaque } from '../oauth/parameters.ts'
 import type { TokenParameters } from '../oauth/resource-issuer-interface.ts'
+import { readCodeExchange } from '../oauth/session-codes.ts'
 import type { DynamicClient } from './dynamic-clients.ts'
 import type { Family } from './families.ts'
 import type { ResourceContext } from './resource-context.ts'
 import { isSelection } from './scope-selection.ts'
 
-export function createGrants({
-  accounts,
-  accountUsable,
-  clients,
-  codes,
-  families,
-  sessionLive,
-  sweep,
-}: ResourceContext) {
+export function createGrants({ accounts, accountUsable, clients, codes, families, sweep }: ResourceContext) {
   const { db, now } = accounts
 
   function exchangeCode(client: DynamicClient, asked: TokenParameters) {
-    const { code, redirect_uri: redirectUri, code_verifier: verifier, resource } = asked
-    if (!isOpaque(code) || redirectUri === undefined || !isVerifier(verifier)) {
-      throw invalidRequest('code, redirect_uri and code_verifier are required')
-    }
-    if (!resource) throw invalidRequest('resource is required')
+    const shown = readCodeExchange(asked)
+    if (!asked.resource) throw invalidRequest('resource is required')
 
     return keepingRefusals(() => {
-      const codeHash = sha256Hex(code)
-      const row = codes.find(codeHash)
-      if (!row) throw invalidCode()
-      if (row.used_at !== null) {
-        for (const { family_id } of families.ofCode(codeHash)) families.revoke(family_id, now())
-        throw invalidCode()
-      }
-      codes.spend(codeHash)
-      const isBound =
-        row.expires_at > now() &&
-        row.client_id === client.id &&
-        row.redirect_uri === redirectUri &&
-        sameText(challengeOf(verifier), row.challenge)
-      if (!isBound || !sessionLive(row.parent_token_hash) || !accountUsable(row.account_id)) throw invalidCode()
-      if (row.resource !== resource) throw invalidTarget('resource does not match the authorization request')
-      return issue(client, families.start(row, now()), row.scope)
+      const code = codes.exchange(client.id, shown, endFamilyOf)
+      if (code.resource !== asked.resource) throw invalidTarget('resource does not match the authorization request')
+      return issue(client, families.start(code, now()), code.scope)
     })
+  }
+
+  function endFamilyOf(codeHash: string) {
+    for (const { family_id } of families.ofCode(codeHash)) families.revoke(family_id, now())
   }
 
   function refresh(client: DynamicClient, { refresh_token: token, resource, scope }: TokenParameters) {
     if (!client.grantTypes.includes('refresh_token')) {
-      throw new OAuthError(400, 'unauthorized_client', 'this client may not use refresh tokens')
+      throw new OAuthError('unauthorized_client', 'this client may not use refresh tokens')
     }
     if (!isOpaque(token)) throw invalidRequest('refresh_token is required')
 
@@ -75,7 +55,7 @@ export function createGrants({
       if ((resource ?? family.resource) !== family.resource) throw invalidTarget('resource does not match the grant')
       const narrowed = scope ?? family.scope
       if (!isSelection(narrowed.split(' '), family.scope.split(' '))) {
-        throw new OAuthError(400, 'invalid_scope', 'scope may only narrow the original grant')
+        throw new OAuthError('invalid_scope', 'scope may only narrow the original grant')
       }
       families.spendRefreshToken(tokenHash, now())
       return issue(client, family, narrowed)
@@ -101,9 +81,9 @@ export function createGrants({
 }
 
 function invalidRefreshToken(): OAuthError {
-  return new OAuthError(400, 'invalid_grant', 'the refresh token is invalid, expired or revoked')
+  return new OAuthError('invalid_grant', 'the refresh token is invalid, expired or revoked')
 }
 
 function invalidTarget(description: string): OAuthError {
-  return new OAuthError(400, 'invalid_target', description)
+  return new OAuthError('invalid_target', description)
 }

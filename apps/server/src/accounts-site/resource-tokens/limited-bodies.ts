@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { BodyTooLargeError, readBytes } from '../../http/bodies.ts'
-import { OAuthError } from '../oauth/oauth-failures.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 import { assertForm } from '../oauth/parameters.ts'
 
 export async function readLimitedText(request: IncomingMessage, maxBytes: number): Promise<string> {
@@ -9,7 +9,7 @@ export async function readLimitedText(request: IncomingMessage, maxBytes: number
   } catch (error) {
     if (!(error instanceof BodyTooLargeError)) throw error
     // The rest of the body is not read, so the connection can't carry another request.
-    throw new OAuthError(413, 'invalid_request', 'the body is too large', { connection: 'close' })
+    throw new OAuthError('invalid_request', 'the body is too large', 413, { connection: 'close' })
   }
 }
 

@@ -6,11 +6,11 @@
  */
 import type { Answer } from '../../http/answers.ts'
 import { ANYBODY, route } from '../../http/routes.ts'
+import { invalidRequest, OAuthError } from '../../oauth/oauth-error.ts'
 import { OIDC_SCOPES } from '../clients/entries.ts'
 import { siteJson } from '../common/site-answers.ts'
 import { publicDocument } from '../oauth/documents.ts'
 import type { OAuthContext } from '../oauth/oauth-context.ts'
-import { invalidRequest, OAuthError } from '../oauth/oauth-failures.ts'
 import type { ResourceIssuer, TokenParameters } from '../oauth/resource-issuer-interface.ts'
 import { CONSENT_PATH, createConsent } from './consent/consent.ts'
 import { CONSENT_STYLES_PATH, consentStyles } from './consent/consent-page.ts'
@@ -36,7 +36,7 @@ export function createOAuthResourceIssuer(
   const { db, now } = accounts
   const clients = createDynamicClients(db, now)
   const families = createFamilies(db)
-  const codes = createResourceCodes(db, now)
+  const codes = createResourceCodes(oauth)
   const sweep = createSweep(db, now, families)
   const context: ResourceContext = { ...oauth, resources, limits, clients, codes, families, sweep }
   const consent = createConsent(context)
@@ -64,7 +64,7 @@ export function createOAuthResourceIssuer(
   function token(client: DynamicClient, asked: TokenParameters, basic: boolean): Answer {
     if (basic) {
       const headers = { 'www-authenticate': 'Basic realm="oidc"' }
-      throw new OAuthError(401, 'invalid_client', 'this client is public and must not authenticate', headers)
+      throw new OAuthError('invalid_client', 'this client is public and must not authenticate', 401, headers)
     }
     if (asked.client_secret !== undefined) {
       throw invalidRequest('this client is public and must not send a client_secret')
@@ -72,7 +72,7 @@ export function createOAuthResourceIssuer(
     if (asked.grant_type === 'authorization_code') return siteJson(200, grants.exchangeCode(client, asked))
     if (asked.grant_type === 'refresh_token') return siteJson(200, grants.refresh(client, asked))
     const description = 'only authorization_code and refresh_token are supported'
-    throw new OAuthError(400, 'unsupported_grant_type', description)
+    throw new OAuthError('unsupported_grant_type', description)
   }
 
   return {

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { startTestServer } from '../../../test/test-server.ts'
 import { anAccountService } from '../../accounts/test/an-account-service.ts'
+import { challengeOf } from '../../oauth/pkce.ts'
 import { createClientRegistry } from '../clients/client-registry.ts'
 import { SESSION_COOKIE } from '../common/session-cookie.ts'
 import { createDelegations } from '../delegation/delegations.ts'
@@ -12,7 +12,7 @@ export const LOOPBACK_CALLBACK = 'http://127.0.0.1:50123/callback'
 
 /** The random values that an application makes up for one sign-in. */
 export const VERIFIER = 'v'.repeat(43)
-export const CHALLENGE = createHash('sha256').update(VERIFIER).digest('base64url')
+export const CHALLENGE = challengeOf(VERIFIER)
 export const NONCE = 'n'.repeat(43)
 export const STATE = 's'.repeat(43)
 

@@ -10,10 +10,11 @@ import {
 import { AuthError } from '../../http/auth-error.ts'
 import { readForm, readJson } from '../../http/bodies.ts'
 import { USER_ONLY } from '../../http/callers.ts'
+import { type FailureRow, failure } from '../../http/failures.ts'
 import { ANYBODY, route } from '../../http/routes.ts'
+import { invalidRequest, OAuthError } from '../../oauth/oauth-error.ts'
 import { isPlainObject } from '../../validate/checks.ts'
 import type { RemoteMcp } from '../remote-mcp.ts'
-import { HostedOAuthError } from './hosted-oauth-error.ts'
 
 interface AuthorisationServices {
   remoteMcp: RemoteMcp
@@ -31,6 +32,12 @@ export const authorisationRoutes: readonly ApiRoute<AuthorisationServices>[] = [
   route('GET',  '/oauth/consent-info',                        ANYBODY,    describeClient),
   route('POST', '/oauth/token',                               ANYBODY,    exchange),
   route('POST', '/oauth/authorize',                           USER_ONLY,  decide),
+]
+
+export const hostedOAuthFailures: readonly FailureRow[] = [
+  failure(OAuthError, ({ status, code, description, headers }) =>
+    json(status, { error: code, error_description: description }, headers),
+  ),
 ]
 
 function describeResource({ remoteMcp }: Asked) {
@@ -82,11 +89,11 @@ async function readRequest({ query, remoteMcp }: Asked): Promise<Record<string, 
   const parameters = Object.fromEntries(query)
   // The owner could otherwise be shown one client while another one gets the code.
   if (Object.keys(parameters).length < query.size) {
-    throw new HostedOAuthError('invalid_request', 'A parameter is repeated')
+    throw invalidRequest('A parameter is repeated')
   }
   await remoteMcp.prepareClient(parameters.client_id, null).catch((error) => {
     // Strangers have used up the fetches of this minute. The owner is asked all the same: their decision brings its own.
-    if (!(error instanceof HostedOAuthError && error.code === 'slow_down')) throw error
+    if (!(error instanceof OAuthError && error.code === 'slow_down')) throw error
   })
   return parameters
 }

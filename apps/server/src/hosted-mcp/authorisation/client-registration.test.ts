@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { anAccountService } from '../../accounts/test/an-account-service.ts'
-import { challengeOf } from '../../accounts-site/common/wire-forms.ts'
 import { deleteAgents } from '../../agents/delete-agent-data.ts'
 import { AgentUses } from '../../agents/uses/agent-uses.ts'
 import { query } from '../../database/query.ts'
 import type { AccountSession } from '../../http/callers.ts'
+import { challengeOf } from '../../oauth/pkce.ts'
 import { RemoteMcp } from '../remote-mcp.ts'
 import { REDIRECT } from '../test/hosted-server.ts'
 

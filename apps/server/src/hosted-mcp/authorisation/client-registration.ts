@@ -1,8 +1,8 @@
+import { OAuthError } from '../../oauth/oauth-error.ts'
 import { isPlainObject } from '../../validate/checks.ts'
 import { shownName } from '../clients/client-name.ts'
 import { MAX_CLIENT_NAME_LENGTH, MAX_REDIRECT_URIS } from '../clients/hosted-client.ts'
 import { isHostedRedirect } from '../clients/hosted-redirects.ts'
-import { HostedOAuthError } from './hosted-oauth-error.ts'
 import { createRateWindow } from './rate-windows.ts'
 import type { RegisteredClients } from './registered-clients.ts'
 
@@ -15,7 +15,7 @@ export function createClientRegistration(clients: RegisteredClients, now: () => 
     countRegistration(network)
     const { redirect_uris: redirectUris, client_name: name } = isPlainObject(body) ? body : {}
     if (!areRedirects(redirectUris)) {
-      throw new HostedOAuthError(
+      throw new OAuthError(
         'invalid_client_metadata',
         'redirect_uris must contain one to five exact HTTPS or loopback http URLs',
       )

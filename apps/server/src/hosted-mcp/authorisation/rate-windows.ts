@@ -1,5 +1,5 @@
 import { createMinuteCounts } from '../../lib/minute-counts.ts'
-import { HostedOAuthError } from './hosted-oauth-error.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 
 interface RateWindowOptions {
   now: () => number
@@ -17,7 +17,7 @@ export function createRateWindow({ now, perMinute, refusal }: RateWindowOptions)
   const requests = createMinuteCounts(now)
 
   return function take(caller: string) {
-    if (requests.of(caller) >= perMinute) throw new HostedOAuthError('slow_down', refusal, 429)
+    if (requests.of(caller) >= perMinute) throw new OAuthError('slow_down', refusal, 429)
     requests.add(caller)
   }
 }

@@ -15,8 +15,8 @@ import { randomBytes } from 'node:crypto'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 import type { HostedClient } from '../clients/hosted-client.ts'
-import { HostedOAuthError } from './hosted-oauth-error.ts'
 import { CONNECTION_DAYS } from './tokens/connections.ts'
 
 interface ClientRow {
@@ -101,7 +101,7 @@ export function createRegisteredClients(db: Database, now: () => number) {
       return true
     })
     if (!isAdded) {
-      throw new HostedOAuthError('temporarily_unavailable', 'Client registration capacity has been reached', 503)
+      throw new OAuthError('temporarily_unavailable', 'Client registration capacity has been reached', 503)
     }
     return { id, name, redirectUris }
   }

@@ -1,7 +1,7 @@
-import { HostedOAuthError } from './hosted-oauth-error.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 
 /** Tokens are for one resource alone, the hosted endpoint (RFC 8707). Clients that name none mean this one. */
 export function assertResource(asked: unknown, resourceUrl: string) {
   if (asked == null || asked === '' || asked === resourceUrl) return
-  throw new HostedOAuthError('invalid_target', 'The requested resource is not served by this authorisation server')
+  throw new OAuthError('invalid_target', 'The requested resource is not served by this authorisation server')
 }

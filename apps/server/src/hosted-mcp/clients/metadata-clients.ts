@@ -1,4 +1,4 @@
-import { HostedOAuthError } from '../authorisation/hosted-oauth-error.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 import { createRateWindow } from '../authorisation/rate-windows.ts'
 import type { FetchClientMetadata } from './fetch-client-metadata.ts'
 import type { HostedClient } from './hosted-client.ts'
@@ -68,6 +68,6 @@ export function createMetadataClients(now: () => number, fetchDocument: FetchCli
   return { find, prepare }
 }
 
-function invalidMetadata(description: string): HostedOAuthError {
-  return new HostedOAuthError('invalid_client_metadata', description)
+function invalidMetadata(description: string): OAuthError {
+  return new OAuthError('invalid_client_metadata', description)
 }

@@ -5,6 +5,7 @@
  * unless they lead to a program on the person's own device.
  */
 import { isIP } from 'node:net'
+import { exactUrl } from '../../oauth/redirects.ts'
 import { isPlainObject } from '../../validate/checks.ts'
 import { shownName } from './client-name.ts'
 import type { FetchedDocument } from './fetch-client-metadata.ts'
@@ -20,9 +21,8 @@ export function isClientMetadataId(clientId: unknown): clientId is string {
 
 /** Returns null unless the id names a document on a public site, written as a URL parser would write it. */
 export function parseClientMetadataUrl(clientId: string): URL | null {
-  const url = URL.parse(clientId)
-  if (url?.protocol !== 'https:' || url.href !== clientId || url.pathname === '/') return null
-  if (url.username || url.password || url.port || clientId.includes('#')) return null
+  const url = exactUrl(clientId)
+  if (url?.protocol !== 'https:' || url.pathname === '/' || url.port || clientId.includes('#')) return null
   return isIP(url.hostname) === 0 && url.hostname.includes('.') ? url : null
 }
 

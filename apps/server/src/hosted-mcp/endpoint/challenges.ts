@@ -1,6 +1,7 @@
 /** How a refused client learns what it has to prove, and where it can ask the owner (RFC 6750, RFC 9449 and RFC 9728). */
-import { HostedOAuthError } from '../authorisation/hosted-oauth-error.ts'
+
 import { DPOP_ALGS } from '../../oauth/dpop/proof-key.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 
 export type Scheme = 'Bearer' | 'DPoP'
 
@@ -14,7 +15,7 @@ export function createChallenges(publicOrigin: string) {
   }
 
   /** For a client that shows no token. It may use either kind. */
-  function noToken(): HostedOAuthError {
+  function noToken(): OAuthError {
     return refusal('unauthorized', 'Orvane Tavra MCP authentication is required', [
       challenge('Bearer'),
       challenge('DPoP'),
@@ -22,7 +23,7 @@ export function createChallenges(publicOrigin: string) {
   }
 
   /** With a `nonce`, the client's next proof must carry it. */
-  function refused(scheme: Scheme, error: string, description: string, nonce: string | null = null): HostedOAuthError {
+  function refused(scheme: Scheme, error: string, description: string, nonce: string | null = null): OAuthError {
     return refusal(error, description, [challenge(scheme, { error, error_description: description })], nonce)
   }
 
@@ -32,7 +33,7 @@ export function createChallenges(publicOrigin: string) {
 export type Challenges = ReturnType<typeof createChallenges>
 
 function refusal(error: string, description: string, challenges: readonly string[], nonce: string | null = null) {
-  return new HostedOAuthError(error, description, 401, {
+  return new OAuthError(error, description, 401, {
     'www-authenticate': challenges.join(', '),
     ...(nonce !== null && { 'dpop-nonce': nonce }),
   })

@@ -1,9 +1,9 @@
 /** Whose request it is. Each one asks the database again, so a connection that the owner has ended stays out at once. */
 import type { IncomingMessage } from 'node:http'
 import type { AgentPrincipal } from '../../http/callers.ts'
-import type { ConnectedClient } from '../authorisation/authorisation-server.ts'
 import type { Dpop } from '../../oauth/dpop/dpop.ts'
 import { DpopError } from '../../oauth/dpop/dpop-error.ts'
+import type { ConnectedClient } from '../authorisation/authorisation-server.ts'
 import type { Challenges, Scheme } from './challenges.ts'
 
 export interface HostedCaller {

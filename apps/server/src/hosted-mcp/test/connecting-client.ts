@@ -1,5 +1,5 @@
 import { randomBytes, randomInt } from 'node:crypto'
-import { challengeOf } from '../../accounts-site/common/wire-forms.ts'
+import { challengeOf } from '../../oauth/pkce.ts'
 import { type HostedServer, REDIRECT } from './hosted-server.ts'
 
 /** A client as strangers write one: it registers, asks for consent and gets tokens, with whatever a test changes. */

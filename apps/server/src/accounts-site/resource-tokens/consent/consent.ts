@@ -10,10 +10,10 @@ import type { IncomingMessage } from 'node:http'
 import type { Answer } from '../../../http/answers.ts'
 import type { AccountSession } from '../../../http/callers.ts'
 import { sameText } from '../../../lib/tokens.ts'
+import { invalidRequest } from '../../../oauth/oauth-error.ts'
 import { csrfTokenOf } from '../../common/same-site.ts'
 import { findSiteSession } from '../../common/session-cookie.ts'
 import type { OAuthRequest } from '../../oauth/oauth-context.ts'
-import { invalidRequest } from '../../oauth/oauth-failures.ts'
 import { backToClient, toSignIn } from '../../oauth/oauth-redirects.ts'
 import type { DynamicClient } from '../dynamic-clients.ts'
 import { readLimitedForm } from '../limited-bodies.ts'
@@ -41,13 +41,13 @@ export function createConsent({ accounts, accountUsable, clients, codes, csrfKey
       const { redirectUri, state, challenge, resource, scopes } = wanted
       if (form.get('answer') !== 'allow') return backToClient(redirectUri, { error: 'access_denied' }, state)
       const code = codes.issue({
-        clientId: client.id,
-        redirectUri,
+        client_id: client.id,
+        redirect_uri: redirectUri,
         challenge,
         resource,
         scope: scopes.join(' '),
-        accountId: session.accountId,
-        parentTokenHash: session.tokenHash,
+        account_id: session.accountId,
+        parent_token_hash: session.tokenHash,
       })
       clients.markUsed(client.id)
       return backToClient(redirectUri, { code }, state)

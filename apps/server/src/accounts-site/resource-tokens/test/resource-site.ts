@@ -1,7 +1,8 @@
-import { createHash, generateKeyPairSync } from 'node:crypto'
+import { generateKeyPairSync } from 'node:crypto'
 import { startTestServer } from '../../../../test/test-server.ts'
 import { anAccountService } from '../../../accounts/test/an-account-service.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
+import { challengeOf } from '../../../oauth/pkce.ts'
 import { createClientRegistry } from '../../clients/client-registry.ts'
 import { SESSION_COOKIE } from '../../common/session-cookie.ts'
 import { createOidcSigner } from '../../openid/signer.ts'
@@ -143,7 +144,7 @@ export function authorizePath(clientId: string, more: Fields = {}): string {
     redirect_uri: CALLBACK,
     response_type: 'code',
     state: STATE,
-    code_challenge: createHash('sha256').update(VERIFIER).digest('base64url'),
+    code_challenge: challengeOf(VERIFIER),
     code_challenge_method: 'S256',
     resource: NOTES,
     ...more,

@@ -8,12 +8,13 @@
 import type { Database } from '../../../database/open-database.ts'
 import { immediate } from '../../../database/transaction.ts'
 import type { AccountSession } from '../../../http/callers.ts'
+import { invalidRequest, OAuthError } from '../../../oauth/oauth-error.ts'
+import { withAnswer } from '../../../oauth/redirects.ts'
 import type { PlainObject } from '../../../validate/checks.ts'
 import type { HostedClient } from '../../clients/hosted-client.ts'
 import { isHostedRedirect, isLoopbackRedirect, matchesRedirect } from '../../clients/hosted-redirects.ts'
 import type { createMetadataClients } from '../../clients/metadata-clients.ts'
 import { isClientMetadataId, parseClientMetadataUrl } from '../../clients/metadata-document.ts'
-import { HostedOAuthError } from '../hosted-oauth-error.ts'
 import type { RegisteredClients } from '../registered-clients.ts'
 import { assertResource } from '../resource-indicator.ts'
 import type { Connections } from '../tokens/connections.ts'
@@ -32,6 +33,7 @@ interface ConsentParts {
   connectionWaitingFor: ReturnType<typeof createStepUp>
 }
 
+/** Also takes what is no SHA-256. The code for it can't be exchanged. */
 const CHALLENGE = /^[\w-]{43,128}$/
 const SCOPE = /^mcp(?: approval:([\w-]{1,128}))?$/
 
@@ -42,7 +44,7 @@ export function createConsent(parts: ConsentParts) {
   function clientOf(clientId: unknown): HostedClient {
     const clients = isClientMetadataId(clientId) ? metadataClients : registeredClients
     const client = typeof clientId === 'string' ? clients.find(clientId) : null
-    if (!client) throw new HostedOAuthError('unauthorized_client', 'Unknown client', 401)
+    if (!client) throw new OAuthError('unauthorized_client', 'Unknown client', 401)
     return client
   }
 
@@ -117,7 +119,7 @@ export function createConsent(parts: ConsentParts) {
 
   function waitingConnection({ accountId }: AccountSession, client: HostedClient, agentId: string, approvalId: string) {
     const credentialId = connectionWaitingFor({ accountId, agentId, clientId: client.id, approvalId })
-    if (!credentialId) throw new HostedOAuthError('invalid_scope', 'The approval scope is unavailable')
+    if (!credentialId) throw new OAuthError('invalid_scope', 'The approval scope is unavailable')
     return credentialId
   }
 
@@ -135,18 +137,10 @@ export function createConsent(parts: ConsentParts) {
 function readScope(scope: unknown): string | undefined {
   if (scope == null || scope === '') return undefined
   const found = typeof scope === 'string' ? SCOPE.exec(scope) : null
-  if (!found) throw new HostedOAuthError('invalid_scope', 'Only the mcp scope is supported')
+  if (!found) throw new OAuthError('invalid_scope', 'Only the mcp scope is supported')
   return found[1]
 }
 
-/** `answer` replaces parameters of the same names that the registered address has. */
 function backTo(redirectUri: string, answer: Record<string, string>, state: unknown): string {
-  const address = new URL(redirectUri)
-  const parameters = typeof state === 'string' && state !== '' ? { ...answer, state } : answer
-  for (const [name, value] of Object.entries(parameters)) address.searchParams.set(name, value)
-  return address.href
-}
-
-function invalidRequest(description: string): HostedOAuthError {
-  return new HostedOAuthError('invalid_request', description)
+  return withAnswer(redirectUri, typeof state === 'string' && state !== '' ? { ...answer, state } : answer)
 }

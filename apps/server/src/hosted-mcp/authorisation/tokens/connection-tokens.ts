@@ -46,6 +46,10 @@ export function createConnectionTokens(db: Database, now: () => number, resource
     db,
     'UPDATE remote_mcp_tokens SET rotated_at = ? WHERE token_hash = ? AND rotated_at IS NULL AND revoked_at IS NULL',
   )
+  const findRevoked = query(
+    db,
+    'SELECT 1 FROM remote_mcp_tokens WHERE account_id = ? AND credential_id = ? AND revoked_at IS NOT NULL LIMIT 1',
+  )
   const endConnection = query(
     db,
     'UPDATE remote_mcp_tokens SET revoked_at = ? WHERE account_id = ? AND credential_id = ? AND revoked_at IS NULL',
@@ -74,6 +78,8 @@ export function createConnectionTokens(db: Database, now: () => number, resource
     findRefresh: (token: string) => findOne.get(sha256Hex(token), 'refresh', now()),
     /** Returns false when the token was spent before. */
     spendRefresh: (token: string) => spend.run(now(), sha256Hex(token)).changes === 1,
+    /** Whether the connection was ended because of a stolen token. */
+    hasEnded: (accountId: string, credentialId: string) => findRevoked.get(accountId, credentialId) !== undefined,
     endConnection: (accountId: string, credentialId: string) => endConnection.run(now(), accountId, credentialId),
   }
 }

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { challengeOf } from '../../../accounts-site/common/wire-forms.ts'
 import { query } from '../../../database/query.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { aProofKey } from '../../../oauth/dpop/test/proofs.ts'
+import { challengeOf } from '../../../oauth/pkce.ts'
 import { aConnectingClient, refusalOf } from '../../test/connecting-client.ts'
 import { type HostedServer, PUBLIC_ORIGIN, startHostedServer } from '../../test/hosted-server.ts'
 

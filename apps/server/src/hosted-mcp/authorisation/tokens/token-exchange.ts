@@ -4,14 +4,13 @@
  * These clients have no secret. A code is bound to one that the client made up for it, and tokens can be bound to a key.
  * The proof of that key is checked before anything is spent, so a client whose proof is refused can try again.
  */
-import { challengeOf, isVerifier } from '../../../accounts-site/common/wire-forms.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { immediate } from '../../../database/transaction.ts'
-import { sameText } from '../../../lib/tokens.ts'
 import type { Dpop } from '../../../oauth/dpop/dpop.ts'
 import { DpopError } from '../../../oauth/dpop/dpop-error.ts'
+import { OAuthError } from '../../../oauth/oauth-error.ts'
+import { isVerifierOf } from '../../../oauth/pkce.ts'
 import type { ConsentCodes } from '../consent/consent-codes.ts'
-import { HostedOAuthError } from '../hosted-oauth-error.ts'
 import { assertResource } from '../resource-indicator.ts'
 import type { ConnectionTokens } from './connection-tokens.ts'
 import type { Connections } from './connections.ts'
@@ -48,7 +47,7 @@ export function createTokenExchange({
     if (!consent || !isBound || !connections.find(consent.account_id, consent.credential_id)) {
       throw invalidGrant('The authorisation code is invalid or expired')
     }
-    if (!isVerifier(verifier) || !sameText(challengeOf(verifier), consent.code_challenge)) {
+    if (!isVerifierOf(verifier, consent.code_challenge)) {
       throw invalidGrant('PKCE verification failed')
     }
     assertResource(form.resource, resourceUrl)
@@ -58,7 +57,9 @@ export function createTokenExchange({
     const cnf_jkt = provenKey(proof, consent.credential_id)
 
     return immediate(db, () => {
-      if (!codes.spend(code)) throw invalidGrant('The authorisation code is invalid or already used')
+      // A code must not begin a connection anew that a stolen token has ended.
+      const hasEnded = tokens.hasEnded(consent.account_id, consent.credential_id)
+      if (hasEnded || !codes.redeem(code)) throw invalidGrant('The authorisation code is invalid or already used')
       return tokens.issue({ ...consent, audience: resourceUrl, cnf_jkt })
     })
   }
@@ -74,7 +75,7 @@ export function createTokenExchange({
       throw invalidTarget('The requested resource does not match the original grant')
     }
     if (spent.cnf_jkt && !proof) {
-      throw new HostedOAuthError('invalid_dpop_proof', 'A DPoP proof is required for this refresh token')
+      throw new OAuthError('invalid_dpop_proof', 'A DPoP proof is required for this refresh token')
     }
     const cnf_jkt = provenKey(proof, spent.credential_id, spent.cnf_jkt)
 
@@ -97,7 +98,7 @@ export function createTokenExchange({
     } catch (error) {
       if (!(error instanceof DpopError)) throw error
       const { code, message, nonce } = error
-      throw new HostedOAuthError(code, message, 400, nonce === null ? {} : { 'dpop-nonce': nonce })
+      throw new OAuthError(code, message, 400, nonce === null ? {} : { 'dpop-nonce': nonce })
     }
   }
 
@@ -105,14 +106,14 @@ export function createTokenExchange({
   return function exchange(form: TokenForm, proof: unknown): TokenAnswer {
     if (form.grant_type === 'authorization_code') return exchangeCode(form, proof)
     if (form.grant_type === 'refresh_token') return refresh(form, proof)
-    throw new HostedOAuthError('unsupported_grant_type', 'Unsupported grant type')
+    throw new OAuthError('unsupported_grant_type', 'Unsupported grant type')
   }
 }
 
-function invalidGrant(description: string): HostedOAuthError {
-  return new HostedOAuthError('invalid_grant', description)
+function invalidGrant(description: string): OAuthError {
+  return new OAuthError('invalid_grant', description)
 }
 
-function invalidTarget(description: string): HostedOAuthError {
-  return new HostedOAuthError('invalid_target', description)
+function invalidTarget(description: string): OAuthError {
+  return new OAuthError('invalid_target', description)
 }
