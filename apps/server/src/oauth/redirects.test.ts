@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { exactUrl, isRegistered, withAnswer } from './redirects.ts'
+import { exactUrl, isLoopback, isRegistered, withAnswer } from './redirects.ts'
 
 it.each([
   ['a site', 'https://client.example/callback?app=1#top'],
@@ -16,6 +16,14 @@ it.each([
   ['no host', '/callback'],
   ['a list around it', ['https://client.example/']],
 ])('an address with %s is not', (_about, address) => expect(exactUrl(address)).toBe(null))
+
+it.each([
+  ['http://localhost/', true],
+  ['http://127.0.0.1:8080/callback', true],
+  ['http://[::1]:9/', true],
+  ['https://localhost/', false],
+  ['http://localhost.thief.example/', false],
+])('%s leads to a program on this device: %s', (address, isOwn) => expect(isLoopback(new URL(address))).toBe(isOwn))
 
 const SITE = 'https://client.example/callback?app=1'
 const PROGRAM = 'http://127.0.0.1:8080/callback?app=1'

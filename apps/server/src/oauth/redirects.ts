@@ -22,8 +22,8 @@ export function isRegistered(asked: string, registered: readonly string[]): bool
 
 /** A program on the person's device listens on any free port (RFC 8252, section 7.3). Nothing else may differ. */
 function isSameProgram(registered: string, asked: string): boolean {
-  const [own, other] = [URL.parse(registered), URL.parse(asked)]
-  if (!own || !other || !isLoopback(own)) return false
+  const [own, other] = [new URL(registered), URL.parse(asked)]
+  if (!other || !isLoopback(own)) return false
   own.port = other.port
   return own.href === other.href
 }

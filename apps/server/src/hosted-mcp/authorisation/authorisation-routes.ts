@@ -93,7 +93,7 @@ async function readRequest({ query, remoteMcp }: Asked): Promise<Record<string, 
   }
   await remoteMcp.prepareClient(parameters.client_id, null).catch((error) => {
     // Strangers have used up the fetches of this minute. The owner is asked all the same: their decision brings its own.
-    if (!(error instanceof OAuthError && error.code === 'slow_down')) throw error
+    if (error.code !== 'slow_down') throw error
   })
   return parameters
 }

@@ -38,6 +38,7 @@ it.each([
   ['another program', 'http://127.0.0.1:8080/other?app=1', false],
   ['the program under another name', 'http://localhost:8080/callback?app=1', false],
   ['the program with another query', 'http://127.0.0.1:8080/callback?app=2', false],
+  ['the program, written another way', 'HTTP://127.0.0.1:5555/callback?app=1', false],
   ['no address', undefined, false],
 ])('a client is answered at %s: %s', (_about, asked, isAnswered) => {
   expect(matchesRedirect(REGISTERED, asked)).toBe(isAnswered)

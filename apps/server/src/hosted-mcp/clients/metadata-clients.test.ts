@@ -8,6 +8,8 @@ const HOUR = 60 * 60_000
 const ABOUT = { client_id: ID, client_name: 'Client', redirect_uris: ['https://client.example/callback'] }
 const UNFETCHED = 'The client metadata document could not be fetched'
 const WRONG_ID = 'client_id is not a valid metadata document URL'
+const SECRET = 'client metadata document must not hold a client secret'
+const REDIRECT_COUNT = 'redirect_uris must contain one to five URLs'
 const WRONG_REDIRECT = 'redirect_uris must be exact HTTPS or loopback http URLs'
 
 const clock = aClock()
@@ -35,6 +37,25 @@ it('a client is fetched once an hour, however many people connect it', async () 
   expect(clients.find(ID)).toBeNull()
   await clients.prepare(ID, 'ada')
   expect(fetchDocument).toHaveBeenCalledTimes(2)
+})
+
+it('only the 500 clients that were fetched last are remembered', async () => {
+  fetchDocument.mockImplementation(async ({ href }) => {
+    return { contentType: 'application/json', text: JSON.stringify({ ...ABOUT, client_id: href }) }
+  })
+  const idOf = (number: number) => `https://client.example/${number}`
+  const fetchAll = async (...numbers: number[]) => {
+    for (const number of numbers) await clients.prepare(idOf(number), `owner ${number}`)
+  }
+  await fetchAll(0, 1)
+  clock.advance(HOUR)
+  await fetchAll(1, 0, ...Array.from({ length: 499 }, (_, number) => number + 2))
+  expect([0, 1, 2].map((number) => clients.find(idOf(number))?.id)).toEqual([idOf(0), undefined, idOf(2)])
+})
+
+it.each(['otc_client', undefined])('a client with the id %s has no document that could be fetched', async (id) => {
+  await clients.prepare(id, null)
+  expect(fetchDocument).not.toHaveBeenCalled()
 })
 
 it('what went wrong while fetching isn’t told, and the next try fetches again', async () => {
@@ -76,13 +97,16 @@ describe('a client', () => {
 
   it.each([
     ['has the id of another one', { client_id: `${ID}/` }, 'client metadata document client_id must equal its URL'],
-    ['has a secret', { client_secret: '' }, 'client metadata document must not hold a client secret'],
+    ['has a secret', { client_secret: '' }, SECRET],
+    ['had a secret', { client_secret_expires_at: 1 }, SECRET],
     [
       'proves itself with a key',
       { token_endpoint_auth_method: 'private_key_jwt' },
       'only public clients (token_endpoint_auth_method none) are supported',
     ],
-    ['has no redirects', { redirect_uris: [] }, 'redirect_uris must contain one to five URLs'],
+    ['has no redirects', { redirect_uris: [] }, REDIRECT_COUNT],
+    ['has six', { redirect_uris: Array(6).fill('https://client.example/') }, REDIRECT_COUNT],
+    ['has a text for redirects', { redirect_uris: 'http' }, REDIRECT_COUNT],
     ['has a redirect over plain http', { redirect_uris: ['http://client.example/'] }, WRONG_REDIRECT],
     [
       'has a redirect to another site',

@@ -58,11 +58,11 @@ export function createMetadataClients(now: () => number, fetchDocument: FetchCli
     }
   }
 
+  /** The clients stand in the order in which they expire, so the first one makes room for a new one. */
   function remember(client: HostedClient) {
-    const at = now()
-    for (const [id, { expiresAt }] of known) if (expiresAt <= at) known.delete(id)
+    known.delete(client.id)
     if (known.size >= MAX_KNOWN_CLIENTS) known.delete(known.keys().next().value!)
-    known.set(client.id, { client, expiresAt: at + KNOWN_MS })
+    known.set(client.id, { client, expiresAt: now() + KNOWN_MS })
   }
 
   return { find, prepare }

@@ -1,4 +1,4 @@
-import { BlockList, isIPv4, isIPv6 } from 'node:net'
+import { BlockList, isIPv4 } from 'node:net'
 
 const PRIVATE_IPV4 = [
   '0.0.0.0/8',
@@ -29,7 +29,7 @@ const specialUnicast = listOf(SPECIAL_UNICAST, 'ipv6')
 /** Whether an address belongs to a computer on the internet, and not to this one or to the network around it. */
 export function isPublicAddress(address: string): boolean {
   if (isIPv4(address)) return !privateIpv4.check(address, 'ipv4')
-  return isIPv6(address) && globalUnicast.check(address, 'ipv6') && !specialUnicast.check(address, 'ipv6')
+  return globalUnicast.check(address, 'ipv6') && !specialUnicast.check(address, 'ipv6')
 }
 
 function listOf(networks: readonly string[], family: 'ipv4' | 'ipv6'): BlockList {

@@ -1,12 +1,13 @@
-/** A proof is refused. The message reaches the client word for word. */
-export class DpopError extends Error {
+import { OAuthError } from '../oauth-error.ts'
+
+/** A proof is refused. */
+export class DpopError extends OAuthError {
   override name = 'DpopError'
-  readonly code: 'invalid_dpop_proof' | 'use_dpop_nonce'
   /** What the client's next proof must carry, when the proof was refused for its nonce alone. */
   readonly nonce: string | null
   constructor(message: string, nonce: string | null = null) {
-    super(message)
-    this.code = nonce === null ? 'invalid_dpop_proof' : 'use_dpop_nonce'
+    const headers = nonce === null ? {} : { 'dpop-nonce': nonce }
+    super(nonce === null ? 'invalid_dpop_proof' : 'use_dpop_nonce', message, 400, headers)
     this.nonce = nonce
   }
 }

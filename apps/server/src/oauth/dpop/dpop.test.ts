@@ -82,6 +82,7 @@ it.each<[string, ProofChanges, string | null]>([
   ['no key', { header: { jwk: undefined } }, 'The DPoP proof needs a public jwk header'],
   ['a list as key', { header: { jwk: [] } }, 'The DPoP proof needs a public jwk header'],
   ['no jti', { payload: { jti: undefined } }, 'The DPoP proof needs a jti'],
+  ['an empty jti', { payload: { jti: '' } }, 'The DPoP proof needs a jti'],
   ['an endless jti', { payload: { jti: 'j'.repeat(257) } }, 'The DPoP proof needs a jti'],
   ['another method', { payload: { htm: 'post' } }, 'The DPoP proof htm does not match the request method'],
   ['another path', { payload: { htu: `${REQUEST.url}/` } }, 'The DPoP proof htu does not match the request URL'],
@@ -116,7 +117,8 @@ it.each([
   ['four parts', 'e30.e30.e30.e30'],
   ['no signature', 'e30.e30.'],
   ['padding', 'e30=.e30.e30'],
-  ['parts that are no objects', 'bnVsbA.W10.e30'],
+  ['a header that is no object', 'bnVsbA.e30.e30'],
+  ['a payload that is a list', 'e30.W10.e30'],
   ['no end', `e30.e30.${'a'.repeat(4096)}`],
 ])('calls %s malformed', (_about, proof) => {
   expect(refusal(proof).message).toBe('Malformed DPoP proof')
@@ -130,10 +132,18 @@ describe('the key and the signature', () => {
   })
 
   it('refuses the key of another algorithm, and one that is no point of its curve', async () => {
-    const [{ prove, jwk }, { jwk: edwardsKey }] = [await aProofKey(), await aProofKey('EdDSA')]
-    const withKey = (key: object) => prove({ ...REQUEST, nowMs: now }, { header: { jwk: key } })
-    expect(refusal(await withKey(edwardsKey)).message).toBe('The DPoP proof key does not match its algorithm')
-    expect(refusal(await withKey({ ...jwk, y: jwk.x })).message).toBe('The DPoP proof key is not valid')
+    const [elliptic, edwards] = [await aProofKey('ES256'), await aProofKey('EdDSA')]
+    const refusalOfKey = async ({ prove, jwk }: typeof elliptic, change: object) =>
+      refusal(await prove({ ...REQUEST, nowMs: now }, { header: { jwk: { ...jwk, ...change } } })).message
+    for (const [key, change] of [
+      [elliptic, { kty: 'OKP' }],
+      [elliptic, { crv: 'P-384' }],
+      [edwards, { kty: 'EC' }],
+      [edwards, { crv: 'X25519' }],
+    ] as const) {
+      expect(await refusalOfKey(key, change)).toBe('The DPoP proof key does not match its algorithm')
+    }
+    expect(await refusalOfKey(elliptic, { y: elliptic.jwk.x })).toBe('The DPoP proof key is not valid')
   })
 
   it('refuses an algorithm that needs no private key', async () => {
@@ -151,7 +161,7 @@ describe('the key and the signature', () => {
     const pem = await jose.exportPKCS8(privateKey)
     const inDer = sign('sha256', Buffer.from(signedText), pem).toString('base64url')
     const ofAnother = (await other.prove({ ...REQUEST, nowMs: now })).split('.')[2]
-    for (const signature of [inDer, ofAnother, 'AA']) {
+    for (const signature of [inDer, ofAnother, 'AA', 'A']) {
       expect(refusal(`${signedText}.${signature}`)).toMatchObject({
         message: 'The DPoP proof signature is invalid',
         nonce: null,

@@ -6,13 +6,14 @@ import { type HostedServer, PUBLIC_ORIGIN, REDIRECT, startHostedServer } from '.
 const UNKNOWN_CLIENT = '401 unauthorized_client: Unknown client'
 const WRONG_REDIRECT = '400 invalid_request: Invalid OAuth redirect URI'
 const WRONG_REQUEST = '400 invalid_request: Invalid OAuth request'
+const WITHOUT_PKCE = '400 invalid_request: PKCE S256 is required'
 const WRONG_SCOPE = '400 invalid_scope: Only the mcp scope is supported'
 const WRONG_RESOURCE = '400 invalid_target: The requested resource is not served by this authorisation server'
 
 let server: HostedServer
 /** The document that every site has about its client. */
-async function fetchClientMetadata({ href, origin }: URL) {
-  const about = { client_id: href, client_name: 'Cursor', redirect_uris: [`${origin}/callback`] }
+async function fetchClientMetadata({ origin, pathname }: URL) {
+  const about = { client_id: origin + pathname, client_name: 'Cursor', redirect_uris: [`${origin}/callback`] }
   return { contentType: 'application/json', text: JSON.stringify(about) }
 }
 
@@ -42,6 +43,16 @@ describe('the owner', () => {
     expect(credentials()).toContainEqual(expect.objectContaining(made))
   })
 
+  it('connects a client that was registered before names were cleaned', async () => {
+    const client = await aConnectingClient(server)
+    const rename = 'UPDATE remote_mcp_clients SET client_name = ? WHERE client_id = ?'
+    query(server.store.db, rename).run('\u0007', client.clientId)
+    const countNameless = () => credentials().filter(({ label }) => label === 'MCP client remote connection').length
+    const before = countNameless()
+    await client.askForCode()
+    expect(countNameless()).toBe(before + 1)
+  })
+
   it('connects a client that never registered and is known by its document', async () => {
     const { request, redeem } = await aConnectingClient(server)
     const id = { client_id: 'https://client.example/app.json', redirect_uri: 'https://client.example/callback' }
@@ -53,6 +64,7 @@ describe('the owner', () => {
     expect(credentials().map(({ label }) => label)).toContain('Cursor remote connection')
 
     const elsewhere = { ...request, ...id, redirect_uri: 'https://thief.example/callback' }
+    expect((await get('/oauth/authorize', elsewhere)).status).toBe(400)
     expect(refusalOf(await server.decide(elsewhere))).toBe(WRONG_REQUEST)
   })
 
@@ -88,8 +100,10 @@ describe('the owner', () => {
     ['no client', { client_id: undefined }, UNKNOWN_CLIENT],
     ['an answer without a code', { response_type: 'token' }, WRONG_REQUEST],
     ['a redirect to another site', { redirect_uri: 'https://thief.example/callback' }, WRONG_REQUEST],
-    ['a request without PKCE', { code_challenge: undefined }, '400 invalid_request: PKCE S256 is required'],
-    ['plain PKCE', { code_challenge_method: 'plain' }, '400 invalid_request: PKCE S256 is required'],
+    ['a request without PKCE', { code_challenge: undefined }, WITHOUT_PKCE],
+    ['a challenge that is too short', { code_challenge: 'c'.repeat(42) }, WITHOUT_PKCE],
+    ['a list as challenge', { code_challenge: ['c'.repeat(43)] }, WITHOUT_PKCE],
+    ['plain PKCE', { code_challenge_method: 'plain' }, WITHOUT_PKCE],
     ['a wider scope', { scope: 'mcp vault' }, WRONG_SCOPE],
     ['a list as scope', { scope: ['mcp'] }, WRONG_SCOPE],
     [
@@ -103,6 +117,15 @@ describe('the owner', () => {
     const before = credentials().length
     expect(refusalOf(await server.decide({ ...client.request, ...change }))).toBe(refusal)
     expect(credentials()).toHaveLength(before)
+  })
+
+  it.each([
+    ['empty', { scope: '', resource: '', state: '' }],
+    ['null', { scope: null, resource: null, state: null }],
+  ])('allows a request in which every field that may be missing is %s', async (_what, change) => {
+    const { request } = await aConnectingClient(server)
+    const { body } = await server.decide({ ...request, ...change })
+    expect([...new URL(body.redirectTo).searchParams.keys()]).toEqual(['code'])
   })
 
   it('says no, which brings the browser back to the client alone', async () => {
@@ -147,6 +170,11 @@ describe('the page that asks the owner', () => {
       WRONG_REDIRECT,
     ],
     ['for another resource', { resource: `${PUBLIC_ORIGIN}/mcp/` }, WRONG_RESOURCE],
+    [
+      'from a client whose document is another one’s',
+      { client_id: 'https://thief.example/app.json?copied', redirect_uri: 'https://thief.example/callback' },
+      '400 invalid_client_metadata: client metadata document client_id must equal its URL',
+    ],
   ])('isn’t opened for a request %s', async (_about, change, refusal) => {
     await aConnectingClient(server, 'Other', 'https://other.example/callback')
     const { request } = await aConnectingClient(server)

@@ -19,7 +19,7 @@ import type { RegisteredClients } from '../registered-clients.ts'
 import { assertResource } from '../resource-indicator.ts'
 import type { Connections } from '../tokens/connections.ts'
 import type { ConsentCodes } from './consent-codes.ts'
-import { REMOTE_AGENT_IDS, REMOTE_AGENTS, suggestedAgentId } from './remote-agents.ts'
+import { REMOTE_AGENTS, suggestedAgentId } from './remote-agents.ts'
 import type { createStepUp } from './step-up.ts'
 
 interface ConsentParts {
@@ -89,8 +89,9 @@ export function createConsent(parts: ConsentParts) {
 
   /** Returns where the browser brings the code. */
   function approve(session: AccountSession, request: PlainObject): string {
-    const { agent_id: agentId, redirect_uri: redirectUri, code_challenge: challenge, scope } = request
-    if (typeof agentId !== 'string' || !REMOTE_AGENT_IDS.has(agentId)) throw invalidRequest('Choose a supported app')
+    const { redirect_uri: redirectUri, code_challenge: challenge, scope } = request
+    const agent = REMOTE_AGENTS.find(({ id }) => id === request.agent_id)
+    if (!agent) throw invalidRequest('Choose a supported app')
     const client = clientOf(request.client_id)
     if (request.response_type !== 'code' || !matchesRedirect(client.redirectUris, redirectUri)) {
       throw invalidRequest('Invalid OAuth request')
@@ -109,8 +110,8 @@ export function createConsent(parts: ConsentParts) {
         code_challenge: challenge,
         account_id: session.accountId,
         credential_id: approvalId
-          ? waitingConnection(session, client, agentId, approvalId)
-          : connections.begin(session, agentId, client.name),
+          ? waitingConnection(session, client, agent.id, approvalId)
+          : connections.begin(session, agent.id, client.name),
         resource: resourceUrl,
       })
     })

@@ -37,13 +37,22 @@ async function aWaitingClient() {
     `INSERT INTO remote_mcp_operations (operation_id, account_id, credential_id, grant_id, target_id, run_id, approval_id,
        created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
   ).run(randomUUID(), accountId, credentialId, grant.id, approval.targetId, approval.runId, approval.id, clock.now())
-  return { client, tokens, credentialId, grant, scope: `mcp approval:${approval.id}` }
+  return { client, tokens, credentialId, grant, approval, scope: `mcp approval:${approval.id}` }
 }
 
+type Waiting = Awaited<ReturnType<typeof aWaitingClient>>
+
+const decide = ({ id }: VaultApproval, decision: 'approve' | 'deny') =>
+  server.store.decideAgentApproval(server.accountId, id, decision, 'ada')
 const countConnections = () => server.accounts.service.agentCredentials.list({ accountId: server.accountId }).length
 
-it('a client that asks again for a waiting use gets new tokens for the connection that it has', async () => {
-  const { client, credentialId, scope } = await aWaitingClient()
+it.each([
+  ['waits', () => {}],
+  ['has just been approved', ({ approval }: Waiting) => decide(approval, 'approve')],
+])('a client that asks again for a use that %s gets new tokens for its connection', async (_about, happens) => {
+  const waiting = await aWaitingClient()
+  happens(waiting)
+  const { client, credentialId, scope } = waiting
   const before = countConnections()
   const { status, body } = await client.redeem(await client.askForCode({ scope }))
   expect([status, body.scope, countConnections()]).toEqual([200, 'mcp', before])
@@ -51,10 +60,28 @@ it('a client that asks again for a waiting use gets new tokens for the connectio
   expect(query(server.store.db, ofConnection).get(credentialId)).toMatchObject({ count: 4 })
 })
 
-type Waiting = Awaited<ReturnType<typeof aWaitingClient>>
-
 it.each([
   ['for another app', () => {}, { agent_id: 'cursor-orvane-tavra' }],
+  ['once the owner has denied the use', ({ approval }: Waiting) => decide(approval, 'deny'), {}],
+  [
+    'for an approval that is for another use',
+    ({ approval }: Waiting) =>
+      query(server.store.db, "UPDATE remote_mcp_operations SET run_id = 'other' WHERE approval_id = ?").run(
+        approval.id,
+      ),
+    {},
+  ],
+  [
+    'once the grant is another install’s',
+    ({ grant }: Waiting) =>
+      query(server.store.db, 'DELETE FROM v1_agent_grant_bindings WHERE grant_id = ?').run(grant.id),
+    {},
+  ],
+  [
+    'once the grant has changed',
+    ({ grant }: Waiting) => server.store.putAgentGrant(server.accountId, { ...grant, revision: 2, maxUses: 1 }, 1),
+    {},
+  ],
   ['once the grant is revoked', ({ grant }: Waiting) => server.store.revokeAgentGrant(server.accountId, grant.id), {}],
   [
     'once its connection is revoked',

@@ -53,6 +53,11 @@ describe('a code', () => {
     expect(refusalOf(await client.redeem(code))).toBe('200')
   })
 
+  it('has to be there', async () => {
+    const nothing = { code: undefined, client_id: undefined, redirect_uri: undefined }
+    expect(refusalOf(await client.redeem('', nothing))).toBe(INVALID_CODE)
+  })
+
   it('works once, also when it comes twice at the same time', async () => {
     const code = await client.askForCode()
     const both = await Promise.all([client.redeem(code), client.redeem(code)])
@@ -78,6 +83,18 @@ function joinConnection(code: string) {
     WHERE code_hash = ?`
   query(server.store.db, join).run(client.clientId, sha256Hex(code))
 }
+
+it('codes and refresh tokens are worth nothing at another address of the endpoint', async () => {
+  const { refresh_token: token } = await client.connect()
+  const code = await client.askForCode()
+  server.store.db.exec(`
+    UPDATE remote_mcp_codes SET resource = 'https://moved.example/mcp';
+    UPDATE remote_mcp_tokens SET audience = 'https://moved.example/mcp'`)
+  expect([await client.redeem(code), await client.refresh(token)].map(refusalOf)).toEqual([
+    '400 invalid_target: The requested resource does not match the authorisation request',
+    '400 invalid_target: The requested resource does not match the original grant',
+  ])
+})
 
 describe('a refresh token', () => {
   it('that comes a second time ends the whole connection, and every code for it', async () => {

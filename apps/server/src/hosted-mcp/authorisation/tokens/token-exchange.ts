@@ -7,7 +7,6 @@
 import type { Database } from '../../../database/open-database.ts'
 import { immediate } from '../../../database/transaction.ts'
 import type { Dpop } from '../../../oauth/dpop/dpop.ts'
-import { DpopError } from '../../../oauth/dpop/dpop-error.ts'
 import { OAuthError } from '../../../oauth/oauth-error.ts'
 import { isVerifierOf } from '../../../oauth/pkce.ts'
 import type { ConsentCodes } from '../consent/consent-codes.ts'
@@ -92,14 +91,7 @@ export function createTokenExchange({
 
   /** Returns the thumbprint of the key that the client proves, or null when it proves none. */
   function provenKey(proof: unknown, caller: string, expectedJkt: string | null = null): string | null {
-    if (!proof) return null
-    try {
-      return dpop.verify(proof, { caller, method: 'POST', url: tokenUrl, expectedJkt })
-    } catch (error) {
-      if (!(error instanceof DpopError)) throw error
-      const { code, message, nonce } = error
-      throw new OAuthError(code, message, 400, nonce === null ? {} : { 'dpop-nonce': nonce })
-    }
+    return proof ? dpop.verify(proof, { caller, method: 'POST', url: tokenUrl, expectedJkt }) : null
   }
 
   /** `proof` is one of the client's key, if it sent any. */
