@@ -79,6 +79,11 @@ describe('stops the start for', () => {
       clients({ page: { ...page, redirectUris: ['/cb'] } }),
       'redirectUris[0] is not an absolute URL',
     ],
+    [
+      'an address in a list of its own',
+      clients({ page: { ...page, redirectUris: [[CALLBACK]] } }),
+      'redirectUris[0] is not an absolute URL',
+    ],
     ['an address twice', clients({ page: { ...page, redirectUris: [CALLBACK, CALLBACK] } }), 'contains a duplicate'],
     [
       'an unknown membership',

@@ -157,11 +157,16 @@ describe('a relying party that', () => {
   it.each([
     ['proves itself twice', { client_secret: SECRET }, IN_HEADER, 'use one client authentication method'],
     ['sends two client ids', { client_id: 'other' }, IN_HEADER, 'client_id does not match the credentials'],
-    ['sends no verifier', { ...IN_FORM, code_verifier: '' }, {}, 'code, redirect_uri and code_verifier are required'],
   ])('%s is told what is wrong', async (_about, more, headers, description) => {
     expect(await post({ ...grantOf(CODE), ...more }, headers)).toMatchObject(
       refusal(400, 'invalid_request', description),
     )
+  })
+
+  it.each(['code', 'redirect_uri', 'code_verifier'])('sends no %s is told what is needed', async (name) => {
+    const { [name]: _, ...form } = { ...grantOf(CODE), ...IN_FORM } as Record<string, string>
+    const description = 'code, redirect_uri and code_verifier are required'
+    expect(await post(form)).toMatchObject(refusal(400, 'invalid_request', description))
   })
 
   it.each([

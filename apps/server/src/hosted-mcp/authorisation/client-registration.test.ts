@@ -163,7 +163,7 @@ it('a client that nobody allows within a day is forgotten, and one that was allo
 it.each([
   ['no redirects', []],
   ['six', Array(6).fill(REDIRECT)],
-  ['a text', REDIRECT],
+  ['a text', 'http'],
   ['a redirect over plain http', ['http://client.example/callback']],
   ['a redirect to a script', ['javascript:alert(1)']],
 ])('a client with %s isn’t registered', (_about, redirect_uris) => {

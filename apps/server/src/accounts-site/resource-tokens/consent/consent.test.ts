@@ -102,10 +102,17 @@ describe('answers with an error, and does not send the browser on, for', () => {
       'invalid_request',
       'redirect_uri is not',
     ],
+    [
+      'a registered address, written another way',
+      { redirect_uri: CALLBACK.replace('http', 'HTTP') },
+      'invalid_request',
+      'redirect_uri is not',
+    ],
     ['a request object', { request: 'a' }, 'request_not_supported', 'request objects are not supported'],
     ["a request object's address", { request_uri: 'a' }, 'request_uri_not_supported', 'request_uri is not supported'],
     ['a token asked for directly', { response_type: 'token' }, 'unsupported_response_type', 'only response_type=code'],
     ['plain PKCE', { code_challenge_method: 'plain' }, 'invalid_request', 'PKCE with S256 is required'],
+    ['half a challenge', { code_challenge: 'c'.repeat(42) }, 'invalid_request', 'PKCE with S256 is required'],
     ['no state', { state: '' }, 'invalid_request', 'state is required'],
     [
       'an answer as a fragment',
