@@ -24,6 +24,7 @@ const liveTokens = () =>
     server.store.db,
     'SELECT count(*) AS count FROM remote_mcp_tokens WHERE revoked_at IS NULL',
   ).get()!.count
+const retireApp = () => server.store.db.exec("UPDATE v1_agent_credentials SET agent_id = 'retired'")
 const stopAll = () =>
   server.send('POST', '/api/agent/v1/stop-all', {
     as: null,
@@ -128,6 +129,7 @@ describe('a refresh token', () => {
   it.each([
     ['another client shows it', () => {}, { client_id: 'otc_other' }],
     ['the owner has stopped all agents', stopAll, {}],
+    ['its app can’t be connected any more', retireApp, {}],
     ['the connection is 30 days old', () => server.clock.advance(30 * DAY), {}],
   ])('is refused when %s', async (_why, happens, change) => {
     const { refresh_token: token } = await client.connect()
