@@ -87,7 +87,9 @@ it.each<[string, RequestListener, string]>([
       listener(request, response)
     }
   })
-  await expect(fetchDocument({ timeoutMs: 200 })).rejects.toThrow(refusal)
+  // Long enough for a busy computer to send its request.
+  const options = refusal.endsWith('timed out') ? { timeoutMs: 500 } : {}
+  await expect(fetchDocument(options)).rejects.toThrow(refusal)
   await closed
 })
 
