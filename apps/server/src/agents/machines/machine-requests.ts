@@ -5,6 +5,7 @@
 import { AGENT_USE_ERROR_CODES, type AgentUseErrorCode } from '@orvane-tavra/agent-broker'
 import type { AgentUseResult } from '@orvane-tavra/web-core/records'
 import { AccessDeniedError } from '../../lib/refusals.ts'
+import { isInternalVault } from '../../records/targets.ts'
 import { isWholeNumber } from '../../validate/agent-records/shared-forms.ts'
 import {
   assertOneOf,
@@ -15,7 +16,6 @@ import {
   ValidationError,
 } from '../../validate/checks.ts'
 import { isLabel } from '../access/credentials/issuing/issue-request.ts'
-import { isInternalVault } from '../access/targets.ts'
 import { isEnvironment } from './machine-token.ts'
 
 export const DEFAULT_TOKEN_DAYS = 30

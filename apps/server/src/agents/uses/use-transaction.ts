@@ -8,19 +8,19 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { AgentUse, AgentUseRequest } from '@orvane-tavra/web-core/records'
 import { immediateKeeping } from '../../database/transaction.ts'
+import { isAskedByOther } from '../../hosted-mcp/uses/hosted-approvals.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
+import { isInNamedVault } from '../../records/targets.ts'
 import type { AgentCredentials } from '../access/credentials/agent-credentials.ts'
 import { decideUse, type PassportRules, type UseDecision } from '../access/decision/use-decision.ts'
 import { accountSignedOnly } from '../access/intent-keys/signed-only.ts'
 import { type ApprovalPosture, agentUseCategory } from '../access/posture/agent-shield-approval.ts'
-import { isInNamedVault } from '../access/targets.ts'
 import type { AgentStore } from '../agent-store.ts'
-import type { AgentUseProofExports } from '../evidence/proof-export/agent-use-proof-exports.ts'
 import type { ReceiptSigner } from '../evidence/receipts/receipt-signer.ts'
-import { isAskedByOther } from './approvals/hosted-approvals.ts'
 import type { GrantDelegation } from './delegation/grant-delegation.ts'
+import type { AgentUseProofExports } from './proof-export/agent-use-proof-exports.ts'
 import {
   mayReleaseTo,
   recordDestinationRefusal,

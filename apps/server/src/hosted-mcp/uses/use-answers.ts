@@ -1,7 +1,7 @@
 /** What the agent is told about its use while all goes well. */
 import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import type { SafeApproval, SafeReceipt, UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
-import { OPERATION_MS } from '../../agents/uses/approvals/hosted-approvals.ts'
+import { OPERATION_MS } from './hosted-approvals.ts'
 import type { OperationRow } from './operations.ts'
 
 export function filled(receipt: SafeReceipt): UseCredentialResult {

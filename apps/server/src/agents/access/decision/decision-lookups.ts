@@ -6,10 +6,10 @@
  */
 import type { AccessGrant, TargetType, VaultOperation } from '@orvane-tavra/agent-broker'
 import { covers, type PassportMode, type PassportRow } from '@orvane-tavra/passport-spec'
+import { vaultOfTarget } from '../../../records/targets.ts'
 import type { AgentStore } from '../../agent-store.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { grantLineage } from '../lineage/child-grants.ts'
-import { vaultOfTarget } from '../targets.ts'
 
 export type { PassportMode, PassportRow }
 

@@ -1,11 +1,11 @@
 import type { AccessGrant, TargetType } from '@orvane-tavra/agent-broker'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { vaultOfTarget } from '../../../records/targets.ts'
 import { CiphertextStore } from '../../../store/ciphertext-store.ts'
 import { anItem, aVault } from '../../../store/test/records.ts'
 import { aGrant } from '../../test/records.ts'
 import { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { createAccessContext } from '../overview/access-context.ts'
-import { vaultOfTarget } from '../targets.ts'
 import type { PassportMode, PassportRow, PassportRules } from './decision-lookups.ts'
 import {
   type AskedUse,

@@ -11,10 +11,10 @@ import { query } from '../../../database/query.ts'
 import { joinOrBegin } from '../../../database/transaction.ts'
 import { AccessDeniedError } from '../../../lib/refusals.ts'
 import { assertNextRevision } from '../../../lib/revision-rule.ts'
+import { assertGrantTarget } from '../../../records/targets.ts'
 import { LINEAGE_FIELDS } from '../../../validate/agent-records/grant-record.ts'
 import { assertGrantSpend, assertSpendCents } from '../../../validate/agent-records/grant-spend.ts'
 import { isIdTaken } from '../available-id.ts'
-import { assertGrantTarget } from '../targets.ts'
 import { assertGrantUpdateOnlyNarrows } from './narrowing.ts'
 
 interface GrantRow {

@@ -5,6 +5,7 @@
  */
 import type { ApprovalStatus, VaultApproval } from '@orvane-tavra/agent-broker'
 import { immediate } from '../../../database/transaction.ts'
+import { approvalOrigins, denyOverdueApprovals, EXPIRED } from '../../../hosted-mcp/uses/hosted-approvals.ts'
 import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { AuthError } from '../../../http/auth-error.ts'
@@ -21,7 +22,6 @@ import type { ApprovalPosture } from '../../access/posture/agent-shield-approval
 import type { AgentStore } from '../../agent-store.ts'
 import { isRequestToldOften } from '../../evidence/audit/approval-requesters.ts'
 import { createAuditWriter } from '../../evidence/audit/audit-writer.ts'
-import { approvalOrigins, denyOverdueApprovals, EXPIRED } from './hosted-approvals.ts'
 import { approvalRequested, assertFewWaiting } from './new-approval.ts'
 
 interface ApprovalServices {

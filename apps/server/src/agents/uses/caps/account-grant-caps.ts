@@ -9,6 +9,7 @@ import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { assertSpendCents } from '../../../validate/agent-records/grant-spend.ts'
 import { createAccountLimits } from '../../access/limits/account-limits.ts'
+import { createAgentSpeed } from '../../access/limits/agent-speed.ts'
 import { type AccountDay, createSpendMeters } from '../../access/limits/spend-meters.ts'
 import type { AgentStore } from '../../agent-store.ts'
 import type {
@@ -18,7 +19,6 @@ import type {
   ReservationRequest,
 } from '../reservation/reservation-types.ts'
 import type { AccountCapCode } from './account-cap-refusal.ts'
-import { createAgentSpeed } from './agent-speed.ts'
 import { type PricedUse, recordRefusal } from './refusal-record.ts'
 import { type AskedUse, createStepUpApprovals, isForUse } from './step-up-approvals.ts'
 

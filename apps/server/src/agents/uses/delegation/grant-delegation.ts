@@ -10,8 +10,10 @@ import type { AccessGrant, GrantTarget } from '@orvane-tavra/agent-broker'
 import { immediate } from '../../../database/transaction.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
+import { findVaultId, itemIsInVault } from '../../../records/targets.ts'
 import type { AgentCredentials } from '../../access/credentials/agent-credentials.ts'
 import { decideUse, type PassportRules } from '../../access/decision/use-decision.ts'
+import { createAgentSpeed } from '../../access/limits/agent-speed.ts'
 import {
   assertDelegationRequest,
   buildChildGrant,
@@ -20,11 +22,9 @@ import {
   type DelegationRequest,
   grantLineage,
 } from '../../access/lineage/child-grants.ts'
-import { findVaultId, itemIsInVault } from '../../access/targets.ts'
 import type { AgentStore } from '../../agent-store.ts'
 import type { ReceiptSigner } from '../../evidence/receipts/receipt-signer.ts'
 import { createReceiptWriter, type ServerReceipt } from '../../evidence/receipts/receipt-writer.ts'
-import { createAgentSpeed } from '../caps/agent-speed.ts'
 import { UseRefusal } from '../reservation/reserve-decided.ts'
 import { createDelegationProofs, type UseReceiptLinks } from './delegation-proofs.ts'
 import { delegationReceipt } from './delegation-receipt.ts'

@@ -1,8 +1,8 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
+import { isInternalVault } from '../../../records/targets.ts'
 import { grantEnd } from '../../access/grants/grant-end.ts'
 import type { ItemInVault } from '../../access/lineage/child-grants.ts'
-import { isInternalVault } from '../../access/targets.ts'
 import type { ReservationRequest } from './reservation-types.ts'
 
 /**

@@ -8,6 +8,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentUseResult } from '@orvane-tavra/web-core/records'
 import { immediate } from '../../../database/transaction.ts'
+import type { PendingFills } from '../../../hosted-mcp/uses/pending-fills.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { AgentUseError } from '../../access/agent-use-error.ts'
@@ -17,7 +18,6 @@ import type { UseReceiptLinks } from '../delegation/delegation-proofs.ts'
 import { assertUseResult } from '../use-bodies.ts'
 import type { UseRow } from '../use-table.ts'
 import type { UseParts } from '../use-transaction.ts'
-import type { PendingFills } from './pending-fills.ts'
 
 interface UseStatus {
   status: 'pending' | 'succeeded' | 'failed'

@@ -5,8 +5,8 @@
 
 import type { AgentCredentials } from '../../../agents/access/credentials/agent-credentials.ts'
 import type { AgentStore } from '../../../agents/agent-store.ts'
-import { OPERATION_MS } from '../../../agents/uses/approvals/hosted-approvals.ts'
 import { query } from '../../../database/query.ts'
+import { OPERATION_MS } from '../../uses/hosted-approvals.ts'
 import type { Connections } from '../tokens/connections.ts'
 
 interface StepUpParts {

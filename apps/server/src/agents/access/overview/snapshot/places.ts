@@ -1,7 +1,7 @@
 import type { TargetType } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../../database/open-database.ts'
 import { sharedQuery } from '../../../../database/query.ts'
-import { isInternalVault } from '../../targets.ts'
+import { isInternalVault } from '../../../../records/targets.ts'
 import { targetKey } from './target-key.ts'
 
 const SELECT_PLACES: [TargetType, string][] = [

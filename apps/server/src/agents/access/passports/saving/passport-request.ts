@@ -1,6 +1,7 @@
 /** What a client sends to save a passport, checked from top to bottom in the order of its answers. */
 import { type PassportRow, passportRowKey, STRICTEST_FIRST, sortPassportRows } from '@orvane-tavra/passport-spec'
 import { AccessDeniedError } from '../../../../lib/refusals.ts'
+import { isInternalVault } from '../../../../records/targets.ts'
 import {
   assertOneOf,
   assertOpaqueId,
@@ -8,7 +9,6 @@ import {
   type PlainObject,
   ValidationError,
 } from '../../../../validate/checks.ts'
-import { isInternalVault } from '../../targets.ts'
 
 export const MAX_PASSPORT_ROWS = 10_000
 

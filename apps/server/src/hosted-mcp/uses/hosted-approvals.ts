@@ -4,10 +4,11 @@
  * Each belongs to an operation there: the attempt of one connection to use one login. Nobody else can use the approval,
  * and once the operation's time is over it would lead to nothing. So the server denies it then.
  */
-import type { Database } from '../../../database/open-database.ts'
-import { sharedQuery } from '../../../database/query.ts'
-import type { AgentPrincipal } from '../../../http/callers.ts'
-import type { AgentStore } from '../../agent-store.ts'
+
+import type { AgentStore } from '../../agents/agent-store.ts'
+import type { Database } from '../../database/open-database.ts'
+import { sharedQuery } from '../../database/query.ts'
+import type { AgentPrincipal } from '../../http/callers.ts'
 
 /** How long an agent has for an operation, from the call that begins it. */
 export const OPERATION_MS = 10 * 60_000

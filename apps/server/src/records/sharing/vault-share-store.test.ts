@@ -1,9 +1,9 @@
 import type { VaultKeyEnvelope, VaultMembership } from '@orvane-tavra/web-core/records'
 import { beforeEach, expect, it } from 'vitest'
 import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
-import { CiphertextStore } from '../ciphertext-store.ts'
-import { aMembership, aVaultKeyEnvelope, aVaultRotation } from '../test/a-share.ts'
-import { aVault } from '../test/records.ts'
+import { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { aMembership, aVaultKeyEnvelope, aVaultRotation } from '../../store/test/a-share.ts'
+import { aVault } from '../../store/test/records.ts'
 
 let store: CiphertextStore
 

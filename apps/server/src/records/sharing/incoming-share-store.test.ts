@@ -1,8 +1,8 @@
 import { beforeEach, expect, it } from 'vitest'
 import { AccessDeniedError } from '../../lib/refusals.ts'
-import { CiphertextStore } from '../ciphertext-store.ts'
-import { aMembership, anItemShare, aVaultKeyEnvelope } from '../test/a-share.ts'
-import { anItem, aVault } from '../test/records.ts'
+import { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { aMembership, anItemShare, aVaultKeyEnvelope } from '../../store/test/a-share.ts'
+import { anItem, aVault } from '../../store/test/records.ts'
 
 let store: CiphertextStore
 

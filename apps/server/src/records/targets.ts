@@ -1,8 +1,8 @@
 /** What a grant can be for: an item, or a vault with all its items. */
 import type { GrantTarget, TargetType } from '@orvane-tavra/agent-broker'
-import type { Database } from '../../database/open-database.ts'
-import { sharedQuery } from '../../database/query.ts'
-import { AccessDeniedError } from '../../lib/refusals.ts'
+import type { Database } from '../database/open-database.ts'
+import { sharedQuery } from '../database/query.ts'
+import { AccessDeniedError } from '../lib/refusals.ts'
 
 const FIND_VAULT_OF = {
   item: 'SELECT vault_id FROM vault_items WHERE id = ? AND user_id = ?',

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { CiphertextStore } from './ciphertext-store.ts'
-import { anItem, aVault } from './test/records.ts'
+import { CiphertextStore } from '../store/ciphertext-store.ts'
+import { anItem, aVault } from '../store/test/records.ts'
 
 let store: CiphertextStore
 

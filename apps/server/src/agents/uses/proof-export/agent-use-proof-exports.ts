@@ -21,9 +21,9 @@ import {
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import type { AgentStore } from '../../agent-store.ts'
-import type { UseRow } from '../../uses/use-table.ts'
-import type { ChainPlace, ReceiptRecord } from '../receipts/receipt-store.ts'
-import type { ReceiptTransparency } from '../transparency/receipt-transparency.ts'
+import type { ChainPlace, ReceiptRecord } from '../../evidence/receipts/receipt-store.ts'
+import type { ReceiptTransparency } from '../../evidence/transparency/receipt-transparency.ts'
+import type { UseRow } from '../use-table.ts'
 import {
   type CapturedUse,
   snapshotOf,

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { anItem, aVault } from '../../store/test/records.ts'
-import { adaAndBob } from '../test/ada-and-bob.ts'
+import { adaAndBob } from '../agents/test/ada-and-bob.ts'
+import { anItem, aVault } from '../store/test/records.ts'
 import { itemIsInVault, vaultOfTarget } from './targets.ts'
 
 it.each([

@@ -1,9 +1,9 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import { lookupsFromStores } from '../../access/decision/decision-lookups.ts'
-import { decideUse } from '../../access/decision/use-decision.ts'
-import { accountSignedOnly } from '../../access/intent-keys/signed-only.ts'
-import type { UseRow } from '../use-table.ts'
-import type { UseParts } from '../use-transaction.ts'
+import { lookupsFromStores } from '../../agents/access/decision/decision-lookups.ts'
+import { decideUse } from '../../agents/access/decision/use-decision.ts'
+import { accountSignedOnly } from '../../agents/access/intent-keys/signed-only.ts'
+import type { UseRow } from '../../agents/uses/use-table.ts'
+import type { UseParts } from '../../agents/uses/use-transaction.ts'
 
 /**
  * Returns the function that tells whether the server would still allow a hosted use that it has reserved. The use has its

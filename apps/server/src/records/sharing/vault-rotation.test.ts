@@ -1,9 +1,9 @@
 import type { ItemRecord, VaultRotationPlan } from '@orvane-tavra/web-core/records'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
-import { CiphertextStore } from '../ciphertext-store.ts'
-import { aMembership, anItemShare, aVaultKeyEnvelope, aVaultRotation } from '../test/a-share.ts'
-import { anItem, aVault } from '../test/records.ts'
+import { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { aMembership, anItemShare, aVaultKeyEnvelope, aVaultRotation } from '../../store/test/a-share.ts'
+import { anItem, aVault } from '../../store/test/records.ts'
 
 let store: CiphertextStore
 

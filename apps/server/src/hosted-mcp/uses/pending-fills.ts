@@ -6,12 +6,12 @@
  * result. Nobody is offered a fill a second time, so an approved use is carried out once at most.
  */
 import type { TargetType } from '@orvane-tavra/agent-broker'
-import type { Database } from '../../../database/open-database.ts'
-import { query } from '../../../database/query.ts'
-import { immediate } from '../../../database/transaction.ts'
-import { randomToken, sha256Hex } from '../../../lib/tokens.ts'
-import type { AgentIdentity } from '../../access/credentials/agent-credentials.ts'
-import type { UseRow } from '../use-table.ts'
+import type { AgentIdentity } from '../../agents/access/credentials/agent-credentials.ts'
+import type { UseRow } from '../../agents/uses/use-table.ts'
+import type { Database } from '../../database/open-database.ts'
+import { query } from '../../database/query.ts'
+import { immediate } from '../../database/transaction.ts'
+import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 
 /** What a browser learns of a fill. */
 interface PendingFill {

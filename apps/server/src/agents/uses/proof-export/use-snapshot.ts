@@ -7,7 +7,7 @@ import {
   type VaultApproval,
 } from '@orvane-tavra/agent-broker'
 import type { PassportMode } from '../../access/decision/decision-lookups.ts'
-import type { UseRow } from '../../uses/use-table.ts'
+import type { UseRow } from '../use-table.ts'
 
 /** All of it comes from the server's own records, and none from the agent. */
 export interface CapturedUse {
