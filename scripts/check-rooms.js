@@ -68,18 +68,20 @@ export function findBreaches(rooms, sources, fileOfPackage) {
       continue
     }
     const { folder, imports } = room
+    /** @param {string} other */
+    const isOwn = (other) => other === folder || other.startsWith(`${folder}/`)
     for (const name of namesIn(text, IMPORT)) {
       if (name.endsWith('.css')) continue
       const file = name.startsWith('.') ? posix.join(posix.dirname(path), name) : fileOfPackage(name)
       const other = file && roomOf(file)?.folder
-      // What is inside a room is a part of it.
-      const isAllowed = !other || other === folder || other.startsWith(`${folder}/`) || imports.includes(other)
-      if (!isAllowed) breaches.push(`${path} imports ${name}, but ${folder} may not use ${other}.`)
+      if (other && !isOwn(other) && !imports.includes(other)) {
+        breaches.push(`${path} imports ${name}, but ${folder} may not use ${other}.`)
+      }
     }
     if (folder === SCHEMA) continue
     for (const table of namesIn(text, NAMED_TABLE)) {
-      const owner = tables.has(table) ? ownerOf.get(table) : folder
-      if (owner !== folder) breaches.push(`${path} names the table ${table}, which belongs to ${owner}.`)
+      const owner = tables.has(table) && ownerOf.get(table)
+      if (owner && !isOwn(owner)) breaches.push(`${path} names the table ${table}, which belongs to ${owner}.`)
     }
   }
   return breaches

@@ -1,11 +1,12 @@
 import { expect, it } from 'vitest'
 import { findBreaches } from './check-rooms.js'
 
-const SCHEMA = 'CREATE TABLE users (id TEXT) STRICT; CREATE TABLE v1_notes (id TEXT) STRICT'
+const SCHEMA =
+  'CREATE TABLE users (id TEXT) STRICT; CREATE TABLE v1_notes (id TEXT) STRICT; CREATE TABLE old_notes (id TEXT) STRICT'
 const rooms = [
   { folder: 'apps/server/src/database', imports: [], tables: [] },
   { folder: 'apps/server/src/notes', imports: ['packages/notes'], tables: ['v1_notes'] },
-  { folder: 'apps/server/src/notes/old', imports: [], tables: [] },
+  { folder: 'apps/server/src/notes/old', imports: [], tables: ['old_notes'] },
   { folder: 'apps/server/src/users', imports: ['apps/server/src/notes'], tables: ['users'] },
   { folder: 'packages/notes', imports: [], tables: [] },
 ]
@@ -24,6 +25,7 @@ it.each([
   ['a package that the table allows', 'notes/a.ts', "import '@here/notes'"],
   ['a package of others', 'notes/a.ts', "import { test } from 'node:test'"],
   ['its own tables', 'users/a.ts', "query(db, 'SELECT id FROM users')"],
+  ['the tables of what lies inside its own folder', 'notes/a.ts', "query(db, 'SELECT id FROM old_notes')"],
 ])('lets a room use %s', (_what, path, text) => {
   expect(breachesOf(`apps/server/src/${path}`, text)).toEqual([])
 })
@@ -34,6 +36,7 @@ it.each([
   ['such a room when it is needed', 'notes/a.ts', "const { user } = await import('../users/user.ts')"],
   ['a package that the table doesn’t allow', 'users/a.ts', "export * from '@here/notes'"],
   ['another room’s table', 'notes/a.ts', 'query(db, `SELECT 1\n  FROM users`)'],
+  ['a table of the room that it is a part of', 'notes/old/a.ts', "query(db, 'SELECT id FROM v1_notes')"],
   ['another room’s table by its name alone', 'users/a.ts', "for (const table of ['v1_notes']) clear(table)"],
   ['no room at all', '../a.ts', ''],
 ])('finds a file that uses %s', (_what, path, text) => {
@@ -46,5 +49,6 @@ it('finds a table that no room has', () => {
   expect(findBreaches(noOwners, sources, () => undefined)).toEqual([
     'No room has the table users.',
     'No room has the table v1_notes.',
+    'No room has the table old_notes.',
   ])
 })

@@ -28,7 +28,7 @@ const packages = [
 /** Of the client's code the server takes only the types of the records. */
 const RECORDS = 'agent-broker passport-spec web-core/src/records'
 const TOOLS = `${RECORDS} lib validate database http`
-const AGENTS = 'agents agents/access agents/evidence agents/machines agents/uses'
+const AGENTS = 'agents/access agents/evidence agents/machines agents/uses'
 
 // biome-ignore format: a table reads by its columns
 const server = [
@@ -38,47 +38,50 @@ const server = [
   ['database',             'lib'],
   ['http',                 'lib validate'],
   ['oauth',                'agent-broker lib validate database'],
-  ['agents',               TOOLS],
-  ['agents/access',        `${TOOLS} agents`],
-  ['agents/evidence',      `${TOOLS} agents agents/access`],
-  ['agents/machines',      `${TOOLS} agents agents/access agents/evidence`],
-  ['agents/uses',          `${TOOLS} agents agents/access agents/evidence agents/machines`],
-  ['store',                `${RECORDS} lib database agents`],
+  ['accounts/state',       'database'],
+  ['records',              `${RECORDS} lib database`],
+  ['agents/access',        `${TOOLS} accounts/state records`],
+  ['agents/evidence',      `${TOOLS} agents/access`],
+  ['agents/machines',      `${TOOLS} accounts/state records agents/access agents/evidence`],
+  ['agents/uses',          `${TOOLS} records agents/access agents/evidence agents/machines`],
+  ['hosted-mcp',           `${TOOLS} oauth accounts/state ${AGENTS} tavra-mcp local-agents/src/ids`],
+  ['store',                `${TOOLS} accounts/state records ${AGENTS} hosted-mcp`],
   ['accounts',             `${TOOLS} store agents/access`],
   ['vault',                `${TOOLS} store`],
   ['accounts-site',        `${TOOLS} oauth store accounts`],
-  ['hosted-mcp',           `${TOOLS} oauth store accounts ${AGENTS} tavra-mcp local-agents/src/ids`],
-  ['api',                  `${TOOLS} store accounts accounts-site vault hosted-mcp ${AGENTS}`],
-  ['settings',             `${TOOLS} store accounts accounts-site vault hosted-mcp ${AGENTS} api`],
+  ['api',                  `${TOOLS} ${AGENTS} hosted-mcp store accounts vault accounts-site`],
+  ['settings',             `${TOOLS} ${AGENTS} hosted-mcp store accounts vault accounts-site api`],
 ]
 
 /** The tables of the database, by the room of the server whose SQL alone names them. */
 const tables = {
+  'accounts/state': 'accounts',
+  records: `
+    key_bundles vaults vault_items sync_changes sharing_identities vault_memberships vault_key_envelopes item_shares`,
   'agents/access': `
     vault_access_grants v1_agents v1_agent_credentials v1_agent_grant_bindings v1_agent_passport_versions
     v1_agent_passport_denies v1_agent_passport_grants tavra_agent_intent_keys tavra_use_intent_settings
-    tavra_account_grant_limits tavra_account_grant_meter tavra_grant_daily_meter`,
+    tavra_account_grant_limits tavra_account_grant_meter tavra_grant_daily_meter tavra_agent_cap_uses
+    tavra_agent_cap_pauses`,
   'agents/evidence': `
-    vault_agent_audit vault_agent_receipts vault_agent_receipt_heads vault_agent_receipt_chain
-    v1_agent_use_proof_exports`,
+    vault_agent_audit vault_agent_receipts vault_agent_receipt_heads vault_agent_receipt_chain`,
   'agents/machines': 'v1_machines v1_machine_tokens v1_machine_grants v1_machine_uses',
   'agents/uses': `
-    vault_agent_approvals v1_agent_uses tavra_agent_cap_uses tavra_agent_cap_pauses tavra_agent_cap_approvals
-    tavra_grant_mission_meter tavra_use_intent_replay`,
+    vault_agent_approvals v1_agent_uses tavra_agent_cap_approvals tavra_grant_mission_meter tavra_use_intent_replay
+    v1_agent_use_proof_exports`,
+  'hosted-mcp': `
+    remote_mcp_clients remote_mcp_allowed_clients remote_mcp_codes remote_mcp_tokens remote_mcp_operations
+    remote_mcp_relays tavra_agent_access_requests`,
   store: `
-    key_bundles vaults vault_items sync_changes sharing_identities vault_memberships vault_key_envelopes item_shares
     vault_enrolment account_app_memberships account_deletion_tombstones tavra_deletion_receipts deletion_intent_uses
     privacy_pass_daily_counts`,
   accounts: `
-    accounts account_sessions account_email_codes account_pending_signups account_login_states account_two_step
+    account_sessions account_email_codes account_pending_signups account_login_states account_two_step
     account_recovery_codes account_used_codes account_credential_finishes account_rate_limits account_known_networks`,
   'accounts-site': `
     orgs org_memberships org_invites org_events v1_enrol_keys v1_parent_ids v1_delegations v1_codes deletion_operations
     deletion_deliveries oidc_codes oidc_access_tokens oidc_reauth_markers oidc_rate_limits oauth_dynamic_clients
     oauth_resource_codes oauth_resource_families oauth_resource_access_tokens oauth_refresh_tokens`,
-  'hosted-mcp': `
-    remote_mcp_clients remote_mcp_allowed_clients remote_mcp_codes remote_mcp_tokens remote_mcp_operations
-    remote_mcp_relays tavra_agent_access_requests`,
 }
 
 const CLIENT = 'agent-broker passport-spec web-core web-core/src/records tavra-ui desktop-bridge'

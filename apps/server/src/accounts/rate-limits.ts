@@ -40,6 +40,11 @@ const SUBTRACT_SOURCE = `
 
 export type RateLimits = ReturnType<typeof createRateLimits>
 
+/** Forgets all counts whose names fit a pattern, such as "org:*:ada". */
+export function deleteCounts(db: Database, pattern: string) {
+  query(db, 'DELETE FROM account_rate_limits WHERE bucket GLOB ?').run(pattern)
+}
+
 export function createRateLimits(db: Database, now: () => number) {
   const findWindow = query<{ window_start: number; count: number }>(
     db,

@@ -6,8 +6,11 @@ import { deleteDelegations, endDelegations } from '../accounts-site/delegation/e
 import { isBeingDeleted } from '../accounts-site/deletion/pending-deletion.ts'
 import { deleteOpenIdGrants } from '../accounts-site/openid/delete-openid-grants.ts'
 import { deleteResourceGrants, endResourceGrants } from '../accounts-site/resource-tokens/end-resource-grants.ts'
-import { deleteAgents } from '../agents/delete-agent-data.ts'
+import { deleteAgents } from '../agents/access/delete-access.ts'
+import { deleteUses } from '../agents/uses/delete-uses.ts'
+import { deleteConnections } from '../hosted-mcp/delete-connections.ts'
 import { deleteStoredAccount } from '../store/delete-stored-account.ts'
+import { vaultDataSteps } from '../store/vault-data-steps.ts'
 
 /** What each room does when something happens to an account. */
 export const accountSteps: AccountSteps = {
@@ -16,7 +19,10 @@ export const accountSteps: AccountSteps = {
   accessEnd: [endResourceGrants],
   beforeDeletion: [refuseLastOwner],
   deletion: [
+    ...vaultDataSteps,
     deleteStoredAccount,
+    deleteConnections,
+    deleteUses,
     deleteAgents,
     deleteDelegations,
     deleteOpenIdGrants,

@@ -25,6 +25,7 @@ import { stopAllRoutes } from '../agents/uses/stop-all/stop-all-routes.ts'
 import { agentUseFailures, useRoutes } from '../agents/uses/use-routes.ts'
 import { accessRequestRoutes } from '../hosted-mcp/access-requests/access-request-routes.ts'
 import { authorisationRoutes, hostedOAuthFailures } from '../hosted-mcp/authorisation/authorisation-routes.ts'
+import { fillRoutes } from '../hosted-mcp/uses/fill-routes.ts'
 import type { ApiRoute } from '../http/api-request.ts'
 import { type Callers, USER_ONLY } from '../http/callers.ts'
 import type { FailureRow } from '../http/failures.ts'
@@ -59,6 +60,7 @@ const rooms = [
   room(['intentKeys'],            intentKeyRoutes, intentKeyFailures),
   room(['machines'],              machineRoutes),
   room(['remoteMcp'],             authorisationRoutes, hostedOAuthFailures),
+  room(['remoteMcp'],             fillRoutes),
   room(['tokenIssuer'],           tokenRoutes),
   room([],                        recordRoutes),
   room([],                        siteCheckRoutes),

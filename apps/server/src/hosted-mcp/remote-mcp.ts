@@ -1,12 +1,12 @@
-import type { AccountService } from '../accounts/account-service.ts'
-import type { AccessSources } from '../agents/access/overview/access-context.ts'
+import type { AgentCredentials } from '../agents/access/credentials/agent-credentials.ts'
+import type { HostedConnections } from '../agents/access/overview/access-context.ts'
 import type { AgentPassports } from '../agents/access/passports/agent-passports.ts'
 import type { ApprovalPosture } from '../agents/access/posture/agent-shield-approval.ts'
+import type { AgentStore } from '../agents/uses/agent-store.ts'
 import type { AgentUses } from '../agents/uses/agent-uses.ts'
 import type { AccountSession, AgentPrincipal } from '../http/callers.ts'
 import type { Received } from '../http/routes.ts'
 import { createDpop } from '../oauth/dpop/dpop.ts'
-import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import type { PlainObject } from '../validate/checks.ts'
 import { AccessRequests } from './access-requests/access-requests.ts'
 import { createAuthorisationServer } from './authorisation/authorisation-server.ts'
@@ -17,11 +17,12 @@ import { type FetchClientMetadata, fetchClientMetadataDocument } from './clients
 import { createMcpEndpoint } from './endpoint/mcp-endpoint.ts'
 import type { CloudRoutes } from './tools/cloud-tickets.ts'
 import { RemoteMcpService } from './tools/remote-mcp-service.ts'
+import type { BrowserFills } from './uses/browser-fills.ts'
 import { createHostedUses } from './uses/hosted-uses.ts'
 
 export interface RemoteMcpOptions {
-  store: CiphertextStore
-  accounts: AccountService
+  store: AgentStore & HostedConnections
+  accounts: { agentCredentials: AgentCredentials }
   agentUses: AgentUses
   passports: AgentPassports | null
   posture: ApprovalPosture
@@ -51,6 +52,8 @@ export class RemoteMcp {
   /** The address of the endpoint, which every token is for. */
   readonly resourceUrl: string
   readonly accessRequests: AccessRequests
+  /** What the owner's browser has to fill in. */
+  readonly fills: BrowserFills
   /** Counts how often an account's waiting fills are read. Refuses when it was too often. */
   readonly assertPendingRate: (accountId: string) => void
   readonly #credentials
@@ -76,15 +79,10 @@ export class RemoteMcp {
     const dpop = createDpop({ now, requireNonce: requireDpopNonce })
     this.publicOrigin = publicOrigin
     this.resourceUrl = resourceUrl
-    this.accessRequests = new AccessRequests({
-      db: store.db,
-      now,
-      putGrant: (...grant) => store.putAgentGrant(...grant),
-      bindGrant: (...binding) => credentials.bindGrant(...binding),
-    })
+    this.accessRequests = new AccessRequests({ store, credentials, now })
     this.assertPendingRate = createRateWindow({ now, perMinute: 12, refusal: 'Too many pending-fill requests' })
     this.#credentials = credentials
-    const sources: AccessSources = { store, credentials, passports, now, ...posture }
+    const sources = { store, credentials, passports, now, ...posture }
     const ownsGrant = (principal: AgentPrincipal, grantId: string) => this.ownsGrant(principal, grantId)
     this.#authorisation = createAuthorisationServer({
       store,
@@ -105,6 +103,7 @@ export class RemoteMcp {
       ownsGrant,
       now,
     })
+    this.fills = uses.fills
     const tools = {
       sources,
       accessRequests: this.accessRequests,

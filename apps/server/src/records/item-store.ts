@@ -1,6 +1,6 @@
-import type { ItemRecord, WriteResult } from '@orvane-tavra/web-core/records'
+import type { ItemRecord, LiveItemRecord, WriteResult } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open-database.ts'
-import { query } from '../database/query.ts'
+import { query, sharedQuery } from '../database/query.ts'
 import { NotFoundError } from '../lib/refusals.ts'
 import { assertNextRevision } from '../lib/revision-rule.ts'
 import type { ChangeFeed } from './change-feed.ts'
@@ -36,4 +36,10 @@ export function createItemStore(db: Database, feed: ChangeFeed) {
   }
 
   return { put }
+}
+
+/** Returns an item as it is stored. The caller has checked that it isn't deleted, and who may have it. */
+export function readItem(db: Database, id: string): LiveItemRecord {
+  const row = sharedQuery<{ record_json: string }>(db, 'SELECT record_json FROM vault_items WHERE id = ?').get(id)
+  return JSON.parse(row!.record_json)
 }

@@ -1,12 +1,17 @@
-/** What a grant can be for: an item, or a vault with all its items. */
+/** Where an owner's items and vaults are. Both can be the target of a grant: an item, or a vault with all its items. */
 import type { GrantTarget, TargetType } from '@orvane-tavra/agent-broker'
 import type { Database } from '../database/open-database.ts'
 import { sharedQuery } from '../database/query.ts'
 import { AccessDeniedError } from '../lib/refusals.ts'
 
-const FIND_VAULT_OF = {
-  item: 'SELECT vault_id FROM vault_items WHERE id = ? AND user_id = ?',
-  vault: 'SELECT id AS vault_id FROM vaults WHERE id = ? AND user_id = ?',
+interface TargetRow {
+  id: string
+  vault_id: string
+}
+
+const FIND = {
+  item: 'SELECT id, vault_id FROM vault_items WHERE user_id = ?',
+  vault: 'SELECT id, id AS vault_id FROM vaults WHERE user_id = ?',
 }
 
 /** Internal vaults hold what keeps the others safe, such as the owner's private sharing keys. */
@@ -20,9 +25,20 @@ export function isInternalVault(vaultId: string): boolean {
  */
 export function vaultOfTarget(db: Database, ownerUserId: string, type: string, id: string): string | null {
   if (type !== 'item' && type !== 'vault') return null
-  const sql = `${FIND_VAULT_OF[type]} AND deleted = 0`
-  const vaultId = sharedQuery<{ vault_id: string }>(db, sql).get(id, ownerUserId)?.vault_id
-  return vaultId === undefined || isInternalVault(id) || isInternalVault(vaultId) ? null : vaultId
+  const row = sharedQuery<TargetRow>(db, `${FIND[type]} AND deleted = 0 AND id = ?`).get(ownerUserId, id)
+  return row && !isInternal(row) ? row.vault_id : null
+}
+
+/** Returns every target for which `vaultOfTarget` returns a vault, with that vault. */
+export function placedTargets(db: Database, ownerUserId: string): (GrantTarget & { vaultId: string })[] {
+  return (['item', 'vault'] as const).flatMap((type) => {
+    const rows = sharedQuery<TargetRow>(db, `${FIND[type]} AND deleted = 0`).all(ownerUserId)
+    return rows.filter((row) => !isInternal(row)).map((row) => ({ type, id: row.id, vaultId: row.vault_id }))
+  })
+}
+
+function isInternal({ id, vault_id }: TargetRow): boolean {
+  return isInternalVault(id) || isInternalVault(vault_id)
 }
 
 /** Returns whether the owner has this item in this vault. A deleted item stays in the vault that it was in. */
@@ -52,5 +68,5 @@ export function assertGrantTarget(db: Database, ownerUserId: string, target: Gra
 
 /** Returns the item's vault, or the vault itself, whether deleted or not. */
 export function findVaultId(db: Database, ownerUserId: string, { type, id }: GrantTarget): string | undefined {
-  return sharedQuery<{ vault_id: string }>(db, FIND_VAULT_OF[type]).get(id, ownerUserId)?.vault_id
+  return sharedQuery<TargetRow>(db, `${FIND[type]} AND id = ?`).get(ownerUserId, id)?.vault_id
 }

@@ -1,3 +1,4 @@
+import type { AccessGrant, ApprovalStatus, VaultApproval, VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import type {
   IncomingVaultShare,
   ItemRecord,
@@ -10,50 +11,89 @@ import type {
   VaultRecord,
   VaultRotationPlan,
 } from '@orvane-tavra/web-core/records'
-import { AgentStore } from '../agents/agent-store.ts'
+import { createGrantStore } from '../agents/access/grants/grant-store.ts'
+import type { HostedConnections } from '../agents/access/overview/access-context.ts'
+import { type AuditFilter, createAuditLog } from '../agents/evidence/audit/audit-log.ts'
+import {
+  type ChainedReceipt,
+  type ChainPlace,
+  type CountedUse,
+  createReceiptStore,
+  type LinkRange,
+  type ReceiptRecord,
+} from '../agents/evidence/receipts/receipt-store.ts'
+import type { AgentStore } from '../agents/uses/agent-store.ts'
+import {
+  type ApprovalFilter,
+  createApprovalStore,
+  type SoughtBinding,
+} from '../agents/uses/approvals/approval-store.ts'
+import { AccountGrantCaps } from '../agents/uses/caps/account-grant-caps.ts'
+import type { ReservationContext, ReservationRequest } from '../agents/uses/reservation/reservation-types.ts'
+import { createReservation } from '../agents/uses/reservation/reserve-use.ts'
+import { stopAgentAccess } from '../agents/uses/stop-all/stop-steps.ts'
 import { type Database, openDatabase } from '../database/open-database.ts'
 import { upgradeSchema } from '../database/schema/schema-steps.ts'
 import { immediate, joinOrBegin } from '../database/transaction.ts'
+import { hostedCredentials } from '../hosted-mcp/authorisation/tokens/hosted-credentials.ts'
+import { approvalOrigins, denyOverdueApprovals, isAskedByOther } from '../hosted-mcp/uses/hosted-approvals.ts'
+import type { AgentPrincipal } from '../http/callers.ts'
 import { createChangeFeed } from '../records/change-feed.ts'
 import { createItemStore } from '../records/item-store.ts'
 import { createKeyBundleStore } from '../records/key-bundle-store.ts'
 import { recordsOf } from '../records/sharing/record-list.ts'
 import { createSharingStore } from '../records/sharing/sharing-store.ts'
+import { holdsVault } from '../records/vault-owners.ts'
 import { createVaultStore } from '../records/vault-store.ts'
 import { type AppId, changeMembership, createAppMemberships, type MembershipChange } from './app-memberships.ts'
 import { createDailyCounts } from './daily-counts.ts'
 import { createDeletionIntentUses } from './deletion-intents.ts'
-import { deleteTavraData, holdsVault, isAccountDeleted, type TavraDeletion } from './tavra-deletion.ts'
+import { deleteTavraData, isAccountDeleted, type TavraDeletion } from './tavra-deletion.ts'
 import { enrolVaultOwners } from './vault-enrolment.ts'
 
 /**
- * The server's one store: revisioned records that it never opens, in one SQLite database.
+ * The server's one store: revisioned records that it never opens, and what agents may use and have used, in one SQLite
+ * database.
  *
  * Each method only calls the module where its rule lives. Other services use `db` for their own tables. While one of
  * them has a transaction open, the methods called here take part in it; those that always begin a transaction of their
  * own throw instead and write nothing.
  */
-export class CiphertextStore extends AgentStore {
-  readonly #feed
+export class CiphertextStore implements AgentStore, HostedConnections {
+  readonly db: Database
+  readonly accountGrantCaps: AccountGrantCaps
   readonly #keyBundles
   readonly #vaults
   readonly #items
+  readonly #feed
   readonly #sharing
+  readonly #grants
+  readonly #approvals
+  readonly #audit
+  readonly #receipts
+  readonly #reserve
   readonly #dailyCounts
   readonly #appMemberships
   readonly #deletionIntentUses
 
   /** Opens the database file at `path` and upgrades its schema; without a path, opens a private database in memory. */
-  constructor(path?: string, now?: () => number) {
-    super(openUpgraded(path), now)
-    this.#feed = createChangeFeed(this.db)
-    this.#keyBundles = createKeyBundleStore(this.db, this.#feed)
-    this.#vaults = createVaultStore(this.db, this.#feed)
-    this.#items = createItemStore(this.db, this.#feed)
-    this.#sharing = createSharingStore(this.db, { vaults: this.#vaults, items: this.#items })
-    this.#dailyCounts = createDailyCounts(this.db)
-    this.#appMemberships = createAppMemberships(this.db)
-    this.#deletionIntentUses = createDeletionIntentUses(this.db)
+  constructor(path?: string, now: () => number = Date.now) {
+    const db = openUpgraded(path)
+    this.db = db
+    this.#feed = createChangeFeed(db)
+    this.#keyBundles = createKeyBundleStore(db, this.#feed)
+    this.#vaults = createVaultStore(db, this.#feed)
+    this.#items = createItemStore(db, this.#feed)
+    this.#sharing = createSharingStore(db, { vaults: this.#vaults, items: this.#items })
+    this.#grants = createGrantStore(db, now)
+    this.#approvals = createApprovalStore(db, this.#grants, now)
+    this.#audit = createAuditLog(db)
+    this.#receipts = createReceiptStore(db)
+    this.accountGrantCaps = new AccountGrantCaps(this)
+    this.#reserve = createReservation({ db, grants: this.#grants, caps: this.accountGrantCaps, now })
+    this.#dailyCounts = createDailyCounts(db)
+    this.#appMemberships = createAppMemberships(db)
+    this.#deletionIntentUses = createDeletionIntentUses(db)
   }
 
   close() {
@@ -194,6 +234,179 @@ export class CiphertextStore extends AgentStore {
 
   getSharedItem(recipientUserId: string, itemId: string) {
     return this.#sharing.incoming.getItem(recipientUserId, itemId)
+  }
+
+  // What agents may use
+
+  /** The last changed first. */
+  listAgentGrants(ownerUserId: string) {
+    return this.#grants.list(ownerUserId)
+  }
+
+  /** The last changed first, for a reader who then takes the grants of one agent in parts. */
+  listAgentGrantIds(ownerUserId: string, agentId: string, options: { withRevoked: boolean }) {
+    return this.#grants.idsOf(ownerUserId, agentId, options)
+  }
+
+  getAgentGrant(ownerUserId: string, grantId: string) {
+    return this.#grants.get(ownerUserId, grantId)
+  }
+
+  /** `ifRevision` is the revision that the write replaces; null for a new grant. */
+  putAgentGrant(ownerUserId: string, record: AccessGrant, ifRevision: number | null = null) {
+    return this.#grants.put(ownerUserId, record, ifRevision)
+  }
+
+  /** Only for a delegation, and only inside its transaction. */
+  putChildAgentGrant(ownerUserId: string, record: AccessGrant) {
+    return this.#grants.putChild(ownerUserId, record)
+  }
+
+  /** Also revokes what was handed on from the grant. `at` is an ISO time, by default the current one. */
+  revokeAgentGrant(ownerUserId: string, grantId: string, at?: string) {
+    return this.#grants.revoke(ownerUserId, grantId, at)
+  }
+
+  /** Revokes every grant that was handed on from this one, however far. `at` is an ISO time. */
+  revokeGrantDescendants(ownerUserId: string, grantId: string, at: string) {
+    this.#grants.revokeDescendants(ownerUserId, grantId, at)
+  }
+
+  /** Counts what was handed on since an ISO time, however far, except what was used and is revoked or used up. */
+  countGrantsBelow(ownerUserId: string, grantId: string, since: string) {
+    return this.#grants.countBelow(ownerUserId, grantId, since)
+  }
+
+  /** Spends one use of a grant. What a refusal by the owner's limits has recorded is kept. */
+  reserveAgentGrantUse(
+    ownerUserId: string,
+    grantId: string,
+    request: ReservationRequest,
+    context?: ReservationContext,
+  ) {
+    return this.#reserve(ownerUserId, grantId, request, context)
+  }
+
+  hostedCredentials(accountId: string, now: number) {
+    return hostedCredentials(this.db, accountId, now)
+  }
+
+  /** Revokes every active grant and denies every pending approval. */
+  stopAgentAccess(ownerUserId: string, decidedBy: string, at: string) {
+    return stopAgentAccess(this.db, ownerUserId, decidedBy, at)
+  }
+
+  // What agents ask the owner
+
+  /** Finds the newest approval with this binding, whatever its status. */
+  findAgentApproval(ownerUserId: string, binding: SoughtBinding) {
+    return this.#approvals.find(ownerUserId, binding)
+  }
+
+  getAgentApproval(ownerUserId: string, approvalId: string) {
+    return this.#approvals.get(ownerUserId, approvalId)
+  }
+
+  /** With `fresh` an earlier approval with the same binding isn't returned in place of a new one. */
+  requestAgentApproval(ownerUserId: string, record: VaultApproval, options?: { fresh?: boolean }) {
+    return this.#approvals.request(ownerUserId, record, options)
+  }
+
+  listAgentApprovals(ownerUserId: string, status: ApprovalStatus | null = null) {
+    return this.#approvals.list(ownerUserId, status)
+  }
+
+  /** Returns the approvals in pages, the newest first, since there can be very many. */
+  approvalPages(ownerUserId: string, filter?: ApprovalFilter) {
+    return this.#approvals.pages(ownerUserId, filter)
+  }
+
+  /** Returns how many requests of an agent wait for the owner. */
+  countWaitingApprovals(ownerUserId: string, agentId: string) {
+    return this.#approvals.countWaiting(ownerUserId, agentId)
+  }
+
+  decideAgentApproval(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {
+    return this.#approvals.decide(ownerUserId, approvalId, decision, decidedBy)
+  }
+
+  consumeAgentApproval(ownerUserId: string, approvalId: string) {
+    return this.#approvals.consume(ownerUserId, approvalId)
+  }
+
+  /** Returns, by the ids of approvals, the installs that asked for them. Where that isn't known, the id is missing. */
+  approvalRequesterInstalls(ownerUserId: string, approvalIds: readonly string[]) {
+    return this.#approvals.requesterInstalls(ownerUserId, approvalIds)
+  }
+
+  /** Returns, by the ids of approvals that were asked for through the hosted endpoint, the installs that did. */
+  approvalOrigins(accountId: string) {
+    return approvalOrigins(this.db, accountId)
+  }
+
+  isAskedByOther(agent: Pick<AgentPrincipal, 'userId' | 'agentUid'>, approvalId: string) {
+    return isAskedByOther(this.db, agent, approvalId)
+  }
+
+  denyOverdueApprovals(accountId: string, now: number) {
+    denyOverdueApprovals(this, accountId, now)
+  }
+
+  // What agents did
+
+  appendAgentAudit(ownerUserId: string, record: VaultAuditEvent) {
+    return this.#audit.append(ownerUserId, record)
+  }
+
+  /** Newest first. A number is the limit. */
+  listAgentAudit(ownerUserId: string, filter?: number | AuditFilter) {
+    return this.#audit.list(ownerUserId, filter)
+  }
+
+  /** Stores a receipt outside the chain. */
+  saveAgentReceipt<Saved extends ReceiptRecord>(ownerUserId: string, record: Saved) {
+    return this.#receipts.save(ownerUserId, record)
+  }
+
+  /** Stores the receipt that `build` has signed for the next place of the account's chain. */
+  saveChainedAgentReceipt<Saved extends ChainedReceipt>(ownerUserId: string, build: (place: ChainPlace) => Saved) {
+    return this.#receipts.saveChained(ownerUserId, build)
+  }
+
+  /** Returns the JSON text of a receipt as it is stored, or null. */
+  getAgentReceiptText(ownerUserId: string, receiptId: string) {
+    return this.#receipts.getText(ownerUserId, receiptId)
+  }
+
+  /** Returns the receipt of this very use, or null while it has no result. */
+  getUseReceipt(ownerUserId: string, use: CountedUse) {
+    return this.#receipts.getOfUse(ownerUserId, use)
+  }
+
+  /** Newest first, of all agents or of those with one name. */
+  listAgentReceipts(ownerUserId: string, limit?: unknown, agentId?: string) {
+    return this.#receipts.list(ownerUserId, limit, agentId)
+  }
+
+  readReceiptLog(ownerUserId: string) {
+    return this.#receipts.readLog(ownerUserId)
+  }
+
+  /** Returns where the chain of receipts ends, for a reader who then takes it in parts with `listReceiptLinks`. */
+  readReceiptLogEnd(ownerUserId: string) {
+    return this.#receipts.readLogEnd(ownerUserId)
+  }
+
+  listReceiptLinks(ownerUserId: string, range: LinkRange) {
+    return this.#receipts.listLinks(ownerUserId, range)
+  }
+
+  listReceiptChain(ownerUserId: string, upTo?: number) {
+    return this.#receipts.listChain(ownerUserId, upTo)
+  }
+
+  listChainedReceipts(ownerUserId: string, upTo?: number) {
+    return this.#receipts.listChained(ownerUserId, upTo)
   }
 
   // Accounts: their applications, their token counts and their end

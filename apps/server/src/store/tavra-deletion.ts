@@ -4,14 +4,14 @@
  * The instruction to delete may arrive more than once, so each deletion leaves a receipt. When it is repeated, only the
  * receipt is read: what the account has stored since then stays.
  */
-import { deleteAgentData } from '../agents/delete-agent-data.ts'
+import { resetVaultSetup } from '../accounts/state/vault-setup.ts'
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { immediate } from '../database/transaction.ts'
 import { OperationConflictError } from '../lib/refusals.ts'
 import { sha256Hex } from '../lib/tokens.ts'
 import { changeMembership } from './app-memberships.ts'
-import { deleteVaultData } from './delete-stored-account.ts'
+import { vaultDataSteps } from './vault-data-steps.ts'
 
 export interface TavraDeletion {
   operationId: string
@@ -26,12 +26,6 @@ interface ReceiptRow {
   removed: 0 | 1
   completed_at: number
 }
-
-/** Each step deletes one kind of the account's data, and returns whether there was any. */
-const DATA_STEPS: readonly ((db: Database, accountId: string) => boolean)[] = [deleteVaultData, deleteAgentData]
-
-/** The account counts as not set up again. Its Recovery Key is forgotten too, since it opened only the deleted keys. */
-const RESET_VAULT_SETUP = 'UPDATE accounts SET vault_initialized = 0, recovery_record = NULL WHERE id = ?'
 
 /** `assertAllowed` throws to refuse the deletion. Nobody can write between its check and the deletion. */
 export function deleteTavraData(
@@ -50,8 +44,8 @@ export function deleteTavraData(
     if (earlier) return earlier
     assertAllowed()
 
-    const removed = DATA_STEPS.map((deleteData) => deleteData(db, accountId)).includes(true)
-    query(db, RESET_VAULT_SETUP).run(accountId)
+    const removed = vaultDataSteps.map((deleteData) => deleteData(db, accountId)).includes(true)
+    resetVaultSetup(db, accountId)
     if (generation !== null) {
       changeMembership(db, accountId, { app: 'tavra', generation, state: 'deleted', operationId, at: deletedAt })
     }
@@ -71,16 +65,17 @@ function findTavraDeletion(db: Database, accountId: string, operationId: string)
   return { removed: receipt.removed === 1, completedAt: receipt.completed_at }
 }
 
-/** Whether the account has keys or a vault here. */
-export function holdsVault(db: Database, accountId: string): boolean {
-  const sql = 'SELECT 1 FROM key_bundles WHERE user_id = ?1 UNION ALL SELECT 1 FROM vaults WHERE user_id = ?1'
-  return query(db, sql).get(accountId) !== undefined
-}
-
 /** Whether the whole account has been deleted. Its id is never given to another account. */
 export function isAccountDeleted(db: Database, accountId: string): boolean {
   const sql = 'SELECT 1 FROM account_deletion_tombstones WHERE account_id_hash = ?'
   return query(db, sql).get(sha256Hex(accountId)) !== undefined
+}
+
+/** Deletes the records of deletions that took place before this time, and returns how many there were. */
+export function pruneStoredDeletions(db: Database, before: number) {
+  const tombstones = query(db, 'DELETE FROM account_deletion_tombstones WHERE deleted_at < ?').run(before)
+  const receipts = query(db, 'DELETE FROM tavra_deletion_receipts WHERE completed_at < ?').run(before)
+  return { tombstones: tombstones.changes, tavraReceipts: receipts.changes }
 }
 
 function isNonEmpty(value: unknown): boolean {

@@ -4,6 +4,7 @@
  * A company with other members must keep an owner. So the caller that deletes an account checks `isLastOwner` first, in
  * the same transaction and before it writes anything.
  */
+import { deleteCounts } from '../../accounts/rate-limits.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { AuthError } from '../../http/auth-error.ts'
@@ -51,5 +52,5 @@ export function endCompanyMemberships(db: Database, accountId: string, now: numb
     records.record({ orgId, action: 'member_removed', ...event })
   }
   revokeAll(invitesSent.all(accountId))
-  query(db, "DELETE FROM account_rate_limits WHERE bucket GLOB 'org:*:' || ?").run(accountId)
+  deleteCounts(db, `org:*:${accountId}`)
 }

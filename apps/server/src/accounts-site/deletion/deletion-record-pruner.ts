@@ -9,6 +9,7 @@ import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { errorName } from '../../lib/error-name.ts'
+import { pruneStoredDeletions } from '../../store/tavra-deletion.ts'
 import { hashedSubject } from './subjects.ts'
 
 const ONE_DAY_MS = 24 * 60 * 60_000
@@ -59,14 +60,7 @@ export function createDeletionRecordPruner({ db, now = Date.now, intervalMs = ON
 export function pruneDeletionRecords(db: Database, now: number) {
   if (!Number.isSafeInteger(now)) throw new TypeError('pruneDeletionRecords needs a time in milliseconds')
   const cutoff = now - DELETION_RECORD_RETENTION_MS
-  const deleteBefore = (table: string, column: string) =>
-    query(db, `DELETE FROM ${table} WHERE ${column} < ?`).run(cutoff).changes
-
-  return immediate(db, () => ({
-    tombstones: deleteBefore('account_deletion_tombstones', 'deleted_at'),
-    tavraReceipts: deleteBefore('tavra_deletion_receipts', 'completed_at'),
-    ...pruneOperations(db, cutoff),
-  }))
+  return immediate(db, () => ({ ...pruneStoredDeletions(db, cutoff), ...pruneOperations(db, cutoff) }))
 }
 
 /** Deletions across applications. */

@@ -1,6 +1,4 @@
-import type { SignedUseCode } from '../uses/reservation/signed-use-refusal.ts'
-import type { UseIntentCode } from '../uses/signed-uses/use-intent-error.ts'
-
+/** Why something about a use is refused. */
 type AgentUseCode =
   | 'operation_not_allowed'
   | 'use_refused'
@@ -19,6 +17,22 @@ type AgentUseCode =
   | 'request_denied'
   | 'request_expired'
   | 'grant_unavailable'
+
+/** The use breaks a rule of signed uses. */
+export type SignedUseCode =
+  'signed_use_required' | 'grant_not_signed_use' | 'cost_above_signed_max' | 'mission_budget_exhausted'
+
+/** The signed intent itself is refused. */
+export type UseIntentCode =
+  | 'intent_v2_disabled'
+  | 'malformed'
+  | 'unsupported'
+  | 'bad_signature'
+  | 'wrong_key'
+  | 'wrong_audience'
+  | 'expired'
+  | 'not_yet_valid'
+  | 'invalid_field'
 
 /** A use or its result is refused. The agent learns the code and the message. */
 export class AgentUseError extends Error {

@@ -1,8 +1,8 @@
-import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
+import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { Principal } from '../../http/callers.ts'
-import type { ReceiptRecord } from '../evidence/receipts/receipt-store.ts'
 
-type AgentRecord = AccessGrant | VaultApproval | ReceiptRecord
+/** A grant, or what says under which grant it came about. */
+type AgentRecord = AccessGrant | { kind: 'vaultApproval' | 'vaultExecutionReceipt'; agentId: string; grantId: string }
 
 /**
  * Returns what the caller may see of an account's records. A person sees all of them.

@@ -11,20 +11,26 @@ import type { MachineUse } from '@orvane-tavra/web-core/records'
 import { query } from '../../database/query.ts'
 import type { MachinePrincipal } from '../../http/callers.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
+import { readItem } from '../../records/item-store.ts'
 import { AgentUseError } from '../access/agent-use-error.ts'
 import { decideUse, type PassportRules } from '../access/decision/use-decision.ts'
+import type { AgentGrants } from '../access/grants/grant-store.ts'
 import { accountSignedOnly } from '../access/intent-keys/signed-only.ts'
-import type { AgentStore } from '../agent-store.ts'
+import type { AgentAudit } from '../evidence/audit/audit-log.ts'
 import { createAuditWriter } from '../evidence/audit/audit-writer.ts'
 import type { ReceiptSigner } from '../evidence/receipts/receipt-signer.ts'
+import type { AgentReceipts } from '../evidence/receipts/receipt-store.ts'
 import { createReceiptWriter, type ServerReceipt } from '../evidence/receipts/receipt-writer.ts'
 import type { MachineGrants } from './machine-grants.ts'
 import type { MachineUseRequest, MachineUseResult } from './machine-requests.ts'
 import { redactMachineTokens } from './machine-token.ts'
 import type { MachineTokens } from './machine-tokens.ts'
 
+/** The store as this room needs it. */
+export type MachineStore = AgentGrants & AgentAudit & AgentReceipts
+
 interface MachineUseParts {
-  store: AgentStore
+  store: MachineStore
   passports: PassportRules | null
   signer: ReceiptSigner | null
   now: () => number
@@ -52,7 +58,6 @@ const FIND_USE = `
 /** What writes takes part in the transaction that the caller has open. */
 export function createMachineUses({ store, passports, signer, now, tokens, grants }: MachineUseParts) {
   const { db } = store
-  const findItem = query<{ record_json: string }>(db, 'SELECT record_json FROM vault_items WHERE id = ?')
   // Uses that lie a day ahead were made while the clock was wrong.
   const countUses = query<{ count: number }>(
     db,
@@ -94,7 +99,7 @@ export function createMachineUses({ store, passports, signer, now, tokens, grant
     tokens.noteUse(token, usedAt)
     const described = describe({ machine_uid: machineUid, label: token.label, item_id: itemId, run_id: runId })
     audit({ accountId, ...described, eventType: 'execution.started', status: 'running' })
-    return { handle, envelopeRecord, generation, item: JSON.parse(findItem.get(itemId)!.record_json) }
+    return { handle, envelopeRecord, generation, item: readItem(db, itemId) }
   }
 
   /** Whether the rules that hold for all callers let the machine use the item. */

@@ -4,19 +4,18 @@ import type { AccountSession, MachinePrincipal } from '../../http/callers.ts'
 import { requireFresh } from '../../http/fresh.ts'
 import { assertOpaqueId } from '../../validate/checks.ts'
 import type { PassportRules } from '../access/decision/use-decision.ts'
-import type { AgentStore } from '../agent-store.ts'
 import type { ReceiptSigner } from '../evidence/receipts/receipt-signer.ts'
 import type { ServerReceipt } from '../evidence/receipts/receipt-writer.ts'
 import { createEnrolments, type EnrolledMachine, type MachineView } from './enrolment.ts'
 import { createMachineGrants } from './machine-grants.ts'
 import { readEnrolment, readGrantRequest, readReenrolment, readUseRequest, readUseResult } from './machine-requests.ts'
 import { createMachineTokens } from './machine-tokens.ts'
-import { createMachineUses } from './machine-uses.ts'
+import { createMachineUses, type MachineStore } from './machine-uses.ts'
 
 export { isMachineBearer, redactMachineTokens } from './machine-token.ts'
 
 interface MachinesOptions {
-  store: AgentStore
+  store: MachineStore
   /** Null where there are no passports. */
   passports?: PassportRules | null
   /** Without it, receipts aren't signed. */

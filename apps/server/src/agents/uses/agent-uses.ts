@@ -1,5 +1,4 @@
-import { createPendingFills } from '../../hosted-mcp/uses/pending-fills.ts'
-import { createStillAllowed } from '../../hosted-mcp/uses/still-allowed.ts'
+import type { AgentUseResult } from '@orvane-tavra/web-core/records'
 import type { AccountSession, AgentPrincipal } from '../../http/callers.ts'
 import type { AgentCredentials, AgentIdentity } from '../access/credentials/agent-credentials.ts'
 import type { PassportRules } from '../access/decision/use-decision.ts'
@@ -9,10 +8,10 @@ import {
   createApprovalPosture,
   strictAgentShieldMode,
 } from '../access/posture/agent-shield-approval.ts'
-import type { AgentStore } from '../agent-store.ts'
 import { createAuditWriter } from '../evidence/audit/audit-writer.ts'
 import type { ReceiptSigner } from '../evidence/receipts/receipt-signer.ts'
 import { createReceiptWriter } from '../evidence/receipts/receipt-writer.ts'
+import type { AgentStore } from './agent-store.ts'
 import { GrantDelegation } from './delegation/grant-delegation.ts'
 import { AgentUseProofExports } from './proof-export/agent-use-proof-exports.ts'
 import { createUseResults } from './results/use-results.ts'
@@ -49,7 +48,6 @@ export interface AgentUsesOptions {
  * The class only puts the parts together and calls them. Their rules are in the folder `agents/`:
  *
  * - A use, and the result that closes it: `uses/use-transaction.ts`, `uses/results/`
- * - What a browser of the owner fills in for an agent: `uses/results/pending-fills.ts`
  * - Uses that the agent has signed: `signed-uses/`, and the keys for them: `intent-keys/`
  * - A grant that one agent hands to another: `delegation/`
  * - "Stop all agents": `stop-all/`
@@ -62,8 +60,6 @@ export class AgentUses {
   readonly #use
   readonly #signedUses
   readonly #results
-  readonly #fills
-  readonly #isStillAllowed
 
   constructor({
     store,
@@ -103,9 +99,7 @@ export class AgentUses {
     this.#store = store
     this.#now = now
     this.#use = createUseTransaction(parts)
-    this.#fills = createPendingFills(store.db)
-    this.#isStillAllowed = createStillAllowed(parts)
-    this.#results = createUseResults({ ...parts, fills: this.#fills })
+    this.#results = createUseResults(parts)
     this.#signedUses = createSignedUses({
       ...parts,
       setting: { ...useIntentV2 },
@@ -138,17 +132,12 @@ export class AgentUses {
     return this.#results.record(agent, handle, body)
   }
 
-  /** Like `result`, for a browser of the owner that has taken on a fill with `pending`. */
-  resultForUser({ accountId }: Pick<AccountSession, 'accountId'>, fillHandle: string, body: unknown) {
-    return this.#results.recordFill(accountId, fillHandle, body)
-  }
-
   /**
-   * Returns the fills that wait for a browser of the owner, but none that the owner has forbidden since. The caller takes
-   * them on: nobody gets them again.
+   * Like `result`, for a caller that keeps only the digest of the handle and has checked what is reported. Takes part in
+   * the transaction that the caller has open.
    */
-  pending(accountId: string) {
-    return this.#fills.take(accountId, this.#now(), this.#isStillAllowed)
+  resultByHash(agent: Omit<AgentIdentity, 'channel'>, handleHash: string, result: AgentUseResult) {
+    return this.#results.close(agent, handleHash, result)
   }
 
   /** Returns null unless the principal's own credential has made the use. */

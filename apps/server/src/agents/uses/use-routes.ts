@@ -1,6 +1,6 @@
 /**
  * The routes by which saved secrets are used. An agent asks, and then reports how the use went. For an agent behind the
- * hosted endpoint, a browser of the owner fetches what it has to fill in, and reports in the agent's place.
+ * hosted endpoint, a browser of the owner reports in the agent's place.
  */
 import { json } from '../../http/answers.ts'
 import {
@@ -13,10 +13,9 @@ import {
 import { AuthError } from '../../http/auth-error.ts'
 import { bearerOf } from '../../http/bearer.ts'
 import { readJson } from '../../http/bodies.ts'
-import { AGENT_ONLY, noteCaller, USER_ONLY, wrongCaller } from '../../http/callers.ts'
+import { AGENT_ONLY, noteCaller, wrongCaller } from '../../http/callers.ts'
 import { failure } from '../../http/failures.ts'
 import { ANYBODY, route } from '../../http/routes.ts'
-import { NotFoundError } from '../../lib/refusals.ts'
 import { AgentUseError } from '../access/agent-use-error.ts'
 import { type AgentCredentials, isAgentBearer } from '../access/credentials/agent-credentials.ts'
 import type { AgentUses } from './agent-uses.ts'
@@ -26,7 +25,7 @@ interface UseServices {
   agentUses: AgentUses | null
   agentCredentials: AgentCredentials | null
   /** Null while the hosted endpoint is off. Then no browser fills anything in. */
-  remoteMcp: { assertPendingRate: (accountId: string) => void } | null
+  remoteMcp: { fills: { report(accountId: string, handle: string, body: unknown): object } } | null
 }
 
 // biome-ignore format: a table reads by its columns
@@ -34,7 +33,6 @@ export const useRoutes: readonly ApiRoute<UseServices>[] = [
   route('POST', '/api/agent/v1/use',                                        AGENT_ONLY, makeUse),
   // The handler proves the caller by itself: a credential that was revoked may still report how its use went.
   route('POST', '/api/agent/v1/use/:handle([A-Za-z0-9_-]{1,64})/result',    ANYBODY,    reportResult),
-  route('GET',  '/api/agent/v1/pending',                                    USER_ONLY,  takePendingFills),
 ]
 
 export const agentUseFailures = [
@@ -62,16 +60,10 @@ async function reportResult(asked: ApiRequest & UseServices, handle: string) {
 }
 
 async function reportFill(asked: ApiRequest & UseServices, handle: string) {
-  const { agentUses, remoteMcp } = asked
+  const { remoteMcp } = asked
   const session = sessionOf(asked)
-  if (!agentUses || !remoteMcp) throw wrongCaller()
+  if (!remoteMcp) throw wrongCaller()
   noteCaller(asked.request, { kind: 'user', userId: session.accountId })
   const body = await readCallerJson(asked)
-  return json(201, { version: 1, receipt: agentUses.resultForUser(session, handle, body) })
-}
-
-function takePendingFills({ principal, agentUses, remoteMcp }: CallerRequest & UseServices) {
-  if (!agentUses || !remoteMcp) throw new NotFoundError()
-  remoteMcp.assertPendingRate(principal.userId)
-  return json(200, { version: 1, records: agentUses.pending(principal.userId) })
+  return json(201, { version: 1, receipt: remoteMcp.fills.report(session.accountId, handle, body) })
 }

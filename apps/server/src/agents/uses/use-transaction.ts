@@ -8,7 +8,6 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { AgentUse, AgentUseRequest } from '@orvane-tavra/web-core/records'
 import { immediateKeeping } from '../../database/transaction.ts'
-import { isAskedByOther } from '../../hosted-mcp/uses/hosted-approvals.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
@@ -17,8 +16,8 @@ import type { AgentCredentials } from '../access/credentials/agent-credentials.t
 import { decideUse, type PassportRules, type UseDecision } from '../access/decision/use-decision.ts'
 import { accountSignedOnly } from '../access/intent-keys/signed-only.ts'
 import { type ApprovalPosture, agentUseCategory } from '../access/posture/agent-shield-approval.ts'
-import type { AgentStore } from '../agent-store.ts'
 import type { ReceiptSigner } from '../evidence/receipts/receipt-signer.ts'
+import type { AgentStore } from './agent-store.ts'
 import type { GrantDelegation } from './delegation/grant-delegation.ts'
 import type { AgentUseProofExports } from './proof-export/agent-use-proof-exports.ts'
 import {
@@ -139,7 +138,7 @@ export function createUseTransaction(parts: UseParts) {
     // The first install that uses a grant keeps it.
     if (!credentials.bindGrant(userId, grant.id, agentUid)) throw new UseRefusal('grant_unavailable')
     // What the owner approved for an install behind the hosted endpoint serves no other install of that name.
-    if (approvalId && isAskedByOther(db, principal, approvalId)) throw new UseRefusal('approval_mismatch')
+    if (approvalId && store.isAskedByOther(principal, approvalId)) throw new UseRefusal('approval_mismatch')
 
     if (approvalId && decision.decision === 'allow') {
       attempt.citation = 'unverified approval id cited, not required, ignored'

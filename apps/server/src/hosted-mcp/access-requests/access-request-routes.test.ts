@@ -11,12 +11,13 @@ describe('with the hosted endpoint', () => {
   let requestId: string
   beforeEach(async () => {
     server = await startHostedServer()
-    const { store, accountId, accounts } = server
+    const { store, accountId, accounts, clock } = server
+    const { agentCredentials: credentials } = accounts.service
     const asked = { agentId: 'bot', label: 'Remote', channel: 'mcp' }
-    const agent = accounts.service.agentCredentials.issue({ accountId, fresh: true }, asked).record
-    const parts = { db: store.db, now: server.clock.now, putGrant: expect.fail, bindGrant: expect.fail }
+    const agent = credentials.issue({ accountId, fresh: true }, asked).record
     const wanted = { site: 'example.com', purpose: 'Read the invoices' }
-    requestId = new AccessRequests(parts).create({ userId: accountId, ...agent }, wanted).requestId
+    const requests = new AccessRequests({ store, credentials, now: clock.now })
+    requestId = requests.create({ userId: accountId, ...agent }, wanted).requestId
   })
   afterEach(() => server.stop())
 

@@ -7,7 +7,7 @@
 
 import { withoutLabels } from '../../agents/access/overview/grant-view.ts'
 import type { ApprovalPosture } from '../../agents/access/posture/agent-shield-approval.ts'
-import type { AgentStore } from '../../agents/agent-store.ts'
+import type { AgentStore } from '../../agents/uses/agent-store.ts'
 import { json } from '../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../http/api-request.ts'
 import { USER_ONLY } from '../../http/callers.ts'

@@ -23,8 +23,6 @@ export interface AccessRequestRow {
   decided_by: string | null
 }
 
-const MAX_LISTED = 50
-
 const INSERT = `
   INSERT INTO tavra_agent_access_requests (
     id, account_id, agent_id, agent_uid, credential_id, site, host, purpose, operation, status, created_at, expires_at
@@ -39,14 +37,9 @@ const COUNT_RECENT = `
   WHERE account_id = ? AND status IN ('pending', 'approved', 'denied', 'expired') AND created_at > ? AND created_at < ?
     AND credential_id = ?`
 
-/** What a connection had asked that doesn't exist any more would only be in the owner's way. */
 const LIST_PENDING = `
-  SELECT * FROM tavra_agent_access_requests AS request
-  WHERE account_id = ?1 AND status = 'pending' AND request.expires_at > ?2 AND EXISTS (
-    SELECT 1 FROM v1_agent_credentials AS credential
-    WHERE credential.credential_id = request.credential_id AND revoked_at IS NULL AND credential.expires_at > ?2
-  )
-  ORDER BY created_at DESC, rowid DESC LIMIT ${MAX_LISTED}`
+  SELECT * FROM tavra_agent_access_requests WHERE account_id = ? AND status = 'pending' AND expires_at > ?
+  ORDER BY created_at DESC, rowid DESC`
 
 const DECIDE = `
   UPDATE tavra_agent_access_requests SET status = ?, grant_id = ?, decided_at = ?, decided_by = ?

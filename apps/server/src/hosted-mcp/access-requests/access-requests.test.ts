@@ -17,15 +17,7 @@ beforeEach(() => {
   bot = ada.anAgent().principal
 })
 
-function someRequests() {
-  const { store, credentials, clock } = ada
-  return new AccessRequests({
-    db: store.db,
-    now: clock.now,
-    putGrant: (...write) => store.putAgentGrant(...write),
-    bindGrant: (...binding) => credentials.bindGrant(...binding),
-  })
-}
+const someRequests = () => new AccessRequests({ ...ada, now: ada.clock.now })
 
 const ask = (site = 'example.com', from = bot) => requests.create(from, { site, purpose: 'Read the invoices' })
 const answerWith = (requestId: string, over: Partial<AccessGrant> = {}) =>

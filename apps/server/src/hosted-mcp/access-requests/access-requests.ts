@@ -5,8 +5,7 @@ import { assertPurpose } from '@orvane-tavra/tavra-mcp/input-rules'
 import type { AgentAccessRequest } from '@orvane-tavra/web-core/records'
 import { AgentUseError } from '../../agents/access/agent-use-error.ts'
 import type { AgentCredentials } from '../../agents/access/credentials/agent-credentials.ts'
-import type { AgentStore } from '../../agents/agent-store.ts'
-import type { Database } from '../../database/open-database.ts'
+import type { AgentGrants } from '../../agents/access/grants/grant-store.ts'
 import { immediate } from '../../database/transaction.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { assertOpaqueId, ValidationError } from '../../validate/checks.ts'
@@ -14,11 +13,10 @@ import { type AccessRequestRow, createAccessRequestRows, requestView } from './a
 import { normaliseSite } from './normalise-site.ts'
 
 interface AccessRequestsOptions {
-  db: Database
+  store: AgentGrants
+  credentials: AgentCredentials
   /** Milliseconds. */
   now: () => number
-  putGrant: AgentStore['putAgentGrant']
-  bindGrant: AgentCredentials['bindGrant']
 }
 
 type Connection = Pick<AgentPrincipal, 'userId' | 'agentId' | 'agentUid' | 'credentialId'>
@@ -27,6 +25,7 @@ const MINUTE_MS = 60_000
 const LIFETIME_MS = 15 * MINUTE_MS
 const MAX_PER_MINUTE = 6
 const MAX_PENDING = 5
+const MAX_LISTED = 50
 
 /**
  * How hosted agents ask their owner for access to a site.
@@ -36,18 +35,16 @@ const MAX_PENDING = 5
  * which sites the saved ones are.
  */
 export class AccessRequests {
-  readonly #db
+  readonly #store
+  readonly #credentials
   readonly #now
-  readonly #putGrant
-  readonly #bindGrant
   readonly #rows
 
-  constructor({ db, now, putGrant, bindGrant }: AccessRequestsOptions) {
-    this.#db = db
+  constructor({ store, credentials, now }: AccessRequestsOptions) {
+    this.#store = store
+    this.#credentials = credentials
     this.#now = now
-    this.#putGrant = putGrant
-    this.#bindGrant = bindGrant
-    this.#rows = createAccessRequestRows(db)
+    this.#rows = createAccessRequestRows(store.db)
   }
 
   // For the agent
@@ -60,7 +57,7 @@ export class AccessRequests {
     const { site, host } = normaliseSite(input.site)
     const { purpose } = input
     assertPurpose(purpose)
-    return immediate(this.#db, () => {
+    return immediate(this.#store.db, () => {
       const now = this.#expireOld(userId)
       const pending = this.#rows.findPending.all(userId, credentialId)
       const waiting = pending.find((request) => request.site === site)
@@ -116,7 +113,10 @@ export class AccessRequests {
 
   /** Returns the newest requests that wait for an answer, of connections that still work. */
   listPending(accountId: string): AgentAccessRequest[] {
-    return this.#rows.listPending.all(accountId, this.#now()).map(requestView)
+    const waiting = this.#rows.listPending.all(accountId, this.#now())
+    // What a connection had asked that doesn't exist any more would only be in the owner's way.
+    const ofLive = waiting.filter(({ credential_id }) => this.#credentials.isLive(credential_id))
+    return ofLive.slice(0, MAX_LISTED).map(requestView)
   }
 
   get(accountId: string, requestId: string): AgentAccessRequest {
@@ -126,20 +126,21 @@ export class AccessRequests {
 
   /** Stores the grant with which the owner answers. It belongs to the install that asked from the start. */
   approve(accountId: string, requestId: string, grant: AccessGrant, ifRevision: number | null = null) {
-    return immediate(this.#db, () => {
+    return immediate(this.#store.db, () => {
       const asked = this.#findPending(accountId, requestId)
       if (!isAnswerTo(asked, grant)) {
         throw new ValidationError('the grant must be USE-only access for the agent that asked, to one login')
       }
-      const stored = this.#putGrant(accountId, grant, ifRevision)
+      const stored = this.#store.putAgentGrant(accountId, grant, ifRevision)
       const request = this.#decide(asked, 'approved', `user:${accountId}`, grant.id)
-      if (!this.#bindGrant(accountId, grant.id, asked.agent_uid)) throw new AgentUseError('grant_unavailable', 409)
+      if (!this.#credentials.bindGrant(accountId, grant.id, asked.agent_uid))
+        throw new AgentUseError('grant_unavailable', 409)
       return { request, grant: stored }
     })
   }
 
   deny(accountId: string, requestId: string, decidedBy = `user:${accountId}`): AgentAccessRequest {
-    return immediate(this.#db, () => this.#decide(this.#findPending(accountId, requestId), 'denied', decidedBy))
+    return immediate(this.#store.db, () => this.#decide(this.#findPending(accountId, requestId), 'denied', decidedBy))
   }
 
   /** Returns how many requests waited. */

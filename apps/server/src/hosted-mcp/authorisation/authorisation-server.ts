@@ -1,5 +1,5 @@
 import type { AgentCredentials, AgentIdentity } from '../../agents/access/credentials/agent-credentials.ts'
-import type { AgentStore } from '../../agents/agent-store.ts'
+import type { AgentStore } from '../../agents/uses/agent-store.ts'
 import type { Dpop } from '../../oauth/dpop/dpop.ts'
 import type { FetchClientMetadata } from '../clients/fetch-client-metadata.ts'
 import { createMetadataClients } from '../clients/metadata-clients.ts'

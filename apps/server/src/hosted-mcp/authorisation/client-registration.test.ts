@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { anAccountService } from '../../accounts/test/an-account-service.ts'
-import { deleteAgents } from '../../agents/delete-agent-data.ts'
 import { AgentUses } from '../../agents/uses/agent-uses.ts'
 import { query } from '../../database/query.ts'
 import type { AccountSession } from '../../http/callers.ts'
 import { challengeOf } from '../../oauth/pkce.ts'
+import { deleteConnections } from '../delete-connections.ts'
 import { RemoteMcp } from '../remote-mcp.ts'
 import { REDIRECT } from '../test/hosted-server.ts'
 
@@ -115,7 +115,7 @@ describe('one person who allows clients without end', () => {
   it('holds no place with an account that they have deleted', () => {
     for (let added = 0; added < 1000; added++) connect(register().client_id)
     expect(() => register()).toThrow('Client registration capacity has been reached')
-    deleteAgents(accounts.db, 'owner 7')
+    deleteConnections(accounts.db, 'owner 7')
     expect(connect(register().client_id, 'ada').token_type).toBe('Bearer')
   })
 })

@@ -15,6 +15,7 @@ import {
 } from '@orvane-tavra/tavra-mcp/tools'
 import { ChildGrantError } from '../../agents/access/lineage/child-grants.ts'
 import type { AccessSources } from '../../agents/access/overview/access-context.ts'
+import type { AgentStore } from '../../agents/uses/agent-store.ts'
 import type { GrantDelegation } from '../../agents/uses/delegation/grant-delegation.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import type { AccessRequests } from '../access-requests/access-requests.ts'
@@ -25,7 +26,7 @@ import { type CloudRoutes, cloudTicketStatus } from './cloud-tickets.ts'
 import { listConnectionGrants } from './connection-grants.ts'
 
 export interface ToolParts {
-  sources: AccessSources
+  sources: AccessSources & { store: AgentStore }
   accessRequests: AccessRequests
   delegation: GrantDelegation
   uses: HostedUses

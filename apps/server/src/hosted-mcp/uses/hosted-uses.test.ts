@@ -229,13 +229,13 @@ describe('each use is told its own result', () => {
     const parent = ada.giveGrant({ agentId: 'lead', allowedHosts: ['example.com'] })
     const start = { grantId: ada.handOn(lead, parent.id, claude, { maxUses: 2 }), site: 'example.com' }
     const first = await reserved(start)
-    const [firstFill] = ada.uses.pending('ada')
+    const [firstFill] = ada.fills.take('ada')
     const second = await reserved(start)
-    const [secondFill] = ada.uses.pending('ada')
+    const [secondFill] = ada.fills.take('ada')
     expect([firstFill?.runId, secondFill?.runId]).toEqual(['run-1', 'run-1'])
 
     const report = (fill: typeof firstFill, result: object) =>
-      ada.uses.resultForUser({ accountId: 'ada' }, String(fill?.handle), { version: 1, ...result })
+      ada.fills.report('ada', String(fill?.handle), { version: 1, ...result })
     report(firstFill, { status: 'failed', errorCode: 'timeout' })
     ada.clock.advance(1)
     report(secondFill, { status: 'succeeded' })
@@ -374,10 +374,10 @@ describe('one use stays one', () => {
   it('when two browsers look at once, of which only one gets the fill', async () => {
     const { grantId } = ada.giveAccess(claude)
     await reserved({ grantId })
-    const [fill] = ada.uses.pending('ada')
-    expect(ada.uses.pending('ada')).toEqual([])
+    const [fill] = ada.fills.take('ada')
+    expect(ada.fills.take('ada')).toEqual([])
     const report = (accountId: string) =>
-      ada.uses.resultForUser({ accountId }, String(fill?.handle), { version: 1, status: 'succeeded' })
+      ada.fills.report(accountId, String(fill?.handle), { version: 1, status: 'succeeded' })
     const unknown = expect.objectContaining({ code: 'not_found', status: 404 })
     expect(() => report('bob')).toThrow(unknown)
     expect(report('ada')).toMatchObject({ status: 'succeeded', agentId: 'bot' })
@@ -398,7 +398,7 @@ describe('a login that waits to be filled in', () => {
   const saveRules = (rows: PassportRow[], baseVersion: number) =>
     ada.passports.save(fresh, claude.agentUid, { version: 1, rows, baseVersion })
   const never = { targetType: 'item', targetId: 'login-1', operation: 'USE', mode: 'never' } as const
-  const pendingGrants = () => ada.uses.pending('ada').map(({ grantId }) => grantId)
+  const pendingGrants = () => ada.fills.take('ada').map(({ grantId }) => grantId)
 
   /** A use of a grant that was handed on. No grant of its lineage has a use left after it. */
   async function waiting() {
@@ -444,7 +444,7 @@ describe('a login that waits to be filled in', () => {
       await (count <= 21 ? reserved({ grantId }) : reserved({ grantId: othersGrant }, other))
     }
     ada.credentials.revoke(ADA, other.credentialId)
-    const fills = ada.uses.pending('ada')
+    const fills = ada.fills.take('ada')
     expect(fills.map((fill) => fill.grantId)).toEqual(Array(20).fill(grantId))
     const times = fills.map(({ createdAt }) => createdAt)
     expect(times).toEqual(times.toSorted().reverse())

@@ -14,7 +14,7 @@ import type { AgentCredentials } from '../../agents/access/credentials/agent-cre
 import { type DecisionSources, decideUse } from '../../agents/access/decision/use-decision.ts'
 import { accountSignedOnly } from '../../agents/access/intent-keys/signed-only.ts'
 import { grantLineage } from '../../agents/access/lineage/child-grants.ts'
-import type { AgentStore } from '../../agents/agent-store.ts'
+import type { AgentStore } from '../../agents/uses/agent-store.ts'
 import type { AgentUses } from '../../agents/uses/agent-uses.ts'
 import { AccountCapRefusal } from '../../agents/uses/caps/account-cap-refusal.ts'
 import { UseRefusal } from '../../agents/uses/reservation/reserve-decided.ts'
@@ -24,10 +24,10 @@ import type { AgentPrincipal } from '../../http/callers.ts'
 import type { AccessRequests } from '../access-requests/access-requests.ts'
 import { safeReceipt } from '../tools/agent-view.ts'
 import { approvedSite, authorisedHost } from './authorised-host.ts'
-import { denyOverdueApprovals, OPERATION_MS } from './hosted-approvals.ts'
+import { createBrowserFills } from './browser-fills.ts'
+import { OPERATION_MS } from './hosted-approvals.ts'
 import { createOperations, type OperationRow } from './operations.ts'
 import { createOwnerApproval } from './owner-approval.ts'
-import { createPendingFills } from './pending-fills.ts'
 import { awaitingBrowser, awaitingOwner, filled } from './use-answers.ts'
 import { createUseRates } from './use-rates.ts'
 import { fillFailure, purposeTooLong, refusalFor, tooManyWait } from './use-refusal.ts'
@@ -69,7 +69,7 @@ export function createHostedUses(parts: HostedUseParts) {
   const { store, credentials, agentUses, accessRequests, decisionSources, ownsGrant, now } = parts
   const { db } = store
   const operations = createOperations(db)
-  const fills = createPendingFills(db)
+  const fills = createBrowserFills(parts)
   const rates = createUseRates(now)
   const ownerApproval = createOwnerApproval(parts, operations)
 
@@ -78,7 +78,7 @@ export function createHostedUses(parts: HostedUseParts) {
     const { userId, credentialId } = principal
     const step = immediate(db, () => {
       const createdAt = now()
-      denyOverdueApprovals(store, userId, createdAt)
+      store.denyOverdueApprovals(userId, createdAt)
       operations.deleteBefore(userId, createdAt - KEPT_MS)
       if (operations.countWaiting(principal, createdAt - OPERATION_MS) >= MAX_WAITING) throw tooManyWait()
 
@@ -228,5 +228,5 @@ export function createHostedUses(parts: HostedUseParts) {
     return refusalFor(error, grantId ? findOwnGrant(principal, grantId) : null, now())
   }
 
-  return { resolveStart: createUseStart(parts), start, resume, errorFor }
+  return { resolveStart: createUseStart(parts), start, resume, errorFor, fills }
 }

@@ -6,8 +6,7 @@
  * result. Nobody is offered a fill a second time, so an approved use is carried out once at most.
  */
 import type { TargetType } from '@orvane-tavra/agent-broker'
-import type { AgentIdentity } from '../../agents/access/credentials/agent-credentials.ts'
-import type { UseRow } from '../../agents/uses/use-table.ts'
+import { createUseTable, type UseRow } from '../../agents/uses/use-table.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
@@ -28,49 +27,28 @@ interface PendingFill {
   createdAt: string
 }
 
-interface WaitingRow extends UseRow {
-  authorised_host: string | null
-}
-
-/** The use behind a fill that a browser has taken on, and the agent that made it. */
-interface TakenFill {
-  handleHash: string
-  agent: Omit<AgentIdentity, 'channel'>
-}
-
 export type PendingFills = ReturnType<typeof createPendingFills>
 
 /** The most fills that a browser takes on at once. */
 const MAX_TAKEN = 20
 
-// The cross join keeps the order in which the tables are read: an account's uses may be many thousands. Fills whose grant
-// has ended pile up and can never be allowed again, and browsers ask every few seconds. So they are left out here.
-const FIND_WAITING = `
-  SELECT used.*, relay.authorised_host FROM remote_mcp_relays AS relay
-  CROSS JOIN v1_agent_uses AS used ON used.handle_hash = relay.use_handle_hash
-  WHERE relay.account_id = ? AND relay.relay_hash IS NULL
-    AND NOT EXISTS (
-      SELECT 1 FROM vault_access_grants AS grants WHERE grants.id = used.grant_id
-        AND (grants.status = 'revoked' OR unixepoch(grants.expires_at, 'subsec') * 1000 <= ?)
-    )
-  ORDER BY relay.rowid DESC`
-
-const FIND_TAKEN = `
-  SELECT used.handle_hash, used.credential_id, used.agent_id, credential.agent_uid FROM remote_mcp_relays AS relay
-  JOIN v1_agent_uses AS used ON used.handle_hash = relay.use_handle_hash
-  JOIN v1_agent_credentials AS credential ON credential.credential_id = used.credential_id
-  WHERE relay.relay_hash = ? AND used.account_id = ?`
-
 export function createPendingFills(db: Database) {
+  const uses = createUseTable(db)
   const insert = query(
     db,
     'INSERT INTO remote_mcp_relays (account_id, use_handle_hash, authorised_host) VALUES (?, ?, ?)',
   )
-  const findWaiting = query<WaitingRow>(db, FIND_WAITING)
-  const setTaken = query(db, 'UPDATE remote_mcp_relays SET relay_hash = ? WHERE use_handle_hash = ?')
-  const findTaken = query<{ handle_hash: string; credential_id: string; agent_id: string; agent_uid: string }>(
+  const findWaiting = query<{ use_handle_hash: string }>(
     db,
-    FIND_TAKEN,
+    'SELECT use_handle_hash FROM remote_mcp_relays WHERE account_id = ? AND relay_hash IS NULL ORDER BY rowid DESC',
+  )
+  const setTaken = query<{ authorised_host: string | null }>(
+    db,
+    'UPDATE remote_mcp_relays SET relay_hash = ? WHERE use_handle_hash = ? RETURNING authorised_host',
+  )
+  const findTaken = query<{ use_handle_hash: string }>(
+    db,
+    'SELECT use_handle_hash FROM remote_mcp_relays WHERE relay_hash = ?',
   )
   const remove = query(db, 'DELETE FROM remote_mcp_relays WHERE use_handle_hash = ?')
 
@@ -81,38 +59,36 @@ export function createPendingFills(db: Database) {
 
   /**
    * Returns the newest fills that wait and are still allowed. From then on they belong to the caller alone. The others go
-   * on waiting: the owner may allow them again. `now` is in milliseconds.
+   * on waiting: the owner may allow them again.
    */
-  function take(accountId: string, now: number, isStillAllowed: (use: UseRow) => boolean): PendingFill[] {
+  function take(accountId: string, isStillAllowed: (use: UseRow) => boolean): PendingFill[] {
     return immediate(db, () => {
-      const waiting = Iterator.from(findWaiting.iterate(accountId, now))
-      const allowed = waiting.filter(isStillAllowed)
-      return allowed.take(MAX_TAKEN).toArray().map(takeOne)
+      const waiting = Iterator.from(findWaiting.iterate(accountId)).map((row) => uses.find(row.use_handle_hash)!)
+      return waiting.filter(isStillAllowed).take(MAX_TAKEN).toArray().map(takeOne)
     })
   }
 
-  function takeOne(row: WaitingRow): PendingFill {
+  function takeOne(use: UseRow): PendingFill {
     const handle = randomToken()
-    setTaken.run(sha256Hex(handle), row.handle_hash)
+    const taken = setTaken.get(sha256Hex(handle), use.handle_hash)
     return {
       handle,
-      agentId: row.agent_id,
-      grantId: row.grant_id,
-      runId: row.run_id,
-      targetType: row.target_type,
-      targetId: row.target_id,
-      purpose: row.purpose,
-      authorisedHost: row.authorised_host,
-      createdAt: new Date(row.created_at).toISOString(),
+      agentId: use.agent_id,
+      grantId: use.grant_id,
+      runId: use.run_id,
+      targetType: use.target_type,
+      targetId: use.target_id,
+      purpose: use.purpose,
+      authorisedHost: taken?.authorised_host ?? null,
+      createdAt: new Date(use.created_at).toISOString(),
     }
   }
 
-  /** Returns the fill of this handle, or null when the account has none, or not any more. */
-  function find(accountId: string, handle: string): TakenFill | null {
-    const row = findTaken.get(sha256Hex(handle), accountId)
-    if (!row) return null
-    const { handle_hash: handleHash, credential_id: credentialId, agent_id: agentId, agent_uid: agentUid } = row
-    return { handleHash, agent: { accountId, credentialId, agentId, agentUid } }
+  /** Returns the use of this handle, or null when the account has none, or not any more. */
+  function find(accountId: string, handle: string): UseRow | null {
+    const handleHash = findTaken.get(sha256Hex(handle))?.use_handle_hash
+    const use = handleHash === undefined ? undefined : uses.find(handleHash)
+    return use?.account_id === accountId ? use : null
   }
 
   return { add, take, find, remove: (handleHash: string) => void remove.run(handleHash) }

@@ -3,27 +3,26 @@ import { lookupsFromStores } from '../../agents/access/decision/decision-lookups
 import { decideUse } from '../../agents/access/decision/use-decision.ts'
 import { accountSignedOnly } from '../../agents/access/intent-keys/signed-only.ts'
 import type { UseRow } from '../../agents/uses/use-table.ts'
-import type { UseParts } from '../../agents/uses/use-transaction.ts'
+import type { HostedUseParts } from './hosted-uses.ts'
 
 /**
  * Returns the function that tells whether the server would still allow a hosted use that it has reserved. The use has its
  * approval and is counted already, so neither speaks against it.
  */
-export function createStillAllowed({ store, credentials, passports, now, posture, delegation }: UseParts) {
+export function createStillAllowed({ store, credentials, decisionSources, agentUses }: HostedUseParts) {
   return function isStillAllowed(use: UseRow): boolean {
     const { account_id: accountId, target_type: targetType, target_id: targetId, run_id: runId } = use
     const agent = credentials.find(use.credential_id)
     const grant = agent && store.getAgentGrant(accountId, use.grant_id)
     if (!grant || accountSignedOnly(store.db, accountId)) return false
 
-    const sources = { store, credentials, passports, now, ...posture }
-    const lookups = lookupsFromStores(sources, accountId)
+    const lookups = lookupsFromStores(decisionSources, accountId)
     const context = { ...lookups, lineage: () => lookups.lineage(grant).map(withoutThisUse) }
     const actor = { kind: 'agent', agentUid: agent.agentUid, hosted: true } as const
     const asked = { accountId, grant: withoutThisUse(grant), actor, targetType, targetId, runId }
-    if (decideUse({ ...sources, context }, { ...asked, operation: 'USE' }).decision === 'deny') return false
+    if (decideUse({ ...decisionSources, context }, { ...asked, operation: 'USE' }).decision === 'deny') return false
     try {
-      delegation.assertAuthority(accountId, grant)
+      agentUses.delegation.assertAuthority(accountId, grant)
       return true
     } catch {
       return false

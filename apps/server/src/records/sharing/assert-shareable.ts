@@ -2,10 +2,10 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
+import { isInternalVault } from '../targets.ts'
 
-/** Internal vaults hold what keeps the others safe, such as the owner's private sharing keys. */
 export function assertShareableVault(vaultId: unknown): asserts vaultId is string {
-  if (typeof vaultId !== 'string' || vaultId.startsWith('__')) {
+  if (typeof vaultId !== 'string' || isInternalVault(vaultId)) {
     throw new AccessDeniedError('internal vaults cannot be shared')
   }
 }

@@ -1,7 +1,8 @@
 /** The stored credentials, and what the owner sees of them. */
 import type { AgentChannel, AgentCredentialRecord } from '@orvane-tavra/agent-broker'
+import { stopEpochOf } from '../../../accounts/state/stop-epoch.ts'
 import type { Database } from '../../../database/open-database.ts'
-import { query } from '../../../database/query.ts'
+import { query, sharedQuery } from '../../../database/query.ts'
 import { statusOf } from './liveness.ts'
 
 /** A credential with the account's present stop epoch. Times are in milliseconds. */
@@ -27,16 +28,22 @@ export interface CredentialRow {
 export type FindCredential = (credentialId: string) => CredentialRow | undefined
 
 export const SELECT_CREDENTIALS = `
-  SELECT v1_agent_credentials.*, agent_stop_epoch FROM v1_agent_credentials JOIN accounts ON accounts.id = account_id`
+  SELECT *, ${stopEpochOf('account_id')} AS agent_stop_epoch FROM v1_agent_credentials`
 
 export function createCredentialRows(db: Database) {
   const findOne = query<CredentialRow>(db, `${SELECT_CREDENTIALS} WHERE credential_id = ?`)
   const findAll = query<CredentialRow>(
     db,
-    `${SELECT_CREDENTIALS} WHERE account_id = ? ORDER BY v1_agent_credentials.created_at DESC, credential_id`,
+    `${SELECT_CREDENTIALS} WHERE account_id = ? ORDER BY created_at DESC, credential_id`,
   )
   const find: FindCredential = (credentialId) => findOne.get(credentialId)
   return { find, all: (accountId: string) => findAll.all(accountId) }
+}
+
+/** Returns the install to which a credential belongs, whether or not the credential still works. */
+export function findInstall(db: Database, credentialId: string): string | undefined {
+  const sql = 'SELECT agent_uid FROM v1_agent_credentials WHERE credential_id = ?'
+  return sharedQuery<Pick<CredentialRow, 'agent_uid'>>(db, sql).get(credentialId)?.agent_uid
 }
 
 export function recordOf(row: CredentialRow, now: number): AgentCredentialRecord {

@@ -1,3 +1,4 @@
+import { raiseStopEpoch } from '../../../accounts/state/stop-epoch.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 
@@ -10,7 +11,6 @@ export function createRevocation(db: Database) {
     db,
     'UPDATE v1_agent_credentials SET revoked_at = ? WHERE account_id = ? AND revoked_at IS NULL',
   )
-  const raiseStopEpoch = query(db, 'UPDATE accounts SET agent_stop_epoch = agent_stop_epoch + 1 WHERE id = ?')
 
   /** Changes nothing for another account's credential, or for one that is revoked already. */
   function revoke(accountId: string, credentialId: string, now: number) {
@@ -19,7 +19,7 @@ export function createRevocation(db: Database) {
 
   /** Returns how many credentials it revoked. Expired ones that were never revoked count too. */
   function stopAll(accountId: string, now: number): number {
-    raiseStopEpoch.run(accountId)
+    raiseStopEpoch(db, accountId)
     return revokeAll.run(now, accountId).changes
   }
 

@@ -7,8 +7,8 @@
 import type { AccessGrant, TargetType, VaultOperation } from '@orvane-tavra/agent-broker'
 import { covers, type PassportMode, type PassportRow } from '@orvane-tavra/passport-spec'
 import { vaultOfTarget } from '../../../records/targets.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
+import type { AgentGrants } from '../grants/grant-store.ts'
 import { grantLineage } from '../lineage/child-grants.ts'
 
 export type { PassportMode, PassportRow }
@@ -69,7 +69,7 @@ export interface PassportRules {
 }
 
 export interface LookupStores {
-  store: AgentStore
+  store: AgentGrants
   /** Null with the development token: then no install exists. */
   credentials: Pick<AgentCredentials, 'liveAgentUids' | 'installsOf' | 'grantBoundTo'> | null
   /** Null where there are no passports. */

@@ -5,7 +5,7 @@ import { query } from '../../../database/query.ts'
 import { immediate } from '../../../database/transaction.ts'
 import { adaAndBob } from '../../test/ada-and-bob.ts'
 import { aGrant } from '../../test/records.ts'
-import { createGrantStore, type GrantStore } from './grant-store.ts'
+import { createGrantStore, type GrantStore, revokeAllGrants } from './grant-store.ts'
 
 const NOON = Date.parse('2027-01-01T12:00:00.000Z')
 
@@ -167,9 +167,9 @@ describe('a revocation', () => {
     grants.put('bob', aGrant({ id: 'bobs', ownerUserId: 'bob', target: { type: 'vault', id: 'bobs-home' } }))
     grants.revoke('ada', 'a')
 
-    expect(grants.revokeAll('ada', ONE)).toBe(2)
+    expect(revokeAllGrants(db, 'ada', ONE)).toBe(2)
     expect(grants.get('ada', 'b')).toEqual(aGrant({ id: 'b', ...revokedAt(ONE), revision: 2 }))
-    expect(grants.revokeAll('ada', ONE)).toBe(0)
+    expect(revokeAllGrants(db, 'ada', ONE)).toBe(0)
     expect(grants.get('bob', 'bobs')?.status).toBe('active')
   })
 
@@ -187,6 +187,6 @@ describe('a revocation', () => {
 
     // If each looked at all the others, this would take minutes.
     expect(performance.now() - begun).toBeLessThan(10_000)
-    expect(grants.revokeAll('ada', ONE)).toBe(0)
+    expect(revokeAllGrants(db, 'ada', ONE)).toBe(0)
   }, 60_000)
 })

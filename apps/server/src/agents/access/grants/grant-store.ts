@@ -58,6 +58,18 @@ const COUNT_BELOW = `
 
 export type GrantStore = ReturnType<typeof createGrantStore>
 
+/** The store as this room needs it: the grants, and the database with the room's other tables. */
+export interface AgentGrants {
+  readonly db: Database
+  listAgentGrants: GrantStore['list']
+  listAgentGrantIds: GrantStore['idsOf']
+  getAgentGrant: GrantStore['get']
+  putAgentGrant: GrantStore['put']
+  putChildAgentGrant: GrantStore['putChild']
+  revokeAgentGrant: GrantStore['revoke']
+  countGrantsBelow: GrantStore['countBelow']
+}
+
 export function createGrantStore(db: Database, now: () => number) {
   const findAll = query<GrantRow>(
     db,
@@ -76,7 +88,6 @@ export function createGrantStore(db: Database, now: () => number) {
     "SELECT id FROM vault_access_grants WHERE owner_user_id = ? AND json_extract(record_json, '$.parentGrantId') = ?",
   )
   const countAllBelow = query<{ count: number }>(db, COUNT_BELOW)
-  const revokeActive = query(db, REVOKE_ACTIVE)
   const revokeOne = query(db, `${REVOKE_ACTIVE} AND id = ?3`)
   const saveUse = query(db, COUNT_USE)
 
@@ -182,11 +193,6 @@ export function createGrantStore(db: Database, now: () => number) {
     return countAllBelow.get(ownerUserId, grantId, since)!.count
   }
 
-  /** Revokes the owner's active grants and returns how many there were. */
-  function revokeAll(ownerUserId: string, at: string): number {
-    return revokeActive.run(at, ownerUserId).changes
-  }
-
   /** Counts one use of a grant as it was read. Returns null when the grant has changed since or has no use left. */
   function countUse(grant: AccessGrant, at: string): AccessGrant | null {
     const used = { ...grant, usedCount: grant.usedCount + 1, revision: grant.revision + 1, updatedAt: at }
@@ -196,7 +202,12 @@ export function createGrantStore(db: Database, now: () => number) {
 
   const isoNow = () => new Date(now()).toISOString()
 
-  return { list, idsOf, get, put, putChild, revoke, revokeDescendants, countBelow, revokeAll, countUse }
+  return { list, idsOf, get, put, putChild, revoke, revokeDescendants, countBelow, countUse }
+}
+
+/** Revokes the owner's active grants and returns how many there were. `at` is an ISO time. */
+export function revokeAllGrants(db: Database, ownerUserId: string, at: string): number {
+  return query(db, REVOKE_ACTIVE).run(at, ownerUserId).changes
 }
 
 function recordOf({ record_json }: GrantRow): AccessGrant {

@@ -8,9 +8,9 @@
 import { type AccessGrant, canonicalJson, redactForPersistence } from '@orvane-tavra/agent-broker'
 import { assertAgentGrantRecord, MAX_DELEGATION_DEPTH } from '../../../validate/agent-records/grant-record.ts'
 import { ValidationError } from '../../../validate/checks.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import { expiryMs } from '../grants/expiry.ts'
 import { isUsable } from '../grants/grant-end.ts'
+import type { AgentGrants } from '../grants/grant-store.ts'
 import { assertDelegationRequest } from './delegation-request.ts'
 import { type ItemInVault, scopeOnlyNarrows } from './grant-scope.ts'
 
@@ -107,7 +107,7 @@ export function buildChildGrant(parent: AccessGrant, request: unknown, options: 
  * missing, comes twice or is out of place.
  */
 export function grantLineage(
-  store: Pick<AgentStore, 'getAgentGrant'>,
+  store: Pick<AgentGrants, 'getAgentGrant'>,
   ownerUserId: string,
   grant: AccessGrant,
 ): AccessGrant[] {

@@ -1,17 +1,24 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import { sharedQuery } from '../../../database/query.ts'
 import { once, remember } from '../../../lib/remember.ts'
+import { placedTargets } from '../../../records/targets.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import type { DecisionLookups } from '../decision/decision-lookups.ts'
 import type { DecisionSources } from '../decision/use-decision.ts'
+import type { AgentGrants } from '../grants/grant-store.ts'
 import { accountSignedOnly } from '../intent-keys/signed-only.ts'
 import { grantLineage } from '../lineage/child-grants.ts'
 import { type LimitsLeft, readLimitsLeft } from './snapshot/limits-left.ts'
-import { readPlaces } from './snapshot/places.ts'
 import { createSnapshotPassports, type SnapshotPassports } from './snapshot/snapshot-passports.ts'
 import { targetKey } from './snapshot/target-key.ts'
 
+/** What the store knows of the hosted endpoint. */
+export interface HostedConnections {
+  /** Returns the credentials of the connections that work. Their own secrets nobody has. */
+  hostedCredentials(accountId: string, now: number): ReadonlySet<string>
+}
+
 export interface AccessSources extends DecisionSources {
+  store: AgentGrants & HostedConnections
   credentials: Pick<
     AgentCredentials,
     'liveAgentUids' | 'liveAgents' | 'installsOf' | 'installNames' | 'grantBoundTo' | 'grantBindings'
@@ -52,7 +59,9 @@ export function createAccessContext(sources: AccessSources, accountId: string): 
   const installs = Map.groupBy(installNames.keys(), (agentUid) => installNames.get(agentUid))
   const connections = readConnections(sources, accountId)
   const passports = createSnapshotPassports(sources.passports, accountId)
-  const places = once(() => readPlaces(store.db, accountId))
+  const places = once(
+    () => new Map(placedTargets(store.db, accountId).map((target) => [targetKey(target), target.vaultId])),
+  )
   const readGrant = { getAgentGrant: (_: string, id: string) => grantsById().get(id) ?? null }
 
   return {
@@ -75,14 +84,8 @@ export function createAccessContext(sources: AccessSources, accountId: string): 
   }
 }
 
-/** A credential is a hosted connection's while the connection has a token that works. Its own secret nobody has. */
 function readConnections({ store, credentials, now }: AccessSources, accountId: string) {
-  const rows = sharedQuery<{ credential_id: string }>(
-    store.db,
-    `SELECT DISTINCT credential_id FROM remote_mcp_tokens
-     WHERE account_id = ? AND revoked_at IS NULL AND expires_at > ?`,
-  ).all(accountId, now())
-  const hosted = new Set(rows.map(({ credential_id }) => credential_id))
+  const hosted = store.hostedCredentials(accountId, now())
   const agents = Map.groupBy(credentials?.liveAgents(accountId) ?? [], ({ credentialId }) => hosted.has(credentialId))
   const installs = (isHosted: boolean) => new Set(agents.get(isHosted)?.map(({ agentUid }) => agentUid))
   return { hostedInstalls: installs(true), nativeInstalls: installs(false) }

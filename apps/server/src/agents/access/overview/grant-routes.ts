@@ -13,7 +13,6 @@ import { route } from '../../../http/routes.ts'
 import { writeRequest } from '../../../http/write-request.ts'
 import { NotFoundError } from '../../../lib/refusals.ts'
 import { assertAgentGrantRecord } from '../../../validate/agent-records/grant-record.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { optsInToApprovalContract } from '../decision/approval-contract.ts'
 import { lookupsFromStores, type PassportRules } from '../decision/decision-lookups.ts'
@@ -24,7 +23,7 @@ import { describeAccess } from './access-rows.ts'
 import { grantViews, withoutLabels } from './grant-view.ts'
 
 interface GrantServices {
-  store: AgentStore
+  store: AccessSources['store']
   /** Null with the development token: then only people call, and no grant belongs to an install. */
   agentCredentials: AgentCredentials | null
   passports: PassportRules | null

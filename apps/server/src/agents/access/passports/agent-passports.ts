@@ -6,16 +6,16 @@ import { AuthError } from '../../../http/auth-error.ts'
 import type { AccountSession } from '../../../http/callers.ts'
 import { AccessDeniedError } from '../../../lib/refusals.ts'
 import { findVaultId } from '../../../records/targets.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import type { PassportRules } from '../decision/decision-lookups.ts'
+import type { AgentGrants } from '../grants/grant-store.ts'
 import { createDenials, type Denial } from './denials.ts'
 import { createPassportVersions, type NewestVersion } from './passport-versions.ts'
 import { readSaveRequest } from './saving/passport-request.ts'
 import { createPassportSaving } from './saving/save-passport.ts'
 
 interface AgentPassportsOptions {
-  store: AgentStore
+  store: AgentGrants
   credentials: AgentCredentials
   now?: () => number
 }

@@ -2,10 +2,9 @@ import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Database } from '../../../database/open-database.ts'
 import { CiphertextStore } from '../../../store/ciphertext-store.ts'
-import type { AuditFilter } from '../../agent-store.ts'
 import { anAuditEvent } from '../../test/records.ts'
 import { approvalRequesters } from './approval-requesters.ts'
-import { createAuditLog } from './audit-log.ts'
+import { type AuditFilter, createAuditLog } from './audit-log.ts'
 
 let db: Database
 let log: ReturnType<typeof createAuditLog>

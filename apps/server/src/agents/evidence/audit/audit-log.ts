@@ -8,7 +8,6 @@ import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
 import { isIdTaken } from '../../access/available-id.ts'
-import type { AuditFilter } from '../../agent-store.ts'
 
 export const DEFAULT_LIMIT = 100
 export const MAX_LIMIT = 500
@@ -18,6 +17,23 @@ const INSERT = `
   VALUES (?, ?, ?, ?, ?, ?, ?)`
 
 export type AuditLog = ReturnType<typeof createAuditLog>
+
+/** The log as the store has it. */
+export interface AgentAudit {
+  appendAgentAudit: AuditLog['append']
+  listAgentAudit: AuditLog['list']
+}
+
+export interface AuditFilter {
+  agent?: string | null
+  agentUid?: string | null
+  channel?: string | null
+  result?: string | null
+  /** ISO times; events at these very times are included. */
+  from?: string | null
+  to?: string | null
+  limit?: number
+}
 
 export function createAuditLog(db: Database) {
   const insert = query(db, INSERT)

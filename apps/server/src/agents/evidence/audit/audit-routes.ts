@@ -7,11 +7,10 @@ import { route } from '../../../http/routes.ts'
 import { AUDIT_STATUSES, assertVaultAuditEvent } from '../../../validate/agent-records/audit-event.ts'
 import { assertOneOf, assertOpaqueId, isPlainObject, ValidationError } from '../../../validate/checks.ts'
 import { AGENT_CHANNELS, type AgentCredentials } from '../../access/credentials/agent-credentials.ts'
-import type { AgentStore, AuditFilter } from '../../agent-store.ts'
-import { DEFAULT_LIMIT, MAX_LIMIT } from './audit-log.ts'
+import { type AgentAudit, type AuditFilter, DEFAULT_LIMIT, MAX_LIMIT } from './audit-log.ts'
 
 interface AuditServices {
-  store: AgentStore
+  store: AgentAudit
   /** Null with the development token: then only people call. */
   agentCredentials: AgentCredentials | null
 }

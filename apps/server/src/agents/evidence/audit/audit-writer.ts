@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { redactForPersistence, type VaultAuditEvent } from '@orvane-tavra/agent-broker'
-import type { AgentStore } from '../../agent-store.ts'
+import type { AgentAudit } from './audit-log.ts'
 
 type Described =
   | 'agentId'
@@ -30,7 +30,7 @@ export interface AuditFields
  * What it stores holds no secret; the event that it returns is the one that was described. `more` are members that only
  * some events have.
  */
-export function createAuditWriter(store: Pick<AgentStore, 'appendAgentAudit'>, now: () => number) {
+export function createAuditWriter(store: Pick<AgentAudit, 'appendAgentAudit'>, now: () => number) {
   return function writeAuditEvent(fields: AuditFields, more: object = {}): VaultAuditEvent {
     const { accountId, agentUid, category } = fields
     const event: VaultAuditEvent = {

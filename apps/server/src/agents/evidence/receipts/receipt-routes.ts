@@ -8,12 +8,12 @@ import { assertVaultExecutionReceipt } from '../../../validate/agent-records/exe
 import { isPlainObject } from '../../../validate/checks.ts'
 import type { AgentCredentials } from '../../access/credentials/agent-credentials.ts'
 import { ownRecords } from '../../access/own-records.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import { ReceiptChainError } from './receipt-chain.ts'
 import type { ReceiptSigner } from './receipt-signer.ts'
+import type { AgentReceipts } from './receipt-store.ts'
 
 export interface ReceiptServices {
-  store: AgentStore
+  store: AgentReceipts
   /** Null with the development token: then only people call. */
   agentCredentials: AgentCredentials | null
   receiptSigner: ReceiptSigner | null

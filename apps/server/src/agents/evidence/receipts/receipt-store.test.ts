@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { immediate } from '../../../database/transaction.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
 import { CiphertextStore } from '../../../store/ciphertext-store.ts'
-import { deleteAgentData } from '../../delete-agent-data.ts'
+import { deleteEvidence } from '../delete-evidence.ts'
 import { verifyLogSnapshot } from './receipt-chain.ts'
 import { verifyAttestation } from './receipt-signer.ts'
 import { createReceiptWriter, proofOfRefusal } from './receipt-writer.ts'
@@ -81,7 +81,7 @@ it('begins another chain after the account’s data was deleted', () => {
   const { db, store, write } = setUp()
   write(aReceipt('one'))
   const { logId } = store.readReceiptLog('ada')
-  immediate(db, () => deleteAgentData(db, 'ada'))
+  immediate(db, () => deleteEvidence(db, 'ada'))
   expect(write(aReceipt('one'))).toMatchObject({ sequence: 1, previousDigest: null })
   expect(store.readReceiptLog('ada').logId).not.toBe(logId)
 })

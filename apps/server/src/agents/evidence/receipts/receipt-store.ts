@@ -74,6 +74,17 @@ export interface LinkRange {
 
 export type ReceiptStore = ReturnType<typeof createReceiptStore>
 
+/** The receipts as the store has them. */
+export interface AgentReceipts {
+  saveAgentReceipt: ReceiptStore['save']
+  saveChainedAgentReceipt: ReceiptStore['saveChained']
+  getAgentReceiptText: ReceiptStore['getText']
+  getUseReceipt: ReceiptStore['getOfUse']
+  listAgentReceipts: ReceiptStore['list']
+  readReceiptLogEnd: ReceiptStore['readLogEnd']
+  listReceiptLinks: ReceiptStore['listLinks']
+}
+
 const DEFAULT_LIMIT = 100
 const MAX_LIMIT = 500
 

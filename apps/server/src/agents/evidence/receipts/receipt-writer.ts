@@ -6,10 +6,9 @@ import {
   RECEIPT_CONTRACT_VERSION_V1,
   redactForPersistence,
 } from '@orvane-tavra/agent-broker'
-import type { AgentStore } from '../../agent-store.ts'
 import type { AuditFields } from '../audit/audit-writer.ts'
 import type { ReceiptSigner } from './receipt-signer.ts'
-import type { ReceiptRecord } from './receipt-store.ts'
+import type { AgentReceipts, ReceiptRecord } from './receipt-store.ts'
 
 /** A receipt that the server writes. `receiptId` repeats the id: the check of the chain looks for both. */
 export interface ServerReceipt extends ReceiptRecord {
@@ -17,7 +16,7 @@ export interface ServerReceipt extends ReceiptRecord {
 }
 
 export interface ReceiptWriterOptions {
-  receipts: Pick<AgentStore, 'saveAgentReceipt' | 'saveChainedAgentReceipt'>
+  receipts: Pick<AgentReceipts, 'saveAgentReceipt' | 'saveChainedAgentReceipt'>
   /** Without it, no receipt is signed and the chain stays as it is. */
   signer: ReceiptSigner | null
   /** Takes out what a receipt must not tell. */

@@ -4,7 +4,7 @@ import { immediate } from '../../../database/transaction.ts'
 import { NotFoundError } from '../../../lib/refusals.ts'
 import { CiphertextStore } from '../../../store/ciphertext-store.ts'
 import { ValidationError } from '../../../validate/checks.ts'
-import { deleteAgentData } from '../../delete-agent-data.ts'
+import { deleteEvidence } from '../delete-evidence.ts'
 import { verifyAccountChain } from '../receipts/receipt-chain.ts'
 import { createReceiptWriter } from '../receipts/receipt-writer.ts'
 import { aReceipt, aSigner } from '../receipts/test/sample-receipts.ts'
@@ -162,7 +162,7 @@ describe('after somebody changed the database file', () => {
     // Read at once, the chain breaks in the same place.
     expect(verifyAccountChain(store, 'ada', publicKey).firstBreak).toEqual(refusal.firstBreak)
 
-    immediate(store.db, () => deleteAgentData(store.db, 'ada'))
+    immediate(store.db, () => deleteEvidence(store.db, 'ada'))
     expect((await log.checkpoint('ada')).origin).not.toBe(origin)
   })
 })
@@ -184,7 +184,7 @@ describe('while a long log is read', () => {
   ])('starts again when the account’s data is deleted and followed by %s', async (_what, count) => {
     writeReceipts(RECEIPTS)
     duringReading(() => {
-      immediate(store.db, () => deleteAgentData(store.db, 'ada'))
+      immediate(store.db, () => deleteEvidence(store.db, 'ada'))
       writeReceipts(count)
     })
     expect(await log.checkpoint('ada')).toMatchObject({ origin: log.origin('ada'), size: count })

@@ -7,15 +7,14 @@
  */
 import { createPublicKey, type KeyObject } from 'node:crypto'
 import { type Attestation, MerkleTree } from '@orvane-tavra/agent-broker'
-import type { AgentStore } from '../../agent-store.ts'
 import { createChainWalk, ReceiptChainError, withHead } from '../receipts/receipt-chain.ts'
 import { verifyAttestationAside } from '../receipts/receipt-signer.ts'
-import type { ChainLink, ChainRow } from '../receipts/receipt-store.ts'
+import type { AgentReceipts, ChainLink, ChainRow } from '../receipts/receipt-store.ts'
 
 /** How many receipts are read at once. That takes a few milliseconds, for which everybody else waits. */
 const PART = 50
 
-export type LogSource = Pick<AgentStore, 'readReceiptLogEnd' | 'listReceiptLinks'>
+export type LogSource = Pick<AgentReceipts, 'readReceiptLogEnd' | 'listReceiptLinks'>
 
 export interface VerifiedLog {
   /** Null before the account's first chained receipt. */

@@ -5,7 +5,6 @@
  */
 import type { ApprovalStatus, VaultApproval } from '@orvane-tavra/agent-broker'
 import { immediate } from '../../../database/transaction.ts'
-import { approvalOrigins, denyOverdueApprovals, EXPIRED } from '../../../hosted-mcp/uses/hosted-approvals.ts'
 import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { AuthError } from '../../../http/auth-error.ts'
@@ -19,9 +18,10 @@ import type { AgentCredentials } from '../../access/credentials/agent-credential
 import { decideUse, type PassportRules, type UseActor } from '../../access/decision/use-decision.ts'
 import { ownRecords } from '../../access/own-records.ts'
 import type { ApprovalPosture } from '../../access/posture/agent-shield-approval.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import { isRequestToldOften } from '../../evidence/audit/approval-requesters.ts'
 import { createAuditWriter } from '../../evidence/audit/audit-writer.ts'
+import type { AgentStore } from '../agent-store.ts'
+import { EXPIRED } from './approval-store.ts'
 import { approvalRequested, assertFewWaiting } from './new-approval.ts'
 
 interface ApprovalServices {
@@ -51,11 +51,11 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
   const status = readStatus(query)
   const limit = readLimit(query)
   try {
-    denyOverdueApprovals(store, userId, now())
+    store.denyOverdueApprovals(userId, now())
   } catch {
     // With a full disk people can still read what waits for them.
   }
-  const origins = approvalOrigins(store.db, userId)
+  const origins = store.approvalOrigins(userId)
 
   function* ownOf(agent: AgentPrincipal) {
     const { agentId, agentUid } = agent
@@ -152,7 +152,7 @@ async function decideApproval(asked: ApprovalRequest, approvalId: string) {
   const body = await readCallerJson(asked)
   const decision = isPlainObject(body) ? body.decision : undefined
   assertOneOf(decision, DECISIONS, 'invalid approval decision')
-  denyOverdueApprovals(store, principal.userId, now())
+  store.denyOverdueApprovals(principal.userId, now())
   if (store.getAgentApproval(principal.userId, approvalId)?.decidedBy === EXPIRED) {
     throw new AgentUseError('request_expired', 409, 'this request is expired')
   }

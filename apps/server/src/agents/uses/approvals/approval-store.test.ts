@@ -6,7 +6,7 @@ import { query } from '../../../database/query.ts'
 import { createGrantStore } from '../../access/grants/grant-store.ts'
 import { adaAndBob } from '../../test/ada-and-bob.ts'
 import { aGrant, anApproval } from '../../test/records.ts'
-import { createApprovalStore } from './approval-store.ts'
+import { createApprovalStore, denyWaitingApprovals } from './approval-store.ts'
 
 let db: Database
 let approvals: ReturnType<typeof createApprovalStore>
@@ -117,7 +117,7 @@ describe('an answer', () => {
     approvals.request('bob', anApproval({ id: 'bobs-approval', ownerUserId: 'bob', grantId: 'bobs' }))
 
     const at = '2027-01-01T13:00:00.000Z'
-    expect(approvals.denyPending('ada', 'user:ada', at)).toBe(2)
+    expect(denyWaitingApprovals(db, 'ada', 'user:ada', at)).toBe(2)
     const denied = { status: 'denied', decidedBy: 'user:ada', decidedAt: at }
     expect(approvals.get('ada', 'approval-1')).toEqual({ ...anApproval(), ...denied })
     expect(approvals.get('ada', 'ends-pause')).toMatchObject(denied)

@@ -4,13 +4,17 @@
  * An approval binds one operation of one run, with one input, under one revision of a grant. It waits until the owner
  * decides, and an approved one serves a single use. Nothing reopens one that was denied or consumed.
  */
-import type { AccessGrant, ApprovalStatus, VaultApproval } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, ApprovalBinding, ApprovalStatus, VaultApproval } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
-import { query } from '../../../database/query.ts'
+import { query, sharedQuery } from '../../../database/query.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
 import { isIdTaken } from '../../access/available-id.ts'
-import type { SoughtBinding } from '../../agent-store.ts'
 import { approvalRequesters } from '../../evidence/audit/approval-requesters.ts'
+
+export type SoughtBinding = Omit<ApprovalBinding, 'ownerUserId' | 'agentId' | 'inputSummary'>
+
+/** The decider of a request that the owner didn't answer in time. */
+export const EXPIRED = 'system:expired'
 
 interface ApprovalRow {
   record_json: string
@@ -59,6 +63,18 @@ interface PlacedRow extends ApprovalRow {
 
 export type ApprovalStore = ReturnType<typeof createApprovalStore>
 
+/** The approvals as the server's store has them. */
+export interface AgentApprovals {
+  findAgentApproval: ApprovalStore['find']
+  getAgentApproval: ApprovalStore['get']
+  requestAgentApproval: ApprovalStore['request']
+  approvalPages: ApprovalStore['pages']
+  countWaitingApprovals: ApprovalStore['countWaiting']
+  decideAgentApproval: ApprovalStore['decide']
+  consumeAgentApproval: ApprovalStore['consume']
+  approvalRequesterInstalls: ApprovalStore['requesterInstalls']
+}
+
 export function createApprovalStore(db: Database, grants: Grants, now: () => number) {
   const findByBinding = query<ApprovalRow>(db, FIND_BY_BINDING)
   const findById = query<ApprovalRow>(
@@ -78,7 +94,6 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     db,
     'UPDATE vault_agent_approvals SET status = ?, record_json = ?, updated_at = ? WHERE id = ? AND status = ?',
   )
-  const denyAll = query(db, DENY_PENDING)
 
   /** Returns the newest approval with this binding, whatever its status. */
   function find(ownerUserId: string, binding: SoughtBinding): VaultApproval | null {
@@ -159,11 +174,6 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     return { record }
   }
 
-  /** Denies everything that waits for the owner, and returns how much that was. `at` is an ISO time. */
-  function denyPending(ownerUserId: string, decidedBy: string, at: string): number {
-    return denyAll.run(at, decidedBy, ownerUserId).changes
-  }
-
   function existing(ownerUserId: string, approvalId: string): VaultApproval {
     const approval = get(ownerUserId, approvalId)
     if (!approval) throw new AccessDeniedError('approval unavailable')
@@ -184,10 +194,21 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     countWaiting,
     decide,
     consume,
-    denyPending,
     requesterInstalls: (ownerUserId: string, approvalIds: readonly string[]) =>
       approvalRequesters(db, ownerUserId, approvalIds),
   }
+}
+
+/** Denies everything that waits for the owner, and returns how much that was. `at` is an ISO time. */
+export function denyWaitingApprovals(db: Database, ownerUserId: string, decidedBy: string, at: string): number {
+  return query(db, DENY_PENDING).run(at, decidedBy, ownerUserId).changes
+}
+
+/** Returns the ids of the requests that wait for the owner. */
+export function waitingApprovals(db: Database, ownerUserId: string): string[] {
+  const sql = "SELECT id FROM vault_agent_approvals WHERE owner_user_id = ? AND status = 'pending'"
+  const rows = sharedQuery<{ id: string }>(db, sql).all(ownerUserId)
+  return rows.map(({ id }) => id)
 }
 
 function approvalOf(row: ApprovalRow | undefined): VaultApproval | null {

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { type ApprovalBinding, inputDigest, type VaultApproval } from '@orvane-tavra/agent-broker'
 import { AuthError } from '../../../http/auth-error.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import type { AuditFields } from '../../evidence/audit/audit-writer.ts'
+import type { AgentStore } from '../agent-store.ts'
 
 /** Returns a request to the owner, for the store to keep. `now` is in milliseconds. */
 export function newApproval(binding: Omit<ApprovalBinding, 'inputDigest'>, now: number): VaultApproval {

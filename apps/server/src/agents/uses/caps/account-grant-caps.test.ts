@@ -1,7 +1,7 @@
 import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { immediateKeeping } from '../../../database/transaction.ts'
-import type { AgentStore } from '../../agent-store.ts'
+import type { CiphertextStore } from '../../../store/ciphertext-store.ts'
 import { verifyAccountChain } from '../../evidence/receipts/receipt-chain.ts'
 import { aSigner } from '../../evidence/receipts/test/sample-receipts.ts'
 import { adaAndBob } from '../../test/ada-and-bob.ts'
@@ -15,7 +15,7 @@ const NOON = Date.parse('2027-01-01T12:00:00.000Z')
 const PERTH_MIDNIGHT = Date.parse('2027-01-01T16:00:00.000Z')
 const DAY_MS = 24 * 60 * 60_000
 
-let store: AgentStore
+let store: CiphertextStore
 let caps: AccountGrantCaps
 let now: number
 beforeEach(() => {

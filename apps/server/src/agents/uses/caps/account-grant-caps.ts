@@ -11,7 +11,7 @@ import { assertSpendCents } from '../../../validate/agent-records/grant-spend.ts
 import { createAccountLimits } from '../../access/limits/account-limits.ts'
 import { createAgentSpeed } from '../../access/limits/agent-speed.ts'
 import { type AccountDay, createSpendMeters } from '../../access/limits/spend-meters.ts'
-import type { AgentStore } from '../../agent-store.ts'
+import type { AgentStore } from '../agent-store.ts'
 import type {
   AccountCapOptions,
   AccountCaps,

@@ -1,8 +1,8 @@
 /** What the account keeps of a use that one of the owner's limits has stopped: a receipt, and a line in the audit log. */
 import type { VaultApproval } from '@orvane-tavra/agent-broker'
-import type { AgentStore } from '../../agent-store.ts'
 import { createAuditWriter } from '../../evidence/audit/audit-writer.ts'
 import { createReceiptWriter, proofOfRefusal, refusalReceipt } from '../../evidence/receipts/receipt-writer.ts'
+import type { AgentStore } from '../agent-store.ts'
 import type { AccountCapOptions } from '../reservation/reservation-types.ts'
 import { type AccountCapCode, AccountCapRefusal } from './account-cap-refusal.ts'
 import type { AskedUse } from './step-up-approvals.ts'

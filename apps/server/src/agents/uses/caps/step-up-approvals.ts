@@ -6,7 +6,7 @@
  */
 import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import { query } from '../../../database/query.ts'
-import type { AgentStore } from '../../agent-store.ts'
+import type { AgentStore } from '../agent-store.ts'
 import { newApproval } from '../approvals/new-approval.ts'
 import type { IntentSummary, ReservationRequest } from '../reservation/reservation-types.ts'
 

@@ -9,10 +9,10 @@ import { AccessDeniedError } from '../../../lib/refusals.ts'
 import type { PlainObject } from '../../../validate/checks.ts'
 import type { AgentCredentials } from '../../access/credentials/agent-credentials.ts'
 import { grantLineage, scopeOnlyNarrows } from '../../access/lineage/child-grants.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import { DELEGATION_EVENT } from '../../evidence/receipts/chained-delegations.ts'
 import { type ReceiptSigner, verifyAttestation } from '../../evidence/receipts/receipt-signer.ts'
 import type { ChainedReceipt } from '../../evidence/receipts/receipt-store.ts'
+import type { AgentStore } from '../agent-store.ts'
 
 interface ProofSources {
   store: AgentStore

@@ -22,9 +22,9 @@ import {
   type DelegationRequest,
   grantLineage,
 } from '../../access/lineage/child-grants.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import type { ReceiptSigner } from '../../evidence/receipts/receipt-signer.ts'
 import { createReceiptWriter, type ServerReceipt } from '../../evidence/receipts/receipt-writer.ts'
+import type { AgentStore } from '../agent-store.ts'
 import { UseRefusal } from '../reservation/reserve-decided.ts'
 import { createDelegationProofs, type UseReceiptLinks } from './delegation-proofs.ts'
 import { delegationReceipt } from './delegation-receipt.ts'

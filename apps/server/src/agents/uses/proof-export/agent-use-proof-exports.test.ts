@@ -13,12 +13,12 @@ import { immediate } from '../../../database/transaction.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { createOrvaneTavraServer } from '../../../server.ts'
 import type { PassportRules } from '../../access/decision/decision-lookups.ts'
-import { deleteAgentData } from '../../delete-agent-data.ts'
 import type { ReceiptRecord } from '../../evidence/receipts/receipt-store.ts'
 import { createReceiptWriter } from '../../evidence/receipts/receipt-writer.ts'
 import { ReceiptTransparency } from '../../evidence/transparency/receipt-transparency.ts'
 import { anApproval } from '../../test/records.ts'
 import { AgentUses } from '../agent-uses.ts'
+import { deleteApprovals } from '../delete-uses.ts'
 import { adaWithAgents, aUseOf } from '../test/ada-with-agents.ts'
 import { AgentUseProofExports } from './agent-use-proof-exports.ts'
 
@@ -144,7 +144,7 @@ describe('a use', () => {
     expect(load(handle)).toThrow('PROOF_CAPTURE_INCOMPLETE')
     expect(() => proofs.loadCompleted('ada', sha256Hex(handle).toUpperCase())).toThrow('PROOF_CAPTURE_NOT_FOUND')
     expect(() => proofs.loadCompleted('bob', sha256Hex(handle))).toThrow('PROOF_CAPTURE_NOT_FOUND')
-    deleteAgentData(ada.store.db, 'ada')
+    deleteApprovals(ada.store.db, 'ada')
     expect(report(handle)).toMatchObject({ status: 'succeeded' })
     expect(load(handle)).toThrow('PROOF_CAPTURE_NOT_FOUND')
   })

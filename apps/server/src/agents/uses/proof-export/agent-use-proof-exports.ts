@@ -20,9 +20,9 @@ import {
 } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import type { ChainPlace, ReceiptRecord } from '../../evidence/receipts/receipt-store.ts'
 import type { ReceiptTransparency } from '../../evidence/transparency/receipt-transparency.ts'
+import type { AgentStore } from '../agent-store.ts'
 import type { UseRow } from '../use-table.ts'
 import {
   type CapturedUse,

@@ -9,7 +9,8 @@ import type { AccessGrant, Destination, VaultApproval } from '@orvane-tavra/agen
 import { sharedQuery } from '../../../database/query.ts'
 import { AccessDeniedError } from '../../../lib/refusals.ts'
 import type { AskReason, DenyReason, UseDecision } from '../../access/decision/use-decision.ts'
-import type { AgentStore, SoughtBinding } from '../../agent-store.ts'
+import type { AgentStore } from '../agent-store.ts'
+import type { SoughtBinding } from '../approvals/approval-store.ts'
 import type { Reservation, ReservationContext, ReservationRequest } from './reservation-types.ts'
 
 /** The use is refused. The reason stays on the server. */

@@ -15,8 +15,8 @@ import type { AgentCredentials } from '../../access/credentials/agent-credential
 import { optsInToApprovalContract } from '../../access/decision/approval-contract.ts'
 import { decideUse, type PassportRules } from '../../access/decision/use-decision.ts'
 import { type ApprovalPosture, agentUseCategory } from '../../access/posture/agent-shield-approval.ts'
-import type { AgentStore } from '../../agent-store.ts'
 import type { ReceiptSigner } from '../../evidence/receipts/receipt-signer.ts'
+import type { AgentStore } from '../agent-store.ts'
 import { AccountCapRefusal } from '../caps/account-cap-refusal.ts'
 import { type DecidedReservation, reserveDecided } from './reserve-decided.ts'
 

@@ -28,6 +28,8 @@ interface ReservationParts {
   now: () => number
 }
 
+export type ReserveUse = ReturnType<typeof createReservation>
+
 /** Returns the function that spends one use of a grant. */
 export function createReservation({ db, grants, caps, now: clock }: ReservationParts) {
   const missionBudgets = createMissionBudgets(db)

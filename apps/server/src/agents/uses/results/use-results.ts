@@ -8,7 +8,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentUseResult } from '@orvane-tavra/web-core/records'
 import { immediate } from '../../../database/transaction.ts'
-import type { PendingFills } from '../../../hosted-mcp/uses/pending-fills.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { AgentUseError } from '../../access/agent-use-error.ts'
@@ -38,24 +37,16 @@ export function createUseResults({
   delegation,
   proofExports,
   uses,
-  fills,
   audit,
   writeReceipt,
-}: UseParts & { fills: PendingFills }) {
+}: UseParts) {
   function record(agent: Reporter, handle: string, body: unknown): ServerReceipt {
     if (!HANDLE.test(handle)) throw new AgentUseError('not_found', 404)
     assertUseResult(body)
     return immediate(store.db, () => close(agent, sha256Hex(handle), body))
   }
 
-  /** Records what a browser of the owner reports, with the handle that it got when it took on the fill. */
-  function recordFill(accountId: string, fillHandle: string, body: unknown): ServerReceipt {
-    const fill = HANDLE.test(fillHandle) ? fills.find(accountId, fillHandle) : null
-    if (!fill) throw new AgentUseError('not_found', 404)
-    assertUseResult(body)
-    return immediate(store.db, () => close(fill.agent, fill.handleHash, body))
-  }
-
+  /** Only in a transaction. */
   function close(agent: Reporter, handleHash: string, result: AgentUseResult): ServerReceipt {
     const use = findOwn(agent, handleHash)
     if (!use) throw new AgentUseError('not_found', 404)
@@ -70,7 +61,6 @@ export function createUseResults({
     const receipt = writeReceipt(receiptOf(use, result, links, afterRevocation, at))
     proofExports?.bindReceipt(use.account_id, handleHash, receipt)
     uses.close(handleHash, result.status, at, afterRevocation)
-    fills.remove(handleHash)
     audit({
       accountId: use.account_id,
       agentId: use.agent_id,
@@ -124,7 +114,7 @@ export function createUseResults({
     return isOwn ? use : undefined
   }
 
-  return { record, recordFill, status, statusByHash, receiptByHash }
+  return { record, close, status, statusByHash, receiptByHash }
 }
 
 function receiptOf(

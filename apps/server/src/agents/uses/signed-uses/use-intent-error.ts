@@ -1,15 +1,4 @@
-import { AgentUseError } from '../../access/agent-use-error.ts'
-
-export type UseIntentCode =
-  | 'intent_v2_disabled'
-  | 'malformed'
-  | 'unsupported'
-  | 'bad_signature'
-  | 'wrong_key'
-  | 'wrong_audience'
-  | 'expired'
-  | 'not_yet_valid'
-  | 'invalid_field'
+import { AgentUseError, type UseIntentCode } from '../../access/agent-use-error.ts'
 
 /** The texts never say anything of the intent itself. */
 // biome-ignore format: a table reads by its columns

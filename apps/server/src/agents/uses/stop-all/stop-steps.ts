@@ -2,8 +2,9 @@
 import type { StoppedAgents } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../../database/open-database.ts'
 import { createRevocation } from '../../access/credentials/revocation.ts'
-import { AgentStore } from '../../agent-store.ts'
+import { revokeAllGrants } from '../../access/grants/grant-store.ts'
 import { revokeMachineTokens } from '../../machines/machine-tokens.ts'
+import { denyWaitingApprovals } from '../approvals/approval-store.ts'
 
 /** How much was ended, as the owner is told. */
 export type StoppedCounts = Omit<StoppedAgents, 'version'>
@@ -24,7 +25,14 @@ function endMachineTokens(db: Database, accountId: string, now: number) {
   return {}
 }
 
-/** Ends the grants, and denies the approvals for which the agents wait. */
 function endAccess(db: Database, accountId: string, now: number) {
-  return new AgentStore(db).stopAgentAccess(accountId, `user:${accountId}`, new Date(now).toISOString())
+  return stopAgentAccess(db, accountId, `user:${accountId}`, new Date(now).toISOString())
+}
+
+/** Revokes every active grant, and denies the approvals for which the agents wait. `at` is an ISO time. */
+export function stopAgentAccess(db: Database, ownerUserId: string, decidedBy: string, at: string) {
+  return {
+    revoked: revokeAllGrants(db, ownerUserId, at),
+    denied: denyWaitingApprovals(db, ownerUserId, decidedBy, at),
+  }
 }

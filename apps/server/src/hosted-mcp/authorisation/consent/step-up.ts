@@ -4,7 +4,7 @@
  */
 
 import type { AgentCredentials } from '../../../agents/access/credentials/agent-credentials.ts'
-import type { AgentStore } from '../../../agents/agent-store.ts'
+import type { AgentStore } from '../../../agents/uses/agent-store.ts'
 import { query } from '../../../database/query.ts'
 import { OPERATION_MS } from '../../uses/hosted-approvals.ts'
 import type { Connections } from '../tokens/connections.ts'

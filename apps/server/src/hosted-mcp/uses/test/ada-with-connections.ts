@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { UseCredentialInput } from '@orvane-tavra/tavra-mcp/tools'
+import type { AgentPassports } from '../../../agents/access/passports/agent-passports.ts'
 import { aGrant } from '../../../agents/test/records.ts'
 import type { AgentUses } from '../../../agents/uses/agent-uses.ts'
 import { adaWithAgents } from '../../../agents/uses/test/ada-with-agents.ts'
@@ -18,14 +19,11 @@ export function adaWithConnections(options: { path?: string } = {}) {
 }
 
 /** The same for an Ada who is there already. */
-export function hostedUsesOf(ada: Pick<Ada, 'store' | 'credentials' | 'clock' | 'uses'>) {
-  const { store, credentials, clock } = ada
-  const accessRequests = new AccessRequests({
-    db: store.db,
-    now: clock.now,
-    putGrant: (...grant) => store.putAgentGrant(...grant),
-    bindGrant: (...binding) => credentials.bindGrant(...binding),
-  })
+export function hostedUsesOf(
+  ada: Pick<Ada, 'store' | 'credentials' | 'clock' | 'uses'> & { passports?: AgentPassports },
+) {
+  const { store, credentials, clock, passports = null } = ada
+  const accessRequests = new AccessRequests({ store, credentials, now: clock.now })
 
   function ownsGrant({ agentUid, credentialId }: AgentPrincipal, grantId: string) {
     const install = credentials.grantBoundTo('ada', grantId) ?? agentUid
@@ -38,11 +36,12 @@ export function hostedUsesOf(ada: Pick<Ada, 'store' | 'credentials' | 'clock' | 
       credentials,
       agentUses,
       accessRequests,
-      decisionSources: { store, credentials, passports: null, now: clock.now },
+      decisionSources: { store, credentials, passports, now: clock.now },
       ownsGrant,
       now: clock.now,
     })
   const hosted = usesWith(ada.uses)
+  const { fills } = hosted
 
   /** Calls the tool as an agent does. Returns what the agent sees of a refusal as "CODE: text". */
   async function call(connection: AgentPrincipal, input: UseCredentialInput, uses = hosted) {
@@ -90,10 +89,10 @@ export function hostedUsesOf(ada: Pick<Ada, 'store' | 'credentials' | 'clock' | 
 
   /** Ada's browser fills in everything that waits, and reports. */
   function fillAll(result: object = { status: 'succeeded' }) {
-    const fills = ada.uses.pending('ada')
-    for (const { handle } of fills) ada.uses.resultForUser({ accountId: 'ada' }, handle, { version: 1, ...result })
-    return fills
+    const waiting = fills.take('ada')
+    for (const { handle } of waiting) fills.report('ada', handle, { version: 1, ...result })
+    return waiting
   }
 
-  return { accessRequests, usesWith, call, begin, decide, giveAccess, handOn, fillAll }
+  return { accessRequests, fills, usesWith, call, begin, decide, giveAccess, handOn, fillAll }
 }

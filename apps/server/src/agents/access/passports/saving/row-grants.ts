@@ -7,8 +7,8 @@ import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { type PassportRow, passportRowKey, type RowChange } from '@orvane-tavra/passport-spec'
 import type { PassportVersion } from '@orvane-tavra/web-core/records'
 import { query } from '../../../../database/query.ts'
-import type { AgentStore } from '../../../agent-store.ts'
 import type { AgentCredentials } from '../../credentials/agent-credentials.ts'
+import type { AgentGrants } from '../../grants/grant-store.ts'
 
 interface RowGrant {
   row_key: string
@@ -20,7 +20,7 @@ type Holder = Pick<AccessGrant, 'ownerUserId' | 'agentId'>
 
 const MAX_USES = 10_000
 
-export function createRowGrants(store: AgentStore, credentials: AgentCredentials) {
+export function createRowGrants(store: AgentGrants, credentials: AgentCredentials) {
   const findAll = query<RowGrant>(
     store.db,
     `SELECT row_key, record_json FROM v1_agent_passport_grants AS served

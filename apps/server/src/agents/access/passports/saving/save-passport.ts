@@ -6,9 +6,9 @@ import { requireFresh } from '../../../../http/fresh.ts'
 import { AccessDeniedError } from '../../../../lib/refusals.ts'
 import { findVaultId } from '../../../../records/targets.ts'
 import { assertOpaqueId } from '../../../../validate/checks.ts'
-import type { AgentStore } from '../../../agent-store.ts'
 import type { AgentCredentials } from '../../credentials/agent-credentials.ts'
 import { isUsable } from '../../grants/grant-end.ts'
+import type { AgentGrants } from '../../grants/grant-store.ts'
 import type { Denials } from '../denials.ts'
 import type { PassportVersions } from '../passport-versions.ts'
 import { PassportConflictError } from './passport-conflict.ts'
@@ -16,7 +16,7 @@ import { canonicalRows, type SaveRequest } from './passport-request.ts'
 import { createRowGrants } from './row-grants.ts'
 
 interface SaveParts {
-  store: AgentStore
+  store: AgentGrants
   credentials: AgentCredentials
   versions: PassportVersions
   denials: Denials

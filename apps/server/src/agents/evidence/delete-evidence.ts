@@ -1,0 +1,15 @@
+import type { Database } from '../../database/open-database.ts'
+import { query } from '../../database/query.ts'
+
+const DELETE_EVIDENCE = [
+  'DELETE FROM vault_agent_audit WHERE owner_user_id = ?',
+  'DELETE FROM vault_agent_receipts WHERE owner_user_id = ?',
+  'DELETE FROM vault_agent_receipt_chain WHERE account_id = ?',
+  // With its head, the chain of receipts loses its name. The account's next receipt begins another chain.
+  'DELETE FROM vault_agent_receipt_heads WHERE account_id = ?',
+]
+
+/** Deletes the account's audit log and receipts. */
+export function deleteEvidence(db: Database, accountId: string) {
+  for (const sql of DELETE_EVIDENCE) query(db, sql).run(accountId)
+}
