@@ -3,11 +3,7 @@ import { createAuthorityV1 } from './accounts-site/authority-v1.ts'
 import { delegationRegistry } from './accounts-site/back-channel/back-channel-server.ts'
 import { createOidcProvider } from './accounts-site/openid/provider.ts'
 import { AgentPassports } from './agents/access/passports/agent-passports.ts'
-import {
-  agentApprovalCategoriesMode,
-  createApprovalPosture,
-  strictAgentShieldMode,
-} from './agents/access/posture/agent-shield-approval.ts'
+import { createApprovalPosture } from './agents/access/posture/agent-shield-approval.ts'
 import type { ReceiptSigner } from './agents/evidence/receipts/receipt-signer.ts'
 import { ReceiptTransparency } from './agents/evidence/transparency/receipt-transparency.ts'
 import { Machines } from './agents/machines/machines.ts'
@@ -16,6 +12,7 @@ import type { AuthConfig } from './api/auth-config.ts'
 import { createRequestHandler } from './api/pipeline.ts'
 import { RemoteMcp, type RemoteMcpOptions } from './hosted-mcp/remote-mcp.ts'
 import { tendConnections } from './http/connections.ts'
+import { agentApprovalCategoriesMode, strictAgentShieldMode } from './settings/agent-settings.ts'
 import { localStore } from './settings/local-store.ts'
 import { webOriginFromEnv } from './settings/server-settings.ts'
 import { privacyPassIssuerFromEnv } from './settings/token-issuer-settings.ts'
@@ -48,7 +45,7 @@ export function createOrvaneTavraServer(
   given?: CiphertextStore,
   {
     auth,
-    webOrigin = webOriginFromEnv(process.env),
+    webOrigin = webOriginFromEnv(),
     allowInsecureTestKdf = false,
     siteContinuityEvidence,
     privacyPassIssuer = privacyPassIssuerFromEnv(),

@@ -33,7 +33,7 @@ export interface AccountServiceOptions {
   steps: AccountSteps
   now?: () => number
   limits?: AccountLimits
-  /** 32 bytes in base64 under which authenticator secrets are sealed. */
+  /** 32 bytes in base64 under which authenticator secrets are sealed. Without it, nobody can use a second step. */
   twoFactorKey?: string
   /** Lets people create credentials for their agents. */
   agentCredentialIssue?: boolean
@@ -76,7 +76,7 @@ export class AccountService {
     steps,
     now = Date.now,
     limits = ACCOUNT_LIMITS,
-    twoFactorKey = process.env.ORVANE_TAVRA_2FA_KEY,
+    twoFactorKey,
     agentCredentialIssue = true,
   }: AccountServiceOptions) {
     if (!serverSetup) throw new Error('AccountService needs an OPAQUE server setup')

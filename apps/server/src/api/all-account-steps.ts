@@ -1,4 +1,3 @@
-import { AccountService, type AccountServiceOptions } from '../accounts/account-service.ts'
 import type { AccountSteps } from '../accounts/account-steps.ts'
 import { deleteAccountRecords } from '../accounts/deletion/delete-account-records.ts'
 import { endCompanyMemberships, refuseLastOwner } from '../accounts-site/companies/leave-companies.ts'
@@ -30,11 +29,4 @@ export const accountSteps: AccountSteps = {
     endCompanyMemberships,
     deleteAccountRecords,
   ],
-}
-
-/** The account service of a whole server. It brings the steps above, so that hosts can build it without them. */
-export class WholeAccountService extends AccountService {
-  constructor(options: Omit<AccountServiceOptions, 'steps'>) {
-    super({ ...options, steps: accountSteps })
-  }
 }

@@ -5,17 +5,17 @@
  * switches for agents are checked before the mode, so a wrong switch stops the start in every mode. Only the one for
  * signed uses is read in accounts mode alone.
  */
-import { agentApprovalCategoriesMode, strictAgentShieldMode } from '../agents/access/posture/agent-shield-approval.ts'
-import { WholeAccountService } from '../api/all-account-steps.ts'
 import type { AccountsAuth, AuthConfig, DevTokenAuth } from '../api/auth-config.ts'
 import { type Environment, isExactHttpsOrigin, switchFromEnv } from '../lib/environment.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import { type AccountSettings, accountSettingsFromEnv, assertAccountSecrets } from './account-settings.ts'
 import { accountsSiteFromEnv, delegationFromEnv } from './accounts-site-settings.ts'
+import { agentApprovalCategoriesMode, strictAgentShieldMode } from './agent-settings.ts'
 import { localStore } from './local-store.ts'
 import { oidcFromEnv, openIdSwitchesFromEnv } from './openid-settings.ts'
 import { DATA_FOLDER } from './server-settings.ts'
 import { useIntentV2FromEnv } from './signed-use-settings.ts'
+import { WholeAccountService } from './whole-account-service.ts'
 
 export type AuthSettings =
   | DevTokenAuth

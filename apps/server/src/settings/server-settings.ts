@@ -38,7 +38,7 @@ export function bindAddressFromEnv(env: Environment): string {
 }
 
 /** Browsers compare origins character by character, so any other way of writing it would lock every page out. */
-export function webOriginFromEnv(env: Environment): string {
+export function webOriginFromEnv(env: Environment = process.env): string {
   const origin = env.ORVANE_TAVRA_WEB_ORIGIN || 'http://127.0.0.1:4173'
   if (!isExactOrigin(origin)) throw new Error("ORVANE_TAVRA_WEB_ORIGIN must be the web vault's exact origin")
   return origin

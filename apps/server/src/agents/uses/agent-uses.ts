@@ -3,11 +3,7 @@ import type { AccountSession, AgentPrincipal } from '../../http/callers.ts'
 import type { AgentCredentials, AgentIdentity } from '../access/credentials/agent-credentials.ts'
 import type { PassportRules } from '../access/decision/use-decision.ts'
 import { AgentIntentKeys } from '../access/intent-keys/agent-intent-keys.ts'
-import {
-  agentApprovalCategoriesMode,
-  createApprovalPosture,
-  strictAgentShieldMode,
-} from '../access/posture/agent-shield-approval.ts'
+import { createApprovalPosture } from '../access/posture/agent-shield-approval.ts'
 import { createAuditWriter } from '../evidence/audit/audit-writer.ts'
 import type { ReceiptSigner } from '../evidence/receipts/receipt-signer.ts'
 import { createReceiptWriter } from '../evidence/receipts/receipt-writer.ts'
@@ -68,8 +64,8 @@ export class AgentUses {
     now = Date.now,
     signer = null,
     localProofValidation = false,
-    requireAgentShieldApproval = strictAgentShieldMode(),
-    approvalCategories = agentApprovalCategoriesMode(),
+    requireAgentShieldApproval = false,
+    approvalCategories = false,
     useIntentV2 = { enabled: false, audience: null },
   }: AgentUsesOptions) {
     const posture = createApprovalPosture({

@@ -1,23 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { startTestServer } from '../../../../test/test-server.ts'
 import { anAccountService } from '../../../accounts/test/an-account-service.ts'
-import {
-  agentApprovalCategoriesMode,
-  agentUseCategory,
-  createApprovalPosture,
-  requiresAgentShieldApproval,
-  strictAgentShieldMode,
-} from './agent-shield-approval.ts'
-
-it.each([
-  ['TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL', strictAgentShieldMode],
-  ['TAVRA_AGENT_APPROVAL_CATEGORIES', agentApprovalCategoriesMode],
-])('%s is on, off or a mistake that stops the start', (name, read) => {
-  expect([read({}), read({ [name]: '0' }), read({ [name]: '1' })]).toEqual([false, false, true])
-  for (const wrong of ['', 'true', 'yes', ' 1']) {
-    expect(() => read({ [name]: wrong })).toThrow(`${name} must be 0 or 1`)
-  }
-})
+import { agentUseCategory, createApprovalPosture, requiresAgentShieldApproval } from './agent-shield-approval.ts'
 
 it('takes nothing but true and false from a host', () => {
   const text = 'false' as unknown as boolean

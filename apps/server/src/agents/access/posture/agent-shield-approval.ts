@@ -5,7 +5,6 @@
  * that a grant, a passport or a hosted connection needs, and nothing that an agent sends changes them.
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import { type Environment, switchFromEnv } from '../../../lib/environment.ts'
 import { AGENT_USE_CATEGORIES } from '../../../validate/agent-records/grant-record.ts'
 import { isPlainObject } from '../../../validate/checks.ts'
 
@@ -17,20 +16,6 @@ export interface ApprovalPosture {
 }
 
 type AgentUseCategory = (typeof AGENT_USE_CATEGORIES)[number] | 'unknown'
-
-export function strictAgentShieldMode(env: Environment = process.env): boolean {
-  return approvalSwitch(env, 'TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL')
-}
-
-export function agentApprovalCategoriesMode(env: Environment = process.env): boolean {
-  return approvalSwitch(env, 'TAVRA_AGENT_APPROVAL_CATEGORIES')
-}
-
-/** An empty text is refused too: the operator may have meant to switch approvals on. */
-function approvalSwitch(env: Environment, name: string): boolean {
-  if (env[name] === '') throw new Error(`${name} must be 0 or 1`)
-  return switchFromEnv(env, name) ?? false
-}
 
 /** Checks what a host may have set by itself, so that no other value is ever taken for "off". */
 export function createApprovalPosture({ strictMode, categoriesMode }: ApprovalPosture): ApprovalPosture {
