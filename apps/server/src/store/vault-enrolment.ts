@@ -2,11 +2,11 @@ import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { UNLESS_ENROLLED } from '../database/schema/vault-enrolment.ts'
 import { immediate } from '../database/transaction.ts'
-import { VAULT_OWNERS } from '../records/vault-owners.ts'
+import { VAULT_OWNERS_SQL } from '../records/vault-owners.ts'
 
 const ENROL_WHO_HAS_A_VAULT = `
   INSERT INTO account_app_memberships (account_id, app, generation, state, updated_at)
-  SELECT user_id, 'tavra', 1, 'active', ? FROM (${VAULT_OWNERS})
+  SELECT user_id, 'tavra', 1, 'active', ? FROM (${VAULT_OWNERS_SQL})
   WHERE true ${UNLESS_ENROLLED}`
 
 /**

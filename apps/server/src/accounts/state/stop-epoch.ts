@@ -6,11 +6,8 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 
-/**
- * Returns the stop epoch as a piece of SQL, so that one statement reads it with what was issued under it. `accountId` is
- * a column or a parameter of that statement.
- */
-export function stopEpochOf(accountId: string): string {
+/** Lets one statement read the stop epoch together with what was issued under it. */
+export function stopEpochSql(accountId: string): string {
   return `(SELECT agent_stop_epoch FROM accounts WHERE id = ${accountId})`
 }
 

@@ -6,7 +6,7 @@
  */
 import { randomBytes } from 'node:crypto'
 import type { MachinePublicKeyRecord } from '@orvane-tavra/web-core/records'
-import { stopEpochOf } from '../../accounts/state/stop-epoch.ts'
+import { stopEpochSql } from '../../accounts/state/stop-epoch.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { base32 } from '../../lib/base32.ts'
@@ -57,7 +57,7 @@ const INSERT = `
   INSERT INTO v1_machines (
     machine_uid, account_id, environment, label, public_key_record_json, created_at, stop_epoch_at_issue
   )
-  VALUES (?1, ?2, ?3, ?4, ?5, ?6, ${stopEpochOf('?2')})`
+  VALUES (?1, ?2, ?3, ?4, ?5, ?6, ${stopEpochSql('?2')})`
 
 const LIST = `
   SELECT machine.*, token_id, expires_at, last_used_at, last_used_channel

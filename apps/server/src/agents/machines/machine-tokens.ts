@@ -5,7 +5,7 @@
  * epoch, and a machine that was enrolled under a lower one stays dead.
  */
 import { randomBytes } from 'node:crypto'
-import { stopEpochOf } from '../../accounts/state/stop-epoch.ts'
+import { stopEpochSql } from '../../accounts/state/stop-epoch.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { AuthError } from '../../http/auth-error.ts'
@@ -36,7 +36,7 @@ const MINUTE_MS = 60_000
 
 const FIND = `
   SELECT token.*, environment, label, machine.revoked_at AS machine_revoked_at, stop_epoch_at_issue,
-    ${stopEpochOf('token.account_id')} AS agent_stop_epoch
+    ${stopEpochSql('token.account_id')} AS agent_stop_epoch
   FROM v1_machine_tokens AS token
   JOIN v1_machines AS machine ON machine.machine_uid = token.machine_uid
   WHERE token_id = ?`

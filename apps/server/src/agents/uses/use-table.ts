@@ -71,6 +71,10 @@ const INSERT = `
   INSERT INTO v1_agent_uses (${RESERVED_COLUMNS.join(', ')})
   VALUES (${RESERVED_COLUMNS.map(() => '?').join(', ')})`
 
+export function grantOfUseSql(handleHash: string): string {
+  return `(SELECT grant_id FROM v1_agent_uses WHERE handle_hash = ${handleHash})`
+}
+
 export function createUseTable(db: Database) {
   const insert = query(db, INSERT)
   const findByHandle = query<UseRow>(db, 'SELECT * FROM v1_agent_uses WHERE handle_hash = ?')

@@ -1,6 +1,6 @@
 /** What a hosted agent learns of a route through the relay to the owner's computer. */
 import type { CloudTicketStatusResult } from '@orvane-tavra/tavra-mcp/tools'
-import { stopEpochOf } from '../../accounts/state/stop-epoch.ts'
+import { stopEpochSql } from '../../accounts/state/stop-epoch.ts'
 import type { AccessSources } from '../../agents/access/overview/access-context.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
@@ -41,5 +41,5 @@ export function cloudTicketStatus(
 }
 
 function stopEpoch(db: Database, accountId: string): number {
-  return query<{ epoch: number | null }>(db, `SELECT ${stopEpochOf('?')} AS epoch`).get(accountId)?.epoch ?? 0
+  return query<{ epoch: number | null }>(db, `SELECT ${stopEpochSql('?')} AS epoch`).get(accountId)?.epoch ?? 0
 }

@@ -1,5 +1,4 @@
 import { AgentUseError } from '../../agents/access/agent-use-error.ts'
-import { findInstall } from '../../agents/access/credentials/credential-rows.ts'
 import type { ServerReceipt } from '../../agents/evidence/receipts/receipt-writer.ts'
 import { assertUseResult } from '../../agents/uses/use-bodies.ts'
 import { immediate } from '../../database/transaction.ts'
@@ -11,13 +10,13 @@ export type BrowserFills = ReturnType<typeof createBrowserFills>
 
 /** What the owner's browser does for agents behind the hosted endpoint. */
 export function createBrowserFills(parts: HostedUseParts) {
-  const { store, agentUses } = parts
+  const { store, credentials, agentUses, now } = parts
   const pending = createPendingFills(store.db)
   const isStillAllowed = createStillAllowed(parts)
 
   /** Returns what the browser has to fill in, but nothing that the owner has forbidden since. Nobody else gets it again. */
   function take(accountId: string) {
-    return pending.take(accountId, isStillAllowed)
+    return pending.take(accountId, now(), isStillAllowed)
   }
 
   /** Closes the use with its receipt. `body` is what the browser sent, with the handle that it got for the fill. */
@@ -25,11 +24,10 @@ export function createBrowserFills(parts: HostedUseParts) {
     const use = pending.find(accountId, handle)
     if (!use) throw new AgentUseError('not_found', 404)
     assertUseResult(body)
-    const { handle_hash: handleHash, credential_id: credentialId, agent_id: agentId } = use
-    const agent = { accountId, credentialId, agentId, agentUid: findInstall(store.db, credentialId)! }
+    const agent = credentials.findAny(use.credential_id)!
     return immediate(store.db, () => {
-      const receipt = agentUses.resultByHash(agent, handleHash, body)
-      pending.remove(handleHash)
+      const receipt = agentUses.resultByHash(agent, use.handle_hash, body)
+      pending.remove(use.handle_hash)
       return receipt
     })
   }

@@ -1,5 +1,5 @@
 /** The operations of hosted agents. Times are in milliseconds. */
-import { waitingApprovals } from '../../agents/uses/approvals/approval-store.ts'
+import { waitingApprovalsSql } from '../../agents/uses/approvals/approval-store.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
@@ -33,11 +33,10 @@ const INSERT = `
     destination_host)
   VALUES (?, ?, ?, ?, ?, ?, ?, ?)`
 
-/** ?4 are the ids of the approvals that wait. */
 const COUNT_WAITING = `
   SELECT count(*) AS count FROM remote_mcp_operations
   WHERE account_id = ?1 AND created_at > ?2 AND credential_id = ?3
-    AND (approval_id IN (SELECT value FROM json_each(?4)) OR cap_approval_id IN (SELECT value FROM json_each(?4)))`
+    AND (approval_id IN (${waitingApprovalsSql('?1')}) OR cap_approval_id IN (${waitingApprovalsSql('?1')}))`
 
 export function createOperations(db: Database) {
   const insert = query(db, INSERT)
@@ -62,7 +61,7 @@ export function createOperations(db: Database) {
     find: ({ userId, credentialId }: AgentPrincipal, id: string) => findOwn.get(id, userId, credentialId),
     /** Counts what a connection has begun since then that waits for the owner's answer. */
     countWaiting: ({ userId, credentialId }: AgentPrincipal, since: number) =>
-      countWaiting.get(userId, since, credentialId, JSON.stringify(waitingApprovals(db, userId)))!.count,
+      countWaiting.get(userId, since, credentialId)!.count,
     deleteBefore: (accountId: string, time: number) => void deleteBefore.run(accountId, time),
     setApproval: (id: string, approvalId: string) => void setApproval.run(approvalId, id),
     setStepUp: (id: string, approvalId: string | null) => void setStepUp.run(approvalId, id),

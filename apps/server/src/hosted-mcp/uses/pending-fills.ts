@@ -6,7 +6,8 @@
  * result. Nobody is offered a fill a second time, so an approved use is carried out once at most.
  */
 import type { TargetType } from '@orvane-tavra/agent-broker'
-import { createUseTable, type UseRow } from '../../agents/uses/use-table.ts'
+import { grantHasEndedSql } from '../../agents/access/grants/grant-end.ts'
+import { createUseTable, grantOfUseSql, type UseRow } from '../../agents/uses/use-table.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
@@ -32,16 +33,20 @@ export type PendingFills = ReturnType<typeof createPendingFills>
 /** The most fills that a browser takes on at once. */
 const MAX_TAKEN = 20
 
+// Fills whose grant has ended pile up and can never be allowed again, and browsers ask every few seconds. So they are left
+// out here.
+const FIND_WAITING = `
+  SELECT use_handle_hash FROM remote_mcp_relays AS relay
+  WHERE account_id = ?1 AND relay_hash IS NULL AND NOT ${grantHasEndedSql(grantOfUseSql('relay.use_handle_hash'), '?2')}
+  ORDER BY rowid DESC`
+
 export function createPendingFills(db: Database) {
   const uses = createUseTable(db)
   const insert = query(
     db,
     'INSERT INTO remote_mcp_relays (account_id, use_handle_hash, authorised_host) VALUES (?, ?, ?)',
   )
-  const findWaiting = query<{ use_handle_hash: string }>(
-    db,
-    'SELECT use_handle_hash FROM remote_mcp_relays WHERE account_id = ? AND relay_hash IS NULL ORDER BY rowid DESC',
-  )
+  const findWaiting = query<{ use_handle_hash: string }>(db, FIND_WAITING)
   const setTaken = query<{ authorised_host: string | null }>(
     db,
     'UPDATE remote_mcp_relays SET relay_hash = ? WHERE use_handle_hash = ? RETURNING authorised_host',
@@ -59,11 +64,11 @@ export function createPendingFills(db: Database) {
 
   /**
    * Returns the newest fills that wait and are still allowed. From then on they belong to the caller alone. The others go
-   * on waiting: the owner may allow them again.
+   * on waiting: the owner may allow them again. `now` is in milliseconds.
    */
-  function take(accountId: string, isStillAllowed: (use: UseRow) => boolean): PendingFill[] {
+  function take(accountId: string, now: number, isStillAllowed: (use: UseRow) => boolean): PendingFill[] {
     return immediate(db, () => {
-      const waiting = Iterator.from(findWaiting.iterate(accountId)).map((row) => uses.find(row.use_handle_hash)!)
+      const waiting = Iterator.from(findWaiting.iterate(accountId, now)).map((row) => uses.find(row.use_handle_hash)!)
       return waiting.filter(isStillAllowed).take(MAX_TAKEN).toArray().map(takeOne)
     })
   }

@@ -127,6 +127,12 @@ export class AgentCredentials {
     return row && isLive(row, this.#now()) ? identityOf(row) : null
   }
 
+  /** Like `find`, but also knows credentials that no longer work. */
+  findAny(credentialId: string): AgentIdentity | null {
+    const row = this.#rows.find(credentialId)
+    return row ? identityOf(row) : null
+  }
+
   /** Notes that the agent was here. For agents that prove it otherwise; `authenticate` notes it by itself. */
   noteUse(credentialId: string) {
     const row = this.#rows.find(credentialId)

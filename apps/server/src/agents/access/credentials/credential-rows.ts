@@ -1,8 +1,8 @@
 /** The stored credentials, and what the owner sees of them. */
 import type { AgentChannel, AgentCredentialRecord } from '@orvane-tavra/agent-broker'
-import { stopEpochOf } from '../../../accounts/state/stop-epoch.ts'
+import { stopEpochSql } from '../../../accounts/state/stop-epoch.ts'
 import type { Database } from '../../../database/open-database.ts'
-import { query, sharedQuery } from '../../../database/query.ts'
+import { query } from '../../../database/query.ts'
 import { statusOf } from './liveness.ts'
 
 /** A credential with the account's present stop epoch. Times are in milliseconds. */
@@ -28,7 +28,7 @@ export interface CredentialRow {
 export type FindCredential = (credentialId: string) => CredentialRow | undefined
 
 export const SELECT_CREDENTIALS = `
-  SELECT *, ${stopEpochOf('account_id')} AS agent_stop_epoch FROM v1_agent_credentials`
+  SELECT *, ${stopEpochSql('credential.account_id')} AS agent_stop_epoch FROM v1_agent_credentials AS credential`
 
 export function createCredentialRows(db: Database) {
   const findOne = query<CredentialRow>(db, `${SELECT_CREDENTIALS} WHERE credential_id = ?`)
@@ -40,10 +40,9 @@ export function createCredentialRows(db: Database) {
   return { find, all: (accountId: string) => findAll.all(accountId) }
 }
 
-/** Returns the install to which a credential belongs, whether or not the credential still works. */
-export function findInstall(db: Database, credentialId: string): string | undefined {
-  const sql = 'SELECT agent_uid FROM v1_agent_credentials WHERE credential_id = ?'
-  return sharedQuery<Pick<CredentialRow, 'agent_uid'>>(db, sql).get(credentialId)?.agent_uid
+/** The install to which a credential belongs, whether or not the credential still works. */
+export function installSql(credentialId: string): string {
+  return `(SELECT agent_uid FROM v1_agent_credentials WHERE credential_id = ${credentialId})`
 }
 
 export function recordOf(row: CredentialRow, now: number): AgentCredentialRecord {

@@ -12,6 +12,13 @@ export function grantEnd({ status, expiresAt, usedCount, maxUses }: Ends, now: n
   return Number.isSafeInteger(usedCount) && usedCount < maxUses ? null : 'exhausted'
 }
 
+/** Whether a grant is revoked or expired. `now` is in milliseconds. */
+export function grantHasEndedSql(grantId: string, now: string): string {
+  return `EXISTS (
+    SELECT 1 FROM vault_access_grants
+    WHERE id = ${grantId} AND (status = 'revoked' OR unixepoch(expires_at, 'subsec') * 1000 <= ${now}))`
+}
+
 export function isUsable(grant: Ends, now: number): boolean {
   return grantEnd(grant, now) === null
 }

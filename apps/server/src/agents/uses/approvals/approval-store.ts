@@ -6,7 +6,7 @@
  */
 import type { AccessGrant, ApprovalBinding, ApprovalStatus, VaultApproval } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
-import { query, sharedQuery } from '../../../database/query.ts'
+import { query } from '../../../database/query.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
 import { isIdTaken } from '../../access/available-id.ts'
 import { approvalRequesters } from '../../evidence/audit/approval-requesters.ts'
@@ -204,11 +204,9 @@ export function denyWaitingApprovals(db: Database, ownerUserId: string, decidedB
   return query(db, DENY_PENDING).run(at, decidedBy, ownerUserId).changes
 }
 
-/** Returns the ids of the requests that wait for the owner. */
-export function waitingApprovals(db: Database, ownerUserId: string): string[] {
-  const sql = "SELECT id FROM vault_agent_approvals WHERE owner_user_id = ? AND status = 'pending'"
-  const rows = sharedQuery<{ id: string }>(db, sql).all(ownerUserId)
-  return rows.map(({ id }) => id)
+/** The ids of what waits for the owner. */
+export function waitingApprovalsSql(ownerUserId: string): string {
+  return `SELECT id FROM vault_agent_approvals WHERE owner_user_id = ${ownerUserId} AND status = 'pending'`
 }
 
 function approvalOf(row: ApprovalRow | undefined): VaultApproval | null {

@@ -60,7 +60,7 @@ describe('a database whose credentials belong to no install yet', () => {
       INSERT INTO remote_mcp_relays VALUES ('handle', NULL)`)
     upgradeSchema(db)
     const fills = createPendingFills(db)
-    const take = (accountId: string) => fills.take(accountId, () => true)
+    const take = (accountId: string) => fills.take(accountId, 0, () => true)
     expect([take('bob'), take('ada')]).toEqual([[], [expect.objectContaining({ authorisedHost: null })]])
   })
 

@@ -1,5 +1,5 @@
 import type { AgentCredentialRecord } from '@orvane-tavra/agent-broker'
-import { stopEpochOf } from '../../../../accounts/state/stop-epoch.ts'
+import { stopEpochSql } from '../../../../accounts/state/stop-epoch.ts'
 import type { Database } from '../../../../database/open-database.ts'
 import { query } from '../../../../database/query.ts'
 import { joinOrBegin, savepoint } from '../../../../database/transaction.ts'
@@ -25,7 +25,7 @@ const ADD_CREDENTIAL = `
     credential_id, account_id, agent_id, agent_uid, label, channel, secret_hash, created_at, expires_at, replaces_id,
     stop_epoch_at_issue
   )
-  VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ${stopEpochOf('?2')})
+  VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ${stopEpochSql('?2')})
   ON CONFLICT (credential_id) DO NOTHING`
 
 export function createIssuing(
