@@ -25,32 +25,32 @@ const packages = [
   ['local-agents/src/ids',          ''],
 ]
 
-/** Of the client's code the server takes only the types of the records. */
-const RECORDS = 'agent-broker passport-spec web-core/src/records'
-const TOOLS = `${RECORDS} lib validate database http`
+/** What client and server judge alike, and the types of the records. The server takes no other code of the client's. */
+const SHARED = 'agent-broker web-core/src/records'
+const TOOLS = `${SHARED} lib validate database http`
 const AGENTS = 'agents/access agents/evidence agents/machines agents/uses'
 
 // biome-ignore format: a table reads by its columns
 const server = [
   // room                  may use
   ['lib',                  'agent-broker'],
-  ['validate',             RECORDS],
+  ['validate',             SHARED],
   ['database',             'lib'],
-  ['http',                 'lib validate'],
+  ['http',                 'validate'],
   ['oauth',                'agent-broker lib validate database'],
   ['accounts/state',       'database'],
-  ['records',              `${RECORDS} lib database`],
-  ['agents/access',        `${TOOLS} accounts/state records`],
+  ['records',              `${SHARED} lib database`],
+  ['agents/access',        `${TOOLS} accounts/state records passport-spec`],
   ['agents/evidence',      `${TOOLS} agents/access`],
   ['agents/machines',      `${TOOLS} accounts/state records agents/access agents/evidence`],
   ['agents/uses',          `${TOOLS} records agents/access agents/evidence agents/machines`],
   ['hosted-mcp',           `${TOOLS} oauth accounts/state ${AGENTS} tavra-mcp local-agents/src/ids`],
   ['store',                `${TOOLS} accounts/state records ${AGENTS} hosted-mcp`],
-  ['accounts',             `${TOOLS} store agents/access`],
+  ['accounts',             `${TOOLS} agents/access store`],
   ['vault',                `${TOOLS} store`],
   ['accounts-site',        `${TOOLS} oauth store accounts`],
   ['api',                  `${TOOLS} ${AGENTS} hosted-mcp store accounts vault accounts-site`],
-  ['settings',             `${TOOLS} ${AGENTS} hosted-mcp store accounts vault accounts-site api`],
+  ['settings',             `${TOOLS} agents/evidence agents/uses store accounts vault accounts-site api`],
 ]
 
 /** The tables of the database, by the room of the server whose SQL alone names them. */

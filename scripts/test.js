@@ -1,8 +1,9 @@
 /**
- * Everything that must hold before a change lands: lint, types, tests in Node and in a real Chromium, the build
+ * Everything that must hold before a change lands: lint, rooms, types, tests in Node and in a real Chromium, the build
  * and the journeys through the whole system. With `--fast`, without the journeys.
  */
 import { spawnSync } from 'node:child_process'
+import { checkRooms } from './check-rooms.js'
 import { findChromium } from './chromium.js'
 import { fail, run, setUp, toolEnvironment } from './setup.js'
 
@@ -12,6 +13,7 @@ const env = toolEnvironment(setUp())
 env.CHROMIUM = findChromium() ?? installChromium()
 
 run(['biome'], ['check', '--error-on-warnings', '.'], env)
+checkRooms()
 for (const runtime of ['', '.page', '.server']) run(['tsc'], ['-p', `tsconfig${runtime}.json`], env)
 run(['vite'], ['build', 'apps/web', '--logLevel', 'warn'], env)
 run(['vitest'], ['run', ...projects], env)
