@@ -41,10 +41,10 @@ export interface AgentUsesOptions {
  * How agents use saved logins and API secrets, and what comes with it: grants that they hand on, keys with which they
  * sign, and the owner's emergency stop.
  *
- * The class only puts the parts together and calls them. Their rules are in the folder `agents/`:
+ * The class only puts the parts together and calls them. Their rules are beside it:
  *
- * - A use, and the result that closes it: `uses/use-transaction.ts`, `uses/results/`
- * - Uses that the agent has signed: `signed-uses/`, and the keys for them: `intent-keys/`
+ * - A use, and the result that closes it: `use-transaction.ts`, `results/`
+ * - Uses that the agent has signed: `signed-uses/`, and the keys for them: `../access/intent-keys/`
  * - A grant that one agent hands to another: `delegation/`
  * - "Stop all agents": `stop-all/`
  */

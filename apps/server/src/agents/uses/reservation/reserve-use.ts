@@ -5,7 +5,7 @@
  * charged to the owner's limits and counted on the grant and on each of its ancestors, all in one transaction. So
  * everything below a grant shares its uses and its budget.
  *
- * Whether the owner has to approve the use was decided before: see agents/decision.
+ * Whether the owner has to approve the use was decided before: see agents/access/decision.
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
