@@ -80,7 +80,7 @@ export function findBreaches(rooms, sources, fileOfPackage) {
     }
     if (folder === SCHEMA) continue
     for (const table of namesIn(text, NAMED_TABLE)) {
-      const owner = tables.has(table) && ownerOf.get(table)
+      const owner = ownerOf.get(table)
       if (owner && !isOwn(owner)) breaches.push(`${path} names the table ${table}, which belongs to ${owner}.`)
     }
   }

@@ -24,7 +24,10 @@ it.each([
   ['what lies inside its own folder', 'notes/a.ts', "export { old } from './old/note.ts'"],
   ['a package that the table allows', 'notes/a.ts', "import '@here/notes'"],
   ['a package of others', 'notes/a.ts', "import { test } from 'node:test'"],
+  ['a style sheet', 'notes/a.ts', "import '../users/user.css'"],
   ['its own tables', 'users/a.ts', "query(db, 'SELECT id FROM users')"],
+  ['what only a statement calls a table', 'users/a.ts', 'query(db, `WITH below AS (…) SELECT id FROM below`)'],
+  ['every table where all are created', 'database/a.ts', "query(db, 'SELECT id FROM users')"],
   ['the tables of what lies inside its own folder', 'notes/a.ts', "query(db, 'SELECT id FROM old_notes')"],
 ])('lets a room use %s', (_what, path, text) => {
   expect(breachesOf(`apps/server/src/${path}`, text)).toEqual([])

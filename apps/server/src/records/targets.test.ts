@@ -11,6 +11,7 @@ it.each([
   ['the vault of another account', 'vault', 'bobs-home', null],
   ['an internal vault', 'vault', '__sharing', null],
   ['an item in an internal vault', 'item', 'sharing-keys', null],
+  ['an internal item', 'item', '__keys', null],
   ['a deleted item', 'item', 'login-2', null],
   ['a deleted vault', 'vault', 'old', null],
   ['another kind of target', 'folder', 'home', null],
@@ -18,6 +19,7 @@ it.each([
   const store = adaAndBob()
   const tombstone = { kind: 'item', vaultId: 'home', userId: 'ada', revision: 2, deleted: true } as const
   store.putItem('ada', 'login-2', { ...tombstone, id: 'login-2' }, 1)
+  store.putItem('ada', '__keys', anItem({ id: '__keys', vaultId: 'home' }))
   store.putVault('ada', 'old', aVault({ id: 'old' }))
   store.putVault('ada', 'old', aVault({ id: 'old', revision: 2, deleted: true }), 1)
 

@@ -102,7 +102,9 @@ describe('an approval', () => {
   it.each([
     ['for another agent', { agentId: 'other' }],
     ['for a vault', { target: { type: 'vault', id: 'home' } }],
-    ['to change the login', { operations: ['USE', 'EDIT'] }],
+    ['of another owner', { ownerUserId: 'bob' }],
+    ['to change the login too', { operations: ['USE', 'EDIT'] }],
+    ['only to change the login', { operations: ['EDIT'] }],
   ] satisfies [string, Partial<AccessGrant>][])('is refused with a grant %s', (_what, over) => {
     const { requestId } = ask()
     const message = 'the grant must be USE-only access for the agent that asked, to one login'
