@@ -1,5 +1,4 @@
 import type { AgentCredentials } from '../agents/access/credentials/agent-credentials.ts'
-import type { HostedConnections } from '../agents/access/overview/access-context.ts'
 import type { AgentPassports } from '../agents/access/passports/agent-passports.ts'
 import type { ApprovalPosture } from '../agents/access/posture/agent-shield-approval.ts'
 import type { AgentStore } from '../agents/uses/agent-store.ts'
@@ -21,7 +20,7 @@ import type { BrowserFills } from './uses/browser-fills.ts'
 import { createHostedUses } from './uses/hosted-uses.ts'
 
 export interface RemoteMcpOptions {
-  store: AgentStore & HostedConnections
+  store: AgentStore
   accounts: { agentCredentials: AgentCredentials }
   agentUses: AgentUses
   passports: AgentPassports | null

@@ -12,7 +12,6 @@ import type {
   VaultRotationPlan,
 } from '@orvane-tavra/web-core/records'
 import { createGrantStore } from '../agents/access/grants/grant-store.ts'
-import type { HostedConnections } from '../agents/access/overview/access-context.ts'
 import { type AuditFilter, createAuditLog } from '../agents/evidence/audit/audit-log.ts'
 import {
   type ChainedReceipt,
@@ -59,7 +58,7 @@ import { enrolVaultOwners } from './vault-enrolment.ts'
  * them has a transaction open, the methods called here take part in it; those that always begin a transaction of their
  * own throw instead and write nothing.
  */
-export class CiphertextStore implements AgentStore, HostedConnections {
+export class CiphertextStore implements AgentStore {
   readonly db: Database
   readonly accountGrantCaps: AccountGrantCaps
   readonly #keyBundles

@@ -1,13 +1,20 @@
 import type { AgentPrincipal } from '../../http/callers.ts'
 import type { AgentGrants } from '../access/grants/grant-store.ts'
+import type { HostedConnections } from '../access/overview/access-context.ts'
 import type { AgentAudit } from '../evidence/audit/audit-log.ts'
 import type { AgentReceipts } from '../evidence/receipts/receipt-store.ts'
 import type { AgentApprovals } from './approvals/approval-store.ts'
 import type { AccountGrantCaps } from './caps/account-grant-caps.ts'
 import type { ReserveUse } from './reservation/reserve-use.ts'
 
-/** The store as uses need it: everything that it keeps for agents. */
-export interface AgentStore extends AgentGrants, AgentAudit, AgentReceipts, AgentApprovals, HostedApprovals {
+/** All that the server's store has for agents. */
+export interface AgentStore
+  extends AgentGrants,
+    HostedConnections,
+    AgentAudit,
+    AgentReceipts,
+    AgentApprovals,
+    HostedApprovals {
   readonly accountGrantCaps: AccountGrantCaps
   reserveAgentGrantUse: ReserveUse
 }
