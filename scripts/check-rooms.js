@@ -61,6 +61,12 @@ export function findBreaches(rooms, sources, fileOfPackage) {
   const ownerOf = new Map(rooms.flatMap(({ folder, tables }) => tables.map((table) => [table, folder])))
 
   const breaches = [...tables].filter((table) => !ownerOf.has(table)).map((table) => `No room has the table ${table}.`)
+  const known = new Set()
+  for (const { folder, imports } of rooms) {
+    for (const other of imports)
+      if (!known.has(other)) breaches.push(`${folder} may use ${other}, which isn't above it.`)
+    known.add(folder)
+  }
   for (const [path, text] of sources) {
     const room = roomOf(path)
     if (!room) {

@@ -4,11 +4,11 @@ import { findBreaches } from './check-rooms.js'
 const SCHEMA =
   'CREATE TABLE users (id TEXT) STRICT; CREATE TABLE v1_notes (id TEXT) STRICT; CREATE TABLE old_notes (id TEXT) STRICT'
 const rooms = [
+  { folder: 'packages/notes', imports: [], tables: [] },
   { folder: 'apps/server/src/database', imports: [], tables: [] },
   { folder: 'apps/server/src/notes', imports: ['packages/notes'], tables: ['v1_notes'] },
   { folder: 'apps/server/src/notes/old', imports: [], tables: ['old_notes'] },
   { folder: 'apps/server/src/users', imports: ['apps/server/src/notes'], tables: ['users'] },
-  { folder: 'packages/notes', imports: [], tables: [] },
 ]
 
 function breachesOf(path: string, text: string) {
@@ -44,6 +44,13 @@ it.each([
   ['no room at all', '../a.ts', ''],
 ])('finds a file that uses %s', (_what, path, text) => {
   expect(breachesOf(`apps/server/src/${path}`.replace('src/../', ''), text)).toHaveLength(1)
+})
+
+it('finds a room that may use one below it', () => {
+  expect(findBreaches(rooms.toReversed(), new Map(), () => undefined)).toEqual([
+    "apps/server/src/users may use apps/server/src/notes, which isn't above it.",
+    "apps/server/src/notes may use packages/notes, which isn't above it.",
+  ])
 })
 
 it('finds a table that no room has', () => {

@@ -2,7 +2,8 @@
  * The rooms of the project: which others each may use, and which tables of the database are its own.
  *
  * A file belongs to the room with the longest folder that holds it. What lies inside a room's folder is a part of it, also
- * where that is a room of its own. `npm test` holds the code to these tables. Tests may use everything.
+ * where that is a room of its own. A room may only use rooms above it, so there are no circles. `npm test` holds the code
+ * to these tables. Tests may use everything.
  *
  * @typedef {{ folder: string, imports: string[], tables: string[] }} Room
  */
