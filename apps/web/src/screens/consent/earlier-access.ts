@@ -7,7 +7,7 @@
  */
 
 import type { AgentCalls } from '../../lib/agent-calls.ts'
-import { grantState } from '../agents/grant-state.ts'
+import { grantState } from '../agents/grants/grant-state.ts'
 import { credentialStatus } from '../agents/identities/agent-tokens.ts'
 
 export type AccessCalls = Pick<

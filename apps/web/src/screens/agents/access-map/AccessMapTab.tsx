@@ -3,12 +3,12 @@ import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { inTime, SOON_MS } from '../../../lib/in-time.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import type { AgentActions, AgentData } from '../agent-data.ts'
-import type { AgentTargets } from '../agent-targets.tsx'
+import type { AgentActions, AgentData } from '../console/agent-data.ts'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
-import { hasAccess } from '../grant-state.ts'
+import { hasAccess } from '../grants/grant-state.ts'
+import { awaitingGrants, grantStatus } from '../grants/grant-status.ts'
+import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { GrantFacts } from './GrantFacts.tsx'
-import { awaitingGrants, grantStatus } from './grant-status.ts'
 
 interface AccessMapTabProps {
   data: Pick<AgentData, 'grants' | 'approvals'>

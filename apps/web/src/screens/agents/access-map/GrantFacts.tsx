@@ -1,9 +1,9 @@
 import type { AccessGrant, VaultOperation } from '@orvane-tavra/agent-broker'
 import { PERMISSION_LABELS } from '@orvane-tavra/tavra-ui'
 import { memo } from 'react'
-import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
 import { ACTIVE_OPERATIONS } from '../give-access/access-form.ts'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
+import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
 
 interface GrantFactsProps {
   grant: AccessGrant

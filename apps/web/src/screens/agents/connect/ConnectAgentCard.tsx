@@ -1,9 +1,9 @@
 import { type ReactNode, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
-import { type ShieldAvailability, shieldAvailability, shieldServerConfig } from '../connect-command.ts'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
 import { AGENT_PRESETS, type AgentPreset } from '../identities/agent-presets.ts'
+import { type ShieldAvailability, shieldAvailability, shieldServerConfig } from './connect-command.ts'
 import { useCopied } from './use-copied.ts'
 import { useHostedAddress, useServersAddress } from './use-hosted-address.ts'
 

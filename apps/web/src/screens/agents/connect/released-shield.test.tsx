@@ -9,8 +9,8 @@ const calls = agentCalls()
 const shield = vi.hoisted(() => ({ action: null as object | null }))
 
 // The release is decided when the app is built.
-vi.mock('../connect-command.ts', async (importOriginal) => {
-  const real = await importOriginal<typeof import('../connect-command.ts')>()
+vi.mock('./connect-command.ts', async (importOriginal) => {
+  const real = await importOriginal<typeof import('./connect-command.ts')>()
   return {
     ...real,
     shieldAvailability: () => ({ ...real.shieldAvailability({ released: true }), ...shield }),

@@ -1,7 +1,7 @@
 import { type DesktopBridge, desktopBridge, type ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { useEffect, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import { hostedMcpUrl } from '../connect-command.ts'
+import { hostedMcpUrl } from './connect-command.ts'
 
 /** Returns the address that hosted agents connect to, or null where they can't, or as long as it isn't known. */
 export function useHostedAddress(): string | null {

@@ -1,9 +1,9 @@
 import type { AgentCredentialRecord, VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
-import type { AgentData } from '../agent-data.ts'
-import { grantState } from '../grant-state.ts'
+import { grantState } from '../grants/grant-state.ts'
 import { credentialStatus } from '../identities/agent-tokens.ts'
 import { type AgentInstallRow, agentInstallRows } from '../passports/installs.ts'
+import type { AgentData } from './agent-data.ts'
 import type { AgentTabCounts } from './agent-tabs.ts'
 
 /** Who can do something at this moment, and how much waits for the owner. */

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { messageOf } from '../../../lib/agent-calls.ts'
-import type { AgentActions } from '../agent-data.ts'
+import type { AgentActions } from './agent-data.ts'
 
 interface ActionsOptions {
   /** Reads everything anew. */

@@ -1,7 +1,7 @@
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import { type AgentData, NEWEST_APPROVALS } from '../agent-data.ts'
+import { type AgentData, NEWEST_APPROVALS } from './agent-data.ts'
 import type { AgentTabId } from './agent-tabs.ts'
 import { useAgentTokens } from './use-agent-tokens.ts'
 

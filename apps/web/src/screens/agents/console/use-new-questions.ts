@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import type { AgentData } from '../agent-data.ts'
+import type { AgentData } from './agent-data.ts'
 
 const LOOK_MS = 5000
 

@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react'
 import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { agentTargets } from '../agent-targets.tsx'
+import { agentTargets } from '../targets/agent-targets.tsx'
 import { aGrant, inHours, LIBRARY, LIMITS, NOW } from '../test/agent-records.ts'
 import { AccountLimitNote, ExposureContext, ExposureLine, GrantExposureList } from './ExposureLine.tsx'
 

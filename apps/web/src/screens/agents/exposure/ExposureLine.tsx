@@ -1,7 +1,7 @@
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { createContext, memo, type ReactNode, useContext } from 'react'
 import { plainText } from '../../../lib/plain-text.ts'
-import type { AgentTargets } from '../agent-targets.tsx'
+import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { type ExposedGrant, type Exposure, formatAud, worstCaseExposure } from './worst-case-exposure.ts'
 
 interface ExposureData {

@@ -1,6 +1,6 @@
 import { describeAccess } from '@orvane-tavra/web-core/agent-console'
-import { AskEachTime } from '../AskEachTime.tsx'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
+import { AskEachTime } from '../grants/AskEachTime.tsx'
 import { isAtProvider } from '../identities/agent-presets.ts'
 import { expiryOf, GRANT_EXPIRY_CHOICES } from './access-form.ts'
 import type { GiveAccess } from './use-give-access.ts'

@@ -1,7 +1,7 @@
 import { useId } from 'react'
 import { Labelled } from '../../../ui/Labelled.tsx'
-import { AGENT_LABELS, askingName } from '../agent-tables.ts'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
+import { AGENT_LABELS, askingName } from '../identities/agent-names.ts'
 import { isAtProvider } from '../identities/agent-presets.ts'
 import type { GiveAccess } from './use-give-access.ts'
 

@@ -2,7 +2,7 @@ import { PERMISSION_DESCRIPTIONS, PERMISSION_LABELS } from '@orvane-tavra/tavra-
 import { memo, useId } from 'react'
 import { Field } from '../../../ui/Field.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
-import { SpendFields } from '../SpendFields.tsx'
+import { SpendFields } from '../grants/SpendFields.tsx'
 import { AccessOutcome } from './AccessOutcome.tsx'
 import { AgentField } from './AgentField.tsx'
 import { ACTIVE_OPERATIONS, GRANT_EXPIRY_CHOICES, GRANT_OPERATION_CHOICES, type TargetOption } from './access-form.ts'

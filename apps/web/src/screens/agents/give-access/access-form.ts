@@ -10,8 +10,8 @@ import { type DecryptedItem, type ItemPayload, titleOf } from '@orvane-tavra/web
 import { grantDailySpendFields, grantSpendFields } from '@orvane-tavra/web-core/agent-console'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
+import { parseAllowedHosts } from '../grants/allowed-hosts.ts'
 import { isAtProvider, normaliseAgentId } from '../identities/agent-presets.ts'
-import { parseAllowedHosts } from '../questions/allowed-hosts.ts'
 import { hostedAccessProblem, hostedAccessRemark, loginHost } from './hosted-access.ts'
 
 export interface AccessForm {

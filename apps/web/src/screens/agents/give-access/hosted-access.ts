@@ -7,7 +7,7 @@
  */
 import { destinationOrigin, type GrantTarget, isAllowedHostEntry } from '@orvane-tavra/agent-broker'
 import type { ItemPayload } from '@orvane-tavra/web-core'
-import { askingName } from '../agent-tables.ts'
+import { askingName } from '../identities/agent-names.ts'
 import { isAtProvider } from '../identities/agent-presets.ts'
 
 /** Returns the host of the login's saved address, or null when agents can use the login nowhere. */

@@ -5,10 +5,10 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { readStored, writeStored } from '../../../lib/browser-storage.ts'
-import type { AgentActions } from '../agent-data.ts'
-import { askingName } from '../agent-tables.ts'
+import type { AgentActions } from '../console/agent-data.ts'
+import { passportRefusal } from '../grants/passport-refusal.ts'
+import { askingName } from '../identities/agent-names.ts'
 import { agentCanConnect } from '../identities/agent-presets.ts'
-import { passportRefusal } from '../passport-refusal.ts'
 import {
   type AccessForm,
   EMPTIED,

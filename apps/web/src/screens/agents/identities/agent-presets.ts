@@ -1,7 +1,7 @@
 /** The agents that people know by name, who may be given access, and the id behind a typed name. */
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
-import { AGENT_LABELS, isHostedOnly } from '../agent-tables.ts'
-import { shieldAvailability } from '../connect-command.ts'
+import { shieldAvailability } from '../connect/connect-command.ts'
+import { AGENT_LABELS, isHostedOnly } from './agent-names.ts'
 
 export interface AgentPreset {
   key: string

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
-import { agentName } from '../agent-tables.ts'
+import { agentName } from '../identities/agent-names.ts'
 import { AUDIT_FILTERS, AUDIT_RANGES, AUDIT_VIEWS, auditAgents } from './audit-choices.ts'
 import type { AuditLog } from './use-audit-log.ts'
 

@@ -1,4 +1,4 @@
-import type { AgentTargets } from '../agent-targets.tsx'
+import type { AgentTargets } from '../targets/agent-targets.tsx'
 import './audit-log.css'
 import { AuditChoices } from './AuditChoices.tsx'
 import { EventTable } from './EventTable.tsx'

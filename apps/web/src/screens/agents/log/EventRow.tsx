@@ -1,6 +1,6 @@
 import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
-import { formatAgentTime, verbOfEvent } from '../agent-tables.ts'
-import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
+import { formatAgentTime, verbOfEvent } from '../identities/agent-names.ts'
+import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
 import { ResultTag } from './ResultTag.tsx'
 
 interface EventRowProps {

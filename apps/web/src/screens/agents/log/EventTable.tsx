@@ -1,8 +1,8 @@
 import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import { formatAgentTime, verbOfEvent } from '../agent-tables.ts'
-import type { AgentTargets } from '../agent-targets.tsx'
+import { formatAgentTime, verbOfEvent } from '../identities/agent-names.ts'
+import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { ResultTag } from './ResultTag.tsx'
 
 interface EventTableProps {

@@ -1,4 +1,4 @@
-import { RESULT_LABELS } from '../agent-tables.ts'
+import { RESULT_LABELS } from '../identities/agent-names.ts'
 
 const LOOKS: Partial<Record<string, string>> = {
   succeeded: 'note',

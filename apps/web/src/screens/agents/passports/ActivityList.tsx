@@ -1,7 +1,7 @@
 import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import type { AgentTargets } from '../agent-targets.tsx'
 import { EventRow } from '../log/EventRow.tsx'
+import type { AgentTargets } from '../targets/agent-targets.tsx'
 
 interface ActivityListProps {
   events: readonly AuditEventNow[]

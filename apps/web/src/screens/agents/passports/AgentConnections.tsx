@@ -1,7 +1,7 @@
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
+import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
 
 interface AgentConnectionsProps {
   agentId: string

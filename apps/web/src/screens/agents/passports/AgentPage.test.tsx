@@ -8,7 +8,7 @@ import { render } from 'vitest-browser-react'
 import '@orvane-tavra/tavra-ui/tokens.css'
 import '../../../components.css'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import { agentTargets } from '../agent-targets.tsx'
+import { agentTargets } from '../targets/agent-targets.tsx'
 import { AGENT, aGrant, agentCalls, anEvent, anItem, INSTALL, inHours, refusal } from '../test/agent-records.ts'
 import { AgentPage } from './AgentPage.tsx'
 

@@ -1,7 +1,7 @@
 import { PERMISSION_LABELS } from '@orvane-tavra/tavra-ui'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import { PASSPORT_MODE_LABELS } from '../agent-tables.ts'
-import { type AgentTargets, TargetTile } from '../agent-targets.tsx'
+import { PASSPORT_MODE_LABELS } from '../identities/agent-names.ts'
+import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
 import type { EffectiveAccessRow } from './effective-access.ts'
 
 interface EffectiveAccessProps {

@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react'
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { agentTargets } from '../agent-targets.tsx'
+import { agentTargets } from '../targets/agent-targets.tsx'
 import { AGENT, aGrant, agentCalls, aToken, INSTALL, RAIL } from '../test/agent-records.ts'
 import { PassportsTab } from './PassportsTab.tsx'
 

@@ -1,5 +1,5 @@
 import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
-import type { AgentTargets } from '../agent-targets.tsx'
+import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { ActivityList } from './ActivityList.tsx'
 import './passports.css'
 

@@ -6,7 +6,7 @@
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { type PassportRow, passportRowKey } from '@orvane-tavra/passport-spec'
-import { grantState } from '../grant-state.ts'
+import { grantState } from '../grants/grant-state.ts'
 
 /** The server writes this purpose into the grants that it makes from rules. */
 const PASSPORT_PURPOSE = /^Passport v\d+$/

@@ -1,5 +1,5 @@
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
-import type { AgentData } from '../agent-data.ts'
+import type { AgentData } from '../console/agent-data.ts'
 import { approvalQuestion, type QuestionCardProps, requestQuestion } from './QuestionCard.tsx'
 import { QuestionList } from './QuestionList.tsx'
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { askingName } from '../agent-tables.ts'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
+import { askingName } from '../identities/agent-names.ts'
 
 interface AskProps {
   agentId: string

@@ -17,7 +17,7 @@ import { grantDailySpendFields, grantSpendFields } from '@orvane-tavra/web-core/
 import type { AgentAccessRequest } from '@orvane-tavra/web-core/records'
 import { plainText } from '../../../lib/plain-text.ts'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import { parseAllowedHosts } from './allowed-hosts.ts'
+import { parseAllowedHosts } from '../grants/allowed-hosts.ts'
 
 /** A login that the owner could choose. */
 export interface LoginCandidate {

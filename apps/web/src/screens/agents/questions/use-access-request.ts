@@ -2,7 +2,7 @@ import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { AgentAccessRequest } from '@orvane-tavra/web-core/records'
 import { useMemo, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import { passportRefusal } from '../passport-refusal.ts'
+import { passportRefusal } from '../grants/passport-refusal.ts'
 import {
   defaultGrantDraft,
   type GrantDraft,

@@ -1,7 +1,7 @@
 import { answerTo } from '@orvane-tavra/web-core/agent-console'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import { NEWEST_APPROVALS } from '../agent-data.ts'
+import { NEWEST_APPROVALS } from '../console/agent-data.ts'
 import type { Question } from './QuestionCard.tsx'
 
 const FATES: Partial<Record<string, string>> = {

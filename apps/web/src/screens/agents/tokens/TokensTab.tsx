@@ -1,10 +1,10 @@
 import type { AgentCredentialRecord } from '@orvane-tavra/agent-broker'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import type { AgentActions } from '../agent-data.ts'
+import type { AgentActions } from '../console/agent-data.ts'
+import type { AgentTokens } from '../console/use-agent-tokens.ts'
 import { credentialStatus, installLabel, TOKEN_STATUS_LABELS } from '../identities/agent-tokens.ts'
 import { relativeTime } from './relative-time.ts'
-import type { AgentTokens } from './use-agent-tokens.ts'
 
 interface TokensTabProps {
   tokens: Pick<AgentTokens, 'list' | 'now' | 'hasFailed' | 'refresh'>

@@ -3,8 +3,8 @@ import { itemCount } from '@orvane-tavra/tavra-ui'
 import type { AgentGrantView, GrantBindings } from '@orvane-tavra/web-core/records'
 import { useId, useMemo } from 'react'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import { agentName, formatAgentTime } from '../agent-tables.ts'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
+import { agentName, formatAgentTime } from '../identities/agent-names.ts'
 import { type AgentInstallRow, grantScopeSummary, grantsForAgent } from '../passports/installs.ts'
 
 interface AgentCardListProps {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { AGENT_LABELS, agentName, formatAgentTime, isHostedOnly, verbOfEvent } from './agent-tables.ts'
+import { AGENT_LABELS, agentName, formatAgentTime, isHostedOnly, verbOfEvent } from './agent-names.ts'
 
 it('calls an agent by its name, or by its id where it has none', () => {
   expect(agentName('claude-orvane-tavra')).toBe('Claude Code')

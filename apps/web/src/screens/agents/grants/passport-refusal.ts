@@ -1,5 +1,5 @@
-import type { AgentCalls } from '../../lib/agent-calls.ts'
-import { inTime, SOON_MS } from '../../lib/in-time.ts'
+import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import { inTime, SOON_MS } from '../../../lib/in-time.ts'
 
 /**
  * Returns what the owner has to know right after giving access: a rule in the agent's passport may still refuse it. The

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import { aGrant, inHours, NOW } from '../test/agent-records.ts'
 import { grantState } from './grant-state.ts'
-import { aGrant, inHours, NOW } from './test/agent-records.ts'
 
 it.each([
   ['a grant with uses left', { usedCount: 4 }, 'active'],

@@ -10,7 +10,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type AgentCalls, messageOf } from '../../../lib/agent-calls.ts'
 import { inTime, SOON_MS } from '../../../lib/in-time.ts'
 import { takePendingStopAll } from '../../../lib/pending-stop-all.ts'
-import type { AgentData } from '../agent-data.ts'
+import type { AgentData } from '../console/agent-data.ts'
 import { readBegunUses } from './begun-uses.ts'
 
 interface StopAllOptions {

@@ -1,6 +1,6 @@
 import type { AccessDecision, AgentApprovalView, AgentGrantView } from '@orvane-tavra/web-core/records'
-import { grantState } from '../grant-state.ts'
 import { isAtProvider } from '../identities/agent-presets.ts'
+import { grantState } from './grant-state.ts'
 
 /** What the server would answer if the agent used the grant now. What lets the agent do most comes first. */
 const DECISION_LABELS: Record<AccessDecision, string> = {

@@ -1,13 +1,13 @@
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import type { AgentData } from '../agent-data.ts'
-import type { AgentTargets } from '../agent-targets.tsx'
 import { ConnectAgentCard } from '../connect/ConnectAgentCard.tsx'
+import type { AgentData } from '../console/agent-data.ts'
+import type { AgentOverview } from '../console/agent-overview.ts'
 import { EventRow } from '../log/EventRow.tsx'
 import type { AgentInstallRow } from '../passports/installs.ts'
+import { RotationGroup } from '../stop-all/RotationGroup.tsx'
+import type { SecretsToRotate } from '../stop-all/use-stop-all.ts'
+import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { AgentCardList } from './AgentCardList.tsx'
-import type { AgentOverview } from './agent-overview.ts'
-import { RotationGroup } from './RotationGroup.tsx'
-import type { SecretsToRotate } from './use-stop-all.ts'
 
 const RECENT_EVENTS = 8
 

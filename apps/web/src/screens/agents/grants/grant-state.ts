@@ -1,6 +1,6 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
-import type { AgentTargets } from './agent-targets.tsx'
+import type { AgentTargets } from '../targets/agent-targets.tsx'
 
 /** Returns "active", "expired", "used up" or "revoked". A grant ends by itself, and its stored status then stays "active". */
 export function grantState({ status, expiresAt, maxUses, usedCount }: AccessGrant, now: number): string {

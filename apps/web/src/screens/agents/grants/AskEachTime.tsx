@@ -1,5 +1,5 @@
 import type { ApprovalMode } from '@orvane-tavra/agent-broker'
-import { askingName } from './agent-tables.ts'
+import { askingName } from '../identities/agent-names.ts'
 
 interface AskEachTimeProps {
   agentId: string
