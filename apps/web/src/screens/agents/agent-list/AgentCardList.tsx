@@ -4,7 +4,8 @@ import type { AgentGrantView, GrantBindings } from '@orvane-tavra/web-core/recor
 import { useId, useMemo } from 'react'
 import { useLongList } from '../../../ui/use-long-list.tsx'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
-import { agentName, formatAgentTime } from '../identities/agent-names.ts'
+import { agentName } from '../identities/agent-names.ts'
+import { formatAgentTime } from '../log/agent-time.ts'
 import { type AgentInstallRow, grantScopeSummary, grantsForAgent } from '../passports/installs.ts'
 
 interface AgentCardListProps {

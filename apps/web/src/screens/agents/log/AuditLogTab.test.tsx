@@ -4,10 +4,10 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import { formatAgentTime } from '../identities/agent-names.ts'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { agentCalls, anApproval, anEvent, inHours, LIBRARY, NOW, RAIL } from '../test/agent-records.ts'
 import { AuditLogTab } from './AuditLogTab.tsx'
+import { formatAgentTime } from './agent-time.ts'
 import { useAuditLog } from './use-audit-log.ts'
 
 afterEach(() => {

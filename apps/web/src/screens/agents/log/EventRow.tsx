@@ -1,6 +1,7 @@
 import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
-import { formatAgentTime, verbOfEvent } from '../identities/agent-names.ts'
 import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
+import { formatAgentTime } from './agent-time.ts'
+import { verbOfEvent } from './event-words.ts'
 import { ResultTag } from './ResultTag.tsx'
 
 interface EventRowProps {

@@ -1,8 +1,9 @@
 import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import { formatAgentTime, verbOfEvent } from '../identities/agent-names.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
+import { formatAgentTime } from './agent-time.ts'
+import { verbOfEvent } from './event-words.ts'
 import { ResultTag } from './ResultTag.tsx'
 
 interface EventTableProps {

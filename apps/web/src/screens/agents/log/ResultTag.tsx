@@ -1,4 +1,4 @@
-import { RESULT_LABELS } from '../identities/agent-names.ts'
+import { RESULT_LABELS } from './event-words.ts'
 
 const LOOKS: Partial<Record<string, string>> = {
   succeeded: 'note',

@@ -3,10 +3,10 @@ import { type AgentRun, type AuditEventNow, groupAuditByRun } from '@orvane-tavr
 import { useMemo } from 'react'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import { formatAgentTime } from '../identities/agent-names.ts'
 import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
 import { savedSite } from '../targets/approval-site.ts'
 import { SiteName } from '../targets/SiteName.tsx'
+import { formatAgentTime } from './agent-time.ts'
 import { formatRunDuration } from './audit-choices.ts'
 import { ResultTag } from './ResultTag.tsx'
 

@@ -1,8 +1,8 @@
 import { PERMISSION_LABELS } from '@orvane-tavra/tavra-ui'
 import { useLongList } from '../../../ui/use-long-list.tsx'
-import { PASSPORT_MODE_LABELS } from '../identities/agent-names.ts'
 import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
 import type { EffectiveAccessRow } from './effective-access.ts'
+import { PASSPORT_MODE_LABELS } from './mode-labels.ts'
 
 interface EffectiveAccessProps {
   rows: readonly EffectiveAccessRow[]

@@ -2,8 +2,9 @@ import type { PassportMode } from '@orvane-tavra/passport-spec'
 import { BrandTile } from '@orvane-tavra/tavra-ui'
 import { collectionColour } from '@orvane-tavra/web-core'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
-import { askingName, isHostedOnly, PASSPORT_MODE_LABELS } from '../identities/agent-names.ts'
+import { askingName, isHostedOnly } from '../identities/agent-names.ts'
 import { isAtProvider } from '../identities/agent-presets.ts'
+import { PASSPORT_MODE_LABELS } from './mode-labels.ts'
 import { type CollectionLine, type Modes, modeOfLine, type PassportLine } from './passport-lines.ts'
 
 interface RuleLineProps {

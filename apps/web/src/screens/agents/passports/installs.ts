@@ -1,8 +1,8 @@
 /** The installs of agents as the console lists them, and which grants each of them holds. */
 import type { AccessGrant, AgentCredentialRecord } from '@orvane-tavra/agent-broker'
 import type { GrantBindings } from '@orvane-tavra/web-core/records'
-import { formatAgentTime } from '../identities/agent-names.ts'
 import { agentInstalls } from '../identities/agent-tokens.ts'
+import { formatAgentTime } from '../log/agent-time.ts'
 
 export interface AgentInstallRow {
   key: string
