@@ -1,8 +1,8 @@
-import { describeAccess } from '@orvane-tavra/web-core/agent-console'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
 import { AskEachTime } from '../grants/AskEachTime.tsx'
+import { termsOf } from '../grants/grant-terms.ts'
+import { TermsPreview } from '../grants/TermsFields.tsx'
 import { isAtProvider } from '../identities/agent-presets.ts'
-import { expiryOf, GRANT_EXPIRY_CHOICES } from './access-form.ts'
 import type { GiveAccess } from './use-give-access.ts'
 
 /** What the owner is about to allow, what it could cost, and both answers. */
@@ -11,41 +11,30 @@ export function AccessOutcome({ giveAccess }: { giveAccess: GiveAccess }) {
   const { option, agentId, limits, spendError, targetProblem, remark } = choice
   const asksAlways = isAtProvider(agentId)
   const now = Date.now()
-  const preview = describeAccess({
-    agentId: form.agentId,
-    targetLabel: option?.label,
-    operations: form.operations,
-    approvalMode: asksAlways ? 'per_use' : form.approvalMode,
-    expiresLabel: GRANT_EXPIRY_CHOICES.find(({ value }) => value === form.expires)?.label,
-    maxUses: Number(form.maxUses),
-    wholeVault: option?.target.type === 'vault',
-  })
   return (
     <div className="group">
       <div className="group" aria-live="polite">
-        <div className="well">
-          <p className="eyebrow">PREVIEW</p>
-          <p>{preview.can}</p>
-          {preview.cannot && <p className="quiet">{preview.cannot}</p>}
-        </div>
+        <TermsPreview
+          form={form}
+          agentId={form.agentId}
+          targetLabel={option?.label}
+          operations={form.operations}
+          approvalMode={asksAlways ? 'per_use' : form.approvalMode}
+          wholeVault={option?.target.type === 'vault'}
+        />
         {remark && (
           <p className="banner banner-warn">
             <span>{remark}</span>
           </p>
         )}
       </div>
-      {!spendError && (
-        <ExposureLine
-          grant={{ ...limits, target: option?.target, maxUses: Number(form.maxUses), expiresAt: expiryOf(form, now) }}
-          now={now}
-        />
-      )}
+      {!spendError && <ExposureLine grant={{ ...termsOf(form, limits, now), target: option?.target }} now={now} />}
       {targetProblem && (
         <p className="error" role="alert">
           {targetProblem}
         </p>
       )}
-      <AskEachTime agentId={agentId} asksAlways={asksAlways} approvalMode={form.approvalMode} change={change} />
+      <AskEachTime agentId={agentId} asksAlways={asksAlways} form={form} change={change} />
       <div className="answers">
         <button type="button" className="button" onClick={close}>
           Cancel

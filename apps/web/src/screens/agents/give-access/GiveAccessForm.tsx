@@ -3,6 +3,7 @@ import { memo, useId } from 'react'
 import { Field } from '../../../ui/Field.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { SpendFields } from '../grants/SpendFields.tsx'
+import { ExpiryField, PurposeField, UsesField } from '../grants/TermsFields.tsx'
 import { AccessOutcome } from './AccessOutcome.tsx'
 import { AgentField } from './AgentField.tsx'
 import { ACTIVE_OPERATIONS, GRANT_EXPIRY_CHOICES, GRANT_OPERATION_CHOICES, type TargetOption } from './access-form.ts'
@@ -13,7 +14,7 @@ interface FormProps {
 }
 
 export function GiveAccessForm({ giveAccess }: FormProps) {
-  const { heading, submit } = giveAccess
+  const { heading, form, change, submit } = giveAccess
   const id = useId()
   return (
     <form
@@ -31,7 +32,10 @@ export function GiveAccessForm({ giveAccess }: FormProps) {
         <AgentField giveAccess={giveAccess} />
         <TargetFields giveAccess={giveAccess} />
         <Operations giveAccess={giveAccess} />
-        <PurposeFields giveAccess={giveAccess} />
+        <div className="field-row">
+          <PurposeField form={form} change={change} placeholder="e.g. Sign in to the support dashboard" />
+          <UsesField form={form} change={change} />
+        </div>
         <Spending giveAccess={giveAccess} />
         {giveAccess.choice.hasHostsField && <HostsField giveAccess={giveAccess} />}
       </div>
@@ -44,9 +48,9 @@ function TargetFields({ giveAccess: { form, change, options, choice } }: FormPro
   const id = useId()
   return (
     <div className="field-row">
-      <Labelled id={`${id}target`} label="Target item">
+      <Labelled id={id} label="Target item">
         <select
-          id={`${id}target`}
+          id={id}
           className="input"
           value={choice.option?.value ?? ''}
           onChange={(event) => change({ target: event.target.value })}
@@ -55,20 +59,7 @@ function TargetFields({ giveAccess: { form, change, options, choice } }: FormPro
           <TargetOptions options={options} />
         </select>
       </Labelled>
-      <Labelled id={`${id}expires`} label="Grant expiry">
-        <select
-          id={`${id}expires`}
-          className="input"
-          value={form.expires}
-          onChange={(event) => change({ expires: event.target.value })}
-        >
-          {GRANT_EXPIRY_CHOICES.map(({ value, label }) => (
-            <option key={value} value={value}>
-              {label}
-            </option>
-          ))}
-        </select>
-      </Labelled>
+      <ExpiryField form={form} change={change} choices={GRANT_EXPIRY_CHOICES} />
     </div>
   )
 }
@@ -111,32 +102,6 @@ function Operations({ giveAccess: { form, change } }: FormProps) {
         },
       )}
     </fieldset>
-  )
-}
-
-/** The server refuses every use for a longer purpose. */
-const MAX_PURPOSE_LENGTH = 200
-
-function PurposeFields({ giveAccess: { form, change } }: FormProps) {
-  return (
-    <div className="field-row">
-      <Field
-        label="Purpose"
-        placeholder="e.g. Sign in to the support dashboard"
-        required
-        maxLength={MAX_PURPOSE_LENGTH}
-        value={form.purpose}
-        onType={(purpose) => change({ purpose })}
-      />
-      <Field
-        label="Maximum uses"
-        type="number"
-        min={1}
-        max={10_000}
-        value={form.maxUses}
-        onType={(maxUses) => change({ maxUses })}
-      />
-    </div>
   )
 }
 

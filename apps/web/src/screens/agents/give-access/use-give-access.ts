@@ -6,13 +6,13 @@ import { flushSync } from 'react-dom'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { readStored, writeStored } from '../../../lib/browser-storage.ts'
 import type { AgentActions } from '../console/agent-data.ts'
+import { grantOnTerms } from '../grants/grant-terms.ts'
 import { passportRefusal } from '../grants/passport-refusal.ts'
 import { askingName } from '../identities/agent-names.ts'
 import { agentCanConnect } from '../identities/agent-presets.ts'
 import {
   type AccessForm,
   EMPTIED,
-  grantFromForm,
   isComplete,
   itemValue,
   NEW_FORM,
@@ -59,10 +59,11 @@ export function useGiveAccess({ items, personalVault, activeTokens, calls, actio
   const canSubmit = !isSaving && isComplete(form, choice)
 
   async function submit() {
-    const { option, agentId } = choice
+    const { option, agentId, limits } = choice
     if (!canSubmit || !option) return
     const save = async () => {
-      const grant = grantFromForm(form, choice, option.target, calls.userId)
+      const subject = { ownerUserId: calls.userId, agentId, target: option.target, operations: [...form.operations] }
+      const grant = grantOnTerms(form, limits, subject)
       await calls.putAgentGrant(grant, null)
       change(EMPTIED)
       setIsOpen(false)

@@ -1,17 +1,15 @@
-import type { ApprovalMode } from '@orvane-tavra/agent-broker'
 import { askingName } from '../identities/agent-names.ts'
+import type { TermsFieldProps } from './TermsFields.tsx'
 
-interface AskEachTimeProps {
+interface AskEachTimeProps extends TermsFieldProps {
   agentId: string
   /** The agent asks before each use, whatever is chosen here. */
   asksAlways: boolean
-  approvalMode: ApprovalMode
-  change: (changes: { approvalMode: ApprovalMode }) => void
 }
 
 /** Whether the owner is asked before each use of an access. */
-export function AskEachTime({ agentId, asksAlways, approvalMode, change }: AskEachTimeProps) {
-  const isChosen = approvalMode === 'per_use'
+export function AskEachTime({ agentId, asksAlways, form, change }: AskEachTimeProps) {
+  const isChosen = form.approvalMode === 'per_use'
   return (
     <label className="option">
       <input

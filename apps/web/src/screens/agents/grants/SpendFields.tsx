@@ -1,16 +1,7 @@
 import { Field } from '../../../ui/Field.tsx'
+import type { TermsFieldProps } from './TermsFields.tsx'
 
-interface Spend {
-  unmetered: boolean
-  /** Dollars. */
-  spendPerUse: string
-  /** Cents. */
-  dailySpendLimit: string
-}
-
-interface SpendFieldsProps {
-  form: Spend
-  change: (changes: Partial<Spend>) => void
+interface SpendFieldsProps extends TermsFieldProps {
   isAmountWrong?: boolean
   isCapWrong?: boolean
   describedBy?: string

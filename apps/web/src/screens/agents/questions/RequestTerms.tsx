@@ -1,11 +1,11 @@
 import { PERMISSION_DESCRIPTIONS, PERMISSION_LABELS } from '@orvane-tavra/tavra-ui'
-import { describeAccess } from '@orvane-tavra/web-core/agent-console'
 import { useId } from 'react'
 import { Field } from '../../../ui/Field.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
-import { Labelled } from '../../../ui/Labelled.tsx'
 import { AskEachTime } from '../grants/AskEachTime.tsx'
+import { expiryLabel } from '../grants/grant-terms.ts'
 import { SpendFields } from '../grants/SpendFields.tsx'
+import { ExpiryField, PurposeField, TermsPreview, UsesField } from '../grants/TermsFields.tsx'
 import { REQUEST_EXPIRY_CHOICES } from './access-request.ts'
 import { LoginChoice } from './LoginChoice.tsx'
 import type { useAccessRequest } from './use-access-request.ts'
@@ -17,24 +17,14 @@ type RequestTermsProps = Pick<
 
 /** What a yes allows, in one line, and behind it the form that changes it. */
 export function RequestTerms({ request, logins, login, asksForLogin, draft, change }: RequestTermsProps) {
-  const expiryId = useId()
   const toggleId = useId()
   const hostsHintId = useId()
-  const expiresLabel = REQUEST_EXPIRY_CHOICES.find(([hours]) => hours === draft.expires)?.[1] ?? ''
   const maxUses = Number(draft.maxUses)
-  // Only agents that run at their provider ask for access. Those ask before each use, whatever the grant says.
-  const preview = describeAccess({
-    agentId: request.agentId,
-    targetLabel: login?.title,
-    operations: ['USE'],
-    expiresLabel,
-    maxUses,
-  })
   return (
     <details className="terms">
       <summary>
         <span>
-          Each time after you approve, for {expiresLabel}
+          Each time after you approve, for {expiryLabel(draft.expires)}
           {maxUses > 0 && `, up to ${maxUses} ${maxUses === 1 ? 'time' : 'times'}`}
         </span>
         <b>Change</b>
@@ -53,36 +43,10 @@ export function RequestTerms({ request, logins, login, asksForLogin, draft, chan
           </button>
         </div>
         <div className="field-row">
-          <Labelled id={expiryId} label="Grant expiry">
-            <select
-              id={expiryId}
-              className="input"
-              value={draft.expires}
-              onChange={(event) => change({ expires: event.target.value })}
-            >
-              {REQUEST_EXPIRY_CHOICES.map(([hours, label]) => (
-                <option key={hours} value={hours}>
-                  {label}
-                </option>
-              ))}
-            </select>
-          </Labelled>
-          <Field
-            label="Maximum uses"
-            type="number"
-            min={1}
-            max={10_000}
-            value={draft.maxUses}
-            onType={(maxUses) => change({ maxUses })}
-          />
+          <ExpiryField form={draft} change={change} choices={REQUEST_EXPIRY_CHOICES} />
+          <UsesField form={draft} change={change} />
         </div>
-        <Field
-          label="Purpose"
-          maxLength={200}
-          required
-          value={draft.purpose}
-          onType={(purpose) => change({ purpose })}
-        />
+        <PurposeField form={draft} change={change} />
         <Field
           label="Only send to"
           placeholder="e.g. login.example.com, *.example.com"
@@ -101,13 +65,10 @@ export function RequestTerms({ request, logins, login, asksForLogin, draft, chan
         </Field>
         <div className="group">
           <SpendFields form={draft} change={change} />
-          <AskEachTime agentId={request.agentId} asksAlways approvalMode={draft.approvalMode} change={change} />
+          <AskEachTime agentId={request.agentId} asksAlways form={draft} change={change} />
         </div>
-        <div className="well">
-          <p className="eyebrow">PREVIEW</p>
-          <p>{preview.can}</p>
-          {preview.cannot && <p className="quiet">{preview.cannot}</p>}
-        </div>
+        {/* Only agents that run at their provider ask for access. Those ask before each use, whatever the grant says. */}
+        <TermsPreview form={draft} agentId={request.agentId} targetLabel={login?.title} operations={['USE']} />
       </div>
     </details>
   )

@@ -5,19 +5,24 @@
  */
 import {
   type AccessGrant,
-  type ApprovalMode,
-  createGrant,
   destinationMatchesMaterial,
   destinationOrigin,
   hostAllowed,
   normalizePurpose,
 } from '@orvane-tavra/agent-broker'
 import { type DecryptedItem, type ItemPayload, textOf, titleOf } from '@orvane-tavra/web-core'
-import { grantDailySpendFields, grantSpendFields } from '@orvane-tavra/web-core/agent-console'
 import type { AgentAccessRequest } from '@orvane-tavra/web-core/records'
 import { plainText } from '../../../lib/plain-text.ts'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import { parseAllowedHosts } from '../grants/allowed-hosts.ts'
+import {
+  type ExpiryChoice,
+  expiryLabel,
+  grantOnTerms,
+  MAX_USES,
+  readLimits,
+  type TermsForm,
+  type TypedLimits,
+} from '../grants/grant-terms.ts'
 
 /** A login that the owner could choose. */
 export interface LoginCandidate {
@@ -29,31 +34,15 @@ export interface LoginCandidate {
 }
 
 /** What the owner has chosen, as the form holds it. */
-export interface GrantDraft {
+export interface GrantDraft extends TermsForm {
   /** Empty while no login is chosen. */
   loginId: string
-  /** Hours, as one of the choices has them. */
-  expires: string
-  maxUses: string
-  purpose: string
-  approvalMode: ApprovalMode
-  unmetered: boolean
-  /** Dollars. */
-  spendPerUse: string
-  /** Cents. */
-  dailySpendLimit: string
-  hostsText: string
 }
 
 /** What the owner has changed in the forms of open requests, by the ids of the requests. */
 export type RequestDrafts = Map<string, GrantDraft>
 
-export const REQUEST_EXPIRY_CHOICES: readonly (readonly [hours: string, label: string])[] = [
-  ['1', '1 hour'],
-  ['24', '24 hours'],
-  ['168', '7 days'],
-  ['720', '30 days'],
-]
+export const REQUEST_EXPIRY_CHOICES: readonly ExpiryChoice[] = ['1', '24', '168', '720']
 
 const byTitle = new Intl.Collator()
 
@@ -115,28 +104,21 @@ export function requestExpiryText({ expiresAt }: Pick<AgentAccessRequest, 'expir
   return `Expires in ${minutes} ${minutes === 1 ? 'minute' : 'minutes'}`
 }
 
-/** What a yes would allow, whichever login is chosen. */
-export type GrantTerms = Pick<AccessGrant, 'expiresAt' | 'maxUses'> & Partial<AccessGrant>
-
-/** Returns the terms that the form holds. Fails with a message for the person. */
-export function termsOf(draft: GrantDraft, { host }: Pick<AgentAccessRequest, 'host'>, now: number): GrantTerms {
-  const maxUses = Number(draft.maxUses)
-  if (!Number.isInteger(maxUses) || maxUses < 1 || maxUses > 10_000) {
-    throw new RangeError('Maximum uses must be a whole number from 1 to 10000.')
+/** Says what is wrong with the terms. Returns an empty text when a grant could be made of them. */
+export function termsProblem(
+  { maxUses, expires }: TermsForm,
+  { limits, spendError, hostsError }: TypedLimits,
+  host: string,
+): string {
+  const uses = Number(maxUses)
+  if (!Number.isInteger(uses) || uses < 1 || uses > MAX_USES) {
+    return `Maximum uses must be a whole number from 1 to ${MAX_USES}.`
   }
-  const hours = Number(draft.expires)
-  if (!REQUEST_EXPIRY_CHOICES.some(([choice]) => Number(choice) === hours)) {
-    throw new RangeError('Choose how long access lasts.')
-  }
-  const amount = grantSpendFields(draft.spendPerUse, { unmetered: draft.unmetered })
-  const cap = grantDailySpendFields(draft.dailySpendLimit ?? '')
-  const { fields, error } = parseAllowedHosts(draft.hostsText)
-  if (error) throw new TypeError(error)
+  if (!expiryLabel(expires)) return 'Choose how long access lasts.'
+  if (spendError || hostsError) return spendError || hostsError
   // The login goes to the site that the agent asks for or nowhere, so with another list the grant could never be used.
-  if (fields.allowedHosts && !hostAllowed(host, fields.allowedHosts)) {
-    throw new RangeError(`“Only send to” must include ${host}, or this access could never be used.`)
-  }
-  return { maxUses, expiresAt: new Date(now + hours * 3_600_000).toISOString(), ...amount, ...cap, ...fields }
+  const isUseless = limits.allowedHosts && !hostAllowed(host, limits.allowedHosts)
+  return isUseless ? `“Only send to” must include ${host}, or this access could never be used.` : ''
 }
 
 /** Returns the grant that a yes would make, or what the form still lacks. */
@@ -144,27 +126,18 @@ export function grantFromAccessRequest(
   request: Pick<AgentAccessRequest, 'agentId' | 'host'>,
   draft: GrantDraft,
   ownerUserId: string,
-  now: number = Date.now(),
-  id: string = crypto.randomUUID(),
+  now?: number,
+  id?: string,
 ): { record: AccessGrant; error?: undefined } | { error: string; record?: undefined } {
-  const purpose = normalizePurpose(draft.purpose)
   if (!draft.loginId) return { error: 'Choose which login it can use.' }
-  if (!purpose) return { error: 'Add a purpose.' }
+  if (!normalizePurpose(draft.purpose)) return { error: 'Add a purpose.' }
+  const typed = readLimits(draft)
+  const problem = termsProblem(draft, typed, request.host)
+  if (problem) return { error: problem }
+  const target = { type: 'item', id: draft.loginId } as const
+  const subject = { ownerUserId, agentId: request.agentId, target, operations: ['USE' as const] }
   try {
-    const { approvalMode } = draft
-    const { maxUses, expiresAt, ...limits } = termsOf(draft, request, now)
-    const grant = createGrant({
-      id,
-      ownerUserId,
-      agentId: request.agentId,
-      target: { type: 'item', id: draft.loginId },
-      operations: ['USE'],
-      purpose,
-      expiresAt,
-      maxUses,
-      approvalMode,
-    })
-    return { record: { ...grant, ...limits } }
+    return { record: grantOnTerms(draft, typed.limits, subject, now, id) }
   } catch (error) {
     return { error: sentenceOf(error) }
   }

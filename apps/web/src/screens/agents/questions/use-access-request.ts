@@ -2,15 +2,15 @@ import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { AgentAccessRequest } from '@orvane-tavra/web-core/records'
 import { useMemo, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import { readLimits, termsOf } from '../grants/grant-terms.ts'
 import { passportRefusal } from '../grants/passport-refusal.ts'
 import {
   defaultGrantDraft,
   type GrantDraft,
-  type GrantTerms,
   grantFromAccessRequest,
   loginCandidates,
   type RequestDrafts,
-  termsOf,
+  termsProblem,
   whyNeverFilled,
 } from './access-request.ts'
 import { type AnswerEvents, useAnswer } from './use-answer.ts'
@@ -78,6 +78,7 @@ export function useAccessRequest({ request, items, calls, drafts, onDecided, ...
       () => finish('denied', ''),
     )
 
+  const typed = readLimits(draft)
   return {
     request,
     logins,
@@ -86,19 +87,11 @@ export function useAccessRequest({ request, items, calls, drafts, onDecided, ...
     asksForLogin,
     draft,
     change,
-    terms: readableTerms(draft, request),
+    /** Null while something in the form is wrong. */
+    terms: termsProblem(draft, typed, host) ? null : termsOf(draft, typed.limits, Date.now()),
     sending,
     error,
     approve,
     deny,
-  }
-}
-
-/** Returns null while something in the form is wrong. */
-function readableTerms(draft: GrantDraft, request: AgentAccessRequest): GrantTerms | null {
-  try {
-    return termsOf(draft, request, Date.now())
-  } catch {
-    return null
   }
 }
