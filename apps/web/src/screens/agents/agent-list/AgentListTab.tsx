@@ -2,8 +2,8 @@ import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { ConnectAgentCard } from '../connect/ConnectAgentCard.tsx'
 import type { AgentData } from '../console/agent-data.ts'
 import type { AgentOverview } from '../console/agent-overview.ts'
+import type { AgentTokens } from '../console/use-agent-tokens.ts'
 import { EventRow } from '../log/EventRow.tsx'
-import type { AgentInstallRow } from '../passports/installs.ts'
 import { RotationGroup } from '../stop-all/RotationGroup.tsx'
 import type { SecretsToRotate } from '../stop-all/use-stop-all.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
@@ -11,22 +11,22 @@ import { AgentCardList } from './AgentCardList.tsx'
 
 const RECENT_EVENTS = 8
 
-interface AgentListTabProps {
+interface AgentListTabProps extends Pick<AgentOverview, 'agentIds' | 'installs' | 'activeGrants'> {
   calls: AgentCalls
-  data: AgentData
+  /** Whether the server has accounts. Only then agents have tokens. */
+  accountsMode: boolean
+  data: Pick<AgentData, 'bindings' | 'audit'>
+  tokens: Pick<AgentTokens, 'isUnknown'>
   targets: AgentTargets
-  overview: AgentOverview
-  showsConnections: boolean
   /** Null until all agents were stopped. */
   toRotate: SecretsToRotate | null
-  onOpenAgent: (install: AgentInstallRow) => void
+  onOpenAgent: (agentId: string, agentUid?: string) => void
   onOpenItem: (itemId: string) => void
   onGiveAccess: () => void
 }
 
 export function AgentListTab(props: AgentListTabProps) {
-  const { data, targets, overview, toRotate } = props
-  const { agentIds, installs, activeGrants } = overview
+  const { agentIds, installs, activeGrants, data, targets, toRotate } = props
   return (
     <>
       {agentIds.length === 0 ? (
@@ -42,8 +42,8 @@ export function AgentListTab(props: AgentListTabProps) {
             activeGrants={activeGrants}
             bindings={data.bindings}
             audit={data.audit}
-            showsConnections={props.showsConnections}
-            onOpen={props.onOpenAgent}
+            showsConnections={props.accountsMode && !props.tokens.isUnknown}
+            onOpen={({ agent, agentUid }) => props.onOpenAgent(agent, agentUid)}
           />
         </section>
       )}

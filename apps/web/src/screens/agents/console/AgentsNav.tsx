@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { openTabByKey } from '../../../ui/open-tab-by-key.ts'
-import { AGENT_TABS, type AgentTabCounts, type AgentTabId } from './agent-tabs.ts'
+import type { AgentOverview } from './agent-overview.ts'
+import { AGENT_TABS, type AgentTabId } from './agent-tabs.tsx'
 
 interface AgentsNavProps {
   /** The choice between logins and Shield. */
@@ -20,18 +21,18 @@ export function AgentsNav({ sectionSwitch, children }: AgentsNavProps) {
 }
 
 interface AgentTabListProps {
-  counts: AgentTabCounts
+  overview: AgentOverview
   selected: AgentTabId
   /** The id of the element that holds the open section. */
   panelId: string
   onSelect: (tab: AgentTabId) => void
 }
 
-export function AgentTabList({ counts, selected, panelId, onSelect }: AgentTabListProps) {
+export function AgentTabList({ overview, selected, panelId, onSelect }: AgentTabListProps) {
   return (
     <div className="agents-tabs" role="tablist" aria-label="Agent access sections" onKeyDown={openTabByKey}>
-      {AGENT_TABS.map(({ id, label, note }, index) => {
-        const count = counts[id] ?? 0
+      {AGENT_TABS.map(({ id, label, countIn, note }, index) => {
+        const count = countIn?.(overview) ?? 0
         const isSelected = id === selected
         return (
           <button

@@ -2,30 +2,25 @@
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { FlagForRotation } from '@orvane-tavra/web-core/agent-console'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
-import { type ReactNode, useId, useMemo } from 'react'
+import { type ReactNode, useId, useMemo, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { CrashGuard, CrashNote } from '../../../ui/CrashGuard.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useToast } from '../../../ui/use-toast.ts'
 import { type OnUnsavedChange, useUnsaved } from '../../../ui/use-unsaved.ts'
-import { AccessMapTab } from '../access-map/AccessMapTab.tsx'
-import { AgentListTab, LoadingAgents } from '../agent-list/AgentListTab.tsx'
+import { LoadingAgents } from '../agent-list/AgentListTab.tsx'
 import { ExposureContext } from '../exposure/ExposureLine.tsx'
 import { GiveAccessForm } from '../give-access/GiveAccessForm.tsx'
 import { useGiveAccess } from '../give-access/use-give-access.ts'
-import { AuditLogTab } from '../log/AuditLogTab.tsx'
-import { useAuditLog } from '../log/use-audit-log.ts'
-import { PassportsTab } from '../passports/PassportsTab.tsx'
-import { ApprovalsTab } from '../questions/ApprovalsTab.tsx'
+import { ALL_EVENTS } from '../log/audit-choices.ts'
 import type { RequestDrafts } from '../questions/access-request.ts'
 import { StopAllDialog } from '../stop-all/StopAllDialog.tsx'
 import { useStopAll } from '../stop-all/use-stop-all.ts'
 import { agentTargets } from '../targets/agent-targets.tsx'
-import { TokensTab } from '../tokens/TokensTab.tsx'
 import { AgentPlace } from './AgentPlace.tsx'
 import { AgentsNav, AgentTabList } from './AgentsNav.tsx'
-import { agentOverview, agentTabCounts } from './agent-overview.ts'
-import { type AgentTabId, labelOfTab } from './agent-tabs.ts'
+import { agentOverview } from './agent-overview.ts'
+import { AGENT_TABS, type SectionProps } from './agent-tabs.tsx'
 import { ConsoleEnd } from './ConsoleEnd.tsx'
 import { ConsoleHeader } from './ConsoleHeader.tsx'
 import { LoadError } from './LoadError.tsx'
@@ -34,7 +29,6 @@ import { UnsavedQuestion } from './UnsavedQuestion.tsx'
 import { useAgentActions } from './use-agent-actions.ts'
 import { useAgentData } from './use-agent-data.ts'
 import { useConsolePlace } from './use-console-place.ts'
-import { useNewQuestions } from './use-new-questions.ts'
 import { usePlaceInSight } from './use-place-in-sight.ts'
 
 /** Said where a record from the server can't be shown. */
@@ -58,39 +52,17 @@ export interface AgentsScreenProps {
 }
 
 export function AgentsScreen(props: AgentsScreenProps) {
-  const { calls, accountsMode, items, personalVault, onChanged, onOpenItem } = props
+  const { calls, accountsMode, items, requestDrafts, onOpenItem } = props
   const place = useConsolePlace()
   const toast = useToast()
   const { tab } = place
-  const { data, tokens, limits, isLoaded, hasFailed, load, retry } = useAgentData({
-    calls,
-    accountsMode,
-    tab,
-    onChanged,
-  })
-  useNewQuestions({ calls, isOpen: tab === 'approvals' && isLoaded, data, load })
+  const { data, tokens, limits, isLoaded, hasFailed, load, retry } = useAgentData({ ...props, tab })
+  const { now } = tokens
   const { actions, error, setError } = useAgentActions({ load, showToast: toast.show })
-  const stopAll = useStopAll({
-    calls,
-    data,
-    isLoaded,
-    items,
-    onRefreshItems: props.onRefreshItems,
-    onFlagForRotation: props.onFlagForRotation,
-    load,
-    showToast: toast.show,
-    setError,
-  })
-  const overview = useMemo(() => agentOverview(data, tokens.now), [data, tokens.now])
-  const giveAccess = useGiveAccess({ items, personalVault, activeTokens: overview.activeTokens, calls, actions })
-  const log = useAuditLog({
-    calls,
-    audit: data.audit,
-    approvals: data.approvals,
-    now: tokens.now,
-    isOpen: tab === 'audit',
-    onError: setError,
-  })
+  const stopAll = useStopAll({ ...props, data, isLoaded, load, showToast: toast.show, setError })
+  const overview = useMemo(() => agentOverview(data, now), [data, now])
+  const giveAccess = useGiveAccess({ ...props, activeTokens: overview.activeTokens, actions })
+  const [auditChoice, setAuditChoice] = useState(ALL_EVENTS)
   useUnsaved(giveAccess.isUnsaved || place.isUnsaved, props.onUnsavedChange)
 
   const targets = useMemo(() => agentTargets(items), [items])
@@ -98,88 +70,52 @@ export function AgentsScreen(props: AgentsScreenProps) {
   const inSight = usePlaceInSight(tab, place.agent !== null)
   const panelId = useId()
   const panel = useKeptFocus<HTMLDivElement>()
-
   const closeAgent = () => place.go({ agent: null })
-  const openAgent = (agentId: string, agentUid?: string) => place.go({ agent: { agentId, agentUid } })
 
-  function onDecided(message: string) {
-    toast.show(message)
-    void load()
+  const { label, Section } = AGENT_TABS.find(({ id }) => id === tab)!
+  const sectionProps: SectionProps = {
+    ...{ calls, accountsMode, items, requestDrafts, targets, onOpenItem },
+    ...{ data, tokens, now, actions, load, auditChoice, toRotate: stopAll.toRotate },
+    ...overview,
+    onChooseAudit: (changes) => setAuditChoice((last) => ({ ...last, ...changes })),
+    onGiveAccess: giveAccess.open,
+    onOpenAgent: (agentId, agentUid) => place.go({ agent: { agentId, agentUid } }),
+    onDecided(message) {
+      toast.show(message)
+      void load()
+    },
+    onError: setError,
   }
 
-  const sections: Record<AgentTabId, () => ReactNode> = {
-    access: () => (
-      <AgentListTab
-        calls={calls}
-        data={data}
-        targets={targets}
-        overview={overview}
-        showsConnections={accountsMode && !tokens.isUnknown}
-        toRotate={stopAll.toRotate}
-        onOpenAgent={({ agent, agentUid }) => openAgent(agent, agentUid)}
-        onOpenItem={onOpenItem}
-        onGiveAccess={() => giveAccess.open()}
-      />
-    ),
-    passports: () => (
-      <PassportsTab
-        data={data}
-        calls={calls}
-        targets={targets}
-        agentNames={overview.agentIds}
-        activeGrants={overview.activeGrants}
-        activeTokens={overview.activeTokens}
-        connectionUnknown={tokens.isUnknown}
-        onOpen={openAgent}
-      />
-    ),
-    approvals: () => (
-      <ApprovalsTab
-        data={data}
-        items={items}
-        targets={targets}
-        calls={calls}
-        drafts={props.requestDrafts}
-        onDecided={onDecided}
-      />
-    ),
-    map: () => <AccessMapTab data={data} targets={targets} calls={calls} actions={actions} now={tokens.now} />,
-    tokens: () => <TokensTab tokens={tokens} calls={calls} actions={actions} />,
-    audit: () => <AuditLogTab log={log} targets={targets} />,
-  }
-
+  const isAgentList = tab === 'access'
+  const Loading = isAgentList ? LoadingAgents : LoadingSection
   // Without the agents there is nothing to do in their list. The other sections show what was read before.
-  const isErrorInPlace = hasFailed && (tab === 'access' || !isLoaded)
+  const isErrorInPlace = hasFailed && (isAgentList || !isLoaded)
 
   return (
     <ExposureContext value={exposure}>
       <div {...inSight} className="sections">
         <AgentsNav sectionSwitch={props.sectionSwitch}>
-          <AgentTabList
-            counts={agentTabCounts(overview)}
-            selected={tab}
-            panelId={panelId}
-            onSelect={(tab) => place.go({ tab })}
-          />
+          <AgentTabList overview={overview} selected={tab} panelId={panelId} onSelect={(tab) => place.go({ tab })} />
         </AgentsNav>
         <div className="stack agents">
           <ConsoleHeader
-            giveAccess={tab === 'access' ? giveAccess : null}
-            isFirstVisit={tab === 'access' && isLoaded && overview.agentIds.length === 0}
+            giveAccess={isAgentList ? giveAccess : null}
+            isFirstVisit={isAgentList && isLoaded && overview.agentIds.length === 0}
           />
-          <div {...panel} id={panelId} className="stack" role="tabpanel" aria-label={labelOfTab(tab)}>
+          <div {...panel} id={panelId} className="stack" role="tabpanel" aria-label={label}>
             {isErrorInPlace ? (
               <LoadError onRetry={retry} />
             ) : (
               <>
-                {tab === 'access' && giveAccess.isOpen && <GiveAccessForm giveAccess={giveAccess} />}
+                {isAgentList && giveAccess.isOpen && <GiveAccessForm giveAccess={giveAccess} />}
                 <CrashGuard
                   key={tab}
                   fallback={(_error, tryAgain) => (
                     <CrashNote text={STOP_WORKS} label="Try again" onPress={() => void load().then(tryAgain)} />
                   )}
                 >
-                  {isLoaded ? sections[tab]() : <Loading tab={tab} />}
+                  {isLoaded ? <Section {...sectionProps} /> : <Loading />}
                 </CrashGuard>
               </>
             )}
@@ -203,7 +139,7 @@ export function AgentsScreen(props: AgentsScreenProps) {
             agent={place.agent}
             data={data}
             overview={overview}
-            now={tokens.now}
+            now={now}
             calls={calls}
             items={items}
             deletedItemIds={props.deletedItemIds}
@@ -229,8 +165,7 @@ export function AgentsScreen(props: AgentsScreenProps) {
   )
 }
 
-function Loading({ tab }: { tab: AgentTabId }) {
-  if (tab === 'access') return <LoadingAgents />
+function LoadingSection() {
   return (
     <p className="quiet" role="status">
       Loading…

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { type ComponentType, useEffect, useState } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import { AgentsNav } from './AgentsNav.tsx'
 import { AgentsScreen, type AgentsScreenProps } from './AgentsScreen.tsx'
@@ -7,31 +7,32 @@ import { TAB_EVENT } from './use-console-place.ts'
 import '../../../questions.css'
 import '../agents.css'
 
+/** The halves of the panel. Each reads what it shows by itself, once it is there. */
 const SECTIONS = [
-  { value: 'logins', label: 'Logins' },
-  { value: 'shield', label: 'Shield' },
-] as const
+  { value: 'logins', label: 'Logins', Section: AgentsScreen },
+  { value: 'shield', label: 'Shield', Section: ShieldToCome },
+] as const satisfies readonly { value: string; label: string; Section: ComponentType<AgentsScreenProps> }[]
 
-type Section = (typeof SECTIONS)[number]['value']
+type SectionId = (typeof SECTIONS)[number]['value']
 
 /** The agents panel: who may use the vault's logins, or Shield, which looks after keys for AI. */
 export function AgentsSection({ onUnsavedChange, ...props }: Omit<AgentsScreenProps, 'sectionSwitch'>) {
-  const [section, setSection] = useState<Section>('logins')
+  const [shown, setShown] = useState<SectionId>('logins')
   const [isSwitched, setSwitched] = useState(false)
   const [isUnsaved, setUnsaved] = useState(false)
-  const [isLeaving, setLeaving] = useState(false)
+  const [leavingFor, setLeavingFor] = useState<SectionId | null>(null)
 
   // The tabs that other parts of the app open are those of the logins.
   useEffect(() => {
-    const showLogins = () => setSection('logins')
+    const showLogins = () => setShown('logins')
     window.addEventListener(TAB_EVENT, showLogins)
     return () => window.removeEventListener(TAB_EVENT, showLogins)
   }, [])
 
-  function show(chosen: Section) {
-    setSection(chosen)
+  function show(chosen: SectionId) {
+    setShown(chosen)
     setSwitched(true)
-    setLeaving(false)
+    setLeavingFor(null)
   }
 
   const sectionSwitch = (
@@ -40,24 +41,15 @@ export function AgentsSection({ onUnsavedChange, ...props }: Omit<AgentsScreenPr
       <ChoiceGroup
         label="Agents"
         options={SECTIONS}
-        value={section}
-        onPick={(chosen) => (isUnsaved ? setLeaving(true) : show(chosen))}
+        value={shown}
+        onPick={(chosen) => (isUnsaved ? setLeavingFor(chosen) : show(chosen))}
       />
     </div>
   )
-  if (section === 'shield') {
-    return (
-      <div className="sections">
-        <AgentsNav sectionSwitch={sectionSwitch} />
-        <div className="stack agents">
-          <p className="quiet">Shield is coming shortly.</p>
-        </div>
-      </div>
-    )
-  }
+  const { Section } = SECTIONS.find(({ value }) => value === shown)!
   return (
     <>
-      <AgentsScreen
+      <Section
         {...props}
         sectionSwitch={sectionSwitch}
         onUnsavedChange={(news) => {
@@ -65,8 +57,19 @@ export function AgentsSection({ onUnsavedChange, ...props }: Omit<AgentsScreenPr
           onUnsavedChange?.(news)
         }}
       />
-      {isLeaving && <UnsavedQuestion onStay={() => setLeaving(false)} onLeave={() => show('shield')} />}
+      {leavingFor && <UnsavedQuestion onStay={() => setLeavingFor(null)} onLeave={() => show(leavingFor)} />}
     </>
+  )
+}
+
+function ShieldToCome({ sectionSwitch }: Pick<AgentsScreenProps, 'sectionSwitch'>) {
+  return (
+    <div className="sections">
+      <AgentsNav sectionSwitch={sectionSwitch} />
+      <div className="stack agents">
+        <p className="quiet">Shield is coming shortly.</p>
+      </div>
+    </div>
   )
 }
 

@@ -4,7 +4,6 @@ import { grantState } from '../grants/grant-state.ts'
 import { credentialStatus } from '../identities/agent-tokens.ts'
 import { type AgentInstallRow, agentInstallRows } from '../passports/installs.ts'
 import type { AgentData } from './agent-data.ts'
-import type { AgentTabCounts } from './agent-tabs.ts'
 
 /** Who can do something at this moment, and how much waits for the owner. */
 export interface AgentOverview {
@@ -28,10 +27,6 @@ export function agentOverview(data: AgentData, now: number): AgentOverview {
     installs: agentInstallRows(agentIds, activeTokens),
     waiting: data.approvals.filter(({ status }) => status === 'pending').length + data.accessRequests.length,
   }
-}
-
-export function agentTabCounts({ agentIds, activeTokens, waiting }: AgentOverview): AgentTabCounts {
-  return { access: agentIds.length, passports: agentIds.length, approvals: waiting, tokens: activeTokens.length }
 }
 
 function inOrderOfActivity(agentIds: ReadonlySet<string>, newestFirst: readonly VaultAuditEvent[]): string[] {

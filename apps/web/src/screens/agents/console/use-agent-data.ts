@@ -1,9 +1,10 @@
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
-import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { type AgentData, NEWEST_APPROVALS } from './agent-data.ts'
-import type { AgentTabId } from './agent-tabs.ts'
+import type { AgentTabId } from './agent-tabs.tsx'
 import { useAgentTokens } from './use-agent-tokens.ts'
+import { useReading } from './use-reading.ts'
 
 const NEWEST_EVENTS = 200
 
@@ -26,19 +27,11 @@ const NOTHING: Records = { grants: [], bindings: {}, approvals: [], accessReques
  */
 export function useAgentData({ calls, accountsMode, tab, onChanged }: DataOptions) {
   const tokens = useAgentTokens({ calls, accountsMode })
-  const [records, setRecords] = useState<Records | null>(null)
-  const [hasFailed, setFailed] = useState(false)
-  const newest = useRef(0)
+  const { value, hasFailed, readAgain, forgetFailure } = useReading(() => readRecords(calls, tokens.refresh))
 
-  /** Never throws: what was read before stays when something can't be read. Only the newest load changes anything. */
+  /** Never throws. */
   async function load() {
-    const own = ++newest.current
-    const answer = await readRecords(calls, tokens.refresh).catch(() => null)
-    if (own !== newest.current) return
-    setFailed(!answer)
-    if (!answer) return
-    setRecords(answer)
-    onChanged()
+    if (await readAgain()) onChanged()
   }
 
   const loadAgain = useEffectEvent(() => void load())
@@ -50,17 +43,17 @@ export function useAgentData({ calls, accountsMode, tab, onChanged }: DataOption
     return () => window.removeEventListener('focus', onFocus)
   }, [])
 
-  const data = useMemo<AgentData>(() => ({ ...(records ?? NOTHING), tokens: tokens.list }), [records, tokens.list])
+  const data = useMemo<AgentData>(() => ({ ...(value ?? NOTHING), tokens: tokens.list }), [value, tokens.list])
   return {
     data,
     tokens,
     limits: useAccountLimits(calls),
     /** Everything has been read at least once. */
-    isLoaded: records !== null,
+    isLoaded: value !== null,
     hasFailed,
     load,
     retry() {
-      setFailed(false)
+      forgetFailure()
       return load()
     },
   }

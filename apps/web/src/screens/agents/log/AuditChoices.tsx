@@ -9,7 +9,8 @@ const RANGES_IN_WORDS = { today: 'today', '7': '7 days', '30': '30 days', all: '
 /** Everything that the owner can choose in the log. Agents and dates fold away, so that a phone has room for the events. */
 export function AuditChoices({ log }: { log: AuditLog }) {
   const agentIds = useMemo(() => auditAgents(log.audit), [log.audit])
-  const chosenAgent = log.agent === 'all' ? 'All agents' : agentName(log.agent)
+  const { filter, agent, range, view } = log.choice
+  const chosenAgent = agent === 'all' ? 'All agents' : agentName(agent)
   return (
     <>
       <div className="line log-head">
@@ -18,14 +19,14 @@ export function AuditChoices({ log }: { log: AuditLog }) {
           look="segments"
           label="Audit filters"
           options={AUDIT_FILTERS}
-          value={log.filter}
-          onPick={log.setFilter}
+          value={filter}
+          onPick={(filter) => log.choose({ filter })}
         />
       </div>
       <div className="line log-head">
         <details>
           <summary>
-            {chosenAgent}, {RANGES_IN_WORDS[log.range]}
+            {chosenAgent}, {RANGES_IN_WORDS[range]}
           </summary>
           <div className="group">
             {agentIds.length > 0 && (
@@ -33,17 +34,22 @@ export function AuditChoices({ log }: { log: AuditLog }) {
                 look="chips"
                 label="Filter by agent"
                 options={[{ value: 'all', label: 'All agents' }, ...agentIds.map(agentOption)]}
-                value={log.agent}
-                onPick={log.setAgent}
+                value={agent}
+                onPick={(agent) => log.choose({ agent })}
               />
             )}
             <div>
-              <ChoiceGroup label="Audit date range" options={AUDIT_RANGES} value={log.range} onPick={log.setRange} />
+              <ChoiceGroup
+                label="Audit date range"
+                options={AUDIT_RANGES}
+                value={range}
+                onPick={(range) => log.choose({ range })}
+              />
             </div>
           </div>
         </details>
         <div className="actions">
-          <ChoiceGroup label="Audit view" options={AUDIT_VIEWS} value={log.view} onPick={log.setView} />
+          <ChoiceGroup label="Audit view" options={AUDIT_VIEWS} value={view} onPick={(view) => log.choose({ view })} />
           <button
             type="button"
             className="button"

@@ -8,7 +8,7 @@ import { agentTargets } from '../targets/agent-targets.tsx'
 import { agentCalls, anApproval, anEvent, inHours, LIBRARY, NOW, RAIL } from '../test/agent-records.ts'
 import { AuditLogTab } from './AuditLogTab.tsx'
 import { formatAgentTime } from './agent-time.ts'
-import { useAuditLog } from './use-audit-log.ts'
+import { ALL_EVENTS } from './audit-choices.ts'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -47,8 +47,18 @@ interface LogProps {
 
 function Log({ audit = AUDIT, approvals = NO_APPROVALS, calls = agentCalls(), onError = () => {} }: LogProps) {
   const [stableCalls] = useState(calls)
-  const log = useAuditLog({ calls: stableCalls, audit, approvals, now: NOW, isOpen: true, onError })
-  return <AuditLogTab log={log} targets={targets} />
+  const [auditChoice, setAuditChoice] = useState(ALL_EVENTS)
+  return (
+    <AuditLogTab
+      calls={stableCalls}
+      data={{ audit, approvals }}
+      targets={targets}
+      now={NOW}
+      auditChoice={auditChoice}
+      onChooseAudit={(changes) => setAuditChoice({ ...auditChoice, ...changes })}
+      onError={onError}
+    />
+  )
 }
 
 const button = (name: string) => page.getByRole('button', { name })

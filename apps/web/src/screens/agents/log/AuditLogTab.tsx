@@ -3,15 +3,15 @@ import './audit-log.css'
 import { AuditChoices } from './AuditChoices.tsx'
 import { EventTable } from './EventTable.tsx'
 import { RunList } from './RunList.tsx'
-import type { AuditLog } from './use-audit-log.ts'
+import { type AuditLog, type AuditLogOptions, useAuditLog } from './use-audit-log.ts'
 
-interface AuditLogTabProps {
-  log: AuditLog
+interface AuditLogTabProps extends AuditLogOptions {
   targets: AgentTargets
 }
 
 /** Everything that agents asked for and did, in the order of time. */
-export function AuditLogTab({ log, targets }: AuditLogTabProps) {
+export function AuditLogTab({ targets, ...options }: AuditLogTabProps) {
+  const log = useAuditLog(options)
   return (
     <section className="group" aria-label="Audit log">
       <AuditChoices log={log} />
@@ -20,7 +20,7 @@ export function AuditLogTab({ log, targets }: AuditLogTabProps) {
   )
 }
 
-function AuditEvents({ log, targets }: AuditLogTabProps) {
+function AuditEvents({ log, targets }: { log: AuditLog; targets: AgentTargets }) {
   if (log.audit.length === 0) {
     return (
       <p className="empty">
@@ -36,6 +36,6 @@ function AuditEvents({ log, targets }: AuditLogTabProps) {
       </p>
     )
   }
-  const List = log.view === 'runs' ? RunList : EventTable
+  const List = log.choice.view === 'runs' ? RunList : EventTable
   return <List events={log.events} targets={targets} />
 }

@@ -33,6 +33,17 @@ export type AuditFilterId = AuditFilter['value']
 export type AuditRange = (typeof AUDIT_RANGES)[number]['value']
 export type AuditView = (typeof AUDIT_VIEWS)[number]['value']
 
+/** What the owner has chosen in the log. */
+export interface AuditChoice {
+  filter: AuditFilterId
+  /** The id of an agent, or "all". */
+  agent: string
+  range: AuditRange
+  view: AuditView
+}
+
+export const ALL_EVENTS: AuditChoice = { filter: 'all', agent: 'all', range: 'all', view: 'runs' }
+
 const DAY_MS = 24 * 3_600_000
 
 /** "all" stands for no choice, also as the agent. */

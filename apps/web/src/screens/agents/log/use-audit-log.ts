@@ -1,48 +1,47 @@
-import type { VaultApproval, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { auditToCsv, withUseResults } from '@orvane-tavra/web-core/agent-console'
 import type { AgentAuditFilters } from '@orvane-tavra/web-core/records'
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { type AgentCalls, messageOf } from '../../../lib/agent-calls.ts'
 import { downloadFile } from '../../../lib/download-file.ts'
-import { type AuditFilterId, type AuditRange, type AuditView, auditQuery } from './audit-choices.ts'
+import type { AgentData } from '../console/agent-data.ts'
+import { type AuditChoice, auditQuery } from './audit-choices.ts'
 
 const EVENTS_AT_ONCE = 500
 const NONE: readonly VaultAuditEvent[] = []
 
-interface AuditLogOptions {
+export interface AuditLogOptions {
   calls: Pick<AgentCalls, 'listAgentAudit'>
-  /** The newest events of the account, which are shown until the owner chooses among them. */
-  audit: readonly VaultAuditEvent[]
-  approvals: readonly VaultApproval[]
+  /** The newest events of the account are shown until the owner chooses among them. */
+  data: Pick<AgentData, 'audit' | 'approvals'>
   now: number
-  /** Whether the owner looks at the log. Otherwise nothing is read. */
-  isOpen: boolean
+  /** Outlives the log: the owner may look at something else in between. */
+  auditChoice: AuditChoice
+  onChooseAudit: (changes: Partial<AuditChoice>) => void
   /** Gets a sentence for the owner when the chosen events can't be read. */
   onError: (message: string) => void
 }
 
 interface FoundEvents {
   /** What the owner had chosen. */
-  choice: string
+  chosen: string
   events: readonly VaultAuditEvent[]
 }
 
 export type AuditLog = ReturnType<typeof useAuditLog>
 
 /** The audit log with what the owner has chosen in it. The server finds the chosen events. */
-export function useAuditLog({ calls, audit, approvals, now, isOpen, onError }: AuditLogOptions) {
-  const [filter, setFilter] = useState<AuditFilterId>('all')
-  const [agent, setAgent] = useState('all')
-  const [range, setRange] = useState<AuditRange>('all')
-  const [view, setView] = useState<AuditView>('runs')
+export function useAuditLog({ calls, data, now, auditChoice, onChooseAudit, onError }: AuditLogOptions) {
+  const { audit, approvals } = data
+  const { filter, agent, range } = auditChoice
   const [found, setFound] = useState<FoundEvents | null>(null)
   const tell = useEffectEvent(onError)
   const isFiltered = filter !== 'all' || agent !== 'all' || range !== 'all'
-  const choice = [filter, agent, range].join()
+  const chosen = [filter, agent, range].join()
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: new events of the account may be among the chosen ones
   useEffect(() => {
-    if (!isOpen || !isFiltered) {
+    if (!isFiltered) {
       // The owner may come back to the same choice much later.
       setFound(null)
       return
@@ -50,21 +49,21 @@ export function useAuditLog({ calls, audit, approvals, now, isOpen, onError }: A
     let isOvertaken = false
     readChosen(calls, auditQuery(filter, agent, range, Date.now())).then(
       (events) => {
-        if (!isOvertaken) setFound({ choice, events })
+        if (!isOvertaken) setFound({ chosen, events })
       },
       (error) => {
         if (isOvertaken) return
-        setFound({ choice, events: [] })
+        setFound({ chosen, events: [] })
         tell(messageOf(error, 'These events couldn’t be read. Try again.'))
       },
     )
     return () => {
       isOvertaken = true
     }
-  }, [calls, audit, isOpen, isFiltered, filter, agent, range])
+  }, [calls, audit, isFiltered, filter, agent, range])
 
   // While they are read again for the same choice, what the owner is reading stays.
-  const isLoading = isFiltered && found?.choice !== choice
+  const isLoading = isFiltered && found?.chosen !== chosen
   const shown = isFiltered ? (isLoading ? NONE : found!.events) : audit
   const events = useMemo(() => {
     const all = withUseResults(shown, approvals, now)
@@ -80,7 +79,8 @@ export function useAuditLog({ calls, audit, approvals, now, isOpen, onError }: A
   }
 
   return {
-    ...{ filter, setFilter, agent, setAgent, range, setRange, view, setView },
+    choice: auditChoice,
+    choose: onChooseAudit,
     /** All events that the console has read, whatever is chosen. */
     audit,
     events,

@@ -5,6 +5,7 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { AGENT, aGrant, agentCalls, aToken, INSTALL, RAIL } from '../test/agent-records.ts'
+import { agentInstallRows } from './installs.ts'
 import { PassportsTab } from './PassportsTab.tsx'
 
 const OTHER = 'agt_laptop2w8r5c'
@@ -34,11 +35,10 @@ function Tab(props: Partial<ComponentProps<typeof PassportsTab>>) {
       data={{ grants: [grant], bindings: {} }}
       calls={agentCalls()}
       targets={agentTargets([RAIL])}
-      agentNames={[AGENT]}
+      installs={agentInstallRows([AGENT], [aToken()])}
       activeGrants={[grant]}
-      connectionUnknown={false}
-      activeTokens={[aToken()]}
-      onOpen={() => {}}
+      tokens={{ isUnknown: false }}
+      onOpenAgent={() => {}}
       {...props}
     />
   )
@@ -62,16 +62,16 @@ it('never shows the answer for one install under another', async () => {
   const answers = new Map<string, (rows: AgentAccessRow[]) => void>()
   const listAgentPassportAccess = (uid: string) =>
     new Promise<AgentAccessRow[]>((resolve) => void answers.set(uid, resolve))
-  const onOpen = vi.fn()
-  const activeTokens = [aToken(), aToken({ agentUid: OTHER, label: 'Laptop' })]
-  await render(<Tab calls={agentCalls({ listAgentPassportAccess })} activeTokens={activeTokens} onOpen={onOpen} />)
+  const onOpenAgent = vi.fn()
+  const installs = agentInstallRows([AGENT], [aToken(), aToken({ agentUid: OTHER, label: 'Laptop' })])
+  await render(<Tab calls={agentCalls({ listAgentPassportAccess })} installs={installs} onOpenAgent={onOpenAgent} />)
   await page.getByRole('button', { name: 'Gemini · Laptop (P2W8R5C)' }).click()
   answers.get(OTHER)!([anAccess({ decision: 'ask' })])
   await expect.element(page.getByRole('listitem').getByText('Ask')).toBeVisible()
   answers.get(INSTALL)!([anAccess()])
   await expect.element(page.getByRole('listitem').getByText('Ask')).toBeVisible()
   await page.getByRole('button', { name: 'Open Gemini’s passport' }).click()
-  expect(onOpen).toHaveBeenCalledExactlyOnceWith(AGENT, OTHER)
+  expect(onOpenAgent).toHaveBeenCalledExactlyOnceWith(AGENT, OTHER)
 })
 
 it('asks again what is allowed when the grants were read again or one has ended, and not as time passes', async () => {
@@ -95,6 +95,6 @@ it('says when nobody knows what is allowed', async () => {
 })
 
 it('says how to issue the first passport', async () => {
-  await render(<Tab agentNames={[]} />)
+  await render(<Tab installs={[]} />)
   await expect.element(page.getByText('No agent passports yet. Give an agent access to issue one.')).toBeVisible()
 })

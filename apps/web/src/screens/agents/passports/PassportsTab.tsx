@@ -1,44 +1,32 @@
-import type { AgentCredentialRecord } from '@orvane-tavra/agent-broker'
 import type { PassportMode } from '@orvane-tavra/passport-spec'
 import { itemCount } from '@orvane-tavra/tavra-ui'
-import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import { useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
 import type { AgentData } from '../console/agent-data.ts'
+import type { AgentOverview } from '../console/agent-overview.ts'
+import type { AgentTokens } from '../console/use-agent-tokens.ts'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
 import { agentName } from '../identities/agent-names.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { accessLabel, EffectiveAccess } from './EffectiveAccess.tsx'
 import { type EffectiveAccessRow, effectiveAccessRows } from './effective-access.ts'
 import { GrantExposures } from './GrantExposures.tsx'
-import {
-  type AgentInstallRow,
-  agentInstallRows,
-  earliestExpiry,
-  grantScopeSummary,
-  grantsForAgent,
-} from './installs.ts'
+import { type AgentInstallRow, earliestExpiry, grantScopeSummary, grantsForAgent } from './installs.ts'
 import { PassportCard, type PassportFact } from './PassportCard.tsx'
 import { useInstallAccess } from './use-install-access.ts'
 import './passports.css'
 
-interface PassportsTabProps {
+interface PassportsTabProps extends Pick<AgentOverview, 'installs' | 'activeGrants'> {
   data: Pick<AgentData, 'grants' | 'bindings'>
   calls: AgentCalls
   targets: AgentTargets
-  /** The ids of the agents that have access or are connected. */
-  agentNames: readonly string[]
-  activeGrants: readonly AgentGrantView[]
-  /** Nobody knows which installs there are: the list of tokens has never been read. */
-  connectionUnknown: boolean
-  activeTokens: readonly AgentCredentialRecord[]
-  onOpen: (agentId: string, agentUid?: string) => void
+  tokens: Pick<AgentTokens, 'isUnknown'>
+  onOpenAgent: (agentId: string, agentUid?: string) => void
 }
 
 /** What each install may reach, as the server sees it. */
-export function PassportsTab({ agentNames, activeTokens, ...props }: PassportsTabProps) {
-  const installs = agentInstallRows(agentNames, activeTokens)
+export function PassportsTab({ installs, ...props }: PassportsTabProps) {
   const [picked, setPicked] = useState('')
   const { shown, showMore } = useLongList(installs)
   const install = installs.find(({ key }) => key === picked) ?? installs[0]
@@ -76,21 +64,13 @@ export function PassportsTab({ agentNames, activeTokens, ...props }: PassportsTa
   )
 }
 
-interface InstallSummaryProps extends Omit<PassportsTabProps, 'agentNames' | 'activeTokens'> {
+interface InstallSummaryProps extends Omit<PassportsTabProps, 'installs'> {
   install: AgentInstallRow
 }
 
-function InstallSummary({
-  install,
-  data,
-  calls,
-  targets,
-  activeGrants,
-  connectionUnknown,
-  onOpen,
-}: InstallSummaryProps) {
+function InstallSummary({ install, data, calls, targets, activeGrants, tokens, onOpenAgent }: InstallSummaryProps) {
   const { agent, agentUid } = install
-  const { access, hasFailed } = useInstallAccess(calls, agentUid, connectionUnknown, data.grants, activeGrants.length)
+  const { access, hasFailed } = useInstallAccess(calls, agentUid, tokens.isUnknown, data.grants, activeGrants.length)
   const grants = grantsForAgent(activeGrants, agent, agentUid, data.bindings)
   const rows = effectiveAccessRows(grants, access)
   const scope = grantScopeSummary(grants)
@@ -119,7 +99,7 @@ function InstallSummary({
       )}
       <PassportCard agentId={agent} agentUid={agentUid} title={name} facts={facts} />
       <div className="actions">
-        <button type="button" className="button" onClick={() => onOpen(agent, agentUid)}>
+        <button type="button" className="button" onClick={() => onOpenAgent(agent, agentUid)}>
           Open {name}’s passport
         </button>
       </div>

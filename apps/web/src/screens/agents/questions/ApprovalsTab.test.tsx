@@ -18,8 +18,9 @@ async function open(approvals: AgentApprovalView[], decideAgentApproval = async 
     items: [RAIL],
     targets: agentTargets([RAIL]),
     calls: agentCalls({ decideAgentApproval }),
-    drafts: new Map(),
+    requestDrafts: new Map(),
     onDecided,
+    load: async () => {},
   }
   await render(
     <ExposureContext value={{ grants, limits: LIMITS }}>

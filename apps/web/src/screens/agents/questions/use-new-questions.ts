@@ -1,13 +1,11 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import type { AgentData } from './agent-data.ts'
+import type { AgentData } from '../console/agent-data.ts'
 
 const LOOK_MS = 5000
 
 interface NewQuestionsOptions {
   calls: AgentCalls
-  /** Whether the owner is looking at the questions. */
-  isOpen: boolean
   data: Pick<AgentData, 'approvals' | 'accessRequests'>
   /** Reads everything anew. */
   load: () => Promise<void>
@@ -17,7 +15,7 @@ interface NewQuestionsOptions {
  * Notices while the owner looks at the questions that there are others now. Only these are asked for again and again: an
  * account may have thousands of grants and events.
  */
-export function useNewQuestions({ calls, isOpen, data, load }: NewQuestionsOptions) {
+export function useNewQuestions({ calls, data, load }: NewQuestionsOptions) {
   const isLooking = useRef(false)
 
   const look = useEffectEvent(async () => {
@@ -32,10 +30,9 @@ export function useNewQuestions({ calls, isOpen, data, load }: NewQuestionsOptio
   })
 
   useEffect(() => {
-    if (!isOpen) return
     const timer = setInterval(() => void look(), LOOK_MS)
     return () => clearInterval(timer)
-  }, [isOpen])
+  }, [])
 }
 
 const idsOf = (lists: readonly (readonly { id: string }[])[]) =>
