@@ -155,6 +155,38 @@ it('keeps what the owner has changed in a request until they answer that request
   await expect.element(terms.nth(1)).toMatchTextContent('up to 5 times')
 })
 
+it('reads each list once when a section opens, when the owner returns to the window and after a change', async () => {
+  const calls = agentCalls({
+    listAgentCredentials: vi.fn(async () => [aToken({ expiresAt: NEVER_ENDS })]),
+    revokeAgentCredential: async () => {},
+  })
+  const { listAgentGrantsWithBindings, listAgentAudit, listAgentAccessRequests, listAgentCredentials } = calls
+  const lists = [listAgentGrantsWithBindings, listAgentAudit, listAgentAccessRequests, listAgentCredentials]
+  const timesRead = () => lists.map((list) => vi.mocked(list).mock.calls.length)
+
+  await render(<Console calls={calls} />)
+  await expect.poll(timesRead).toEqual([1, 1, 1, 1])
+  await tab('Tokens').click()
+  await expect.poll(timesRead).toEqual([2, 2, 2, 2])
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(timesRead).toEqual([3, 3, 3, 3])
+  await button(`Revoke token for ${AGENT}`).click()
+  await expect.element(page.getByText(`Token revoked for ${AGENT}`)).toBeVisible()
+  expect(timesRead()).toEqual([4, 4, 4, 4])
+})
+
+it('keeps what the owner has chosen in the log while they look at something else', async () => {
+  const calls = withAnAgent()
+  const listAgentAudit = vi.fn(calls.listAgentAudit)
+  await render(<Console calls={{ ...calls, listAgentAudit }} />)
+  await tab('Audit log').click()
+  await button('Show CLI events').click()
+  await tab('Tokens').click()
+  await tab('Audit log').click()
+  await expect.element(button('Show CLI events')).toHaveAttribute('aria-pressed', 'true')
+  await expect.poll(() => listAgentAudit.mock.lastCall).toEqual([500, { channel: 'cli' }])
+})
+
 it('says that nothing could be read, and reads it when asked again', async () => {
   const calls = withAnAgent()
   const { listAgentApprovals } = calls

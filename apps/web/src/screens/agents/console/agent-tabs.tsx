@@ -29,7 +29,10 @@ export interface SectionProps extends AgentOverview {
   accountsMode: boolean
   items: readonly DecryptedItem[]
   targets: AgentTargets
-  /** Read again when a section opens, when the owner returns to the window and after each change. */
+  /**
+   * Another object each time that it was read: when a section opens, when the owner returns to the window and after each
+   * change. What a section reads by itself can follow it.
+   */
   data: AgentData
   tokens: AgentTokens
   /** The time at which grants, tokens and uses are judged. */

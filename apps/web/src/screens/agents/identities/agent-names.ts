@@ -18,14 +18,3 @@ export const agentName = (agentId: string): string => agentNames.get(agentId) ??
 
 /** The name in a question to the owner. Claude asks under one id from its provider and from the owner's computer. */
 export const askingName = (agentId: string): string => (agentId === AgentId.CLAUDE ? 'Claude' : agentName(agentId))
-
-/** Agents that run at their provider. They always ask before a use, so nothing can be allowed to them for good. */
-const HOSTED_ONLY_AGENTS: ReadonlySet<string> = new Set([
-  AgentId.CHATGPT,
-  AgentId.CURSOR,
-  AgentId.GROK,
-  AgentId.ANTIGRAVITY,
-  AgentId.GEMINI,
-])
-
-export const isHostedOnly = (agentId: string): boolean => HOSTED_ONLY_AGENTS.has(agentId)

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { agentCanConnect, normaliseAgentId } from './agent-presets.ts'
+import { AGENT_LABELS } from './agent-names.ts'
+import { agentCanConnect, isHostedOnly, normaliseAgentId } from './agent-presets.ts'
 
 it.each([
   ['the id of a known agent', 'claude-orvane-tavra', 'claude-orvane-tavra'],
@@ -25,4 +26,15 @@ it.each([
   ['a known agent on their computer, before Shield is released', 'codex-orvane-tavra', false],
 ])('lets the owner give access to %s: %s, %s', (_about, agentId, canConnect) => {
   expect(agentCanConnect(agentId)).toBe(canConnect)
+})
+
+it('knows which agents run at their provider', () => {
+  expect(AGENT_LABELS.filter(([agentId]) => isHostedOnly(agentId)).map(([, name]) => name)).toEqual([
+    'ChatGPT',
+    'Cursor',
+    'Grok',
+    'Antigravity',
+    'Gemini',
+  ])
+  expect(isHostedOnly('tax-helper')).toBe(false)
 })

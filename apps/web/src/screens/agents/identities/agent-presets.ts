@@ -1,7 +1,7 @@
 /** The agents that people know by name, who may be given access, and the id behind a typed name. */
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { shieldAvailability } from '../connect/connect-command.ts'
-import { AGENT_LABELS, isHostedOnly } from './agent-names.ts'
+import { AGENT_LABELS } from './agent-names.ts'
 
 export interface AgentPreset {
   key: string
@@ -22,6 +22,10 @@ export const AGENT_PRESETS: readonly AgentPreset[] = [
   { key: 'antigravity',    id: AgentId.ANTIGRAVITY,    name: 'Antigravity', hosted: true },
   { key: 'gemini',         id: AgentId.GEMINI,         name: 'Gemini',      hosted: true },
 ]
+
+/** Whether the agent runs at its provider alone. Such agents always ask before a use, so nothing can be allowed for good. */
+export const isHostedOnly = (agentId: string): boolean =>
+  AGENT_PRESETS.some(({ id, hosted }) => id === agentId && hosted === true)
 
 /** Says whether the agent may be given access. Known local agents may once Agent Shield is released. */
 export function agentCanConnect(agentId: string): boolean {

@@ -2,6 +2,7 @@
  * Rules that an owner chose before the agent was connected, as earlier versions of this page kept them on the device.
  * They can be saved once. Nothing writes them any more.
  */
+import { isPlainObject } from '@orvane-tavra/agent-broker'
 import { type PassportMode, STRICTEST_FIRST } from '@orvane-tavra/passport-spec'
 import { readStored, writeStored } from '../../../lib/browser-storage.ts'
 import type { Modes } from './passport-lines.ts'
@@ -15,9 +16,8 @@ export const passportDraftStore = {
     if (!userId || !agentId || !agentUid) return null
     try {
       const draft = JSON.parse(readStored('local', keyOf(userId, agentId, agentUid)) ?? 'null')
-      const isObject = typeof draft === 'object' && draft !== null && !Array.isArray(draft)
-      const isDraft = isObject && Object.values(draft).every((mode) => STRICTEST_FIRST.includes(mode as PassportMode))
-      return isDraft ? draft : null
+      const isMode = (value: unknown) => STRICTEST_FIRST.includes(value as PassportMode)
+      return isPlainObject(draft) && Object.values(draft).every(isMode) ? (draft as Modes) : null
     } catch {
       return null
     }
