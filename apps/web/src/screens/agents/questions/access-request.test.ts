@@ -24,6 +24,7 @@ it('offers the logins of the site first, and chooses the only one', () => {
   }
   expect(drafted()).toEqual([['Fremantle Library', 'Bare name', 'Northline Rail'], 'library'])
   expect(drafted([RAIL, LIBRARY, second])).toEqual([['A second card', 'Fremantle Library', 'Northline Rail'], ''])
+  expect(drafted([RAIL])).toEqual([['Northline Rail'], ''])
 })
 
 it('makes a grant for one hour, five uses and the one site, which asks before every use', () => {
@@ -49,6 +50,8 @@ it.each<[string, Partial<GrantDraft>, string | RegExp]>([
   ['no login', { loginId: '', purpose: '' }, 'Choose which login it can use.'],
   ['no purpose', { purpose: '  ', maxUses: '0' }, 'Add a purpose.'],
   ['no whole number of uses', { maxUses: '2.5', expires: '2' }, 'Maximum uses must be a whole number from 1 to 10000.'],
+  ['no uses', { maxUses: '0' }, 'Maximum uses must be a whole number from 1 to 10000.'],
+  ['more uses than a grant can have', { maxUses: '10001' }, 'Maximum uses must be a whole number from 1 to 10000.'],
   ['a time that isn’t offered', { expires: '2' }, 'Choose how long access lasts.'],
   ['no amount', { unmetered: false }, 'Enter a positive AUD amount with up to two decimal places, or tick Unmetered.'],
   [
