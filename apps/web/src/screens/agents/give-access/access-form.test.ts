@@ -23,6 +23,7 @@ it.each<[string, Partial<AccessForm>, boolean]>([
   ['nothing that it may do', { operations: [] }, false],
   ['a blank purpose', { purpose: '  ' }, false],
   ['no cost', { unmetered: false }, false],
+  ['a daily cap that nobody can read', { dailySpendLimit: 'ten' }, false],
   ['a wrong host', { agentId: 'research-agent', target: itemValue('key'), hostsText: 'https://a.example' }, false],
 ])('knows whether access can be given with %s', (_what, changes, canBeGiven) => {
   const form = { ...FILLED, ...changes }
