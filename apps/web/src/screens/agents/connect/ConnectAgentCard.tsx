@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
+import { agentName } from '../identities/agent-names.ts'
 import { AGENT_PRESETS, type AgentPreset } from '../identities/agent-presets.ts'
 import { type ShieldAvailability, shieldAvailability, shieldServerConfig } from './connect-command.ts'
 import { useCopied } from './use-copied.ts'
@@ -51,7 +52,8 @@ interface ConnectStepsProps extends Pick<ConnectAgentCardProps, 'onOpenShield'> 
 function ConnectSteps({ first, choices, address, shield, isShut, onOpenShield }: ConnectStepsProps) {
   const [chosen, setChosen] = useState(first)
   const { isCopied, copy, reset } = useCopied()
-  const { name, hosted } = chosen
+  const { id, hosted } = chosen
+  const name = agentName(id)
   const command = hosted ? null : shieldCommand()
 
   function pick(id: string) {
@@ -91,13 +93,13 @@ function ConnectSteps({ first, choices, address, shield, isShut, onOpenShield }:
               look="chips"
               value={chosen.id}
               onPick={pick}
-              options={choices.map(({ id, name }) => ({
+              options={choices.map(({ id }) => ({
                 value: id,
-                name,
+                name: agentName(id),
                 label: (
                   <>
                     <AgentLogo agentId={id} size="small" />
-                    {name}
+                    {agentName(id)}
                   </>
                 ),
               }))}

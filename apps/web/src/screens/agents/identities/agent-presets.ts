@@ -4,23 +4,21 @@ import { shieldAvailability } from '../connect/connect-command.ts'
 import { AGENT_LABELS } from './agent-names.ts'
 
 export interface AgentPreset {
-  key: string
   id: string
-  name: string
   /** Runs at its provider. All others run on the owner's computer. */
   hosted?: true
 }
 
-// biome-ignore format: a table reads by its columns
+/** In the order in which the owner is offered to connect them. */
 export const AGENT_PRESETS: readonly AgentPreset[] = [
-  { key: 'claude-code',    id: AgentId.CLAUDE,         name: 'Claude Code' },
-  { key: 'codex',          id: AgentId.CODEX,          name: 'Codex' },
-  { key: 'claude-desktop', id: AgentId.CLAUDE_DESKTOP, name: 'Claude Desktop' },
-  { key: 'chatgpt',        id: AgentId.CHATGPT,        name: 'ChatGPT',     hosted: true },
-  { key: 'cursor',         id: AgentId.CURSOR,         name: 'Cursor',      hosted: true },
-  { key: 'grok',           id: AgentId.GROK,           name: 'Grok',        hosted: true },
-  { key: 'antigravity',    id: AgentId.ANTIGRAVITY,    name: 'Antigravity', hosted: true },
-  { key: 'gemini',         id: AgentId.GEMINI,         name: 'Gemini',      hosted: true },
+  { id: AgentId.CLAUDE },
+  { id: AgentId.CODEX },
+  { id: AgentId.CLAUDE_DESKTOP },
+  { id: AgentId.CHATGPT, hosted: true },
+  { id: AgentId.CURSOR, hosted: true },
+  { id: AgentId.GROK, hosted: true },
+  { id: AgentId.ANTIGRAVITY, hosted: true },
+  { id: AgentId.GEMINI, hosted: true },
 ]
 
 /** Whether the agent runs at its provider alone. Such agents always ask before a use, so nothing can be allowed for good. */
