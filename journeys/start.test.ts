@@ -6,9 +6,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AccountClient } from '@orvane-tavra/web-core/accounts'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { freePort } from '../apps/server/test/free-port.ts'
 import { startBrowser } from './support/a-browser.ts'
 import { confirmRecoveryKey, PASSWORD, readRecoveryKey } from './support/person.ts'
-import { freePort, startProgram } from './support/program.ts'
+import { startProgram } from './support/program.ts'
 
 let folder: string
 let port: number

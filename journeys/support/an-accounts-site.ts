@@ -15,10 +15,10 @@ import { join } from 'node:path'
 import { AccountClient } from '@orvane-tavra/web-core/accounts'
 import type { Page } from 'playwright'
 import { aCertificateAuthority } from '../../apps/server/test/certificates.ts'
+import { freePort } from '../../apps/server/test/free-port.ts'
 import { createVaultProxy } from '../../apps/web/host/vault-proxy.ts'
 import { isVaultPath } from '../../apps/web/host/web-host.ts'
 import { PASSWORD } from './person.ts'
-import { freePort } from './program.ts'
 import { startVault } from './running-vault.ts'
 
 /** A resource server of somebody else, for which this site issues tokens. */

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { inject } from 'vitest'
-import { freePort, startProgram } from './program.ts'
+import { freePort } from '../../apps/server/test/free-port.ts'
+import { startProgram } from './program.ts'
 
 export type RunningVault = Awaited<ReturnType<typeof startVault>>
 

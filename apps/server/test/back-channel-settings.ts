@@ -1,7 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import type { Identity } from './certificates.ts'
 
@@ -25,13 +23,4 @@ export function backChannelSettings(folder: string, port: number, { cert, key, c
     ORVANE_TAVRA_BACKCHANNEL_MIREL_IDENTITY: 'DNS:mirel.example',
     ORVANE_TAVRA_MIREL_REDIRECT_URI: 'https://mirel.example/auth/callback',
   }
-}
-
-/** A port that nobody uses at this moment. */
-export async function freePort() {
-  const probe = createServer()
-  await once(probe.listen(0, '127.0.0.1'), 'listening')
-  const { port } = probe.address() as AddressInfo
-  await probe[Symbol.asyncDispose]()
-  return port
 }

@@ -7,8 +7,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AccountService, DATA_FOLDER } from '@orvane-tavra/server'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { backChannelSettings, freePort } from '../../server/test/back-channel-settings.ts'
+import { backChannelSettings } from '../../server/test/back-channel-settings.ts'
 import { aCertificateAuthority } from '../../server/test/certificates.ts'
+import { freePort } from '../../server/test/free-port.ts'
 import { startWithOwnVault, whatToBackUp } from './own-vault.ts'
 
 const SECRETS = { ORVANE_TAVRA_OPAQUE_SETUP: 'setup', ORVANE_TAVRA_2FA_KEY: 'key' }

@@ -8,8 +8,9 @@ import { createInterface } from 'node:readline'
 import { connect as connectTls } from 'node:tls'
 import { fileURLToPath } from 'node:url'
 import { afterAll, expect, it, onTestFinished } from 'vitest'
-import { backChannelSettings, freePort } from '../../../test/back-channel-settings.ts'
+import { backChannelSettings } from '../../../test/back-channel-settings.ts'
 import { aCertificateAuthority } from '../../../test/certificates.ts'
+import { freePort } from '../../../test/free-port.ts'
 import { AccountService } from '../../accounts/account-service.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'back-channel-'))
