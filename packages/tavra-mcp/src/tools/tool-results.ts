@@ -9,8 +9,8 @@ import { OPAQUE_ID, VaultOperation as operations } from '@orvane-tavra/agent-bro
 import { z } from 'zod'
 
 const text = z.string()
-const opaqueId = text.regex(OPAQUE_ID)
-const atLeastOne = z.int().min(1)
+export const opaqueId = text.regex(OPAQUE_ID)
+export const atLeastOne = z.int().min(1)
 
 export const VaultOperation = z.enum(operations)
 export const TargetType = z.enum(['item', 'vault'])
