@@ -104,7 +104,8 @@ describe('what takes the place of a value that does not fit', () => {
   })
 
   it.each([
-    ['no output', SECRET, { used: true, kind: 'unknown' }],
+    ['no output', null, { used: true, kind: 'unknown' }],
+    ['an output in words', SECRET, { used: true, kind: 'unknown' }],
     [
       'a page of the site',
       { used: false, kind: 'login', origin: 'https://bank.example/?token=1', service: 's' },

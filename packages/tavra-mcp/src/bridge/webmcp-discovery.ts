@@ -23,7 +23,7 @@ const Discovery = z.object({
   reason: z.unknown().optional(),
   origin: z.string(),
   registryEpoch: z.string().regex(/^[0-9a-f-]{36}$/),
-  tools: z.unknown().optional(),
+  tools: z.array(z.unknown()).max(MAX_TOOLS).optional().catch(undefined),
 })
 
 const sha256 = z.string().regex(/^[0-9a-f]{64}$/)
@@ -62,14 +62,14 @@ export function safeWebMcpDiscovery(given: unknown): WebMcpDiscovery {
   const { available, reason, origin, registryEpoch, tools } = discovery
   assertPageOrigin(origin)
   if (!available) {
-    if (reason !== 'WEBMCP_UNAVAILABLE' || !Array.isArray(tools) || tools.length > 0) {
+    if (reason !== 'WEBMCP_UNAVAILABLE' || tools?.length !== 0) {
       throw invalidResult('WebMCP unavailable response is invalid')
     }
     return { available, reason, origin, registryEpoch, tools: [] }
   }
-  if (!Array.isArray(tools) || tools.length > MAX_TOOLS) throw invalidResult('WebMCP tool list exceeds limits')
+  if (!tools) throw invalidResult('WebMCP tool list exceeds limits')
   const now = Date.now()
-  const safeTools = Array.from(tools, (tool) => safeTool(tool, origin, now))
+  const safeTools = tools.map((tool) => safeTool(tool, origin, now))
   assertDistinct(safeTools)
   const safeDiscovery = { available, origin, registryEpoch, tools: safeTools }
   if (jsonBytes(safeDiscovery) > WEBMCP_MAX_BYTES) {

@@ -99,7 +99,7 @@ export class RemoteMcpService implements ToolService {
 
   async useCredential(input: UseCredentialInput): Promise<UseCredentialResult> {
     const answer = await this.#use(input)
-    if (answer.status === 'awaiting_approval' && waitsForOwner(answer)) this.#call.stepUp.pending = answer
+    if (waitsForOwner(answer)) this.#call.stepUp.pending = answer
     return answer
   }
 
