@@ -23,7 +23,7 @@ const envelope = {
 const Failure = z.object({ code: textCutTo(80), message: textCutTo(500) })
 type BridgeFailure = z.output<typeof Failure>
 
-const Response = z.discriminatedUnion('ok', [
+const ResponseMessage = z.discriminatedUnion('ok', [
   z.object({ ...envelope, ok: z.literal(true), result: z.unknown().optional() }),
   z.object({ ...envelope, ok: z.literal(false), error: Failure }),
 ])
@@ -63,7 +63,7 @@ export function assertTavraBridgeResponse<Method extends TavraBridgeMethod>(
   expectedId: string,
   method?: Method,
 ): TavraBridgeAnswer<Method> {
-  const { data: answer } = Response.safeParse(response)
+  const { data: answer } = ResponseMessage.safeParse(response)
   if (answer?.id !== expectedId) throw protocolError('Invalid Orvane Tavra bridge response')
   if (!answer.ok) return { ok: false, error: answer.error }
   if (!method) throw protocolError('Bridge response method is required')

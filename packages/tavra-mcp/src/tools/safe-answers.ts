@@ -8,14 +8,12 @@ import { z } from 'zod'
 import { withoutAbsent } from '../without-absent.ts'
 import { UseOutput } from './tool-results.ts'
 
-/**
- * Returns null for a record that doesn't fit the schema. Clients would refuse an answer with such a record as a whole.
- */
+/** Returns null where a record doesn't fit the schema. Clients would refuse an answer with such a record as a whole. */
 export function shownAs<Schema extends z.ZodObject>(schema: Schema, record: object): z.infer<Schema> | null {
   return schema.safeParse(namedMembers(schema, record)).data ?? null
 }
 
-/** A member that the record doesn't have reads as null. */
+/** Returns the members that the schema names. One that the record doesn't have is null. */
 export function namedMembers(schema: z.ZodObject, record: object): object {
   return Object.fromEntries(Object.keys(schema.shape).map((name) => [name, Reflect.get(record, name) ?? null]))
 }
