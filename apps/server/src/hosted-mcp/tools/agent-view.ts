@@ -22,8 +22,8 @@ export function safeGrant(grant: AccessGrant, decided: DecidedAccess = {}): Safe
     usedCount: grant.usedCount,
     // Leads the agent to expect a wait for the owner. The stored grant stays as it is.
     approvalMode: effectiveMode === 'ask' ? 'per_use' : grant.approvalMode,
-    ...(effectiveMode && { effectiveMode }),
-    hasItemExceptions: itemExceptions.length > 0 || itemExceptionsTruncated,
+    effectiveMode,
+    hasItemExceptions: itemExceptions.length > 0,
     itemExceptionsTruncated,
     status: grant.status,
     revision: grant.revision,
