@@ -91,13 +91,21 @@ it.each<[string, Record<string, unknown>]>([
   ['has no name', { name: '' }],
   ['has a long title', { title: 't'.repeat(101) }],
   ['has no description', { description: null }],
+  ['has a long description', { description: 'd'.repeat(501) }],
+  ['has a long name', { name: 'n'.repeat(65) }],
   ['has a handle in capitals', { handle: 'A'.repeat(64) }],
 ])('a tool is refused that %s', (_what, over) => {
   expect(() => discoverTool(over)).toThrow(invalid('Orvane Tavra returned an invalid WebMCP tool descriptor'))
 })
 
-it('a tool that lasts to the very limit is let through', () => {
-  expect(discoverTool({ expiresAt: NOW + 65_000 })).toBeDefined()
+it('a tool may go as far as the limits', () => {
+  const longest = {
+    expiresAt: NOW + 65_000,
+    name: 'n'.repeat(64),
+    title: 't'.repeat(100),
+    description: 'd'.repeat(500),
+  }
+  expect(discoverTool(longest)).toMatchObject(longest)
 })
 
 it('a discovery is measured as it goes over the wire', () => {
