@@ -20,11 +20,14 @@ function aService(over: Partial<TavraBridgeService> = {}): TavraBridgeService {
 it('the companion answers a request with what its service has found', async () => {
   const profile = vi.fn(async () => ({ id: 'account-1', recoveryKey: 'secret' }))
   const listAccess = vi.fn(() => ({ grants: [] }))
-  const service = aService({ profile, listAccess })
+  const listWebMcpTools = vi.fn()
+  const service = aService({ profile, listAccess, listWebMcpTools })
 
   const result = { id: 'account-1' }
   expect(await dispatchTavraBridgeRequest(service, request)).toStrictEqual({ ...response, ok: true, result })
   expect(profile).toHaveBeenCalledExactlyOnceWith()
+  await dispatchTavraBridgeRequest(service, { ...request, method: 'listWebMcpTools' })
+  expect(listWebMcpTools).toHaveBeenCalledExactlyOnceWith()
   const params = { includeInactive: true }
   await dispatchTavraBridgeRequest(service, { ...request, method: 'listAccess', params })
   expect(listAccess).toHaveBeenCalledExactlyOnceWith(params)
@@ -34,6 +37,7 @@ const IDENTITY = 'Invalid Orvane Tavra bridge request identity'
 
 it.each<[string, unknown, string, string]>([
   ['no message', null, 'invalid-request', 'Invalid Orvane Tavra bridge request'],
+  ['another kind', { ...request, kind: response.kind }, 'r-1', 'Invalid Orvane Tavra bridge request'],
   ['another version', { ...request, version: '1' }, 'r-1', 'Invalid Orvane Tavra bridge request'],
   ['a long id', { ...request, id: 'r'.repeat(161) }, 'invalid-request', IDENTITY],
   ['an unknown method', { ...request, method: 'constructor' }, 'r-1', IDENTITY],
@@ -82,7 +86,9 @@ it('a response is read as strictly as a request', () => {
   for (const broken of [
     null,
     { ...response, ok: 1, result },
+    { ...response, error },
     { ...response, ok: false, error: { ...error, code: 7 } },
+    { ...response, ok: false, error: { ...error, message: null } },
     { ...response, ok: true, result, id: 'r-2' },
     { ...response, ok: true, result, version: 2 },
     { ...response, ok: true, result, kind: request.kind },

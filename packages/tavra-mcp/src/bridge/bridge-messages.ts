@@ -1,6 +1,7 @@
 /** The answers of the companion: how it makes them, and how the program that has asked reads them. */
 
 import { isOpaqueId, isPlainObject } from '@orvane-tavra/agent-broker'
+import { z } from 'zod'
 import { OrvaneTavraMcpError } from '../errors.ts'
 import {
   assertTavraBridgeRequest,
@@ -14,10 +15,18 @@ import { jsonBytes } from './json-bytes.ts'
 
 export const MAX_BRIDGE_BYTES = 262_144
 
-interface BridgeFailure {
-  code: string
-  message: string
+const envelope = {
+  kind: z.literal('orvane-tavra-mcp-response'),
+  version: z.literal(TAVRA_MCP_BRIDGE_VERSION),
+  id: z.string(),
 }
+const Failure = z.object({ code: textCutTo(80), message: textCutTo(500) })
+type BridgeFailure = z.output<typeof Failure>
+
+const ResponseMessage = z.discriminatedUnion('ok', [
+  z.object({ ...envelope, ok: z.literal(true), result: z.unknown().optional() }),
+  z.object({ ...envelope, ok: z.literal(false), error: Failure }),
+])
 
 export type TavraBridgeResponse = {
   kind: 'orvane-tavra-mcp-response'
@@ -54,21 +63,13 @@ export function assertTavraBridgeResponse<Method extends TavraBridgeMethod>(
   expectedId: string,
   method?: Method,
 ): TavraBridgeAnswer<Method> {
-  const { kind, version, id, ok, result, error }: Record<string, unknown> = isPlainObject(response) ? response : {}
-  if (kind !== 'orvane-tavra-mcp-response' || version !== TAVRA_MCP_BRIDGE_VERSION || id !== expectedId) {
-    throw protocolError('Invalid Orvane Tavra bridge response')
-  }
-  if (ok === true) {
-    if (!method) throw protocolError('Bridge response method is required')
-    const projected = sanitizeTavraBridgeResult(method, result)
-    assertSize(projected)
-    return { ok, result: projected }
-  }
-  const { code, message }: Record<string, unknown> = isPlainObject(error) ? error : {}
-  if (ok !== false || typeof code !== 'string' || typeof message !== 'string') {
-    throw protocolError('Invalid Orvane Tavra bridge response')
-  }
-  return { ok, error: { code: cut(code, 80), message: cut(message, 500) } }
+  const { data: answer } = ResponseMessage.safeParse(response)
+  if (answer?.id !== expectedId) throw protocolError('Invalid Orvane Tavra bridge response')
+  if (!answer.ok) return { ok: false, error: answer.error }
+  if (!method) throw protocolError('Bridge response method is required')
+  const result = sanitizeTavraBridgeResult(method, answer.result)
+  assertSize(result)
+  return { ok: true, result }
 }
 
 /** Answers one request with the service of the agent that it was made for. Every failure becomes a response too. */
@@ -122,8 +123,8 @@ function assertSize(value: unknown): void {
 }
 
 /** The end can fall into the middle of a character. Strict readers of JSON refuse such a half, so it is replaced. */
-function cut(text: string, length: number): string {
-  return text.slice(0, length).toWellFormed()
+function textCutTo(length: number) {
+  return z.string().transform((text) => text.slice(0, length).toWellFormed())
 }
 
 function protocolError(message: string): OrvaneTavraMcpError {

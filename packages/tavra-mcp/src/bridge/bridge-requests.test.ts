@@ -29,6 +29,7 @@ describe('parameters', () => {
   })
 
   const SITE = 'site must be an HTTPS origin or localhost URL'
+  const ORIGIN = 'HTTPS sites must be origins without a path, query, or fragment'
   const PURPOSE = 'purpose must be 1 to 200 printable characters'
   const EITHER = 'useCredential requires either operationHandle or grantId + itemId'
 
@@ -48,19 +49,19 @@ describe('parameters', () => {
     ['more than a use', 'requestAccess', { ...ACCESS, operation: 'reveal', site: 1 }, 'operation must be "use"'],
     ['a site that is no address', 'requestAccess', { ...ACCESS, site: 'bank.example' }, SITE],
     ['a site with a user name', 'requestAccess', { ...ACCESS, site: 'https://me@bank.example' }, SITE],
+    ['a site with a password', 'requestAccess', { ...ACCESS, site: 'https://:secret@bank.example' }, SITE],
+    ['files on this computer', 'requestAccess', { ...ACCESS, site: 'ftp://localhost' }, SITE],
     ['a site over plain HTTP', 'requestAccess', { ...ACCESS, site: 'http://127.0.0.1:3000' }, SITE],
-    [
-      'a page of a site',
-      'requestAccess',
-      { ...ACCESS, site: 'https://bank.example/accounts' },
-      'HTTPS sites must be origins without a path, query, or fragment',
-    ],
+    ['a page of a site', 'requestAccess', { ...ACCESS, site: 'https://bank.example/accounts' }, ORIGIN],
+    ['a site with a query', 'requestAccess', { ...ACCESS, site: 'https://bank.example?account=1' }, ORIGIN],
+    ['a site with a fragment', 'requestAccess', { ...ACCESS, site: 'https://bank.example#account' }, ORIGIN],
     ['a blank purpose', 'requestAccess', { ...ACCESS, purpose: '   ' }, PURPOSE],
     ['a purpose of two lines', 'requestAccess', { ...ACCESS, purpose: 'Read\nthe balance' }, PURPOSE],
     ['a site for a use', 'useCredential', { site: 'x' }, 'useCredential contains unsupported arguments'],
     ['a use of nothing', 'useCredential', {}, EITHER],
     ['a new use that goes on', 'useCredential', { grantId: 'g', itemId: 'i', operationHandle: 'o' }, EITHER],
     ['a use without a grant', 'useCredential', { itemId: 'i' }, 'grantId and itemId are required'],
+    ['a use without a login', 'useCredential', { grantId: 'g' }, 'grantId and itemId are required'],
     ['a malformed handle', 'useCredential', { operationHandle: 'a/b' }, 'operationHandle is invalid'],
     ['an unknown limit', 'recentActivity', { max: 1 }, 'recentActivity accepts only limit'],
     ['a limit of 0', 'recentActivity', { limit: 0 }, 'limit must be an integer from 1 to 100'],

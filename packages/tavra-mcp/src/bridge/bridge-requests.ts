@@ -1,33 +1,67 @@
-/** What may be asked of the companion: seven methods, each with its own parameters. Anything else is refused. */
+/** What may be asked of the companion: seven methods, each with the arguments of its tool. Anything else is refused. */
 
 import { isOpaqueId, isPlainObject } from '@orvane-tavra/agent-broker'
+import type { z } from 'zod'
 import { OrvaneTavraMcpError } from '../errors.ts'
-import { assertPurpose, requestedOrigin } from '../input-rules.ts'
+import { assertPurpose, assertUse, invalidInput, parseInput, requestedLimit, requestedOrigin } from '../input-rules.ts'
+import {
+  ListAccessInput,
+  NoInput,
+  RecentActivityInput,
+  RequestAccessInput,
+  RevokeAccessInput,
+  UseCredentialInput,
+} from '../tools/tool-inputs.ts'
+import { withoutAbsent } from '../without-absent.ts'
 
 export const TAVRA_MCP_BRIDGE_VERSION = 1
 
-export const TAVRA_MCP_BRIDGE_METHODS = Object.freeze([
-  'profile',
-  'listWebMcpTools',
-  'listAccess',
-  'requestAccess',
-  'useCredential',
-  'recentActivity',
-  'revokeAccess',
-] as const)
-export type TavraBridgeMethod = (typeof TAVRA_MCP_BRIDGE_METHODS)[number]
+type Given = Record<string, unknown>
+
+/** A use beside the unlocked vault. Requests for access and the sites of uses are known to the hosted endpoint alone. */
+const UseInput = UseCredentialInput.pick({ grantId: true, itemId: true, operationHandle: true })
+const NewUse = UseInput.pick({ grantId: true, itemId: true }).required()
+const ResumedUse = UseInput.pick({ operationHandle: true }).required()
+
+const PARAMS = {
+  profile: (given: Given) => parseParams(NoInput, given, 'profile takes no arguments'),
+  listWebMcpTools: (given: Given) => parseParams(NoInput, given, 'listWebMcpTools takes no arguments'),
+  listAccess: (given: Given) => parseParams(ListAccessInput, given, 'listAccess accepts only includeInactive'),
+
+  requestAccess(given: Given) {
+    const refusal = 'requestAccess accepts only site, purpose, and operation'
+    const { site, purpose, operation } = namedParams(RequestAccessInput, given, refusal)
+    assertUse(operation)
+    const origin = requestedOrigin(site)
+    assertPurpose(purpose)
+    return { site: origin, purpose, operation }
+  },
+
+  useCredential(given: Given) {
+    const use = namedParams(UseInput, given, 'useCredential contains unsupported arguments')
+    const resumes = 'operationHandle' in use
+    const startsAnew = 'grantId' in use || 'itemId' in use
+    if (resumes === startsAnew) {
+      throw invalidInput('useCredential requires either operationHandle or grantId + itemId')
+    }
+    return resumes
+      ? parseInput(ResumedUse, use, 'operationHandle is invalid')
+      : parseInput(NewUse, use, 'grantId and itemId are required')
+  },
+
+  recentActivity(given: Given) {
+    const { limit } = namedParams(RecentActivityInput, given, 'recentActivity accepts only limit')
+    return withoutAbsent({ limit: requestedLimit(limit) })
+  },
+
+  revokeAccess: (given: Given) => parseParams(RevokeAccessInput, given, 'revokeAccess requires grantId'),
+}
+
+export type TavraBridgeMethod = keyof typeof PARAMS
+export const TAVRA_MCP_BRIDGE_METHODS = Object.freeze(Object.keys(PARAMS) as TavraBridgeMethod[])
 
 /** The parameters of each method, as they travel on. */
-export interface TavraBridgeParams {
-  profile: Record<string, never>
-  listWebMcpTools: Record<string, never>
-  listAccess: { includeInactive?: boolean }
-  /** `site` is an origin. */
-  requestAccess: { site: string; purpose: string; operation: 'use' }
-  useCredential: { operationHandle: string } | { grantId: string; itemId: string }
-  recentActivity: { limit?: number }
-  revokeAccess: { grantId: string }
-}
+export type TavraBridgeParams = { [Method in TavraBridgeMethod]: ReturnType<(typeof PARAMS)[Method]> }
 
 export interface TavraBridgeRequest<Method extends TavraBridgeMethod = TavraBridgeMethod> {
   kind: 'orvane-tavra-mcp-request'
@@ -39,73 +73,6 @@ export interface TavraBridgeRequest<Method extends TavraBridgeMethod = TavraBrid
   params: TavraBridgeParams[Method]
 }
 
-type Given = Record<string, unknown>
-
-/** A parameter that is null counts as absent. */
-const PARAM_RULES: { [Method in TavraBridgeMethod]: (given: Given) => TavraBridgeParams[Method] } = {
-  profile(given) {
-    assertOnly([], given, 'profile takes no arguments')
-    return {}
-  },
-
-  listWebMcpTools(given) {
-    assertOnly([], given, 'listWebMcpTools takes no arguments')
-    return {}
-  },
-
-  listAccess(given) {
-    const refusal = 'listAccess accepts only includeInactive'
-    assertOnly(['includeInactive'], given, refusal)
-    const { includeInactive } = given
-    if (isAbsent(includeInactive)) return {}
-    if (typeof includeInactive !== 'boolean') throw invalidInput(refusal)
-    return { includeInactive }
-  },
-
-  requestAccess(given) {
-    assertOnly(['site', 'purpose', 'operation'], given, 'requestAccess accepts only site, purpose, and operation')
-    const { site, purpose, operation } = given
-    if (operation !== 'use') throw invalidInput('operation must be "use"')
-    const origin = requestedOrigin(site)
-    assertPurpose(purpose)
-    return { site: origin, purpose, operation }
-  },
-
-  useCredential(given) {
-    assertOnly(['grantId', 'itemId', 'operationHandle'], given, 'useCredential contains unsupported arguments')
-    const { grantId, itemId, operationHandle } = given
-    const resumes = !isAbsent(operationHandle)
-    const startsAnew = !isAbsent(grantId) || !isAbsent(itemId)
-    if (resumes === startsAnew) {
-      throw invalidInput('useCredential requires either operationHandle or grantId + itemId')
-    }
-    if (resumes) {
-      if (!isOpaqueId(operationHandle)) throw invalidInput('operationHandle is invalid')
-      return { operationHandle }
-    }
-    if (!isOpaqueId(grantId) || !isOpaqueId(itemId)) throw invalidInput('grantId and itemId are required')
-    return { grantId, itemId }
-  },
-
-  recentActivity(given) {
-    assertOnly(['limit'], given, 'recentActivity accepts only limit')
-    const { limit } = given
-    if (isAbsent(limit)) return {}
-    if (typeof limit !== 'number' || !Number.isInteger(limit) || limit < 1 || limit > 100) {
-      throw invalidInput('limit must be an integer from 1 to 100')
-    }
-    return { limit }
-  },
-
-  revokeAccess(given) {
-    const refusal = 'revokeAccess requires grantId'
-    assertOnly(['grantId'], given, refusal)
-    const { grantId } = given
-    if (!isOpaqueId(grantId)) throw invalidInput(refusal)
-    return { grantId }
-  },
-}
-
 /** Returns the parameters that may travel on, as a new object. */
 export function assertTavraBridgeParams<Method extends TavraBridgeMethod>(
   method: Method,
@@ -115,7 +82,7 @@ export function assertTavraBridgeParams<Method extends TavraBridgeMethod>(
     throw new OrvaneTavraMcpError('BRIDGE_METHOD_DENIED', 'Unsupported Orvane Tavra bridge method')
   }
   if (!isPlainObject(params)) throw invalidInput('Orvane Tavra bridge params must be an object')
-  return PARAM_RULES[method](params)
+  return PARAMS[method](params) as TavraBridgeParams[Method]
 }
 
 export function assertTavraBridgeRequest(message: unknown): TavraBridgeRequest {
@@ -133,14 +100,12 @@ export function isBridgeMethod(value: unknown): value is TavraBridgeMethod {
   return TAVRA_MCP_BRIDGE_METHODS.some((method) => method === value)
 }
 
-function assertOnly(accepted: string[], given: Given, refusal: string): void {
-  if (Object.keys(given).some((name) => !accepted.includes(name))) throw invalidInput(refusal)
+function parseParams<Input extends z.ZodObject>(input: Input, given: Given, refusal: string) {
+  return parseInput(input, namedParams(input, given, refusal), refusal)
 }
 
-function isAbsent(value: unknown): value is null | undefined {
-  return value === null || value === undefined
-}
-
-function invalidInput(message: string): OrvaneTavraMcpError {
-  return new OrvaneTavraMcpError('INVALID_INPUT', message)
+/** Returns the parameters that have a value: null counts as absent. Refuses one that the tool doesn't have. */
+function namedParams(input: z.ZodObject, given: Given, refusal: string): Given {
+  if (Object.keys(given).some((name) => !Object.hasOwn(input.shape, name))) throw invalidInput(refusal)
+  return withoutAbsent(given)
 }

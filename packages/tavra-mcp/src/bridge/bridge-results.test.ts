@@ -104,7 +104,8 @@ describe('what takes the place of a value that does not fit', () => {
   })
 
   it.each([
-    ['no output', SECRET, { used: true, kind: 'unknown' }],
+    ['no output', null, { used: true, kind: 'unknown' }],
+    ['an output in words', SECRET, { used: true, kind: 'unknown' }],
     [
       'a page of the site',
       { used: false, kind: 'login', origin: 'https://bank.example/?token=1', service: 's' },
@@ -116,11 +117,41 @@ describe('what takes the place of a value that does not fit', () => {
       { kind: 'api_secret', service: 'mail', origin: 'https://a.example', status: 'ok' },
       { used: true, kind: 'api_secret', service: 'mail', status: 'ok' },
     ],
+    ['a long name of a service', { kind: 'api_secret', service: 's'.repeat(201) }, { used: true, kind: 'api_secret' }],
     ['a status in words', { kind: 'constructor', status: 'It worked' }, { used: true, kind: 'unknown' }],
   ])('in the output of a use: %s', (_what, output, safe) => {
     expect(sanitizeTavraBridgeResult('useCredential', { ...used, output })).toMatchObject({ output: safe })
     const { output: made } = sanitizeTavraBridgeResult('useCredential', { ...used, output }) as { output: object }
     expect(made).toStrictEqual(safe)
+  })
+
+  type Crossing = (text: string) => unknown
+  const grantWith = (over: object) =>
+    sanitizeTavraBridgeResult('listAccess', { grants: [{ ...grant, ...over }] }).grants[0]
+  const activityWith = (over: object) => {
+    const activity = { auditEvents: [{ ...auditEvent, ...over }], executionReceipts: [{ ...receipt, ...over }] }
+    const { auditEvents, executionReceipts } = sanitizeTavraBridgeResult('recentActivity', activity)
+    return { event: auditEvents[0], receipt: executionReceipts[0] }
+  }
+  const profileWith = (over: object) => sanitizeTavraBridgeResult('profile', { id: 'account-1', ...over })
+  const useWith = (over: object) =>
+    sanitizeTavraBridgeResult('useCredential', { ...waiting, ...over }) as typeof waiting
+
+  it.each<[string, number, Crossing]>([
+    ['purpose of a grant', 500, (purpose) => grantWith({ purpose })?.purpose],
+    ['end of a grant', 500, (expiresAt) => grantWith({ expiresAt })?.expiresAt],
+    ['adapter of a receipt', 200, (runtimeAdapterId) => activityWith({ runtimeAdapterId }).receipt?.runtimeAdapterId],
+    ['type of a log entry', 100, (eventType) => activityWith({ eventType }).event?.eventType],
+    ['status of a log entry', 40, (status) => activityWith({ status }).event?.status],
+    ['status of an approval', 40, (status) => useWith({ approval: { ...approval, status } }).approval.status],
+    ['end of a handle', 500, (handleExpiresAt) => useWith({ handleExpiresAt }).handleExpiresAt],
+    ['name in a profile', 200, (name) => profileWith({ name }).name],
+    ['address in a profile', 320, (email) => profileWith({ email }).email],
+    ['nickname in a profile', 200, (nickname) => profileWith({ nickname }).nickname],
+  ])('for the %s when it is longer than %i characters', (_what, maxLength, crossing) => {
+    const longest = 't'.repeat(maxLength)
+    expect(crossing(longest)).toBe(longest)
+    expect(crossing(`${longest}t`)).not.toBe(`${longest}t`)
   })
 
   it('for a list that is none', () => {

@@ -1,108 +1,82 @@
 /**
  * What may come back over the bridge.
  *
- * Each result is built anew from the members that are named here. Whatever else the other end has put in, a secret among it,
- * goes no further.
+ * Each result is built anew from the members that its schema names. Whatever else the other end has put in, a secret among
+ * it, goes no further.
  */
 
-import { isOpaqueId, isPlainObject } from '@orvane-tavra/agent-broker'
-import type {
-  ListAccessResult,
-  Profile,
-  RecentActivityResult,
-  RequestAccessResult,
-  RevokeAccessResult,
-  UseCredentialResult,
-  UseOutput,
-} from '../tools/tool-results.ts'
-import { safeApproval, safeAudit, safeGrant, safeReceipt } from './bridge-records.ts'
-import { isBridgeMethod, type TavraBridgeMethod } from './bridge-requests.ts'
+import { isPlainObject } from '@orvane-tavra/agent-broker'
+import { z } from 'zod'
+import { SafeProfile, safeUseOutput } from '../tools/safe-answers.ts'
+import { opaqueId } from '../tools/tool-results.ts'
+import { BridgedApproval, BridgedAuditEvent, BridgedGrant, BridgedReceipt } from './bridge-records.ts'
+import type { TavraBridgeMethod } from './bridge-requests.ts'
 import { invalidResult } from './invalid-result.ts'
 import { safeWebMcpDiscovery, type WebMcpDiscovery } from './webmcp-discovery.ts'
 
-export interface TavraBridgeResults {
-  profile: Profile
-  listWebMcpTools: WebMcpDiscovery
-  listAccess: ListAccessResult
-  requestAccess: RequestAccessResult
-  useCredential: UseCredentialResult
-  recentActivity: RecentActivityResult
-  revokeAccess: RevokeAccessResult
+const RESULTS = {
+  profile: SafeProfile,
+  listAccess: z.object({ grants: listOf(BridgedGrant) }),
+  requestAccess: z.discriminatedUnion('status', [
+    z.object({ status: z.literal('pending'), requestId: opaqueId }),
+    z.object({ status: z.literal('already_granted'), grantId: opaqueId }),
+  ]),
+  useCredential: z.discriminatedUnion('status', [
+    z.object({
+      status: z.literal('awaiting_approval'),
+      operationHandle: opaqueId,
+      handleExpiresAt: z.string().max(500).catch(''),
+      approval: BridgedApproval,
+    }),
+    z.object({
+      status: z.literal('succeeded'),
+      output: z.unknown().optional().transform(safeUseOutput),
+      receipt: BridgedReceipt,
+    }),
+  ]),
+  recentActivity: z.object({ auditEvents: listOf(BridgedAuditEvent), executionReceipts: listOf(BridgedReceipt) }),
+  revokeAccess: z.object({ revoked: z.literal(true).catch(true), grant: BridgedGrant }),
 }
 
-type Given = Record<string, unknown>
+/** What is said of a result that doesn't fit: by the member that is at fault, or else by the method. */
+const FAULTS: Record<string, string> = {
+  operationHandle: 'Orvane Tavra approval handle is invalid',
+  approval: 'Orvane Tavra returned an invalid approval',
+  receipt: 'Orvane Tavra returned an invalid receipt',
+  executionReceipts: 'Orvane Tavra returned an invalid receipt',
+  auditEvents: 'Orvane Tavra returned an invalid audit event',
+  grant: 'Orvane Tavra returned an invalid grant',
+  grants: 'Orvane Tavra returned an invalid grant',
+  profile: 'Orvane Tavra profile is invalid',
+  requestAccess: 'Orvane Tavra access-request result is invalid',
+  useCredential: 'Orvane Tavra credential-use result is invalid',
+}
 
-const RESULT_RULES: { [Method in TavraBridgeMethod]: (given: Given) => TavraBridgeResults[Method] } = {
-  profile: safeProfile,
-  listWebMcpTools: safeWebMcpDiscovery,
-  listAccess: ({ grants }) => ({ grants: listOf(safeGrant, grants) }),
-  requestAccess: safeAccessAnswer,
-  useCredential: safeUse,
-  recentActivity: ({ auditEvents, executionReceipts }) => ({
-    auditEvents: listOf(safeAudit, auditEvents),
-    executionReceipts: listOf(safeReceipt, executionReceipts),
-  }),
-  revokeAccess: ({ grant }) => ({ revoked: true, grant: safeGrant(grant) }),
+type Results = { [Method in keyof typeof RESULTS]: z.output<(typeof RESULTS)[Method]> }
+
+/** The result of each method, as it travels on. */
+export interface TavraBridgeResults extends Results {
+  listWebMcpTools: WebMcpDiscovery
 }
 
 /** Returns the result of a method as it may be passed on, as a new object. */
 export function sanitizeTavraBridgeResult<Method extends TavraBridgeMethod>(
   method: Method,
   result: unknown,
-): TavraBridgeResults[Method] {
+): TavraBridgeResults[Method]
+export function sanitizeTavraBridgeResult(method: TavraBridgeMethod, result: unknown) {
   // The WebMCP discovery has a refusal of its own for what isn't an object.
-  if (!isBridgeMethod(method) || (!isPlainObject(result) && method !== 'listWebMcpTools')) {
+  if (method === 'listWebMcpTools') return safeWebMcpDiscovery(result)
+  if (!Object.hasOwn(RESULTS, method) || !isPlainObject(result)) {
     throw invalidResult('Orvane Tavra returned an invalid bridge result')
   }
-  return RESULT_RULES[method](isPlainObject(result) ? result : {})
+  const { data, error } = RESULTS[method].safeParse(result)
+  if (data) return data
+  const [member] = error.issues[0]!.path
+  throw invalidResult(FAULTS[String(member)] ?? FAULTS[method]!)
 }
 
-function safeProfile({ id, name, email, nickname }: Given): Profile {
-  if (!isFilledText(id, 200)) throw invalidResult('Orvane Tavra profile is invalid')
-  return {
-    id,
-    ...(isFilledText(name, 200) && { name }),
-    ...(isFilledText(email, 320) && { email }),
-    ...(isFilledText(nickname, 200) && { nickname }),
-  }
-}
-
-function safeAccessAnswer({ status, requestId, grantId }: Given): RequestAccessResult {
-  if (status === 'pending' && isOpaqueId(requestId)) return { status, requestId }
-  if (status === 'already_granted' && isOpaqueId(grantId)) return { status, grantId }
-  throw invalidResult('Orvane Tavra access-request result is invalid')
-}
-
-function safeUse({ status, operationHandle, handleExpiresAt, approval, output, receipt }: Given): UseCredentialResult {
-  if (status === 'succeeded') return { status, output: safeUseOutput(output), receipt: safeReceipt(receipt) }
-  if (status !== 'awaiting_approval') throw invalidResult('Orvane Tavra credential-use result is invalid')
-  if (!isOpaqueId(operationHandle)) throw invalidResult('Orvane Tavra approval handle is invalid')
-  return {
-    status,
-    operationHandle,
-    handleExpiresAt: isFilledText(handleExpiresAt, 500) ? handleExpiresAt : '',
-    approval: safeApproval(approval),
-  }
-}
-
-function safeUseOutput(output: unknown): UseOutput {
-  if (!isPlainObject(output)) return { used: true, kind: 'unknown' }
-  const { used, kind, origin, service, status } = output
-  const usedOrigin = kind === 'login' && typeof origin === 'string' && URL.parse(origin)?.origin
-  return {
-    used: used !== false,
-    kind: kind === 'login' || kind === 'api_secret' ? kind : 'unknown',
-    ...(usedOrigin && { origin: usedOrigin }),
-    ...(kind === 'api_secret' && isFilledText(service, 200) && { service }),
-    ...(typeof status === 'string' && /^[a-z_]{1,32}$/.test(status) && { status }),
-  }
-}
-
-/** Projects each entry. One bad entry refuses the whole result; what isn't a list counts as an empty one. */
-function listOf<Entry>(project: (given: unknown) => Entry, given: unknown): Entry[] {
-  return Array.isArray(given) ? Array.from(given, (entry) => project(entry)) : []
-}
-
-function isFilledText(value: unknown, maxLength: number): value is string {
-  return typeof value === 'string' && value !== '' && value.length <= maxLength
+/** One bad entry refuses the whole result. What isn't a list counts as an empty one. */
+function listOf<Entry extends z.ZodType>(entry: Entry) {
+  return z.preprocess((given) => (Array.isArray(given) ? given : []), z.array(entry))
 }

@@ -59,7 +59,14 @@ it.each<[string, unknown, string]>([
   ['a page instead of its origin', found({ origin: `${ORIGIN}/` }), INSECURE],
   ['an origin with a user name', found({ origin: 'https://me@shop.example' }), INSECURE],
   ['a site over plain HTTP', found({ origin: 'http://shop.example' }), INSECURE],
+  ['a server for files on this computer', found({ origin: 'ftp://localhost' }), INSECURE],
   ['33 tools', found({ tools: Array(33).fill(aTool()) }), 'WebMCP tool list exceeds limits'],
+  ['no tools', found({ tools: null }), 'WebMCP tool list exceeds limits'],
+  [
+    'one tool under two names',
+    found({ tools: [aTool(), aTool({ name: 'buy' })] }),
+    'WebMCP tool list contains duplicate identities',
+  ],
   [
     'two tools of one name',
     found({ tools: [aTool(), aTool({ handle: 'c'.repeat(64) })] }),
@@ -84,13 +91,21 @@ it.each<[string, Record<string, unknown>]>([
   ['has no name', { name: '' }],
   ['has a long title', { title: 't'.repeat(101) }],
   ['has no description', { description: null }],
+  ['has a long description', { description: 'd'.repeat(501) }],
+  ['has a long name', { name: 'n'.repeat(65) }],
   ['has a handle in capitals', { handle: 'A'.repeat(64) }],
 ])('a tool is refused that %s', (_what, over) => {
   expect(() => discoverTool(over)).toThrow(invalid('Orvane Tavra returned an invalid WebMCP tool descriptor'))
 })
 
-it('a tool that lasts to the very limit is let through', () => {
-  expect(discoverTool({ expiresAt: NOW + 65_000 })).toBeDefined()
+it('a tool may go as far as the limits', () => {
+  const longest = {
+    expiresAt: NOW + 65_000,
+    name: 'n'.repeat(64),
+    title: 't'.repeat(100),
+    description: 'd'.repeat(500),
+  }
+  expect(discoverTool(longest)).toMatchObject(longest)
 })
 
 it('a discovery is measured as it goes over the wire', () => {
@@ -111,12 +126,12 @@ describe('a schema', () => {
     const schema = {
       type: 'object',
       required: ['b'],
-      properties: { description: { type: 'string' }, b: { minimum: -1.5 } },
+      properties: { description: { type: 'string' }, b: { minimum: -1.5, default: null, readOnly: true } },
     }
     const copy = schemaOf(schema)
     expect(copy).toStrictEqual(schema)
     expect(JSON.stringify(copy)).toBe(
-      '{"properties":{"b":{"minimum":-1.5},"description":{"type":"string"}},"required":["b"],"type":"object"}',
+      '{"properties":{"b":{"default":null,"minimum":-1.5,"readOnly":true},"description":{"type":"string"}},"required":["b"],"type":"object"}',
     )
   })
 
@@ -137,6 +152,12 @@ describe('a schema', () => {
     expect(schemaOf(nested(20))).toBeDefined()
     expect(schemaOf(withValues(4_096))).toBeDefined()
     expect(schemaOf({ type: 'object', description: 'd'.repeat(2_000) })).toBeDefined()
+    const properties = {
+      city: { title: 't'.repeat(2_000), description: 'd'.repeat(150) },
+      // A parameter of this name.
+      description: { enum: Array(151).fill(0), examples: { description: Array(151).fill(0) } },
+    }
+    expect(schemaOf({ type: 'object', properties })).toBeDefined()
   })
 
   const runsCode = vi.fn(() => 'object')
@@ -158,6 +179,7 @@ describe('a schema', () => {
     ['an endless number', object({ maximum: Infinity }), 'WebMCP schema contains a non-finite number'],
     ['a long list', object({ enum: Array(257).fill(0) }), LIST],
     ['a list with a hole', object({ enum: Array(3) }), LIST],
+    ['a list with a name', object({ enum: Object.assign([1], { name: 'x' }) }), LIST],
     ['a list with a hole and a name', object({ enum: Object.assign(Array(1), { name: 'x' }) }), LIST],
     ['a list with a getter', object({ enum: Object.defineProperty([1], 0, { get: runsCode }) }), LIST],
     ['a function', object({ toJSON: runsCode }), PLAIN],

@@ -26,7 +26,7 @@ const UNSAFE_KEYS = ['__proto__', 'prototype', 'constructor', '$ref']
 
 /** Returns a copy with sorted members, or null where there is no schema. */
 export function safeWebMcpSchema(given: unknown): JsonObject | null {
-  if (given === undefined || given === null) return null
+  if (given === null) return null
   const schema = copyOf(given, 0, { values: 0 })
   if (!isPlainObject(schema) || schema.type !== 'object')
     throw invalidResult('WebMCP tool schema must be an object schema')
@@ -78,8 +78,8 @@ function copyOfObject(value: unknown, depth: number, seen: Seen): JsonObject {
   }
   const members = names.sort().map((name) => {
     if (UNSAFE_KEYS.includes(name)) throw invalidResult('WebMCP schema contains an unsafe key')
-    const member = Object.getOwnPropertyDescriptor(value, name)
-    if (!member || !('value' in member)) throw invalidResult('WebMCP schema accessors are not accepted')
+    const member = Object.getOwnPropertyDescriptor(value, name)!
+    if (!('value' in member)) throw invalidResult('WebMCP schema accessors are not accepted')
     if (name === 'description' && depth > 0) assertParameterDescription(member.value)
     return [name, copyOf(member.value, depth + 1, seen)]
   })

@@ -8,6 +8,7 @@ import { anItem, aVault } from '../../../web-core/test/a-vault.ts'
 import { connect } from '../test/clients.ts'
 import { createOrvaneTavraMcpHandler } from '../transports/http-handlers.ts'
 import { type CompanionOptions, type ConnectionContext, createUnlockedOrvaneTavraMcpCompanion } from './companion.ts'
+import { createOrvaneTavraMcpHost, type McpHostOptions } from './host.ts'
 
 const SITE = 'https://bank.example'
 
@@ -182,6 +183,31 @@ it('a connection without a scope is told that it has none', async () => {
       ({ actorId: 'ai-app', initiatingUserId: owner.userId, agentId: 'reader' }) as ConnectionContext,
   })
   expect(await call('tavra_profile')).toEqual(failure('AUTH_REQUIRED: Orvane Tavra scope is unavailable'))
+})
+
+it('a connection that nobody can name gets nothing', async () => {
+  const { call } = await anAgent({ getConnectionContext: () => null as never })
+  const refusal = 'AUTH_REQUIRED: Orvane Tavra trusted connection context is unavailable'
+  expect(await call('tavra_profile')).toEqual(failure(refusal))
+})
+
+it('the tools of the open page are there where the extension can list them', async () => {
+  const getWebMcpTools = vi.fn(() => ({ available: false }))
+  const [without, withTools] = [await anAgent(), await anAgent({ getWebMcpTools })]
+  expect(without.companion.host).not.toHaveProperty('getWebMcpTools')
+  expect(await withTools.companion.service.listWebMcpTools()).toEqual({ available: false })
+})
+
+it('a companion without a client of the owner is not built', () => {
+  expect(() => createUnlockedOrvaneTavraMcpCompanion({} as CompanionOptions)).toThrow('api is required')
+  expect(() => createOrvaneTavraMcpHost({} as McpHostOptions)).toThrow('api is required')
+})
+
+it('no item is opened while the vault is locked', async () => {
+  const { companion } = await anAgent()
+  session = null
+  const opened = companion.secretResolver.resolve({ type: 'item', id: loginId }, {} as never)
+  await expect(opened).rejects.toMatchObject({ code: 'VAULT_LOCKED', message: 'Orvane Tavra is locked' })
 })
 
 it('access requests are refused where nothing passes them on to the owner', async () => {

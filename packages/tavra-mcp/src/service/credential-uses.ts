@@ -8,12 +8,11 @@ import {
   VaultOperation,
 } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError, USE_RESULT_UNKNOWN } from '../errors.ts'
-import { assertOpaqueId } from '../input-rules.ts'
 import type { UseCredentialResult } from '../tools/tool-results.ts'
 import { type ConnectionIdentity, isSameConnection, readConnectionIdentity } from './connection-identity.ts'
 import type { McpHost } from './mcp-host.ts'
 import { type OperationHandle, OperationHandles } from './operation-handles.ts'
-import { safeApproval, safeReceipt, safeUseOutput } from './projections.ts'
+import { safeApproval, safeReceipt, trimmedUseOutput } from './projections.ts'
 
 /** What the tools need of the agent broker. */
 export type UseBroker = Pick<VaultAgentBroker, 'execute'>
@@ -54,8 +53,7 @@ export class CredentialUses {
     })
   }
 
-  async resume(operationHandle: unknown): Promise<UseCredentialResult> {
-    assertOpaqueId(operationHandle, 'operationHandle')
+  resume(operationHandle: string): Promise<UseCredentialResult> {
     return this.#handles.lend(operationHandle, async (handle) => {
       const connection = await readConnectionIdentity(this.#host)
       const { runId, traceId } = handle.use.context
@@ -101,7 +99,7 @@ function resultOf(answer: CarriedOut): UseCredentialResult {
   const receipt = safeReceipt(answer.receipt)
   // The credential was used, so the agent must not read this as a failure.
   if (!receipt) throw new OrvaneTavraMcpError('USE_RESULT_UNKNOWN', USE_RESULT_UNKNOWN)
-  return { status: 'succeeded', output: safeUseOutput(answer.output), receipt }
+  return { status: 'succeeded', output: trimmedUseOutput(answer.output), receipt }
 }
 
 /** Says what became of the use. The broker's own messages and receipts can name what an agent may not read. */

@@ -158,6 +158,14 @@ it.each([
   expect(() => new OrvaneTavraMcpService(options)).toThrow(`${missing} is required`)
 })
 
+it.each([
+  ['handleTtlMs', 0],
+  ['effectTtlMs', Infinity],
+])('a service whose %s is %s is not built', (name, time) => {
+  const options = { broker: { execute }, host, [name]: time }
+  expect(() => new OrvaneTavraMcpService(options)).toThrow(`${name} must be positive`)
+})
+
 function stubs(...names: string[]) {
   return Object.fromEntries(names.map((name) => [name, () => {}]))
 }
@@ -185,8 +193,20 @@ it.each([
 
 it('the profile holds what is filled in and not too long', async () => {
   expect(await service.profile()).toEqual({ id: 'ada', name: 'Ada' })
-  host.getProfile.mockReturnValue({ id: ' ' })
-  await expect(service.profile()).rejects.toEqual(refusal('PROFILE_UNAVAILABLE'))
+  for (const none of [{ id: ' ' }, null]) {
+    host.getProfile.mockReturnValue(none as never)
+    await expect(service.profile()).rejects.toEqual(refusal('PROFILE_UNAVAILABLE'))
+  }
+})
+
+it('a host that can neither ask the owner nor look at the open page says so', async () => {
+  const { requestAccess, getWebMcpTools, ...others } = host
+  const bare = new OrvaneTavraMcpService({ broker: { execute }, host: others })
+  await expect(bare.listWebMcpTools()).rejects.toEqual(refusal('WEBMCP_UNAVAILABLE'))
+  const request = { site: 'https://bank.example', purpose: 'Pay', operation: 'use' } as const
+  await expect(bare.requestAccess(request)).rejects.toEqual(refusal('REQUEST_ACCESS_UNAVAILABLE'))
+  expect(await service.listWebMcpTools()).toEqual({ available: true })
+  expect(getWebMcpTools).toHaveBeenCalledExactlyOnceWith({ agentId: 'reader' })
 })
 
 it("an agent sees its own active grants, newest first, and only what the tool's schema names", async () => {
@@ -264,6 +284,12 @@ describe('a use', () => {
 
   it.each([
     ['without an item', { grantId: 'grant-1' }, 'grantId and itemId are required to start credential use'],
+    ['without a grant', { itemId: 'login-1' }, 'grantId and itemId are required to start credential use'],
+    [
+      'with a handle and a grant',
+      { operationHandle: 'mcp-op-1', grantId: 'grant-1' },
+      'Use either operationHandle or grantId + itemId, never both',
+    ],
     [
       'with a handle and an item',
       { operationHandle: 'mcp-op-1', itemId: 'login-1' },
@@ -293,6 +319,7 @@ describe('a use', () => {
     ['has no known result', new UseResultUnknownError(), refusal('USE_RESULT_UNKNOWN')],
     ['met a locked vault', locked, refusal('VAULT_LOCKED')],
     ['could not begin', new Error('hunter2'), refusal('EXECUTION_FAILED', 'Orvane Tavra credential use failed')],
+    ['failed without an error', null, refusal('EXECUTION_FAILED', 'Orvane Tavra credential use failed')],
   ])('that %s ends its handle, and the agent reads no word of the broker', async (_what, error, expected) => {
     const handle = await aWaitingUse()
     execute.mockRejectedValueOnce(error)
@@ -318,6 +345,12 @@ describe('a use', () => {
 
   it.each([
     [['a list'], { used: true, kind: 'unknown' }],
+    [null, { used: true, kind: 'unknown' }],
+    // No text can be made of this origin. The login was filled in all the same.
+    [
+      { kind: 'login', origin: Object.create(null) },
+      { used: true, kind: 'login' },
+    ],
     [
       { kind: 'login', origin: 'https://bank.example/login?token=1', password: 'hunter2' },
       { used: true, kind: 'login', origin: 'https://bank.example' },
@@ -378,13 +411,23 @@ describe('a use that waits for the owner', () => {
     expect(await service.useCredential(handle)).toMatchObject({ status: 'succeeded' })
   })
 
-  it('is lost ten minutes after it began, and when another connection resumes it', async () => {
-    const [late, other] = [await aWaitingUse(), await aWaitingUse()]
-    host.getTrustedContextSeed.mockResolvedValueOnce({ ...CONNECTION, scope: { type: 'device', id: 'phone' } })
-    await expect(service.useCredential(other)).rejects.toEqual(refusal('HANDLE_CONTEXT_CHANGED'))
-    await expect(service.useCredential(other)).rejects.toEqual(refusal('HANDLE_UNAVAILABLE'))
+  it.each([
+    ['app', { actorId: 'app-2' }],
+    ['owner', { initiatingUserId: 'bob' }],
+    ['agent', { agentId: 'writer' }],
+    ['device', { scope: { type: 'device', id: 'phone' } }],
+    ['kind of scope', { scope: { type: 'account', id: 'laptop' } }],
+  ])('is lost when a connection of another %s resumes it', async (_what, over) => {
+    const handle = await aWaitingUse()
+    host.getTrustedContextSeed.mockResolvedValueOnce({ ...CONNECTION, ...over })
+    await expect(service.useCredential(handle)).rejects.toEqual(refusal('HANDLE_CONTEXT_CHANGED'))
+    await expect(service.useCredential(handle)).rejects.toEqual(refusal('HANDLE_UNAVAILABLE'))
+  })
+
+  it('is lost ten minutes after it began', async () => {
+    const handle = await aWaitingUse()
     now += 10 * MINUTE
-    await expect(service.useCredential(late)).rejects.toEqual(refusal('HANDLE_UNAVAILABLE'))
+    await expect(service.useCredential(handle)).rejects.toEqual(refusal('HANDLE_UNAVAILABLE'))
   })
 })
 
@@ -410,6 +453,17 @@ describe('a call that is repeated with its request key', () => {
     await expect(service.useCredential(call)).rejects.toEqual(refusal('USE_RESULT_UNKNOWN'))
     await expect(service.useCredential(call)).rejects.toEqual(refusal('USE_RESULT_UNKNOWN'))
     expect(execute).toHaveBeenCalledTimes(2)
+  })
+
+  it('gets the answer of the newest call, also when an older one fails late', async () => {
+    const { promise: late, reject: fail } = Promise.withResolvers<never>()
+    execute.mockReturnValueOnce(late)
+    const older = service.useCredential(call)
+    now += 2 * MINUTE
+    const newest = await service.useCredential(call)
+    fail(new BrokerDeniedError('GRANT_DENIED', 'no'))
+    await expect(older).rejects.toEqual(refusal('DENIED'))
+    expect(await service.useCredential(call)).toBe(newest)
   })
 })
 

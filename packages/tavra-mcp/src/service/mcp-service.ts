@@ -1,6 +1,13 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '../errors.ts'
-import { assertOpaqueId, assertPurpose, requestedOrigin } from '../input-rules.ts'
+import {
+  assertOpaqueId,
+  assertPurpose,
+  assertUse,
+  invalidInput,
+  requestedLimit,
+  requestedOrigin,
+} from '../input-rules.ts'
 import { assertFunctions } from '../required-functions.ts'
 import { secureRandomUuid } from '../secure-random-uuid.ts'
 import type {
@@ -51,6 +58,9 @@ export interface McpServiceOptions {
  *
  * Each call first asks the host whose connection it is, and never relies on the agent for it. An agent sees and uses only
  * what the owner gave to it.
+ *
+ * The methods read their arguments themselves: any program may call them, also without a protocol that has held the agent to
+ * the tools' schemas.
  */
 export class OrvaneTavraMcpService implements ToolService {
   readonly #host
@@ -105,7 +115,7 @@ export class OrvaneTavraMcpService implements ToolService {
   async requestAccess({ site, purpose, operation }: RequestAccessInput): Promise<RequestAccessResult> {
     const origin = requestedOrigin(site)
     assertPurpose(purpose)
-    if (operation !== 'use') throw new OrvaneTavraMcpError('INVALID_INPUT', 'operation must be "use"')
+    assertUse(operation)
     if (!this.#host.requestAccess) {
       throw new OrvaneTavraMcpError('REQUEST_ACCESS_UNAVAILABLE', 'Orvane Tavra access requests are unavailable')
     }
@@ -135,11 +145,14 @@ export class OrvaneTavraMcpService implements ToolService {
 
   async #useOnce({ grantId, itemId, operationHandle }: UseCredentialInput): Promise<UseCredentialResult> {
     if (operationHandle != null) {
-      if (grantId == null && itemId == null) return this.#uses.resume(operationHandle)
-      throw new OrvaneTavraMcpError('INVALID_INPUT', 'Use either operationHandle or grantId + itemId, never both')
+      if (grantId != null || itemId != null) {
+        throw invalidInput('Use either operationHandle or grantId + itemId, never both')
+      }
+      assertOpaqueId(operationHandle, 'operationHandle')
+      return this.#uses.resume(operationHandle)
     }
     if (grantId == null || itemId == null) {
-      throw new OrvaneTavraMcpError('INVALID_INPUT', 'grantId and itemId are required to start credential use')
+      throw invalidInput('grantId and itemId are required to start credential use')
     }
     assertOpaqueId(grantId, 'grantId')
     assertOpaqueId(itemId, 'itemId')
@@ -152,10 +165,7 @@ export class OrvaneTavraMcpService implements ToolService {
   }
 
   async recentActivity({ limit: asked }: RecentActivityInput = {}): Promise<RecentActivityResult> {
-    const limit = asked ?? 20
-    if (!Number.isInteger(limit) || limit < 1 || limit > 100) {
-      throw new OrvaneTavraMcpError('INVALID_INPUT', 'limit must be an integer from 1 to 100')
-    }
+    const limit = requestedLimit(asked) ?? 20
     const connection = await readConnectionIdentity(this.#host)
     const [events, receipts] = await Promise.all([this.#host.listAudit(limit), this.#host.listReceipts(limit)])
     const isOwn = (record: { ownerUserId: string; agentId: string }) => isOfConnection(record, connection)

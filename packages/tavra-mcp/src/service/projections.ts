@@ -1,9 +1,4 @@
-/**
- * What agents see of the account's records.
- *
- * Only members that the tools' schemas name are copied, so no secret and nothing of the owner's leaves with them. A receipt or
- * log entry that doesn't fit its schema gives null: clients refuse an answer with such a record as a whole.
- */
+/** What agents see of the account's records. */
 import {
   type AccessGrant,
   type AwaitingApproval,
@@ -11,7 +6,7 @@ import {
   isPlainObject,
   type VaultAuditEvent,
 } from '@orvane-tavra/agent-broker'
-import type { z } from 'zod'
+import { namedMembers, SafeProfile, safeUseOutput, shownAs } from '../tools/safe-answers.ts'
 import {
   type Profile,
   SafeApproval,
@@ -36,48 +31,26 @@ export function safeApproval(approval: AwaitingApproval['approval']): SafeApprov
 export function safeReceipt(receipt: ExecutionReceipt): SafeReceipt | null {
   const plaintextDisclosed = Boolean(receipt.plaintextDisclosed)
   const error = receipt.error ? 'credential operation failed' : null
-  return shown(SafeReceipt, { ...receipt, plaintextDisclosed, error })
+  return shownAs(SafeReceipt, { ...receipt, plaintextDisclosed, error })
 }
 
 export function safeAuditEvent(event: VaultAuditEvent): SafeAuditEvent | null {
-  return shown(SafeAuditEvent, event)
-}
-
-function shown<Schema extends z.ZodObject>(schema: Schema, record: object): z.infer<Schema> | null {
-  return schema.safeParse(namedMembers(schema, record)).data ?? null
-}
-
-/** A member that the record doesn't have reads as null. */
-function namedMembers(schema: z.ZodObject, record: object): object {
-  return Object.fromEntries(Object.keys(schema.shape).map((name) => [name, Reflect.get(record, name) ?? null]))
+  return shownAs(SafeAuditEvent, event)
 }
 
 /** Returns null for a profile without an id. */
 export function safeProfile(profile: unknown): Profile | null {
   if (!isPlainObject(profile)) return null
-  const id = textUpTo(200, profile.id)
-  const name = textUpTo(200, profile.name)
-  const email = textUpTo(320, profile.email)
-  const nickname = textUpTo(200, profile.nickname)
-  return id ? { id, ...(name && { name }), ...(email && { email }), ...(nickname && { nickname }) } : null
+  const { id, name, email, nickname } = profile
+  const trimmed = { id: trim(id), name: trim(name), email: trim(email), nickname: trim(nickname) }
+  return SafeProfile.safeParse(trimmed).data ?? null
 }
 
-export function safeUseOutput(output: unknown): UseOutput {
-  if (!isPlainObject(output)) return { used: true, kind: 'unknown' }
-  const { used, kind, status } = output
-  const origin = kind === 'login' && URL.parse(String(output.origin))?.origin
-  const service = kind === 'api_secret' && textUpTo(200, output.service)
-  return {
-    used: used !== false,
-    kind: kind === 'login' || kind === 'api_secret' ? kind : 'unknown',
-    ...(origin && { origin }),
-    ...(service && { service }),
-    ...(typeof status === 'string' && /^[a-z_]{1,32}$/.test(status) && { status }),
-  }
+/** The runtime's own words can have blanks around them. */
+export function trimmedUseOutput(output: unknown): UseOutput {
+  return safeUseOutput(isPlainObject(output) ? { ...output, service: trim(output.service) } : output)
 }
 
-/** Returns the trimmed text, or an empty one for anything longer or else. */
-function textUpTo(maxLength: number, value: unknown): string {
-  const text = typeof value === 'string' ? value.trim() : ''
-  return text.length <= maxLength ? text : ''
+function trim(value: unknown): unknown {
+  return typeof value === 'string' ? value.trim() : value
 }

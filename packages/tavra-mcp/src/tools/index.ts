@@ -1,4 +1,5 @@
 export { createOrvaneTavraMcpServer } from './protocol.ts'
+export { shownAs } from './safe-answers.ts'
 export type * from './tool-inputs.ts'
 export type * from './tool-results.ts'
 export { SafeAuditEvent, SafeReceipt, waitsForOwner } from './tool-results.ts'

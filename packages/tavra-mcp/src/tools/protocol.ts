@@ -178,7 +178,7 @@ export function createHttpHandler(
     let refusal: object | undefined
     for (const [index, message] of withoutCancelled(all).entries()) {
       if (index > 0) refusal ??= await refusalOfNext(given, length)
-      if (closed || request.signal.aborted) return new Response(null, { status: CLIENT_LEFT })
+      if (closed) return new Response(null, { status: CLIENT_LEFT })
       if (refusal) {
         const { id } = message
         if (id !== undefined) answers.push(JSON.stringify({ jsonrpc: '2.0', id, error: refusal }))

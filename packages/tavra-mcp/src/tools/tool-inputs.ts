@@ -1,12 +1,8 @@
 /** What agents may send with each tool call. Every object is closed: an argument not named here is refused. */
 
-import { OPAQUE_ID } from '@orvane-tavra/agent-broker'
 import { z } from 'zod'
-import { PURPOSE } from '../input-rules.ts'
-import { TargetType, VaultOperation } from './tool-results.ts'
+import { atLeastOne, opaqueId, TargetType, VaultOperation } from './tool-results.ts'
 
-const opaqueId = z.string().regex(OPAQUE_ID)
-const atLeastOne = z.int().min(1)
 const destinations = z.array(z.string()).min(1).max(20)
 
 export const NoInput = z.strictObject({})
@@ -16,7 +12,7 @@ export type ListAccessInput = z.infer<typeof ListAccessInput>
 
 export const RequestAccessInput = z.strictObject({
   site: z.string().min(1),
-  purpose: z.string().regex(PURPOSE),
+  purpose: z.string().regex(/^[ -~]{1,200}$/),
   operation: z.literal('use'),
 })
 export type RequestAccessInput = z.infer<typeof RequestAccessInput>

@@ -9,8 +9,8 @@ import { OPAQUE_ID, VaultOperation as operations } from '@orvane-tavra/agent-bro
 import { z } from 'zod'
 
 const text = z.string()
-const opaqueId = text.regex(OPAQUE_ID)
-const atLeastOne = z.int().min(1)
+export const opaqueId = text.regex(OPAQUE_ID)
+export const atLeastOne = z.int().min(1)
 
 export const VaultOperation = z.enum(operations)
 export const TargetType = z.enum(['item', 'vault'])
@@ -150,12 +150,13 @@ export const UseCredentialResult = z.discriminatedUnion('status', [
   z.strictObject({ status: z.literal('succeeded'), output: UseOutput, receipt: SafeReceipt }),
 ])
 export type UseCredentialResult = z.infer<typeof UseCredentialResult>
+export type WaitingUse = Extract<UseCredentialResult, { status: 'awaiting_approval' }>
 
 /**
  * Whether the agent waits for the owner's approval, and not for the owner's browser. Then no approval is open, and the
  * answer shows the operation in its place.
  */
-export function waitsForOwner(answer: UseCredentialResult): boolean {
+export function waitsForOwner(answer: UseCredentialResult): answer is WaitingUse {
   return answer.status === 'awaiting_approval' && answer.approval.id !== answer.operationHandle
 }
 

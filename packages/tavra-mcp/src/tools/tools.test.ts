@@ -85,6 +85,16 @@ describe.each(REVISIONS)('over revision %s', (revision, mode) => {
     }
   })
 
+  it.each([
+    ['pending', 'The account owner has not answered yet. Ask the account owner to open Orvane Tavra and approve it.'],
+    ['denied', 'This access request is denied.'],
+    ['expired', 'This access request is expired.'],
+  ] as const)('an access request that is %s says so', async (status, sentence) => {
+    const client = await connectTo(aToolService({ accessRequestStatus: () => ({ status }) }))
+    const call = { name: 'tavra_access_request_status', arguments: { requestId: 'request-1' } }
+    expect(textOf(await client.callTool(call))).toBe(sentence)
+  })
+
   it('a use that waits for the owner says how to go on', async () => {
     const waiting = {
       status: 'awaiting_approval',

@@ -170,6 +170,11 @@ describe.each(REVISIONS)('a client of revision %s', (revision) => {
   })
 })
 
+it('a client that asks for a stream of events gets none', async () => {
+  const asked = new Request('https://vault.example/mcp', { headers: { accept: 'text/event-stream' } })
+  expect((await createOrvaneTavraMcpHandler({ service: aToolService() }).fetch(asked)).status).toBe(405)
+})
+
 it('a client that listens for changes is told at once that there will be none', async () => {
   const handler = createOrvaneTavraMcpHandler({ service: aToolService() })
   const notifications = { toolsListChanged: true }
@@ -218,6 +223,21 @@ describe('several calls in one body', () => {
     const answer = await createOrvaneTavraMcpHandler({ service: aToolService({ profile }) }).fetch(request)
     expect(answer.status).toBe(499)
     expect(profile).toHaveBeenCalledOnce()
+  })
+
+  it('end with the one after which the handler closes', async () => {
+    const profile = vi.fn(() => ({ id: 'account-1' }))
+    const service = aToolService({ profile })
+    const beforeNextMessage = (): Promise<void> => handler.close()
+    const handler = createAuthenticatedOrvaneTavraMcpHandler({ service, authenticate, beforeNextMessage })
+    expect((await handler.fetch(aPost(calls(3), as('one')))).status).toBe(499)
+    expect(profile).toHaveBeenCalledOnce()
+  })
+
+  it('need no answer when none of them asks for one', async () => {
+    const news = { jsonrpc: '2.0', method: 'notifications/initialized' }
+    const answer = await createOrvaneTavraMcpHandler({ service: aToolService() }).fetch(aPost([news, news]))
+    expect([answer.status, await answer.text()]).toEqual([202, ''])
   })
 
   it('are refused when there are more than a hundred', async () => {

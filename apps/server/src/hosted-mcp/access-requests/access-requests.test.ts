@@ -60,13 +60,13 @@ describe('an agent', () => {
     const other = ada.anAgent().principal
     expect(other.agentUid).toBe(bot.agentUid)
     const message = 'Orvane Tavra has no such access request for this agent. Call tavra_request_access to ask again.'
-    for (const id of [requestId, 'request-1', '../../agents/', null]) {
+    for (const id of [requestId, 'request-1', '../../agents/']) {
       expect(() => requests.status(other, id)).toThrow(expect.objectContaining({ code: 'ACCESS_DENIED', message }))
     }
   })
 
   it.each([
-    ['no purpose', undefined],
+    ['a blank purpose', '  '],
     ['a purpose of two lines', 'Read\nthe invoices'],
     ['a purpose of 201 characters', 'a'.repeat(201)],
   ])('asks for nothing with %s', (_what, purpose) => {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { type AccessGrant, isOpaqueId } from '@orvane-tavra/agent-broker'
+import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import { assertPurpose } from '@orvane-tavra/tavra-mcp/input-rules'
+import type { RequestAccessInput } from '@orvane-tavra/tavra-mcp/tools'
 import type { AgentAccessRequest } from '@orvane-tavra/web-core/records'
 import { AgentUseError } from '../../agents/access/agent-use-error.ts'
 import type { AgentCredentials } from '../../agents/access/credentials/agent-credentials.ts'
@@ -52,10 +53,9 @@ export class AccessRequests {
   /** Asks the owner. While the connection already waits for an answer about the site, that request is returned. */
   create(
     { userId, agentId, agentUid, credentialId }: Connection,
-    input: { site?: unknown; purpose?: unknown },
+    { site: wanted, purpose }: Pick<RequestAccessInput, 'site' | 'purpose'>,
   ): { status: 'pending'; requestId: string } {
-    const { site, host } = normaliseSite(input.site)
-    const { purpose } = input
+    const { site, host } = normaliseSite(wanted)
     assertPurpose(purpose)
     return immediate(this.#store.db, () => {
       const now = this.#expireOld(userId)
@@ -77,7 +77,7 @@ export class AccessRequests {
     })
   }
 
-  status(connection: Connection, requestId: unknown) {
+  status(connection: Connection, requestId: string) {
     const row = this.ownedRow(connection, requestId)
     if (!row) {
       throw new OrvaneTavraMcpError(
@@ -90,8 +90,7 @@ export class AccessRequests {
   }
 
   /** Returns the request, or null unless this very connection has asked it. */
-  ownedRow({ userId, credentialId }: Connection, requestId: unknown): AccessRequestRow | null {
-    if (!isOpaqueId(requestId)) return null
+  ownedRow({ userId, credentialId }: Connection, requestId: string): AccessRequestRow | null {
     this.#expireOld(userId)
     const row = this.#rows.find.get(requestId, userId)
     return row?.credential_id === credentialId ? row : null

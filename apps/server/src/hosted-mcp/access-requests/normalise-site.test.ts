@@ -17,7 +17,6 @@ it.each([
 
 it.each([
   ['nothing', ' ', ADDRESS],
-  ['no text', 7, ADDRESS],
   ['plain http', 'http://example.com', ADDRESS],
   ['another scheme', 'ftp://example.com', ADDRESS],
   ['a user name', 'ada@example.com', ADDRESS],

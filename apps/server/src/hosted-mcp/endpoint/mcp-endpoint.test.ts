@@ -69,6 +69,7 @@ describe('a request without a token that works', () => {
       `Bearer realm="orvane-tavra-mcp", ${METADATA}, DPoP realm="orvane-tavra-mcp", algs="ES256 EdDSA", ${METADATA}`,
     )
     expect(headers.get('access-control-expose-headers')).toContain('www-authenticate')
+    expect(headers.has('dpop-nonce')).toBe(false)
   })
 
   it.each([
@@ -222,6 +223,14 @@ describe('a use that waits for the owner', () => {
         `scope="${scope}", ${METADATA}`,
     )
   })
+})
+
+it('only a use sends a client back to the owner', async () => {
+  await server.stop()
+  server = await startHostedServer({ stepUpProtocolVersion: '2025-11-25' })
+  client = await aConnectingClient(server)
+  const authorization = `Bearer ${(await client.connect()).access_token}`
+  expect((await post({ authorization, 'mcp-protocol-version': '2025-11-25' })).status).toBe(200)
 })
 
 it('a client that asks for news is told that there will be none, so no stream stays open', async () => {

@@ -6,7 +6,7 @@
  * that. The handler of the tools looks up what was found here.
  */
 import type { IncomingMessage } from 'node:http'
-import type { ToolService, UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
+import type { ToolService, WaitingUse } from '@orvane-tavra/tavra-mcp/tools'
 import { createAuthenticatedOrvaneTavraMcpHandler } from '@orvane-tavra/tavra-mcp/transports'
 import { type Answer, json } from '../../http/answers.ts'
 import { readJsonText } from '../../http/bodies.ts'
@@ -21,7 +21,7 @@ import { createCallerVerifier, type HostedCaller } from './verify-caller.ts'
 
 /** What the tools leave for the endpoint when a use has to wait for the owner's approval. */
 interface StepUp {
-  pending: Pick<Extract<UseCredentialResult, { status: 'awaiting_approval' }>, 'operationHandle' | 'approval'> | null
+  pending: Pick<WaitingUse, 'operationHandle' | 'approval'> | null
 }
 
 /** What the tools get of the request that they answer. */

@@ -35,8 +35,9 @@ export function createCallerVerifier({ lookUpAccess, dpop, challenges, resourceU
    */
   function identify({ headers: { authorization } }: IncomingMessage): HostedCaller {
     if (!authorization) throw noToken()
-    const [, word, token] = AUTHORIZATION.exec(authorization) ?? []
-    if (!word || !token) throw refused('Bearer', 'invalid_token', 'Malformed Authorization header')
+    const written = AUTHORIZATION.exec(authorization)
+    if (!written) throw refused('Bearer', 'invalid_token', 'Malformed Authorization header')
+    const [, word = '', token = ''] = written
     const scheme = word.toLowerCase() === 'dpop' ? 'DPoP' : 'Bearer'
 
     const { clientId, agent, audience, jkt } = connected(token, scheme)

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { Socket } from 'node:net'
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { agentsOfAda } from '../../agents/test/agents-of-ada.ts'
 import { immediate } from '../../database/transaction.ts'
 import { type AgentPrincipal, noteCaller } from '../../http/callers.ts'
@@ -35,6 +35,7 @@ it('says of each grant of the install what the owner’s rules make of it', asyn
   ada.addGrant({ id: 'for-one-host', target: LOGIN, allowedHosts: ['example.com'] }, 'one')
   ada.addGrant({ id: 'expired', target: HOME, expiresAt: '2026-12-31T00:00:00.000Z' })
   ada.addGrant({ id: 'of-another-install', target: LOGIN }, 'two')
+  ada.addGrant({ id: 'to-edit', target: LOGIN, operations: ['EDIT'] })
   ada.setPassport('one', 'item login-1 never')
 
   const listed = (await list()).map((grant) => [grant.id, grant.effectiveMode, grant.hasItemExceptions])
@@ -44,6 +45,7 @@ it('says of each grant of the install what the owner’s rules make of it', asyn
     ['for-home', 'ask', true],
     ['for-login', 'never', false],
     ['for-one-host', 'never', false],
+    ['to-edit', 'unknown', false],
   ])
 })
 
@@ -61,6 +63,13 @@ it('gives other requests their turn while the agent asks for sixty lists of a th
   expect(lists.map((grants) => grants.length)).toEqual(Array(60).fill(1000))
   // Each list is made in thirty parts. If all lists had a part in each turn, there would be only thirty turns.
   expect(turns).toBeGreaterThan(40)
+})
+
+it('looks up now and then whether the connection still stands, and not for each grant', async () => {
+  addThousandGrants()
+  const assertConnected = vi.fn()
+  await list(undefined, assertConnected)
+  expect(assertConnected).toHaveBeenCalledTimes(30)
 })
 
 it('isn’t finished once the client has left', async () => {

@@ -122,12 +122,20 @@ describe('a connection', () => {
     })
   })
 
+  it('can’t give up what another agent has', async () => {
+    const { id: grantId } = giveGrant({ agentId: 'other' })
+    expect(await (await connect())('tavra_revoke_access', { grantId })).toMatch(/^ACCESS_DENIED: /)
+    expect(server.store.getAgentGrant(server.accountId, grantId)?.status).toBe('active')
+  })
+
   it('hands a part of its access on, but no more than it has', async () => {
     const call = await connect()
     const { agentUid: childAgentUid } = aCredential('helper').record
     const { id: parentGrantId } = giveGrant()
     const asked = { parentGrantId, expectedRevision: 1, childAgentUid, runId: 'run-1' }
     expect(await call('tavra.delegate', { ...asked, maxUses: 6 })).toEqual({ status: 'consent_required' })
+    const { agentUid: itself } = aCredential().record
+    expect(await call('tavra.delegate', { ...asked, childAgentUid: itself })).toMatch(/^TAVRA_MCP_ERROR: /)
     expect(await call('tavra.delegate', asked)).toEqual({
       status: 'delegated',
       grant: expect.objectContaining({ maxUses: 1, approvalMode: 'per_use' }),
@@ -199,6 +207,16 @@ describe('the recent activity', () => {
     expect(await call('tavra_recent_activity', { limit: 1 })).toEqual({ auditEvents: [], executionReceipts: [] })
   })
 
+  it('is that of the connection alone, also where another one belongs to the same install', async () => {
+    const [call, other] = [await connect(), await connect()]
+    const wanted = { site: 'example.com', purpose: 'Read the invoices', operation: 'use' }
+    const grantId = await approve((await call('tavra_request_access', wanted)).requestId)
+    const grant = server.store.getAgentGrant(server.accountId, grantId)!
+    await sendAs(aCredential().credential, 'POST', '/api/agent/v1/use', aUseOf(grant))
+    expect((await call('tavra_recent_activity')).auditEvents).toMatchObject([{ grantId }])
+    expect(await other('tavra_recent_activity')).toEqual({ auditEvents: [], executionReceipts: [] })
+  })
+
   it('shows no gaps by which an agent could count what the others do', async () => {
     const call = await connect()
     const useOnce = (agentId: string) => {
@@ -214,9 +232,11 @@ describe('the recent activity', () => {
 })
 
 it('a connection learns how a route of its own account stands, and nothing of any other', async () => {
+  // The owner has stopped all agents once, before this one came.
+  server.store.db.exec('UPDATE accounts SET agent_stop_epoch = 1')
   const call = await connect()
   const now = server.clock.now()
-  const own = { accountId: server.accountId, expiresAt: now + 1, relayHost: 'relay.example', stopEpochAtCreate: 0 }
+  const own = { accountId: server.accountId, expiresAt: now + 1, relayHost: 'relay.example', stopEpochAtCreate: 1 }
   const status = async (route: Partial<CloudRoute>) => {
     routes['a'.repeat(22)] = { ...own, ...route }
     return call('tavra_cloud_ticket_status', { routeId: 'a'.repeat(22) })
@@ -224,7 +244,8 @@ it('a connection learns how a route of its own account stands, and nothing of an
   const expiresAt = new Date(now + 1).toISOString()
   const active = { status: 'active', expiresAt, relayHost: 'relay.example', stopAllAdvanced: false }
   expect(await status({})).toEqual(active)
-  expect(await status({ stopEpochAtCreate: -1 })).toEqual({ ...active, stopAllAdvanced: true })
+  expect(await status({ stopEpochAtCreate: 0 })).toEqual({ ...active, stopAllAdvanced: true })
+  expect(await status({ stopEpochAtCreate: null })).toEqual(active)
   expect(await status({ revokedAt: now })).toEqual({ ...active, status: 'revoked' })
   expect(await status({ expiresAt: now })).toMatchObject({ status: 'expired' })
   const unknown = { status: 'unknown', expiresAt: null, relayHost: null, stopAllAdvanced: null }

@@ -99,7 +99,7 @@ export class RemoteMcpService implements ToolService {
 
   async useCredential(input: UseCredentialInput): Promise<UseCredentialResult> {
     const answer = await this.#use(input)
-    if (answer.status === 'awaiting_approval' && waitsForOwner(answer)) this.#call.stepUp.pending = answer
+    if (waitsForOwner(answer)) this.#call.stepUp.pending = answer
     return answer
   }
 
@@ -117,8 +117,7 @@ export class RemoteMcpService implements ToolService {
   recentActivity({ limit = 20 }: RecentActivityInput) {
     const { store } = this.#parts.sources
     const { userId, agentId } = this.#principal
-    const isOwn = (record: { agentId: string; grantId: string }) =>
-      record.agentId === agentId && this.#owns(record.grantId)
+    const isOwn = ({ grantId }: { grantId: string }) => this.#owns(grantId)
     return {
       auditEvents: store
         .listAgentAudit(userId, { limit, agent: agentId })

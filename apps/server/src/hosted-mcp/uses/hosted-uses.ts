@@ -224,7 +224,7 @@ export function createHostedUses(parts: HostedUseParts) {
     const grantId =
       (operationHandle && operations.find(principal, operationHandle)?.grant_id) ??
       input.grantId ??
-      accessRequests.ownedRow(principal, requestId)?.grant_id
+      (requestId && accessRequests.ownedRow(principal, requestId)?.grant_id)
     return refusalFor(error, grantId ? findOwnGrant(principal, grantId) : null, now())
   }
 
