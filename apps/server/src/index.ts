@@ -10,7 +10,7 @@ export { createDeletionRecordPruner } from './accounts-site/deletion/deletion-re
 export { createTavraDeletionAdapter } from './accounts-site/deletion/tavra-adapter.ts'
 export type { AuthConfig } from './api/auth-config.ts'
 export { tendConnections } from './http/connections.ts'
-export { turnOf } from './http/sent-ahead.ts'
+export { earlierAnswers } from './http/sent-ahead.ts'
 export { installGracefulShutdown } from './http/shutdown.ts'
 export type { Environment } from './lib/environment.ts'
 export { readOrCreatePrivateFile } from './lib/private-file.ts'

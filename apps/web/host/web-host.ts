@@ -5,7 +5,7 @@
  * there is no such file, a place inside the app: the browser gets the app's page, which opens that place.
  */
 import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http'
-import { turnOf } from '@orvane-tavra/server'
+import { earlierAnswers } from '@orvane-tavra/server'
 import { type OwnAddresses, onlyAtOwnNames } from './own-addresses.ts'
 import { readStaticFiles, sendStaticFile } from './static-files.ts'
 
@@ -46,7 +46,7 @@ export function createWebHost({ files, vault, origin, otherOrigins }: WebHostOpt
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
-    await turnOf(request, response)
+    await earlierAnswers(request, response)
     if (origin?.startsWith('https:')) response.setHeader('strict-transport-security', 'max-age=31536000')
     const path = isForServiceWorker(request) ? '/sw.js' : pathOf(request)
     if (isVaultPath(path)) vault(request, response)

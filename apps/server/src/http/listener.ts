@@ -1,15 +1,15 @@
 import type { IncomingMessage, OutgoingHttpHeaders, RequestListener, ServerResponse } from 'node:http'
 import { type Answer, sendAnswer } from './answers.ts'
-import { turnOf } from './sent-ahead.ts'
+import { earlierAnswers } from './sent-ahead.ts'
 
-/** Returns a listener that lets each request wait for its turn and answers it. `answerFailure` answers what fails. */
+/** Returns a listener that answers each request, once those before it on its connection have their answers. `answerFailure` answers what fails. */
 export function createListener(
   answer: (request: IncomingMessage) => Promise<Answer>,
   answerFailure: (error: unknown, request: IncomingMessage) => Answer,
   corsHeaders: OutgoingHttpHeaders = {},
 ): RequestListener {
   async function respond(request: IncomingMessage, response: ServerResponse) {
-    await turnOf(request, response)
+    await earlierAnswers(request, response)
     const given = await answer(request).catch((error) => answerFailure(error, request))
     await sendAnswer(request, response, given, corsHeaders)
   }

@@ -17,7 +17,7 @@ const sentAhead = new WeakMap<Socket, number>()
  * answered thousands of them at once, the answers that the client never reads would fill the memory. If any number
  * could wait, the requests themselves would.
  */
-export async function turnOf({ socket }: IncomingMessage, response: ServerResponse): Promise<void> {
+export async function earlierAnswers({ socket }: IncomingMessage, response: ServerResponse): Promise<void> {
   // A response gets the socket only when all earlier responses are finished.
   if (response.socket) return
   const waiting = (sentAhead.get(socket) ?? 0) + 1

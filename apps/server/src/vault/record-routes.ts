@@ -9,7 +9,7 @@ import { json } from '../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
 import { type Principal, USER_ONLY } from '../http/callers.ts'
 import { requireFresh } from '../http/fresh.ts'
-import { jsonInTurns } from '../http/in-turns.ts'
+import { jsonInPieces } from '../http/json-in-pieces.ts'
 import { route } from '../http/routes.ts'
 import { writeRequest } from '../http/write-request.ts'
 import { NotFoundError } from '../lib/refusals.ts'
@@ -88,5 +88,5 @@ async function putItem(asked: VaultRequest, itemId: string) {
 export function readChanges({ query, principal, store }: Pick<VaultRequest, 'query' | 'principal' | 'store'>) {
   const after = Number(query.get('after') ?? 0)
   if (!Number.isSafeInteger(after) || after < 0) throw new ValidationError('invalid sync cursor')
-  return jsonInTurns(store.syncText(principal.userId, after))
+  return jsonInPieces(store.syncText(principal.userId, after))
 }

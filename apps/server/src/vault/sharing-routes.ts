@@ -10,7 +10,7 @@ import { immediate } from '../database/transaction.ts'
 import { json } from '../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
 import { USER_ONLY } from '../http/callers.ts'
-import { jsonInTurns } from '../http/in-turns.ts'
+import { jsonInPieces } from '../http/json-in-pieces.ts'
 import { route } from '../http/routes.ts'
 import { writeRequest } from '../http/write-request.ts'
 import { NotFoundError } from '../lib/refusals.ts'
@@ -89,7 +89,7 @@ async function shareVault(asked: SharingRequest, vaultId: string) {
 }
 
 function listVaultMembers({ principal, store }: SharingRequest, vaultId: string) {
-  return jsonInTurns(store.vaultMembershipsText(principal.userId, vaultId))
+  return jsonInPieces(store.vaultMembershipsText(principal.userId, vaultId))
 }
 
 async function rotateVault(asked: SharingRequest, vaultId: string) {
@@ -100,15 +100,15 @@ async function rotateVault(asked: SharingRequest, vaultId: string) {
 }
 
 function readSharedVault({ principal, store }: SharingRequest, vaultId: string) {
-  return jsonInTurns(store.sharedVaultText(principal.userId, vaultId))
+  return jsonInPieces(store.sharedVaultText(principal.userId, vaultId))
 }
 
 function listIncomingVaults({ principal, store }: SharingRequest) {
-  return jsonInTurns(store.incomingVaultSharesText(principal.userId))
+  return jsonInPieces(store.incomingVaultSharesText(principal.userId))
 }
 
 function listIncomingItems({ principal, store }: SharingRequest) {
-  return jsonInTurns(store.incomingItemSharesText(principal.userId))
+  return jsonInPieces(store.incomingItemSharesText(principal.userId))
 }
 
 async function putItemShare(asked: SharingRequest, itemId: string, recipientUserId: string) {
@@ -119,7 +119,7 @@ async function putItemShare(asked: SharingRequest, itemId: string, recipientUser
 }
 
 function listItemShares({ principal, store }: SharingRequest, itemId: string) {
-  return jsonInTurns(store.itemSharesText(principal.userId, itemId))
+  return jsonInPieces(store.itemSharesText(principal.userId, itemId))
 }
 
 async function rotateItem(asked: SharingRequest, itemId: string) {

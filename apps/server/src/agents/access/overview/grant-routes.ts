@@ -8,7 +8,7 @@ import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { type Principal, USER_AND_OWN_AGENT, USER_ONLY } from '../../../http/callers.ts'
-import { recordsInTurns } from '../../../http/in-turns.ts'
+import { recordsInPieces } from '../../../http/json-in-pieces.ts'
 import { route } from '../../../http/routes.ts'
 import { writeRequest } from '../../../http/write-request.ts'
 import { NotFoundError } from '../../../lib/refusals.ts'
@@ -51,7 +51,7 @@ function listGrants(asked: GrantRequest) {
   }
   // Agents never learn which other installs there are.
   const bindings = principal.kind === 'user' && agentCredentials ? context.bindings() : undefined
-  return recordsInTurns({ bindings }, views())
+  return recordsInPieces({ bindings }, views())
 }
 
 function readGrant(asked: GrantRequest, grantId: string) {
@@ -87,7 +87,7 @@ function revokeGrant({ principal, store }: GrantRequest, grantId: string) {
 
 function readInstallAccess(asked: GrantRequest, agentUid: string) {
   const records = describeAccess(sourcesOf(asked), { accountId: asked.principal.userId, agentUid })
-  return recordsInTurns({ version: 1 }, records)
+  return recordsInPieces({ version: 1 }, records)
 }
 
 function viewsOf(asked: GrantRequest, context: AccessContext) {

@@ -3,7 +3,7 @@ import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, sessionOf } from '../../../http/api-request.ts'
 import { readJson } from '../../../http/bodies.ts'
 import { USER_ONLY } from '../../../http/callers.ts'
-import { jsonInTurns } from '../../../http/in-turns.ts'
+import { jsonInPieces } from '../../../http/json-in-pieces.ts'
 import { route } from '../../../http/routes.ts'
 import { NotFoundError } from '../../../lib/refusals.ts'
 import type { AgentPassports } from './agent-passports.ts'
@@ -28,7 +28,7 @@ export const passportRoutes: readonly ApiRoute<PassportServices>[] = [
 
 function listVersions({ principal, passports }: PassportRequest, agentUid: string) {
   if (!passports) return json(200, { version: 1, records: [] })
-  return jsonInTurns(passports.listText(principal.userId, agentUid))
+  return jsonInPieces(passports.listText(principal.userId, agentUid))
 }
 
 async function savePassport(asked: PassportRequest, agentUid: string) {

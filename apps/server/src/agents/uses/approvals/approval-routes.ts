@@ -9,7 +9,7 @@ import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { AuthError } from '../../../http/auth-error.ts'
 import { type AgentPrincipal, LEGACY_USER, USER_AND_OWN_AGENT, USER_ONLY } from '../../../http/callers.ts'
-import { recordsInTurns } from '../../../http/in-turns.ts'
+import { recordsInPieces } from '../../../http/json-in-pieces.ts'
 import { route } from '../../../http/routes.ts'
 import { APPROVAL_STATUSES, assertAgentApprovalRecord } from '../../../validate/agent-records/approval-record.ts'
 import { assertOneOf, isPlainObject, ValidationError } from '../../../validate/checks.ts'
@@ -78,7 +78,7 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
   }
 
   const records = principal.kind === 'agent' ? ownOf(principal) : withRequesters()
-  return recordsInTurns({}, records.take(limit))
+  return recordsInPieces({}, records.take(limit))
 }
 
 /** An account may have tens of thousands of answered approvals. */

@@ -5,7 +5,7 @@ import { type Answer, jsonText } from './answers.ts'
 const SHORT_ANSWER = 100_000
 
 /** Returns an answer whose JSON text can be long. It is sent in pieces, so that other requests get their turn. */
-export function jsonInTurns(pieces: Generator<string, void>): Answer {
+export function jsonInPieces(pieces: Generator<string, void>): Answer {
   // Read before the answer begins, while a failure can still become an error answer.
   const { value: firstPiece = '' } = pieces.next()
   const firstPieces = [firstPiece]
@@ -14,15 +14,15 @@ export function jsonInTurns(pieces: Generator<string, void>): Answer {
     if (second.done) return jsonText(200, firstPiece)
     firstPieces.push(second.value)
   }
-  return jsonText(200, inTurns(firstPieces, pieces))
+  return jsonText(200, inPieces(firstPieces, pieces))
 }
 
 /**
  * Returns an answer with a list of records behind its other members. A long list is made and sent in pieces, so that
  * other requests get their turn.
  */
-export function recordsInTurns(members: object, records: Iterable<unknown>): Answer {
-  return jsonInTurns(recordsText(members, records))
+export function recordsInPieces(members: object, records: Iterable<unknown>): Answer {
+  return jsonInPieces(recordsText(members, records))
 }
 
 function* recordsText(members: object, records: Iterable<unknown>): Generator<string, void> {
@@ -39,7 +39,7 @@ function* recordsText(members: object, records: Iterable<unknown>): Generator<st
   yield `${text}]}`
 }
 
-async function* inTurns(firstPieces: string[], laterPieces: Iterable<string>) {
+async function* inPieces(firstPieces: string[], laterPieces: Iterable<string>) {
   // Removed from the list, which would otherwise keep the pieces in memory until a slow client has taken everything.
   yield* firstPieces.splice(0)
   for (const piece of laterPieces) {
