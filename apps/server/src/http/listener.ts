@@ -2,7 +2,10 @@ import type { IncomingMessage, OutgoingHttpHeaders, RequestListener, ServerRespo
 import { type Answer, sendAnswer } from './answers.ts'
 import { earlierAnswers } from './sent-ahead.ts'
 
-/** Returns a listener that answers each request, once those before it on its connection have their answers. `answerFailure` answers what fails. */
+/**
+ * Returns a listener that answers each request once those before it on its connection are answered. `answerFailure`
+ * answers what fails.
+ */
 export function createListener(
   answer: (request: IncomingMessage) => Promise<Answer>,
   answerFailure: (error: unknown, request: IncomingMessage) => Answer,
