@@ -115,6 +115,7 @@ describe('an approval', () => {
   it.each([
     ['nothing', null, null],
     ['empty records', {}, {}],
+    ['records with nothing but an input', { inputDigest: 'sha256:' }, { inputDigest: 'sha256:' }],
     ['lists', [], []],
   ])('never covers %s', (_what, approval, binding) => {
     expect(approvalMatchesBinding(approval, binding)).toBe(false)

@@ -10,23 +10,10 @@ import type { ExecutionTarget } from './grant-attempts.ts'
 import { normalizePurpose } from './grants.ts'
 import { approvalInputDigest } from './input-digest.ts'
 import type { AccessGrant, ApprovalBinding, Destination, VaultOperation } from './records.ts'
+import { approvalIsFor, useUnder } from './use-rules.ts'
 
 /** The fields of an item whose new values the owner may read before approving an edit. */
 export const PUBLIC_EDIT_FIELDS: readonly string[] = ['title', 'url', 'username', 'service', 'endpoint']
-
-/** The summary itself isn't compared, since its digest stands for it. */
-const COMPARED_FIELDS = [
-  'grantId',
-  'grantRevision',
-  'ownerUserId',
-  'agentId',
-  'runId',
-  'operation',
-  'targetType',
-  'targetId',
-  'purpose',
-  'inputDigest',
-] as const satisfies (keyof ApprovalBinding)[]
 
 type OperationInput = Record<string, unknown>
 
@@ -43,25 +30,19 @@ interface BoundOperation {
 export async function approvalBinding(bound: BoundOperation): Promise<ApprovalBinding> {
   const { grant, context, operation, target, purpose, input, destination } = bound
   const inputSummary = approvalInputSummary(operation, input, destination)
+  const { agentId, runId } = context
   return {
-    grantId: grant.id,
-    grantRevision: grant.revision,
-    ownerUserId: grant.ownerUserId,
-    agentId: context.agentId,
-    runId: context.runId,
-    operation,
-    targetType: target.type,
-    targetId: target.id,
+    ...useUnder(grant, { runId, operation, targetType: target.type, targetId: target.id, inputSummary }),
+    agentId,
     purpose: normalizePurpose(purpose),
-    inputSummary,
     inputDigest: await approvalInputDigest(inputSummary),
   }
 }
 
-/** Says whether an approval was given for exactly this operation. Whether it still holds is in its status. */
+/** Like `approvalIsFor`, for records that nobody has checked. */
 export function approvalMatchesBinding(approval: unknown, binding: unknown): boolean {
-  if (!isPlainObject(approval) || !isPlainObject(binding)) return false
-  return COMPARED_FIELDS.every((field) => binding[field] !== undefined && approval[field] === binding[field])
+  if (!isPlainObject(approval) || !isPlainObject(binding) || binding.inputDigest === undefined) return false
+  return approvalIsFor(approval, { ...binding, inputSummary: binding.inputSummary ?? {} } as ApprovalBinding)
 }
 
 /** Returns what the owner reads about an operation's input. */

@@ -5,6 +5,7 @@ import { assertOpaqueId, isInternalId, isPlainObject } from './field-checks.ts'
 import { GrantValidationError } from './grant-validation-error.ts'
 import { assertGrant, isVaultOperation, normalizePurpose } from './grants.ts'
 import type { AccessGrant, TargetType, VaultOperation } from './records.ts'
+import { grantEnd, isTargetWithin, type UncoveredPart, uncoveredPart, useUnder } from './use-rules.ts'
 
 export interface ExecutionTarget {
   type: TargetType
@@ -25,6 +26,14 @@ export interface GrantAttempt {
   now?: number
 }
 
+/** What the agent learns. Everything else of the use is taken from the grant. */
+const MISMATCHES: Partial<Record<UncoveredPart, string>> = {
+  agentId: 'grant agent mismatch',
+  ownerUserId: 'grant owner mismatch',
+  operation: 'operation is not granted',
+  purpose: 'purpose mismatch',
+}
+
 export function operationRequiresApproval(
   grant: Pick<AccessGrant, 'approvalMode'>,
   operation: VaultOperation,
@@ -39,16 +48,18 @@ export function assertGrantCanAttempt(grantRecord: unknown, attempt: GrantAttemp
   const context = assertTrustedExecutionContext(attempt.context)
 
   if (!isVaultOperation(operation)) throw new GrantValidationError('unsupported vault operation')
-  if (grant.status !== 'active') throw new GrantValidationError('grant is revoked')
-  if (grant.agentId !== context.agentId) throw new GrantValidationError('grant agent mismatch')
-  if (grant.ownerUserId !== context.initiatingUserId) throw new GrantValidationError('grant owner mismatch')
-  if (!grant.operations.includes(operation)) throw new GrantValidationError('operation is not granted')
-  if (normalizePurpose(attempt.purpose) !== grant.purpose) throw new GrantValidationError('purpose mismatch')
-  if (grant.expiresAt && Date.parse(grant.expiresAt) <= now) throw new GrantValidationError('grant is expired')
-  if (grant.usedCount >= grant.maxUses) throw new GrantValidationError('grant is exhausted')
+  const { agentId, initiatingUserId: ownerUserId } = context
+  const purpose = normalizePurpose(attempt.purpose)
+  const asked = { ...useUnder(grant, { operation }), agentId, ownerUserId, purpose }
+  const uncovered = uncoveredPart(grant, asked)
+  const end = grantEnd(grant, now)
+  if (end === 'revoked') throw new GrantValidationError('grant is revoked')
+  if (uncovered) throw new GrantValidationError(MISMATCHES[uncovered] ?? 'grant mismatch')
+  if (end) throw new GrantValidationError(`grant is ${end}`)
 
   assertExecutionTarget(target)
-  assertTargetInGrant(target, grant)
+  const isInside = isTargetWithin(grant.target, target, (_itemId, vaultId) => target.vaultId === vaultId)
+  if (!isInside) throw new GrantValidationError(`target is outside ${grant.target.type} grant`)
   if (operation !== 'SHARE' && target.type !== 'item') {
     throw new GrantValidationError(`${operation} requires an item target`)
   }
@@ -64,12 +75,6 @@ function assertExecutionTarget(target: unknown): asserts target is ExecutionTarg
   if (isInternalId(target.id) || isInternalId(target.vaultId)) {
     throw new GrantValidationError('internal vault material is not agent-accessible')
   }
-}
-
-function assertTargetInGrant(target: ExecutionTarget, { target: granted }: AccessGrant) {
-  const isGranted = target.type === granted.type && target.id === granted.id
-  const isInGrantedVault = granted.type === 'vault' && target.type === 'item' && target.vaultId === granted.id
-  if (!isGranted && !isInGrantedVault) throw new GrantValidationError(`target is outside ${granted.type} grant`)
 }
 
 /** A grant that lists no destination says nothing here: the secret then goes only to the item's own destination. */

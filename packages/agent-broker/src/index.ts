@@ -108,3 +108,14 @@ export {
   type ProofExportVerdict,
   verifyProofExport,
 } from './transparency/verify-proof-export.ts'
+export {
+  approvalIsFor,
+  grantCovers,
+  grantEnd,
+  type ItemInVault,
+  isTargetWithin,
+  isUsable,
+  type UncoveredPart,
+  uncoveredPart,
+  useUnder,
+} from './use-rules.ts'

@@ -102,8 +102,8 @@ export interface AccessGrant {
   delegationReceiptId?: string
 }
 
-/** What an approval binds: one operation of one run, under one revision of a grant. */
-export interface ApprovalBinding {
+/** One use of a grant: one operation of one run of an agent, under one revision of the grant. */
+export interface VaultUse {
   grantId: string
   grantRevision: number
   ownerUserId: string
@@ -115,7 +115,12 @@ export interface ApprovalBinding {
   purpose: string
   /** What the owner reads about the input. It holds no secret. */
   inputSummary: Record<string, unknown>
-  /** "sha256:" and the digest of the summary in hexadecimal. */
+  /** "sha256:" and the digest of the summary in hexadecimal. Missing where only a part of the input is known. */
+  inputDigest?: string
+}
+
+/** What an approval binds: one use, with one input. */
+export interface ApprovalBinding extends VaultUse {
   inputDigest: string
 }
 

@@ -2,6 +2,7 @@ import { approvalMatchesBinding } from '../approval-binding.ts'
 import { operationRequiresApproval } from '../grant-attempts.ts'
 import { assertGrant } from '../grants.ts'
 import type { AccessGrant, ApprovalBinding, ExecutionReceipt, VaultApproval, VaultAuditEvent } from '../records.ts'
+import { grantEnd } from '../use-rules.ts'
 import type { GovernanceStore, UseReservation, UseReservationRequest } from './parts.ts'
 
 type ReservationRequest = Pick<UseReservationRequest, 'grantId' | 'expectedRevision' | 'operation'> &
@@ -48,11 +49,8 @@ export class MemoryGovernanceStore implements GovernanceStore {
   async reserveUse({ grantId, expectedRevision, operation, approvalId }: ReservationRequest): Promise<Reservation> {
     const grant = this.#storedGrant(grantId)
     if (grant.revision !== expectedRevision) throw new Error('grant changed before execution')
-    if (grant.status !== 'active') throw new Error('grant revoked before execution')
-    if (grant.expiresAt && Date.parse(grant.expiresAt) <= this.#clock().getTime()) {
-      throw new Error('grant expired before execution')
-    }
-    if (grant.usedCount >= grant.maxUses) throw new Error('grant exhausted before execution')
+    const end = grantEnd(grant, this.#clock().getTime())
+    if (end) throw new Error(`grant ${end} before execution`)
 
     const approvalConsumed = operationRequiresApproval(grant, operation)
     if (approvalConsumed) {

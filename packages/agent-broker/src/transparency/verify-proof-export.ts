@@ -1,4 +1,5 @@
-import type { VaultApproval } from '../records.ts'
+import type { AccessGrant, VaultApproval } from '../records.ts'
+import { approvalIsFor, useUnder } from '../use-rules.ts'
 import { type Attestation, RECEIPT_CONTRACT_VERSION, repeatsClaims, verifyAttestation } from './attestation.ts'
 import type { CheckpointTrust } from './checkpoint.ts'
 import { type ProofVerdict, verifyReceiptInclusion } from './receipt-proofs.ts'
@@ -76,19 +77,11 @@ function isConsumed({ status, consumedAt }: Partial<VaultApproval>): boolean {
   return status === 'consumed' && consumedAt != null
 }
 
-/** Whether the owner approved this very use and no other. */
+/** The snapshot has all that the server knew of the use, except its input. */
 function isForUse(approval: Partial<VaultApproval>, { grant, request }: UseSnapshot): boolean {
-  return (
-    approval.ownerUserId === grant.ownerUserId &&
-    approval.grantId === grant.id &&
-    approval.grantRevision === grant.revision &&
-    approval.agentId === grant.agentId &&
-    approval.runId === request.runId &&
-    approval.operation === 'USE' &&
-    approval.targetType === 'item' &&
-    approval.targetId === request.itemId &&
-    approval.purpose === grant.purpose
-  )
+  const { runId, itemId: targetId } = request
+  const asked = { runId, operation: 'USE', targetType: 'item', targetId } as const
+  return approvalIsFor(approval, useUnder(grant as AccessGrant, asked))
 }
 
 /** Checks that the receipt has its place in the log which the checkpoint stands for. */

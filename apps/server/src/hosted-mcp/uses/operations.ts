@@ -1,4 +1,5 @@
 /** The operations of hosted agents. Times are in milliseconds. */
+import { type AccessGrant, useUnder } from '@orvane-tavra/agent-broker'
 import { waitingApprovalsSql } from '../../agents/uses/approvals/approval-store.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
@@ -22,6 +23,11 @@ export interface OperationRow {
   cap_approval_id: string | null
   /** The host that the agent named. Null where the grant names no hosts. */
   destination_host: string | null
+}
+
+/** Returns the use that an operation is about, under its grant as it stands. */
+export function useOfOperation({ run_id, target_id }: Pick<OperationRow, 'run_id' | 'target_id'>, grant: AccessGrant) {
+  return useUnder(grant, { runId: run_id, operation: 'USE', targetType: 'item', targetId: target_id })
 }
 
 export type Operations = ReturnType<typeof createOperations>

@@ -2,12 +2,12 @@
  * What the owner has to approve before a use is reserved: the use itself and, if the agent was paused for being too fast,
  * that it goes on (the step-up).
  */
-import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
+import { type AccessGrant, approvalIsFor, type VaultApproval } from '@orvane-tavra/agent-broker'
 import { newApproval } from '../../agents/uses/approvals/new-approval.ts'
 import { UseRefusal } from '../../agents/uses/reservation/reserve-decided.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import type { HostedUseParts } from './hosted-uses.ts'
-import type { OperationRow, Operations } from './operations.ts'
+import { type OperationRow, type Operations, useOfOperation } from './operations.ts'
 import { deniedByOwner, tooFast } from './use-refusal.ts'
 
 export function createOwnerApproval({ store, credentials, now }: HostedUseParts, operations: Operations) {
@@ -25,39 +25,26 @@ export function createOwnerApproval({ store, credentials, now }: HostedUseParts,
     const { userId } = principal
     const asked = operation.approval_id === null ? null : store.getAgentApproval(userId, operation.approval_id)
     if (asked?.status === 'denied') throw deniedByOwner()
-    if (asked?.grantRevision === grant.revision) return asked
+    if (asked && approvalIsFor(asked, useOfOperation(operation, grant))) return asked
 
     // The owner approves a use under the grant as it stands, so after any change of it they are asked again.
     if (asked?.status === 'pending') store.decideAgentApproval(userId, asked.id, 'deny', 'system:stale')
     return askOwner(principal, operation, grant)
   }
 
-  function askOwner({ userId, agentId, agentUid }: AgentPrincipal, operation: OperationRow, grant: AccessGrant) {
+  function askOwner({ userId, agentUid }: AgentPrincipal, operation: OperationRow, grant: AccessGrant) {
     // Comes first, so that no other install of this name can ever use what the owner approves here.
     if (!credentials.bindGrant(userId, grant.id, agentUid)) throw new UseRefusal('grant_unavailable')
-    const requested = newApproval(
-      {
-        ownerUserId: userId,
-        agentId,
-        grantId: grant.id,
-        grantRevision: grant.revision,
-        runId: operation.run_id,
-        operation: 'USE',
-        targetType: 'item',
-        targetId: operation.target_id,
-        purpose: grant.purpose,
-        inputSummary: {},
-      },
-      now(),
-    )
+    const requested = newApproval(useOfOperation(operation, grant), now())
     const { record } = store.requestAgentApproval(userId, requested, { fresh: true })
     operations.setApproval(operation.operation_id, record.id)
     return record
   }
 
-  function stepUpApproval({ account_id, cap_approval_id }: OperationRow, grant: AccessGrant): VaultApproval | null {
+  function stepUpApproval(operation: OperationRow, grant: AccessGrant): VaultApproval | null {
+    const { account_id, cap_approval_id } = operation
     const asked = cap_approval_id === null ? null : store.getAgentApproval(account_id, cap_approval_id)
-    if (asked?.grantRevision !== grant.revision) return null
+    if (!asked || !approvalIsFor(asked, useOfOperation(operation, grant))) return null
     if (asked.status !== 'denied') return asked
     // The server itself withdraws the request when the paused agent wants to go on with another use.
     throw asked.decidedBy?.startsWith('user:') ? deniedByOwner() : tooFast()

@@ -1,8 +1,8 @@
 /** What the agent is told about its use while all goes well. */
-import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, VaultApproval, VaultUse } from '@orvane-tavra/agent-broker'
 import type { SafeApproval, SafeReceipt, UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
 import { OPERATION_MS } from './hosted-approvals.ts'
-import type { OperationRow } from './operations.ts'
+import { type OperationRow, useOfOperation } from './operations.ts'
 
 export function filled(receipt: SafeReceipt): UseCredentialResult {
   return { status: 'succeeded', output: { used: true, kind: 'login', status: 'filled' }, receipt }
@@ -14,27 +14,15 @@ export function awaitingOwner(operation: OperationRow, approval: VaultApproval):
 }
 
 export function awaitingBrowser(operation: OperationRow, grant: AccessGrant): UseCredentialResult {
-  const { operation_id: id, run_id: runId, target_id: targetId, created_at } = operation
-  const { id: grantId, revision: grantRevision, purpose } = grant
-  const use = { grantId, grantRevision, runId, operation: 'USE', targetType: 'item', targetId, purpose } as const
+  const { operation_id: id, created_at } = operation
   const createdAt = new Date(created_at).toISOString()
-  return awaiting(operation, use, { id, status: 'pending', createdAt, decidedAt: null })
+  return awaiting(operation, useOfOperation(operation, grant), { id, status: 'pending', createdAt, decidedAt: null })
 }
-
-type Decision = Pick<SafeApproval, 'id' | 'status' | 'createdAt' | 'decidedAt'>
 
 function awaiting(
   { operation_id, created_at }: OperationRow,
-  {
-    grantId,
-    grantRevision,
-    runId,
-    operation,
-    targetType,
-    targetId,
-    purpose,
-  }: Omit<SafeApproval, keyof Decision | 'inputSummary'>,
-  decision: Decision,
+  { grantId, grantRevision, runId, operation, targetType, targetId, purpose }: VaultUse,
+  decision: Pick<SafeApproval, 'id' | 'status' | 'createdAt' | 'decidedAt'>,
 ): UseCredentialResult {
   const use = { grantId, grantRevision, runId, operation, targetType, targetId, purpose, inputSummary: {} }
   return {

@@ -1,9 +1,8 @@
 /** What a hosted agent learns when a use fails: a fixed code, and what the owner can do about it. */
-import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import { type AccessGrant, grantEnd } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
 import { AgentUseError } from '../../agents/access/agent-use-error.ts'
-import { grantEnd } from '../../agents/access/grants/grant-end.ts'
 import { AccountCapRefusal } from '../../agents/uses/caps/account-cap-refusal.ts'
 import { UseRefusal } from '../../agents/uses/reservation/reserve-decided.ts'
 import { MAX_USE_PURPOSE_LENGTH } from '../../agents/uses/use-bodies.ts'

@@ -5,8 +5,14 @@
  * involved. After that the first rule that asks for the owner's approval wins. A passport that allows a use takes no
  * approval away; the decision only names it as its source.
  */
-import type { AccessGrant, TargetType, VaultOperation } from '@orvane-tavra/agent-broker'
-import { isUsable } from '../grants/grant-end.ts'
+import {
+  type AccessGrant,
+  grantCovers,
+  isUsable,
+  type TargetType,
+  useUnder,
+  type VaultOperation,
+} from '@orvane-tavra/agent-broker'
 import { assertLineageLive } from '../lineage/child-grants.ts'
 import { askReason } from '../posture/agent-shield-approval.ts'
 import { type DecisionLookups, type LookupStores, lookupsFromStores, type PassportSource } from './decision-lookups.ts'
@@ -103,16 +109,8 @@ export function decideUse(sources: DecisionSources, asked: AskedUse): UseDecisio
 
 /** Whether the grant itself lets this use through. Whether an item lies in the grant's vault is seen later. */
 function coversUse(grant: AccessGrant, asked: AskedUse, now: number): boolean {
-  const { accountId, operation, targetType, targetId, runId = null } = asked
-  const { target, taskRunId } = grant
-  const isTarget = targetType === target.type && targetId === target.id
-  return (
-    grant.ownerUserId === accountId &&
-    grant.operations.includes(operation) &&
-    isUsable(grant, now) &&
-    (runId === null || !taskRunId || runId === taskRunId) &&
-    (isTarget || (target.type === 'vault' && targetType === 'item'))
-  )
+  const use = { ...useUnder(grant, asked), ownerUserId: asked.accountId }
+  return isUsable(grant, now) && grantCovers(grant, use, () => true)
 }
 
 /** Returns the installs that act, whose passports count. */

@@ -5,17 +5,22 @@
  * lineage is the grant itself, its parent and so on up to the grant that the owner gave. It is read again from the store
  * at every use, so whatever the owner takes away from an ancestor is gone for everything below it.
  */
-import { type AccessGrant, canonicalJson, redactForPersistence } from '@orvane-tavra/agent-broker'
+import {
+  type AccessGrant,
+  canonicalJson,
+  type ItemInVault,
+  isUsable,
+  redactForPersistence,
+} from '@orvane-tavra/agent-broker'
 import { assertAgentGrantRecord, MAX_DELEGATION_DEPTH } from '../../../validate/agent-records/grant-record.ts'
 import { ValidationError } from '../../../validate/checks.ts'
 import { expiryMs } from '../grants/expiry.ts'
-import { isUsable } from '../grants/grant-end.ts'
 import type { AgentGrants } from '../grants/grant-store.ts'
 import { assertDelegationRequest } from './delegation-request.ts'
-import { type ItemInVault, scopeOnlyNarrows } from './grant-scope.ts'
+import { scopeOnlyNarrows } from './grant-scope.ts'
 
 export { assertDelegationRequest, type DelegationRequest } from './delegation-request.ts'
-export { grantScope, type ItemInVault, scopeOnlyNarrows } from './grant-scope.ts'
+export { grantScope, scopeOnlyNarrows } from './grant-scope.ts'
 export { MAX_DELEGATION_DEPTH }
 
 export const CHILD_GRANT_TTL_MS = 60 * 60 * 1000

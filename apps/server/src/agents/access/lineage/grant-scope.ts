@@ -1,9 +1,6 @@
-import { type AccessGrant, hostListNarrows } from '@orvane-tavra/agent-broker'
+import { type AccessGrant, hostListNarrows, type ItemInVault, isTargetWithin } from '@orvane-tavra/agent-broker'
 import { GRANT_SCOPE_FIELDS } from '../../../validate/agent-records/grant-record.ts'
 import { expiryMs } from '../grants/expiry.ts'
-
-/** Returns whether an item of the owner is in a vault now. It must ask the owner's own items, never the agent. */
-export type ItemInVault = (itemId: string, vaultId: string) => boolean
 
 /** Returns the copy of a grant that the receipt of a delegation keeps. */
 export function grantScope(grant: AccessGrant): Partial<AccessGrant> {
@@ -11,11 +8,14 @@ export function grantScope(grant: AccessGrant): Partial<AccessGrant> {
   return structuredClone(Object.fromEntries(present.map((field) => [field, grant[field]])))
 }
 
-/** Returns whether a child grant allows nothing that its parent doesn't allow too. */
+/**
+ * Returns whether a child grant allows nothing that its parent doesn't allow too. `itemInVault` must ask the owner's own
+ * items, never the agent.
+ */
 export function scopeOnlyNarrows(
   parent: AccessGrant | null | undefined,
   child: AccessGrant | null | undefined,
-  itemInVault: ItemInVault = () => false,
+  itemInVault?: ItemInVault,
 ): boolean {
   if (!parent || !child || !Array.isArray(parent.operations)) return false
   return (
@@ -23,7 +23,7 @@ export function scopeOnlyNarrows(
     child.purpose === parent.purpose &&
     child.category === parent.category &&
     isPartOf(child.operations, parent.operations) &&
-    isTargetWithin(parent, child, itemInVault) &&
+    isTargetWithin(parent.target, child.target, itemInVault) &&
     // Without lists a grant only serves the item's own site, so a list of its own would give the child more.
     (parent.allowedOrigins
       ? isPartOf(child.allowedOrigins, parent.allowedOrigins)
@@ -42,9 +42,4 @@ export function scopeOnlyNarrows(
 
 function isPartOf<T>(part: readonly T[] | undefined, whole: readonly T[]): boolean {
   return Array.isArray(part) && part.length > 0 && part.every((entry) => whole.includes(entry))
-}
-
-function isTargetWithin({ target: outer }: AccessGrant, { target: inner }: AccessGrant, itemInVault: ItemInVault) {
-  if (inner.type === outer.type) return inner.id === outer.id
-  return outer.type === 'vault' && itemInVault(inner.id, outer.id)
 }

@@ -57,6 +57,19 @@ describe('a request', () => {
     expect(approvals.find('bob', anApproval())).toBeNull()
   })
 
+  it.each<[string, Partial<VaultApproval>]>([
+    ['grant', { grantId: 'other' }],
+    ['revision of the grant', { grantRevision: 2 }],
+    ['run', { runId: 'run-2' }],
+    ['operation', { operation: 'REVEAL' }],
+    ['kind of target', { targetType: 'vault' }],
+    ['target', { targetId: 'login-2' }],
+    ['purpose', { purpose: 'Something else' }],
+  ])('is not found for another %s', (_fact, other) => {
+    approvals.request('ada', anApproval())
+    expect(approvals.find('ada', anApproval(other))).toBeNull()
+  })
+
   it('never finds an approval that only ends the pause of an agent', () => {
     approvals.request('ada', anApproval())
     noteThatItEndsPause('approval-1')

@@ -4,7 +4,14 @@
  * An approval binds one operation of one run, with one input, under one revision of a grant. It waits until the owner
  * decides, and an approved one serves a single use. Nothing reopens one that was denied or consumed.
  */
-import type { AccessGrant, ApprovalBinding, ApprovalStatus, VaultApproval } from '@orvane-tavra/agent-broker'
+import {
+  type AccessGrant,
+  type ApprovalBinding,
+  type ApprovalStatus,
+  uncoveredPart,
+  useUnder,
+  type VaultApproval,
+} from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
@@ -24,7 +31,8 @@ interface Grants {
   get: (ownerUserId: string, grantId: string) => AccessGrant | null
 }
 
-// An approval that lets a paused agent go on has the same binding, but must never stand in for the approval of a use.
+// Finds what was asked in the same words. Whether the answer is for a use is for `approvalIsFor` to say. An approval that
+// lets a paused agent go on has the same binding, but must never stand in for the approval of a use.
 const FIND_BY_BINDING = `
   SELECT record_json FROM vault_agent_approvals
   WHERE owner_user_id = ? AND grant_id = ? AND grant_revision = ? AND run_id = ? AND operation = ? AND target_type = ?
@@ -213,12 +221,13 @@ function approvalOf(row: ApprovalRow | undefined): VaultApproval | null {
   return row ? JSON.parse(row.record_json) : null
 }
 
+/** Which item the use is for, and in which run, was judged by the decision about the use. */
 function assertGrantCovers(grant: AccessGrant | null, approval: VaultApproval) {
-  const isSameGrant = grant?.revision === approval.grantRevision && grant.agentId === approval.agentId
-  if (!isSameGrant || grant.status !== 'active') {
+  const { grantRevision, agentId, operation, purpose } = approval
+  const asked = grant && { ...useUnder(grant, { operation }), grantRevision, agentId, purpose }
+  const uncovered = asked && uncoveredPart(grant, asked)
+  if (grant?.status !== 'active' || uncovered === 'grantRevision' || uncovered === 'agentId') {
     throw new AccessDeniedError('approval does not match an active grant revision')
   }
-  if (!grant.operations.includes(approval.operation) || grant.purpose !== approval.purpose) {
-    throw new AccessDeniedError('approval does not match the grant')
-  }
+  if (uncovered) throw new AccessDeniedError('approval does not match the grant')
 }

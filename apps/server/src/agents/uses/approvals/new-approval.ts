@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import { type ApprovalBinding, inputDigest, type VaultApproval } from '@orvane-tavra/agent-broker'
+import { inputDigest, type VaultApproval, type VaultUse } from '@orvane-tavra/agent-broker'
 import { AuthError } from '../../../http/auth-error.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import type { AuditFields } from '../../evidence/audit/audit-writer.ts'
 import type { AgentStore } from '../agent-store.ts'
 
-/** Returns a request to the owner, for the store to keep. `now` is in milliseconds. */
-export function newApproval(binding: Omit<ApprovalBinding, 'inputDigest'>, now: number): VaultApproval {
+/** Returns a request to the owner to approve this use, for the store to keep. `now` is in milliseconds. */
+export function newApproval(use: VaultUse, now: number): VaultApproval {
   return {
     kind: 'vaultApproval',
     id: randomUUID(),
-    ...binding,
-    inputDigest: inputDigest(binding.inputSummary),
+    ...use,
+    inputDigest: inputDigest(use.inputSummary),
     status: 'pending',
     createdAt: new Date(now).toISOString(),
     decidedAt: null,

@@ -5,7 +5,13 @@
  * Every use passes here once, in the transaction that counts it. What it costs is charged to the account, to its grant
  * and to every grant that this one was handed on from. So nobody gets around a limit by handing a grant on.
  */
-import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
+import {
+  type AccessGrant,
+  approvalIsFor,
+  useUnder,
+  type VaultApproval,
+  type VaultUse,
+} from '@orvane-tavra/agent-broker'
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { assertSpendCents } from '../../../validate/agent-records/grant-spend.ts'
 import { createAccountLimits } from '../../access/limits/account-limits.ts'
@@ -20,7 +26,7 @@ import type {
 } from '../reservation/reservation-types.ts'
 import type { AccountCapCode } from './account-cap-refusal.ts'
 import { type PricedUse, recordRefusal } from './refusal-record.ts'
-import { type AskedUse, createStepUpApprovals, isForUse } from './step-up-approvals.ts'
+import { createStepUpApprovals } from './step-up-approvals.ts'
 
 /** A grant to which a use is charged, and what was already charged to it today. */
 interface GrantBudget {
@@ -67,7 +73,8 @@ export class AccountGrantCaps implements AccountCaps {
     const limits = this.limits(accountId)
     const account = this.#meters.accountDay(accountId, options.now)
     const { now } = account
-    const use: PricedUse = { ...context, grant, request, intentSummary, now, costCents }
+    const use = useUnder(grant, { ...request, inputSummary: { ...intentSummary } })
+    const priced: PricedUse = { ...context, grant, use, now, costCents }
 
     assertSpendCents(costCents)
     const budgets = lineage.map((link) => this.#budgetOf(link, account.day))
@@ -78,19 +85,19 @@ export class AccountGrantCaps implements AccountCaps {
     const stepUps = isPaused ? this.#stepUps.listOpen(accountId, agentId) : []
     const approved = findApproved(stepUps, use)
     const isTooFast = isPaused ? !approved : this.#speed.countUses(accountId, agentId, now) >= limits.agentUsesPerMinute
-    if (isTooFast) throw this.#pause(use, stepUps)
+    if (isTooFast) throw this.#pause(priced, stepUps)
     const exceeded = exceededLimit(costCents, limits.dailySpendLimitCents - account.spentCents, budgets)
-    if (exceeded) throw recordRefusal(this.#store, use, exceeded)
+    if (exceeded) throw recordRefusal(this.#store, priced, exceeded)
 
-    if (approved) this.#resume(use, approved, stepUps)
-    this.#charge(use, account, budgets)
+    if (approved) this.#resume(priced, approved, stepUps)
+    this.#charge(priced, account, budgets)
     this.#speed.addUse(accountId, agentId, now)
     return { spendCents: costCents, currency: 'AUD', stepUpApprovalId: approved?.id ?? null }
   }
 
   /** Whether the agent is paused, and its owner hasn't let it go on with this use. */
-  waitsForOwner(use: AskedUse): boolean {
-    const { ownerUserId: accountId, agentId } = use.grant
+  waitsForOwner(use: VaultUse): boolean {
+    const { ownerUserId: accountId, agentId } = use
     return this.#speed.isPaused(accountId, agentId) && !findApproved(this.#stepUps.listOpen(accountId, agentId), use)
   }
 
@@ -100,16 +107,16 @@ export class AccountGrantCaps implements AccountCaps {
   }
 
   /** Asks the owner about this use, unless that waits already. At most one request of a paused agent waits. */
-  #pause(use: PricedUse, stepUps: readonly VaultApproval[]) {
-    const { grant, now } = use
-    this.#speed.pause(grant.ownerUserId, grant.agentId, now)
+  #pause(priced: PricedUse, stepUps: readonly VaultApproval[]) {
+    const { use, now } = priced
+    this.#speed.pause(use.ownerUserId, use.agentId, now)
     const pending = stepUps.filter(({ status }) => status === 'pending')
-    let stepUp = pending.find((waiting) => isForUse(waiting, use))
+    let stepUp = pending.find((waiting) => approvalIsFor(waiting, use))
     if (!stepUp) {
       this.#stepUps.withdraw(pending, now)
       stepUp = this.#stepUps.ask(use, now)
     }
-    return recordRefusal(this.#store, use, 'agent_velocity_paused', stepUp)
+    return recordRefusal(this.#store, priced, 'agent_velocity_paused', stepUp)
   }
 
   #resume({ grant, now }: PricedUse, approved: VaultApproval, stepUps: readonly VaultApproval[]) {
@@ -129,8 +136,8 @@ export class AccountGrantCaps implements AccountCaps {
   }
 }
 
-function findApproved(stepUps: readonly VaultApproval[], use: AskedUse): VaultApproval | undefined {
-  return stepUps.find((stepUp) => stepUp.status === 'approved' && isForUse(stepUp, use))
+function findApproved(stepUps: readonly VaultApproval[], use: VaultUse): VaultApproval | undefined {
+  return stepUps.find((stepUp) => stepUp.status === 'approved' && approvalIsFor(stepUp, use))
 }
 
 /** Returns which limit the cost goes beyond. A use that costs nothing is within every limit. */

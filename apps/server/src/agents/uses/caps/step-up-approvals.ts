@@ -4,19 +4,10 @@
  * Each is for one request, exactly as the agent made it. It is an approval like any other, with a tag that stays: so it
  * can never stand in for the approval of a use, not even after it has served.
  */
-import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
+import type { VaultApproval, VaultUse } from '@orvane-tavra/agent-broker'
 import { query } from '../../../database/query.ts'
 import type { AgentStore } from '../agent-store.ts'
 import { newApproval } from '../approvals/new-approval.ts'
-import type { IntentSummary, ReservationRequest } from '../reservation/reservation-types.ts'
-
-/** What the agent wants to do, and what an approval binds of it. */
-export interface AskedUse {
-  grant: AccessGrant
-  request: ReservationRequest
-  /** Null for a use that no signed intent asks for. */
-  intentSummary: IntentSummary | null
-}
 
 const SUPERSEDED = 'system:account-cap-superseded'
 
@@ -61,24 +52,9 @@ export function createStepUpApprovals(store: AgentStore) {
   }
 
   /** Asks the owner to let the agent go on with this use. */
-  function ask({ grant, request, intentSummary }: AskedUse, now: number): VaultApproval {
-    const { ownerUserId, agentId } = grant
-    const { runId, operation, targetType, targetId } = request
-    const approval = newApproval(
-      {
-        ownerUserId,
-        agentId,
-        grantId: grant.id,
-        grantRevision: grant.revision,
-        runId,
-        operation,
-        targetType,
-        targetId,
-        purpose: grant.purpose,
-        inputSummary: { ...intentSummary },
-      },
-      now,
-    )
+  function ask(use: VaultUse, now: number): VaultApproval {
+    const { ownerUserId, agentId } = use
+    const approval = newApproval(use, now)
     store.requestAgentApproval(ownerUserId, approval, { fresh: true })
     addTag.run(ownerUserId, agentId, approval.id)
     forgetSuperseded.run(ownerUserId, agentId)
@@ -91,19 +67,4 @@ export function createStepUpApprovals(store: AgentStore) {
   }
 
   return { listOpen, ask, withdraw }
-}
-
-/** Whether the approval is for this very use: for a signed one, for its very intent. */
-export function isForUse(approval: VaultApproval, { grant, request, intentSummary }: AskedUse): boolean {
-  return (
-    approval.grantId === grant.id &&
-    approval.grantRevision === grant.revision &&
-    approval.agentId === grant.agentId &&
-    approval.runId === request.runId &&
-    approval.operation === request.operation &&
-    approval.targetType === request.targetType &&
-    approval.targetId === request.targetId &&
-    approval.purpose === grant.purpose &&
-    (approval.inputSummary.intentHash ?? null) === (intentSummary?.intentHash ?? null)
-  )
 }

@@ -1,7 +1,8 @@
 /** What the owner keeps of a use that wanted to send a secret to a host outside its grant. */
-import { type AccessGrant, type Destination, hostAllowed } from '@orvane-tavra/agent-broker'
+import { type AccessGrant, type Destination, hostAllowed, useUnder } from '@orvane-tavra/agent-broker'
 import type { AuditFields, createAuditWriter } from '../../evidence/audit/audit-writer.ts'
 import { proofOfRefusal, type ReceiptWriter, refusalReceipt } from '../../evidence/receipts/receipt-writer.ts'
+import { refusedUse } from './refused-use.ts'
 import { joinNotes, type RefusalNotes } from './use-refusals.ts'
 
 /** What every event about a use says. */
@@ -25,22 +26,9 @@ export function recordDestinationRefusal(
   grant: AccessGrant,
   reservedAt: number,
 ) {
-  const { accountId: ownerUserId, agentId, actorId, runId, traceId, operation, targetType, targetId, channel } = event
+  const { channel } = event
   const { purpose } = grant
-  const use = {
-    grantId: grant.id,
-    grantRevision: grant.revision,
-    ownerUserId,
-    agentId,
-    actorId,
-    runId,
-    traceId,
-    operation,
-    targetType,
-    targetId,
-    purpose,
-    approvalId: null,
-  }
+  const use = { ...refusedUse(useUnder(grant, event), event), approvalId: null }
   const error = 'destination_not_allowed'
   const receipt = writeReceipt(refusalReceipt(use, { error, refusedAt: reservedAt, channel }), proofOfRefusal(grant))
   const detail = joinNotes(error, citation)

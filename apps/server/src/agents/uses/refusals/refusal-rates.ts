@@ -11,12 +11,11 @@
  * Refusals because the grant has changed stop nobody: an honest agent that makes many uses of one grant at once gets
  * dozens of them. They tell nothing about the target, so only their lines are limited, for all grants together.
  */
-import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import { type AccessGrant, approvalIsFor, isUsable, useUnder } from '@orvane-tavra/agent-broker'
 import type { AgentUseRequest } from '@orvane-tavra/web-core/records'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import { createMinuteCounts } from '../../../lib/minute-counts.ts'
 import { RevisionConflictError } from '../../../lib/refusals.ts'
-import { isUsable } from '../../access/grants/grant-end.ts'
 import type { AgentStore } from '../agent-store.ts'
 import { AccountCapRefusal } from '../caps/account-cap-refusal.ts'
 import type { IntentSummary } from '../reservation/reservation-types.ts'
@@ -28,7 +27,7 @@ const MAX_OF_ALL = 600
 
 const LAST_LINE = 'further refusals within a minute are not listed'
 
-interface AskedUse {
+interface Attempt {
   principal: AgentPrincipal
   request: AgentUseRequest
   /** Null unless the grant is the agent's own. */
@@ -50,19 +49,20 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
   const allOf = ({ credentialId }: AgentPrincipal) => `${credentialId} in all`
 
   /** Returns the name of the count in which a refusal of the use belongs. While that is full, the use isn't tried. */
-  function countFor({ principal, request, grant, intentSummary }: AskedUse): string {
-    const { userId, agentId, credentialId } = principal
-    const { approvalId } = request
+  function countFor({ principal, request, grant, intentSummary }: Attempt): string {
+    const { userId, credentialId } = principal
+    const { approvalId, expectedRevision, destination } = request
     // An agent can name any number of grants that it can't use, so these share one count.
     if (!grant || !isUsable(grant, now())) return credentialId
 
     const pauses = pausesOf(principal)
-    const asked = { grant, request: { ...request, agentId }, intentSummary }
-    if (isFull(pauses) && store.accountGrantCaps.waitsForOwner(asked)) return pauses
+    const use = useUnder(grant, { ...request, inputSummary: intentSummary ? { ...intentSummary } : { destination } })
+    if (isFull(pauses) && store.accountGrantCaps.waitsForOwner(use)) return pauses
 
-    // An approval has a count of its own, so that refusals from before it don't hold the use back.
+    // An approval has a count of its own, so that refusals from before it don't hold the use back. That also holds when the
+    // grant has changed since: the agent has to learn of it.
     const approval = approvalId ? store.getAgentApproval(userId, approvalId) : null
-    const isOfUse = approval?.grantId === grant.id && approval.targetId === request.targetId
+    const isOfUse = approval && approvalIsFor(approval, { ...use, grantRevision: expectedRevision })
     if (isOfUse && approval.status === 'approved') return `${credentialId} ${approvalId}`
 
     const all = allOf(principal)

@@ -74,8 +74,14 @@ it.each<[string, VaultApproval['status'], Partial<VaultApproval>, DecidedUse['ap
     mismatch,
   ],
   ['it is for a host, and the use names none', 'approved', toShop, cited, mismatch],
-  ['none has this binding', 'approved', { runId: 'run-2' }, { binding: anApproval() }, required],
-  ['the one with this binding is for a signed intent', 'approved', intent, { binding: anApproval(intent) }, mismatch],
+  ['none is for this use', 'approved', { runId: 'run-2' }, { inputDigest: anApproval().inputDigest }, required],
+  [
+    'the one with this input is for a signed intent',
+    'approved',
+    intent,
+    { inputDigest: anApproval(intent).inputDigest },
+    mismatch,
+  ],
 ])('a use that needs an approval is refused when %s', (_about, status, over, approval, refusal) => {
   answered(status, over)
   expect(refusalOf(ask, { approval })).toBe(refusal)
@@ -85,7 +91,7 @@ it('an approval that ends a pause of the agent approves no use', () => {
   answered('approved')
   store.db.exec("INSERT INTO tavra_agent_cap_approvals VALUES ('ada', 'bot', 'approval-1')")
   expect(refusalOf(ask, { approval: cited })).toBe(mismatch)
-  expect(refusalOf(ask, { approval: { binding: anApproval() } })).toBe(required)
+  expect(refusalOf(ask, { approval: { inputDigest: anApproval().inputDigest } })).toBe(required)
 })
 
 it('an approval for an earlier revision of the grant no longer counts', () => {
@@ -97,7 +103,7 @@ it('an approval for an earlier revision of the grant no longer counts', () => {
 
 it.each([
   ['by its id', {}, cited],
-  ['by its binding', {}, { binding: anApproval() }],
+  ['by its input', {}, { inputDigest: anApproval().inputDigest }],
   ['by its id, for the host that Ada has read', toShop, { ...cited, destination: shop }],
   ['by its id and its signed intent', intent, { ...cited, intentHash: 'hash-1' }],
 ])('an approval cited %s serves one use', (_about, over, approval) => {

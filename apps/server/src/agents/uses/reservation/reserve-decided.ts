@@ -4,13 +4,12 @@
  * When the decision asks for the owner's approval, the approval has to match this very use, and no other use can have it
  * afterwards. When the decision allows the use, an approval that the caller cites is left as it is.
  */
-import { isDeepStrictEqual } from 'node:util'
-import type { AccessGrant, Destination, VaultApproval } from '@orvane-tavra/agent-broker'
+import { type AccessGrant, approvalIsFor, type Destination, type VaultApproval } from '@orvane-tavra/agent-broker'
 import { sharedQuery } from '../../../database/query.ts'
 import { AccessDeniedError } from '../../../lib/refusals.ts'
 import type { AskReason, DenyReason, UseDecision } from '../../access/decision/use-decision.ts'
 import type { AgentStore } from '../agent-store.ts'
-import type { SoughtBinding } from '../approvals/approval-store.ts'
+import { requestedUse } from './requested-use.ts'
 import type { Reservation, ReservationContext, ReservationRequest } from './reservation-types.ts'
 
 /** The use is refused. The reason stays on the server. */
@@ -45,8 +44,8 @@ export interface DecidedUse {
   accountId: string
   grant: AccessGrant
   request: ReservationRequest
-  /** The approval that the caller means: by its id, or by everything that it has to bind. */
-  approval?: NamedApproval | { binding: SoughtBinding } | null
+  /** The approval that the caller means: by its id, or by the digest of what the owner has read about the input. */
+  approval?: NamedApproval | { inputDigest: string } | null
   reservationContext?: ReservationContext
   /** False when the caller consumes the approval by itself. */
   consumeApproval?: boolean
@@ -87,7 +86,7 @@ export function reserveDecided(
 function givenApproval(store: AgentStore, use: DecidedUse, reason: AskReason): VaultApproval {
   const { approval: cited } = use
   const approval =
-    cited && ('id' in cited ? approvalById(store, use, cited) : approvalByBinding(store, use, cited.binding))
+    cited && ('id' in cited ? approvalById(store, use, cited) : approvalByInput(store, use, cited.inputDigest))
   if (!approval || approval.status === 'pending') throw new ApprovalRequiredError(reason)
   if (approval.status === 'denied') throw new UseRefusal('approval_denied')
   if (approval.status !== 'approved') throw new UseRefusal('approval_mismatch')
@@ -97,37 +96,20 @@ function givenApproval(store: AgentStore, use: DecidedUse, reason: AskReason): V
 const FIND_STEP_UP = 'SELECT 1 FROM tavra_agent_cap_approvals WHERE account_id = ? AND approval_id = ?'
 
 /** An id that leads to no approval is refused like the approval of another use. */
-function approvalById(store: AgentStore, use: DecidedUse, { id, intentHash, destination = null }: NamedApproval) {
-  const { accountId } = use
+function approvalById(store: AgentStore, use: DecidedUse, { id, intentHash, destination }: NamedApproval) {
+  const { accountId, grant, request } = use
   // What the owner approved to end an agent's pause approves no use.
   const endsPause = sharedQuery(store.db, FIND_STEP_UP)
   const approval = endsPause.get(accountId, id) ? null : store.getAgentApproval(accountId, id)
-  if (!approval || !isForUse(approval, use, intentHash)) throw new UseRefusal('approval_mismatch')
-
-  // What they approved for one destination is for that one alone.
-  const { destination: approved = destination } = approval.inputSummary
-  if (!isDeepStrictEqual(approved, destination)) throw new UseRefusal('approval_mismatch')
+  const asked = requestedUse(accountId, grant.id, request, { intentHash, destination })
+  if (!approval || !approvalIsFor(approval, asked)) throw new UseRefusal('approval_mismatch')
   return approval
 }
 
 /** Returns null when the owner was never asked. */
-function approvalByBinding(store: AgentStore, use: DecidedUse, binding: SoughtBinding) {
-  const approval = store.findAgentApproval(use.accountId, binding)
-  if (!approval) return null
-  const isMatch = isForUse(approval, use) && approval.inputDigest === binding.inputDigest
-  if (!isMatch) throw new UseRefusal('approval_mismatch')
+function approvalByInput(store: AgentStore, { accountId, grant, request }: DecidedUse, inputDigest: string) {
+  const asked = { ...requestedUse(accountId, grant.id, request), inputDigest }
+  const approval = store.findAgentApproval(accountId, asked)
+  if (approval && !approvalIsFor(approval, asked)) throw new UseRefusal('approval_mismatch')
   return approval
-}
-
-const BOUND_FIELDS = ['agentId', 'runId', 'operation', 'targetType', 'targetId', 'purpose'] as const
-
-/** An approval for a signed intent is for that intent alone, and never for a use without one. */
-function isForUse(approval: VaultApproval, { accountId, grant, request }: DecidedUse, intentHash?: string | null) {
-  return (
-    approval.ownerUserId === accountId &&
-    approval.grantId === grant.id &&
-    approval.grantRevision === request.expectedRevision &&
-    BOUND_FIELDS.every((field) => approval[field] === request[field]) &&
-    (approval.inputSummary.intentHash ?? null) === (intentHash ?? null)
-  )
 }

@@ -64,22 +64,14 @@ function reserveAsDecided(
   const accountId = principal.userId
   const grant = store.getAgentGrant(accountId, grantId)
   if (!grant) throw new AccessDeniedError('grant unavailable')
-  const { agentId, runId, operation, targetType, targetId, purpose } = request
-  const target = { operation, targetType, targetId }
+  const { agentId, operation, targetType, targetId } = request
   const decision = decideUse(
     { store, credentials: agentCredentials, passports, now, ...posture },
-    { accountId, grant, actor: { kind: 'legacy_user', agentId }, ...target },
+    { accountId, grant, actor: { kind: 'legacy_user', agentId }, operation, targetType, targetId },
   )
-  const binding = {
-    grantId,
-    grantRevision: request.expectedRevision,
-    runId,
-    ...target,
-    purpose,
-    inputDigest: request.inputDigest ?? inputDigest({}),
-  }
+  const approval = { inputDigest: request.inputDigest ?? inputDigest({}) }
   const reservationContext = { now: now(), signer: receiptSigner }
-  const use = { accountId, grant, request, approval: { binding }, reservationContext, consumeApproval }
+  const use = { accountId, grant, request, approval, reservationContext, consumeApproval }
   return reserveDecided({ store }, decision, use)
 }
 

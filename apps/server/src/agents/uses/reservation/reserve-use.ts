@@ -7,17 +7,18 @@
  *
  * Whether the owner has to approve the use was decided before: see agents/access/decision.
  */
-import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, ItemInVault } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
 import { immediateKeeping } from '../../../database/transaction.ts'
 import { AccessDeniedError } from '../../../lib/refusals.ts'
 import { itemIsInVault } from '../../../records/targets.ts'
 import type { GrantStore } from '../../access/grants/grant-store.ts'
 import { accountSignedOnly } from '../../access/intent-keys/signed-only.ts'
-import { assertLineageLive, grantLineage, type ItemInVault } from '../../access/lineage/child-grants.ts'
+import { assertLineageLive, grantLineage } from '../../access/lineage/child-grants.ts'
 import { AccountCapRefusal } from '../caps/account-cap-refusal.ts'
 import { assertGrantCoversUse } from './grant-covers-use.ts'
 import { createMissionBudgets } from './mission-budgets.ts'
+import { requestedUse } from './requested-use.ts'
 import type { AccountCaps, Reservation, ReservationContext, ReservationRequest } from './reservation-types.ts'
 import { SignedUseRefusal } from './signed-use-refusal.ts'
 
@@ -55,15 +56,13 @@ export function createReservation({ db, grants, caps, now: clock }: ReservationP
     if (!Number.isSafeInteger(now) || now < 0) throw new TypeError('invalid reservation clock')
     const grant = grants.get(ownerUserId, grantId)
     if (!grant) throw new AccessDeniedError('grant unavailable')
-    if (grant.ownerUserId !== ownerUserId || grant.id !== grantId) {
-      throw new AccessDeniedError('grant identity mismatch')
-    }
     if (grant.parentGrantId && !allowDelegated) throw new AccessDeniedError('child grants require atomic agent use')
 
     const itemInVault: ItemInVault = (itemId, vaultId) => itemIsInVault(db, ownerUserId, itemId, vaultId)
     const lineage = grantLineage({ getAgentGrant: grants.get }, ownerUserId, grant)
     if (grant.parentGrantId) assertLineageLive(lineage, now, itemInVault)
-    assertGrantCoversUse(grant, request, now, itemInVault)
+    const use = requestedUse(ownerUserId, grantId, request)
+    assertGrantCoversUse(grant, use, request.targetVaultId, now, itemInVault)
 
     // The dearest grant of the lineage sets the price: handing a grant on never makes its uses cheaper.
     const cost = Math.max(...lineage.map(centsPerUse))

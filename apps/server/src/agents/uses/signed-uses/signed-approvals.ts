@@ -8,6 +8,7 @@ import { grantLineage } from '../../access/lineage/child-grants.ts'
 import { approvalRequested, assertFewWaiting, newApproval } from '../approvals/new-approval.ts'
 import { mayReleaseTo } from '../refusals/destination-refusal.ts'
 import { refusalForAgent } from '../refusals/use-refusals.ts'
+import { requestedUse } from '../reservation/requested-use.ts'
 import type { IntentSummary } from '../reservation/reservation-types.ts'
 import { SignedUseRefusal } from '../reservation/signed-use-refusal.ts'
 import type { UseParts } from '../use-transaction.ts'
@@ -79,20 +80,6 @@ export function createSignedApprovals(parts: UseParts) {
 }
 
 function approvalOf({ userId, agentId }: AgentPrincipal, intent: VerifiedIntent, now: number): VaultApproval {
-  const { grantId, expectedRevision, runId, operation, targetType, targetId, purpose } = intent.payload
-  return newApproval(
-    {
-      ownerUserId: userId,
-      agentId,
-      grantId,
-      grantRevision: expectedRevision,
-      runId,
-      operation,
-      targetType,
-      targetId,
-      purpose,
-      inputSummary: { ...intentSummary(intent) },
-    },
-    now,
-  )
+  const request = { ...useRequestOf(intent.payload), agentId }
+  return newApproval(requestedUse(userId, request.grantId, request, { ...intentSummary(intent) }), now)
 }

@@ -2,11 +2,12 @@
  * A client may be told to ask for its consent again because one use waits for the owner's approval. It then asks for a
  * scope that names the approval, and gets tokens for the connection that it has already. Nothing is approved by this.
  */
-
+import { approvalIsFor } from '@orvane-tavra/agent-broker'
 import type { AgentCredentials } from '../../../agents/access/credentials/agent-credentials.ts'
 import type { AgentStore } from '../../../agents/uses/agent-store.ts'
 import { query } from '../../../database/query.ts'
 import { OPERATION_MS } from '../../uses/hosted-approvals.ts'
+import { useOfOperation } from '../../uses/operations.ts'
 import type { Connections } from '../tokens/connections.ts'
 
 interface StepUpParts {
@@ -51,20 +52,14 @@ export function createStepUp({ store, credentials, connections, resourceUrl, now
     const { credential_id: credentialId, grant_id: grantId } = operation
 
     const approval = store.getAgentApproval(accountId, approvalId)
-    const isOfThisUse =
-      approval?.agentId === agentId &&
-      approval.grantId === grantId &&
-      approval.runId === operation.run_id &&
-      approval.targetId === operation.target_id &&
-      approval.operation === 'USE'
-    if (!isOfThisUse || (approval.status !== 'pending' && approval.status !== 'approved')) return null
+    if (approval?.status !== 'pending' && approval?.status !== 'approved') return null
 
     const agent = connections.find(accountId, credentialId)
     const grant = store.getAgentGrant(accountId, grantId)
     const isUsable =
       agent?.agentId === agentId &&
       grant?.status === 'active' &&
-      grant.revision === approval.grantRevision &&
+      approvalIsFor(approval, useOfOperation(operation, grant)) &&
       credentials.grantBoundTo(accountId, grantId) === agent.agentUid
     const holdsToken = findAccess.get(accountId, credentialId, clientId, now(), resourceUrl) !== undefined
     return isUsable && holdsToken ? credentialId : null

@@ -1,3 +1,4 @@
+import { approvalIsFor } from '@orvane-tavra/agent-broker'
 import { PERMISSION_LABELS } from '@orvane-tavra/tavra-ui'
 import type { AgentApprovalView } from '@orvane-tavra/web-core/records'
 import { useState } from 'react'
@@ -110,12 +111,11 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
   )
 }
 
-const SAME_USE = ['grantId', 'runId', 'operation', 'targetId', 'inputDigest'] as const
-
 /** Each use of a grant changes it, and what was approved under its earlier state can't be used any more. */
 function isAskedAgain(approval: AgentApprovalView, approved: readonly AgentApprovalView[]): boolean {
   return approved.some(
     (earlier) =>
-      earlier.grantRevision < approval.grantRevision && SAME_USE.every((name) => earlier[name] === approval[name]),
+      earlier.grantRevision < approval.grantRevision &&
+      approvalIsFor(earlier, { ...approval, grantRevision: earlier.grantRevision }),
   )
 }

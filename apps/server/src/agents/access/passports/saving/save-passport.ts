@@ -1,4 +1,5 @@
 /** Saves the next version of a passport. Everything is checked before anything is written. */
+import { isUsable } from '@orvane-tavra/agent-broker'
 import { changesBetween, type PassportRow, passportRowKey, widens } from '@orvane-tavra/passport-spec'
 import type { SavedPassport } from '@orvane-tavra/web-core/records'
 import type { AccountSession } from '../../../../http/callers.ts'
@@ -7,7 +8,6 @@ import { AccessDeniedError } from '../../../../lib/refusals.ts'
 import { findVaultId } from '../../../../records/targets.ts'
 import { assertOpaqueId } from '../../../../validate/checks.ts'
 import type { AgentCredentials } from '../../credentials/agent-credentials.ts'
-import { isUsable } from '../../grants/grant-end.ts'
 import type { AgentGrants } from '../../grants/grant-store.ts'
 import type { Denials } from '../denials.ts'
 import type { PassportVersions } from '../passport-versions.ts'
