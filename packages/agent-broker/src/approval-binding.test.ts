@@ -110,6 +110,11 @@ describe('an approval', () => {
     const unnoticed = compared.filter((field) => approvalMatchesBinding({ ...approval, [field]: 'other' }, binding))
     expect(unnoticed).toEqual([])
     expect(approvalMatchesBinding({ ...approval, grantRevision: 2 }, binding)).toBe(false)
+
+    const { inputDigest: _, ...ofUnknownInput } = binding
+    expect(approvalMatchesBinding(ofUnknownInput, ofUnknownInput)).toBe(false)
+    expect(approvalMatchesBinding(null, binding)).toBe(false)
+    expect(approvalMatchesBinding(approval, null)).toBe(false)
   })
 
   it.each([

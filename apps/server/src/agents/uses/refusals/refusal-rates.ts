@@ -27,7 +27,7 @@ const MAX_OF_ALL = 600
 
 const LAST_LINE = 'further refusals within a minute are not listed'
 
-interface Attempt {
+interface UncountedUse {
   principal: AgentPrincipal
   request: AgentUseRequest
   /** Null unless the grant is the agent's own. */
@@ -49,7 +49,7 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
   const allOf = ({ credentialId }: AgentPrincipal) => `${credentialId} in all`
 
   /** Returns the name of the count in which a refusal of the use belongs. While that is full, the use isn't tried. */
-  function countFor({ principal, request, grant, intentSummary }: Attempt): string {
+  function countFor({ principal, request, grant, intentSummary }: UncountedUse): string {
     const { userId, credentialId } = principal
     const { approvalId, expectedRevision, destination } = request
     // An agent can name any number of grants that it can't use, so these share one count.

@@ -118,6 +118,19 @@ it.each([
   expect(store.getAgentApproval('ada', 'approval-1')).toMatchObject({ status: 'consumed' })
 })
 
+it('tells of an approval that has let a paused agent go on, also when the use needed none', () => {
+  answered('approved')
+  store.db.exec(`
+    INSERT INTO tavra_agent_cap_approvals VALUES ('ada', 'bot', 'approval-1');
+    INSERT INTO tavra_agent_cap_pauses VALUES ('ada', 'bot', 1)`)
+  expect(reserve(allow)).toMatchObject({
+    approvalConsumed: true,
+    approvalId: null,
+    capApprovalConsumed: true,
+    capApprovalId: 'approval-1',
+  })
+})
+
 it('leaves the approval to a caller that consumes it by itself', () => {
   answered('approved')
   const reserved = reserve(ask, { approval: cited, consumeApproval: false })

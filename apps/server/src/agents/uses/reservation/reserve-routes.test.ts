@@ -90,6 +90,10 @@ it.each<[string, Partial<ReservationRequest>, Partial<AccessGrant>]>([
   expect(usedCount()).toBe(0)
 })
 
+it('refuses a use of a grant that the owner doesn’t have', async () => {
+  expect(await reserve()).toEqual(forbidden)
+})
+
 it('takes other operations as the grant allows them', async () => {
   addGrant({ operations: ['REVEAL'] })
   expect(await reserve({ operation: 'REVEAL' })).toMatchObject({ status: 200, body: { useOrdinal: 1 } })

@@ -78,6 +78,12 @@ it('counts each use on the grant until none is left', () => {
   expect(grants.get('ada', 'grant-1')).toEqual(aGrant({ maxUses: 2, usedCount: 2, revision: 3, updatedAt }))
 })
 
+it.each([-1, 0.5, Number.NaN])('counts nothing when the clock says %d', (now) => {
+  grants.put('ada', aGrant())
+  expect(() => use('grant-1', {}, { now })).toThrow('invalid reservation clock')
+  expect(usedCounts()).toEqual({ 'grant-1': 0 })
+})
+
 it('refuses a use of an earlier revision and names the current one', () => {
   grants.put('ada', aGrant())
   use('grant-1')

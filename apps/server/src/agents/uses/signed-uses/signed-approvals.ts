@@ -17,7 +17,7 @@ import { useRequestOf, type VerifiedIntent } from './verify-use-intent.ts'
 /** Returns what the owner reads of an intent. It also binds an approval to this very intent. */
 export function intentSummary({ intentHash, payload }: VerifiedIntent): IntentSummary {
   const { maxSpendCents, destination } = payload
-  return { intentHash, maxSpendCents, ...(destination && { destination }) }
+  return { intentHash, maxSpendCents, destination }
 }
 
 /** Returns the function with which an agent asks the owner to approve the use that it has signed. */

@@ -265,6 +265,8 @@ it.each([
   { enabled: 'yes', audience: AUDIENCE },
   { enabled: true, audience: null },
   { enabled: true, audience: `${AUDIENCE}/` },
+  { enabled: true, audience: 'ftp://vault.example' },
+  { enabled: true, audience: `https://${'vault.'.repeat(100)}example` },
 ])('a host can’t start the server with the setting %j', (useIntentV2) => {
   expect(() => adaWithAgents({ useIntentV2: useIntentV2 as never })).toThrow(
     'useIntentV2 must be { enabled, audience }',
