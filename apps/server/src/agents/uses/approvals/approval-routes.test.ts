@@ -30,6 +30,11 @@ it('an agent asks, the owner sees who it is and answers, and the log tells of it
     body: { records: [{ ...record, agentUid: agent.agentUid }] },
   })
 
+  const { agentCredentials, accountId } = server
+  expect(agentCredentials.grantBoundTo(accountId, agent.grantId), 'no other install can take it over').toBe(
+    agent.agentUid,
+  )
+
   const answered = await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'approve' })
   const decided = { status: 'approved', decidedBy: `user:${server.accountId}`, decidedAt: expect.any(String) }
   const approved = { ...record, ...decided }

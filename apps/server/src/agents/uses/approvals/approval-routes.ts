@@ -119,8 +119,9 @@ function storeRequest(asked: ApprovalRequest, requested: VaultApproval): VaultAp
   if (principal.kind !== 'agent') return store.requestAgentApproval(userId, requested).record
 
   const { agentUid } = principal
-  const isOwn = agentCredentials?.bindGrant(userId, requested.grantId, agentUid)
-  if (!isOwn) throw forbidden('this grant belongs to another agent')
+  if (!agentCredentials?.bindGrant(userId, requested.grantId, agentUid)) {
+    throw forbidden('this grant belongs to another agent')
+  }
   const { record, created } = store.requestAgentApproval(userId, requested)
   if (created) assertFewWaiting(store, principal)
   else if (isRequestToldOften(store.db, userId, record.id)) return record

@@ -88,6 +88,7 @@ describe('what agents spend', () => {
     expect([outcome(dear), outcome(dear), outcome(cheap)]).toEqual(['used', 'used', 'account_daily_spend_limit'])
     expect(reserve(aStoredGrant('exact', 50))).toEqual({ spendCents: 50, currency: 'AUD', stepUpApprovalId: null })
     expect(outcome(aStoredGrant('one-cent', 1))).toBe('account_daily_spend_limit')
+    limit(249)
     expect(outcome(aStoredGrant('free', 0))).toBe('used')
   })
 

@@ -148,7 +148,7 @@ function exceededLimit(
 ): AccountCapCode | null {
   if (costCents === 0) return null
   if (costCents > accountLeftCents) return 'account_daily_spend_limit'
-  const isBeyond = ({ grant: { dailySpendLimitCents }, spentCents }: GrantBudget) =>
-    dailySpendLimitCents !== undefined && costCents > dailySpendLimitCents - spentCents
+  const isBeyond = ({ grant: { dailySpendLimitCents = Number.POSITIVE_INFINITY }, spentCents }: GrantBudget) =>
+    costCents > dailySpendLimitCents - spentCents
   return budgets.some(isBeyond) ? 'grant_daily_spend_limit' : null
 }

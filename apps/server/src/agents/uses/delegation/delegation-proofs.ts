@@ -34,9 +34,6 @@ const FIXED_FIELDS = ['id', 'agentId', 'parentGrantId', 'taskRunId', 'delegation
 
 export function createDelegationProofs({ store, credentials, signer }: ProofSources) {
   function assertAuthority(ownerUserId: string, grant: AccessGrant) {
-    if (grant.parentGrantId !== undefined && !signer) {
-      throw new AccessDeniedError('signed receipts required for delegated use')
-    }
     const lineage = grantLineage(store, ownerUserId, grant)
     for (const link of lineage) {
       if (link.parentGrantId !== undefined) vouchingReceipt(ownerUserId, link)

@@ -85,7 +85,9 @@ describe('a request', () => {
 
   it('cites an approval by its id, and only for a use', async () => {
     const { intent, send } = await aSigningAgent()
-    expect(await send(USE, { version: 2, intent, approvalId: 5 })).toEqual(invalid('approvalId must be an opaque id'))
+    expect(await send(USE, { version: 2, intent: 'a', approvalId: 5 })).toEqual(
+      invalid('approvalId must be an opaque id'),
+    )
     const cited = { version: 2, intent, approvalId: null }
     expect(await send(APPROVALS, cited)).toEqual(invalid('invalid signed approval request'))
     expect(await send(USE, cited)).toMatchObject({ status: 200 })

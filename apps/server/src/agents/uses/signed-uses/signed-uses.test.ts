@@ -144,8 +144,8 @@ describe('the key', () => {
     expect(use(early)).toMatchObject({ useOrdinal: 1 })
   })
 
-  /** Runs `meanwhile` when the intent is verified, and its use hasn't begun. */
-  function useDuring(intent: string, meanwhile: () => void) {
+  /** Sends an intent and runs `meanwhile` when it is verified, before its use or its approval begins. */
+  function sendDuring(send: 'useV2' | 'requestApprovalV2', intent: string, meanwhile: () => void) {
     const { store, credentials, clock } = ada
     let isFirst = true
     const now = () => {
@@ -154,18 +154,21 @@ describe('the key', () => {
       isFirst = false
       return time
     }
-    return new AgentUses({ store, credentials, now, ...ON }).useV2(bot, { version: 2, intent })
+    return new AgentUses({ store, credentials, now, ...ON })[send](bot, { version: 2, intent })
   }
 
   it('and the time are checked again when the use begins', () => {
     const intent = intentFor(giveGrant())
-    expect(refused(() => useDuring(intent, () => ada.clock.advance(60_000)))).toBe(EXPIRED)
+    const expire = () => ada.clock.advance(60_000)
+    expect(refused(() => sendDuring('useV2', intent, expire))).toBe(EXPIRED)
+    ada.clock.advance(-60_000)
+    expect(refused(() => sendDuring('requestApprovalV2', intent, expire))).toBe(UNAVAILABLE)
     ada.clock.advance(-60_000)
 
     const next = anIntentKey()
     register(next)
     const replace = () => void ada.uses.intentKeys.decide(ADA, next.kid, { version: 2, decision: 'approve' })
-    expect(refused(() => useDuring(intent, replace))).toBe(
+    expect(refused(() => sendDuring('useV2', intent, replace))).toBe(
       "403 wrong_key: the intent was not signed with this agent's active key",
     )
     expect(rowsOf('v1_agent_uses')).toEqual([])
@@ -210,6 +213,7 @@ describe('an approval that is asked for with an intent', () => {
         detail: `intent ${hashOf(intent)}`,
       },
     ])
+    expect(ada.credentials.grantBoundTo('ada', grant.id), 'no other install can take it over').toBe(bot.agentUid)
     const again = ask(intent)
     expect(ada.store.listAgentApprovals('ada', 'pending')).toHaveLength(2)
 
@@ -240,6 +244,20 @@ describe('an approval that is asked for with an intent', () => {
     expect(refused(() => ask(intentFor(grant, changes)))).toBe(expected)
     expect([ada.store.listAgentApprovals('ada'), ada.store.listAgentAudit('ada')]).toEqual([[], []])
     expect(ada.credentials.grantBoundTo('ada', grant.id)).toBeNull()
+  })
+
+  it('isn’t made for a grant from another agent once nobody vouches for it', () => {
+    const helper = ada.anAgent('helper').principal
+    const own = anIntentKey()
+    register(own, helper)
+    const { id: parentGrantId } = giveGrant({ maxUses: 5 })
+    const handedOn = { version: 1, parentGrantId, expectedRevision: 1, childAgentUid: helper.agentUid, runId: 'run-1' }
+    const intent = intentFor(ada.uses.delegation.delegate(bot, handedOn).grant, {}, own)
+
+    const { store, credentials, clock } = ada
+    const withoutSigner = new AgentUses({ store, credentials, now: clock.now, ...ON })
+    expect(refused(() => withoutSigner.requestApprovalV2(helper, { version: 2, intent }))).toBe(UNAVAILABLE)
+    expect(ask(intent, helper)).toMatchObject({ status: 'pending', agentId: 'helper' })
   })
 
   it('isn’t made for a grant of another install, or with a credential that has ended', () => {

@@ -33,7 +33,7 @@ describe('the form of an intent', () => {
   const [head = '', body = '', signature = ''] = intent.split('.')
 
   it.each<[string, unknown]>([
-    ['no text', { intent }],
+    ['a list', [intent]],
     ['two parts', `${head}.${body}`],
     ['four parts', `${intent}.`],
     ['padding', `${head}.${body}.${signature}==`],
@@ -115,8 +115,10 @@ describe('a signed field', () => {
     ['that would be an approval', { approvalId: 'approval-1' }, 'invalid_field'],
     ['that is missing', { runId: undefined }, 'invalid_field'],
     ['that names nobody', { aud: '' }, 'invalid_field'],
+    ['that names a list of servers', { aud: [AUDIENCE] }, 'invalid_field'],
     ['with an id of 21 characters', { jti: 'a'.repeat(21) }, 'invalid_field'],
     ['with an id of 64 characters', { jti: 'a'.repeat(64) }, 'accepted'],
+    ['with an id in a list', { jti: ['a'.repeat(22)] }, 'invalid_field'],
     ['with an id of 65 characters', { jti: 'a'.repeat(65) }, 'invalid_field'],
     ['that ends when it begins', { exp: SECONDS }, 'invalid_field'],
     ['with a life of 300 seconds', { exp: SECONDS + 300 }, 'accepted'],
