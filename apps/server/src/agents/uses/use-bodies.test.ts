@@ -28,6 +28,7 @@ describe('a use', () => {
     ['another operation', { operation: 'REVEAL' }, 'agents can only USE a credential'],
     ['another kind of target', { targetType: 'account' }, 'targetType is invalid'],
     ['no purpose', { purpose: '' }, 'purpose is invalid'],
+    ['a list of purposes', { purpose: ['Read'] }, 'purpose is invalid'],
     ['a purpose of 202 code units', { purpose: '🔑'.repeat(101) }, 'purpose is invalid'],
     ['a purpose of 200 code units', { purpose: '🔑'.repeat(100) }, 'accepted'],
     ['no destination, said with null', { destination: null }, 'destination is invalid'],

@@ -104,6 +104,7 @@ it.each<[string, Partial<AccessGrant>, object, unknown[]]>([
   ['the grant of another agent', { agentId: 'x' }, {}, [403, 'use_refused', 'grant unavailable', 'grant unavailable']],
   ['an item outside the grant', {}, { targetId: 'login-2' }, GONE],
   ['an item that does not exist', {}, { targetId: 'nothing' }, GONE],
+  ['the same in a grant that names hosts', { allowedHosts: ['api.example.com'] }, { targetId: 'nothing' }, GONE],
   ['the same in a grant for a vault', { target: { type: 'vault', id: 'home' } }, { targetId: 'nothing' }, GONE],
   ['an item in another vault than the agent says', {}, { targetVaultId: 'work' }, GONE],
   [
@@ -177,7 +178,8 @@ describe('an approval', () => {
     expect(storedUses()).toMatchObject([{ approval_id: approvalId }])
     expect(newestEvent()).toMatchObject({ approvalId, detail: source })
     expect(() => use(grant, { approvalId, expectedRevision: 2 })).toThrow('approval_mismatch')
-    expect(newestEvent()).toMatchObject({ approvalId: null, detail: expect.stringContaining('unverified approval id') })
+    const detail = `approval_mismatch; unverified approval id cited; ${source}`
+    expect(newestEvent()).toMatchObject({ approvalId: null, detail })
   })
 
   it('that is cited for nothing stays as it is', () => {
@@ -239,6 +241,8 @@ describe('a grant that names hosts', () => {
   })
 })
 
+const cited = { approvalId: 'approval-1' }
+
 it('a refusal by the owner’s limits keeps its records and the install, and counts nothing', () => {
   const grant = ada.giveGrant({ spendPerUseCents: 5001, unmetered: undefined })
   expect(() => use(grant)).toThrow('account_daily_spend_limit')
@@ -247,6 +251,21 @@ it('a refusal by the owner’s limits keeps its records and the install, and cou
   expect(ada.credentials.grantBoundTo('ada', grant.id)).toBe(bot.agentUid)
   expect([countOf(grant), storedUses()]).toEqual([0, []])
 })
+
+it.each<[string, AccessGrant['approvalMode'], object, object]>([
+  ['none', 'none', {}, { unverifiedApprovalCited: false, validatedShieldApprovalId: null }],
+  ['one that nobody has checked', 'none', cited, { unverifiedApprovalCited: true, validatedShieldApprovalId: null }],
+  ['the owner’s', 'per_use', cited, { unverifiedApprovalCited: false, validatedShieldApprovalId: 'approval-1' }],
+])(
+  'the receipt of a use beyond a limit tells of the approval that was cited: %s',
+  (_which, approvalMode, over, told) => {
+    const grant = ada.giveGrant({ approvalMode, spendPerUseCents: 5001, unmetered: undefined })
+    ada.store.requestAgentApproval('ada', anApproval({ grantId: grant.id }))
+    ada.store.decideAgentApproval('ada', 'approval-1', 'approve', 'user:ada')
+    expect(() => use(grant, over)).toThrow('account_daily_spend_limit')
+    expect(ada.store.listAgentReceipts('ada')).toMatchObject([told])
+  },
+)
 
 describe('the server’s own rules about approvals', () => {
   it('ask the owner about everything, or about everything but reading', () => {
@@ -345,6 +364,7 @@ describe('an agent that is refused without end', () => {
     ada.store.listAgentApprovals('ada', 'pending').forEach(approve)
     expect(tryOften(1, latest())).toEqual([paused])
     expect(tryOften(1, another)).toEqual(['accepted'])
+    expect(newestEvent()?.detail).toMatch(/^account cap approval [\w-]+; source /)
     for (let count = 2; count <= 30; count++) use(latest())
     expect(tryOften(1, latest()), 'paused again, it asks its owner again').toEqual(['agent_velocity_paused'])
     expect(ada.store.listAgentApprovals('ada', 'pending')).toHaveLength(1)

@@ -149,8 +149,7 @@ export function createUseTransaction(parts: UseParts) {
 
   /** Refuses another use after many refusals. Comes first, since every other refusal may leave a line in the log. */
   function assertMayTry(attempt: Attempt, grant: AccessGrant | null) {
-    const { intent } = attempt
-    attempt.countedAs = refusalRates.countFor({ ...attempt, grant, intentSummary: intent && intentSummary(intent) })
+    attempt.countedAs = refusalRates.countFor({ ...attempt, grant })
     refusalRates.assertMayTry(attempt)
   }
 

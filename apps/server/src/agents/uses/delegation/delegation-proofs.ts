@@ -9,7 +9,6 @@ import { AccessDeniedError } from '../../../lib/refusals.ts'
 import type { PlainObject } from '../../../validate/checks.ts'
 import type { AgentCredentials } from '../../access/credentials/agent-credentials.ts'
 import { grantLineage, scopeOnlyNarrows } from '../../access/lineage/child-grants.ts'
-import { DELEGATION_EVENT } from '../../evidence/receipts/chained-delegations.ts'
 import { type ReceiptSigner, verifyAttestation } from '../../evidence/receipts/receipt-signer.ts'
 import type { ChainedReceipt } from '../../evidence/receipts/receipt-store.ts'
 import type { AgentStore } from '../agent-store.ts'
@@ -34,14 +33,8 @@ const FIXED_FIELDS = ['id', 'agentId', 'parentGrantId', 'taskRunId', 'delegation
 
 export function createDelegationProofs({ store, credentials, signer }: ProofSources) {
   function assertAuthority(ownerUserId: string, grant: AccessGrant) {
-    const lineage = grantLineage(store, ownerUserId, grant)
-    for (const link of lineage) {
+    for (const link of grantLineage(store, ownerUserId, grant)) {
       if (link.parentGrantId !== undefined) vouchingReceipt(ownerUserId, link)
-    }
-    for (const { id } of lineage.slice(1)) {
-      const install = credentials.grantBoundTo(ownerUserId, id)
-      if (!install) throw new AccessDeniedError('ancestor unavailable')
-      liveAgent(ownerUserId, install)
     }
   }
 
@@ -85,7 +78,7 @@ export function createDelegationProofs({ store, credentials, signer }: ProofSour
 
 /** `claims` are signed, so their copy of the child grant is as the server has written it. */
 function vouchesFor(claims: PlainObject, child: AccessGrant): boolean {
-  if (claims.eventType !== DELEGATION_EVENT || claims.id !== child.delegationReceiptId) return false
-  const handedOn = claims.childGrant as AccessGrant
-  return FIXED_FIELDS.every((field) => handedOn[field] === child[field]) && scopeOnlyNarrows(handedOn, child)
+  // No other receipt has such a copy.
+  const handedOn = claims.childGrant as AccessGrant | undefined
+  return FIXED_FIELDS.every((field) => handedOn?.[field] === child[field]) && scopeOnlyNarrows(handedOn, child)
 }

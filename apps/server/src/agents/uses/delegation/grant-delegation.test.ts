@@ -150,6 +150,10 @@ describe('a delegation', () => {
     expect(checkChain()).toMatchObject({ ok: true, checked: 3 })
   })
 
+  it('may say by itself that its uses need no approval, where the agent’s own need none', () => {
+    expect(delegate(giveLead(), { approvalMode: 'none' }).grant.approvalMode).toBe('none')
+  })
+
   it('may go to another install of the same name', () => {
     const parent = giveLead()
     delegate(parent)
@@ -379,7 +383,8 @@ describe('a grant that was handed on', () => {
     change(grant)
     const runId = String(current(grant).taskRunId)
     expect(() => use(grant, helper, { runId })).toThrow(/^(grant|ancestor|target)_unavailable$/)
-    expect(refused(() => delegate(grant, { from: helper, to: third, runId }))).not.toBe('accepted')
+    const refusal = refused(() => delegate(grant, { from: helper, to: third, runId }))
+    expect(refusal).toMatch(/unavailable$|^delegation receipt mismatch$|^receipts_unsigned$/)
     expect(current(grant).usedCount).toBe(0)
   })
 

@@ -81,8 +81,8 @@ export class GrantDelegation {
   }
 
   /**
-   * Refuses a grant that was handed on unless signed receipts still vouch for it and for what is above it, and every
-   * install above it has a credential that works. A grant from the owner is always accepted.
+   * Refuses a grant that was handed on unless signed receipts still vouch for it and for what is above it. A grant from the
+   * owner is always accepted. Whether the agents above still may use what they gave is for the decision to say.
    */
   assertAuthority(ownerUserId: string, grant: AccessGrant) {
     this.#proofs.assertAuthority(ownerUserId, grant)

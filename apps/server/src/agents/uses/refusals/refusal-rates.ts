@@ -18,7 +18,7 @@ import { createMinuteCounts } from '../../../lib/minute-counts.ts'
 import { RevisionConflictError } from '../../../lib/refusals.ts'
 import type { AgentStore } from '../agent-store.ts'
 import { AccountCapRefusal } from '../caps/account-cap-refusal.ts'
-import type { IntentSummary } from '../reservation/reservation-types.ts'
+import type { VerifiedIntent } from '../signed-uses/verify-use-intent.ts'
 import { TooManyRefusals } from './use-refusals.ts'
 
 const MAX_PER_MINUTE = 60
@@ -33,7 +33,7 @@ interface UncountedUse {
   /** Null unless the grant is the agent's own. */
   grant: AccessGrant | null
   /** Null for a use that the agent hasn't signed. */
-  intentSummary: IntentSummary | null
+  intent: Pick<VerifiedIntent, 'intentHash'> | null
 }
 
 /** A use, and the name of the count in which its refusal belongs. */
@@ -49,14 +49,14 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
   const allOf = ({ credentialId }: AgentPrincipal) => `${credentialId} in all`
 
   /** Returns the name of the count in which a refusal of the use belongs. While that is full, the use isn't tried. */
-  function countFor({ principal, request, grant, intentSummary }: UncountedUse): string {
+  function countFor({ principal, request, grant, intent }: UncountedUse): string {
     const { userId, credentialId } = principal
     const { approvalId, expectedRevision, destination } = request
     // An agent can name any number of grants that it can't use, so these share one count.
     if (!grant || !isUsable(grant, now())) return credentialId
 
     const pauses = pausesOf(principal)
-    const use = useUnder(grant, { ...request, inputSummary: intentSummary ? { ...intentSummary } : { destination } })
+    const use = useUnder(grant, { ...request, inputSummary: { intentHash: intent?.intentHash, destination } })
     if (isFull(pauses) && store.accountGrantCaps.waitsForOwner(use)) return pauses
 
     // An approval has a count of its own, so that refusals from before it don't hold the use back. That also holds when the
