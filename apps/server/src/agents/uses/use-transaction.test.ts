@@ -370,6 +370,15 @@ describe('an agent that is refused without end', () => {
     expect(ada.store.listAgentApprovals('ada', 'pending')).toHaveLength(1)
   })
 
+  it('for other reasons while it is paused learns those, and still has its owner asked about another use', () => {
+    const [grant, another] = [ada.giveGrant({ maxUses: 100 }), ada.giveGrant()]
+    const latest = () => ada.store.getAgentGrant('ada', grant.id)!
+    for (let count = 1; count <= 30; count++) use(latest())
+    expect(tryOften(1, latest())).toEqual(['agent_velocity_paused'])
+    expect(new Set(tryOften(100, latest(), { purpose: 'Buy' }))).toEqual(new Set(['purpose mismatch', WAIT]))
+    expect(tryOften(1, another)).toEqual(['agent_velocity_paused'])
+  })
+
   it('because an approval is missing goes on as soon as its owner has approved the use', () => {
     const grant = ada.giveGrant({ approvalMode: 'per_use', allowedHosts: ['api.example.com'] })
     const destination = { type: 'host', value: 'api.example.com' }

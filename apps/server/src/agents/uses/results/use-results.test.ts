@@ -120,6 +120,8 @@ describe('a handle', () => {
     expect(ada.uses.statusByHash(bot.principal, sha256Hex(handle))).toEqual(failed)
     expect(ada.uses.statusByHash(bot.principal, sha256Hex(handle).toUpperCase())).toBeNull()
     expect(ada.uses.status(other, handle)).toBeNull()
+    expect(ada.uses.receiptByHash(bot.principal, sha256Hex(handle))).toMatchObject({ status: 'failed' })
+    expect(ada.uses.receiptByHash(other, sha256Hex(handle))).toBeNull()
     expect(ada.uses.status(bot.principal, `${handle}A`)).toBeNull()
   })
 })

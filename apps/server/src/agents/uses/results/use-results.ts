@@ -24,10 +24,10 @@ interface UseStatus {
 }
 
 const HANDLE = /^[A-Za-z0-9_-]{43}$/
-const HANDLE_HASH = /^[0-9a-f]{64}$/
 
 type Reporter = Omit<AgentIdentity, 'channel'>
-type Holder = Omit<Reporter, 'agentUid'>
+/** Who has made a use. A credential is one agent's alone. */
+type Holder = Pick<Reporter, 'accountId' | 'credentialId'>
 
 export function createUseResults({
   store,
@@ -85,8 +85,8 @@ export function createUseResults({
     return receipt
   }
 
-  function statusByHash({ userId, agentId, credentialId }: AgentPrincipal, handleHash: string): UseStatus | null {
-    const use = HANDLE_HASH.test(handleHash) && findOwn({ accountId: userId, agentId, credentialId }, handleHash)
+  function statusByHash({ userId: accountId, credentialId }: AgentPrincipal, handleHash: string): UseStatus | null {
+    const use = findOwn({ accountId, credentialId }, handleHash)
     if (!use) return null
     const { result_status, result_at } = use
     return {
@@ -96,22 +96,21 @@ export function createUseResults({
   }
 
   function status(principal: AgentPrincipal, handle: string): UseStatus | null {
-    return HANDLE.test(handle) ? statusByHash(principal, sha256Hex(handle)) : null
+    return statusByHash(principal, sha256Hex(handle))
   }
 
   /** Returns null while the use has no result. */
-  function receiptByHash({ userId: accountId, agentId, credentialId }: AgentPrincipal, handleHash: string) {
-    const use = findOwn({ accountId, agentId, credentialId }, handleHash)
+  function receiptByHash({ userId: accountId, credentialId }: AgentPrincipal, handleHash: string) {
+    const use = findOwn({ accountId, credentialId }, handleHash)
     if (!use) return null
     const { grant_id: grantId, run_id: runId, use_ordinal: useOrdinal } = use
     return store.getUseReceipt(accountId, { grantId, runId, useOrdinal })
   }
 
   /** Another credential's use looks like one that was never made. */
-  function findOwn({ accountId, agentId, credentialId }: Holder, handleHash: string): UseRow | undefined {
+  function findOwn({ accountId, credentialId }: Holder, handleHash: string): UseRow | undefined {
     const use = uses.find(handleHash)
-    const isOwn = use?.account_id === accountId && use.agent_id === agentId && use.credential_id === credentialId
-    return isOwn ? use : undefined
+    return use?.account_id === accountId && use.credential_id === credentialId ? use : undefined
   }
 
   return { record, close, status, statusByHash, receiptByHash }
