@@ -1,4 +1,10 @@
-import type { AccessGrant, ApprovalStatus, VaultApproval, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type {
+  AccessGrant,
+  ApprovalBinding,
+  ApprovalStatus,
+  VaultApproval,
+  VaultAuditEvent,
+} from '@orvane-tavra/agent-broker'
 import type {
   IncomingVaultShare,
   ItemRecord,
@@ -22,11 +28,7 @@ import {
   type ReceiptRecord,
 } from '../agents/evidence/receipts/receipt-store.ts'
 import type { AgentStore } from '../agents/uses/agent-store.ts'
-import {
-  type ApprovalFilter,
-  createApprovalStore,
-  type SoughtBinding,
-} from '../agents/uses/approvals/approval-store.ts'
+import { type ApprovalFilter, createApprovalStore } from '../agents/uses/approvals/approval-store.ts'
 import { AccountGrantCaps } from '../agents/uses/caps/account-grant-caps.ts'
 import type { ReservationContext, ReservationRequest } from '../agents/uses/reservation/reservation-types.ts'
 import { createReservation } from '../agents/uses/reservation/reserve-use.ts'
@@ -298,7 +300,7 @@ export class CiphertextStore implements AgentStore {
   // What agents ask the owner
 
   /** Finds the newest approval with this binding, whatever its status. */
-  findAgentApproval(ownerUserId: string, binding: SoughtBinding) {
+  findAgentApproval(ownerUserId: string, binding: ApprovalBinding) {
     return this.#approvals.find(ownerUserId, binding)
   }
 

@@ -89,7 +89,7 @@ export function decideUse(sources: DecisionSources, asked: AskedUse): UseDecisio
   const vaultId = lookups.vaultOf(targetType, targetId)
   if (vaultId === null) return deny('target_unavailable')
   if (grant?.target.type === 'vault' && grant.target.id !== vaultId) return deny('target_unavailable')
-  if (grant?.parentGrantId && !isLineageLive(lookups, lineage)) return deny('grant_unavailable')
+  if (!isLineageLive(lookups, lineage)) return deny('grant_unavailable')
 
   let asking: PassportSource | undefined
   let allowing: PassportSource | undefined

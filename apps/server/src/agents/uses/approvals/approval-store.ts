@@ -18,8 +18,6 @@ import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.
 import { isIdTaken } from '../../access/available-id.ts'
 import { approvalRequesters } from '../../evidence/audit/approval-requesters.ts'
 
-export type SoughtBinding = Omit<ApprovalBinding, 'ownerUserId' | 'agentId' | 'inputSummary'>
-
 /** The decider of a request that the owner didn't answer in time. */
 export const EXPIRED = 'system:expired'
 
@@ -104,7 +102,7 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
   )
 
   /** Returns the newest approval with this binding, whatever its status. */
-  function find(ownerUserId: string, binding: SoughtBinding): VaultApproval | null {
+  function find(ownerUserId: string, binding: ApprovalBinding): VaultApproval | null {
     const { grantId, grantRevision, runId, operation, targetType, targetId, purpose, inputDigest } = binding
     const place = [ownerUserId, grantId, grantRevision, runId, operation, targetType, targetId]
     return approvalOf(findByBinding.get(...place, inputDigest, purpose))

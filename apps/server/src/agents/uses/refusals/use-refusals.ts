@@ -40,15 +40,19 @@ export interface RefusalNotes {
   source: DecisionSource | null
 }
 
+/** Whether somebody has said no, and nothing has failed. */
+function isRefusal(error: unknown): error is Error {
+  return [AccessDeniedError, RevisionConflictError, ChildGrantError].some((type) => error instanceof type)
+}
+
 /** Returns what the log says about a refused use, or null when the failure isn't a refusal or has written its own event. */
 export function refusalDetail(error: unknown, { citation, source }: RefusalNotes): string | null {
   if (error instanceof AuthError) return joinNotes('credential_not_live', citation)
   if (error instanceof TooManyRefusals) return joinNotes('not_tried_after_many_refusals', citation)
-  const isRefusal = [AccessDeniedError, RevisionConflictError, ChildGrantError].some((type) => error instanceof type)
-  if (!isRefusal) return null
+  if (!isRefusal(error)) return null
   // Agents read the log too. One more word, and they could tell a login that is missing from one that isn't theirs.
   if (error instanceof UseRefusal && error.reason === 'target_unavailable') return 'use_refused'
-  return joinNotes((error as Error).message, citation, source && sourceNote(source))
+  return joinNotes(error.message, citation, source && sourceNote(source))
 }
 
 export function sourceNote(source: DecisionSource): string {
@@ -65,8 +69,5 @@ export function refusalForAgent(error: unknown): unknown {
   if (error instanceof UseRefusal || error instanceof ApprovalRequiredError) return error
   if (error instanceof RevisionConflictError) return new AgentUseError('revision_conflict', 409, 'the grant changed')
   if (error instanceof SignedUseRefusal) return new AgentUseError(error.code, 403)
-  if (error instanceof AccessDeniedError || error instanceof ChildGrantError) {
-    return new AgentUseError('use_refused', 403, error.message)
-  }
-  return error
+  return isRefusal(error) ? new AgentUseError('use_refused', 403, error.message) : error
 }

@@ -75,9 +75,17 @@ describe('a use that the owner has to approve', () => {
 it("keeps the record of a use that the owner's limits stop, and counts no use", async () => {
   addGrant({ spendPerUseCents: 5001, unmetered: undefined })
   const { status, body } = await reserve()
-  expect({ status, body }).toMatchObject({ status: 403, body: { version: 1, error: 'account_daily_spend_limit' } })
+  const receiptId = expect.any(String)
+  expect({ status, body }).toEqual({ status: 403, body: { version: 1, error: 'account_daily_spend_limit', receiptId } })
   expect(store.listAgentAudit('ada')).toMatchObject([{ eventType: 'grant.consume_failed', receiptId: body.receiptId }])
   expect(usedCount()).toBe(0)
+
+  store.accountGrantCaps.setLimits('ada', { version: 1, dailySpendLimitCents: 6000, agentUsesPerMinute: 1 })
+  await reserve()
+  const tooFast = await reserve({ expectedRevision: 2 })
+  const [approval] = store.listAgentApprovals('ada', 'pending')
+  const waiting = { error: 'agent_velocity_paused', receiptId, status: 'awaiting_approval', approval }
+  expect(tooFast).toEqual({ status: 429, body: { version: 1, ...waiting } })
 })
 
 it.each<[string, Partial<ReservationRequest>, Partial<AccessGrant>]>([
@@ -87,6 +95,7 @@ it.each<[string, Partial<ReservationRequest>, Partial<AccessGrant>]>([
 ])('refuses %s', async (_about, request, grant) => {
   addGrant(grant)
   expect(await reserve(request)).toEqual(forbidden)
+  expect(await reserve(request, KNOWS_APPROVALS)).toEqual(forbidden)
   expect(usedCount()).toBe(0)
 })
 
