@@ -245,15 +245,7 @@ export function createUseTransaction(parts: UseParts) {
     const detail = joinNotes(intentNote, capNote, citation, source && sourceNote(source))
     audit({ ...event, purpose, eventType: 'execution.started', status: 'running', approvalId, useOrdinal, detail })
     const { category } = event
-    return {
-      handle,
-      grant,
-      useOrdinal,
-      approvalConsumed,
-      capApprovalConsumed,
-      capApprovalId,
-      ...(category && { category }),
-    }
+    return { handle, grant, useOrdinal, approvalConsumed, capApprovalConsumed, capApprovalId, category }
   }
 
   /** Keeps what allowed the use. All of it comes from the server's own records. */

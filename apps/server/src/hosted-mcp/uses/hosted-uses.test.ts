@@ -27,6 +27,12 @@ const countRows = (table: string) =>
 const pendingApprovals = () => ada.store.listAgentApprovals('ada', 'pending')
 const usedCount = (grantId: string) => ada.store.getAgentGrant('ada', grantId)?.usedCount
 
+it('a grant that the owner gave unasked belongs to the install that first asks for a use of it', async () => {
+  const { id: grantId } = ada.giveGrant({ allowedHosts: ['example.com'] })
+  await ada.begin(claude, { grantId, site: 'https://example.com' })
+  expect(ada.credentials.grantBoundTo('ada', grantId)).toBe(claude.agentUid)
+})
+
 /** A use that Ada has approved and that waits for her browser. */
 async function reserved(input: { grantId: string; itemId?: string; site?: string }, by = claude) {
   const { operationHandle, approvalId } = await ada.begin(by, input)
@@ -313,6 +319,24 @@ describe('the owner', () => {
     const third = await paused()
     ada.decide(third.stepUpId, 'deny')
     expect(await ada.call(claude, third)).toBe(DENIED)
+  })
+
+  it('is asked anew about an agent that was too fast once its grant has changed', async () => {
+    ada.store.accountGrantCaps.setLimits('ada', { version: 1, dailySpendLimitCents: 0, agentUsesPerMinute: 1 })
+    const { grantId } = ada.giveAccess(claude)
+    await reserved({ grantId })
+    const operationHandle = await reserved({ grantId })
+    const [before] = pendingApprovals()
+    const grant = ada.store.getAgentGrant('ada', grantId)!
+    ada.store.putAgentGrant('ada', { ...grant, maxUses: 4, revision: 3 }, 2)
+
+    await ada.call(claude, { operationHandle })
+    const [use] = pendingApprovals().filter(({ id }) => id !== before?.id)
+    ada.decide(use!.id)
+    const answer = await ada.call(claude, { operationHandle })
+    const [now, ...others] = pendingApprovals()
+    expect(answer).toMatchObject({ approval: { id: now?.id, grantRevision: 3 } })
+    expect(others).toEqual([])
   })
 
   it('hears nothing of an agent that has spent enough', async () => {

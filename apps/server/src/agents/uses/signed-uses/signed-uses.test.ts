@@ -115,6 +115,14 @@ describe('an intent', () => {
     expect(refused(() => ask(stolen, thief))).toBe(UNAVAILABLE)
   })
 
+  it('that is sent again and again holds no other back', () => {
+    const grant = giveGrant()
+    const intent = intentFor(grant)
+    use(intent)
+    for (let time = 0; time < 100; time++) expect(refused(() => use(intent))).toBe(USED)
+    expect(use(intentFor(grant, { expectedRevision: 2 }))).toMatchObject({ useOrdinal: 2 })
+  })
+
   it('isn’t used up by a refusal', () => {
     const grant = giveGrant({ allowedHosts: ['api.example.com'] })
     ada.store.accountGrantCaps.setLimits('ada', { version: 1, dailySpendLimitCents: 5000, agentUsesPerMinute: 1 })

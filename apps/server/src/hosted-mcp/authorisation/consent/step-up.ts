@@ -58,7 +58,7 @@ export function createStepUp({ store, credentials, connections, resourceUrl, now
     const grant = store.getAgentGrant(accountId, grantId)
     const isUsable =
       agent?.agentId === agentId &&
-      grant?.status === 'active' &&
+      grant !== null &&
       approvalIsFor(approval, useOfOperation(operation, grant)) &&
       credentials.grantBoundTo(accountId, grantId) === agent.agentUid
     const holdsToken = findAccess.get(accountId, credentialId, clientId, now(), resourceUrl) !== undefined
