@@ -180,8 +180,8 @@ export class RemoteMcp {
    * connection alone, although others of the same agent share its install.
    */
   ownsGrant({ userId, agentUid, credentialId }: AgentPrincipal, grantId: string): boolean {
-    const install = this.#credentials.grantBoundTo(userId, grantId)
+    const boundTo = this.#credentials.grantBoundTo(userId, grantId)
     const connection = this.accessRequests.credentialFor(userId, grantId)
-    return (install ?? agentUid) === agentUid && (connection ?? credentialId) === credentialId
+    return (boundTo ?? agentUid) === agentUid && (connection ?? credentialId) === credentialId
   }
 }

@@ -38,9 +38,9 @@ export async function listConnectionGrants(
 ): Promise<SafeGrant[]> {
   const { store } = sources
   const lookups = lookupsFromStores(sources, userId)
-  const boundInstall = remember(lookups.boundInstall)
+  const grantBoundTo = remember(lookups.grantBoundTo)
   // An earlier install may have had the same name, and its grants aren't this one's.
-  const isOfInstall = (grantId: string) => (boundInstall(grantId) ?? agentUid) === agentUid
+  const isOfInstall = (grantId: string) => (grantBoundTo(grantId) ?? agentUid) === agentUid
   const ids = store.listAgentGrantIds(userId, agentId, { withRevoked })
   const found = await inParts(ids, (id) => (isOfInstall(id) ? store.getAgentGrant(userId, id) : null))
   const grants = found.filter((grant) => grant !== null)
@@ -48,7 +48,7 @@ export async function listConnectionGrants(
   const context: AccessContext = {
     ...createAccessContext(sources, userId),
     grants: () => grants,
-    boundInstall,
+    grantBoundTo,
     lineage: remember(lookups.lineage),
   }
   const access = accessOf(sources, context, agentUid, true)

@@ -19,7 +19,7 @@ export interface DecisionLookups {
   /** Whether the install has a credential that works. */
   isLive(agentUid: string): boolean
   /** Returns the install to which the grant belongs, or null as long as it belongs to none. */
-  boundInstall(grantId: string): string | null
+  grantBoundTo(grantId: string): string | null
   /** Returns every install that an agent of this name has ever had. */
   installsOf(agentId: string): readonly string[]
   /** Returns the grant, the grant that it was handed on from, and so on. Throws when a link is missing or wrong. */
@@ -89,7 +89,7 @@ export function lookupsFromStores(
       live ??= new Set(credentials?.liveAgentUids(accountId))
       return live.has(agentUid)
     },
-    boundInstall: (grantId) => credentials?.grantBoundTo(accountId, grantId) ?? null,
+    grantBoundTo: (grantId) => credentials?.grantBoundTo(accountId, grantId) ?? null,
     installsOf: (agentId) => credentials?.installsOf(accountId, agentId) ?? [],
     lineage: (grant) => grantLineage(store, accountId, grant),
     vaultOf: (type, id) => vaultOfTarget(store.db, accountId, type, id),

@@ -74,16 +74,16 @@ export function decideUse(sources: DecisionSources, asked: AskedUse): UseDecisio
   // Comes first, so that nobody learns from the answer whether a target outside the grant exists.
   if (grant && !coversUse(grant, asked, lookups.now)) return deny('target_unavailable')
 
-  const acting = actingInstalls(lookups, grant, actor)
+  const acting = actingUids(lookups, grant, actor)
   if ('decision' in acting) return acting
-  const { installs } = acting
+  const { uids } = acting
 
   const lineage = grant ? readLineage(lookups, grant) : []
   if (!lineage) return deny('grant_unavailable')
   for (const { id: grantId } of lineage.slice(1)) {
-    const install = lookups.boundInstall(grantId)
-    if (!install || !lookups.isLive(install)) return deny('ancestor_unavailable', { kind: 'lineage', grantId })
-    installs.push(install)
+    const agentUid = lookups.grantBoundTo(grantId)
+    if (!agentUid || !lookups.isLive(agentUid)) return deny('ancestor_unavailable', { kind: 'lineage', grantId })
+    uids.push(agentUid)
   }
 
   const vaultId = lookups.vaultOf(targetType, targetId)
@@ -93,8 +93,8 @@ export function decideUse(sources: DecisionSources, asked: AskedUse): UseDecisio
 
   let asking: PassportSource | undefined
   let allowing: PassportSource | undefined
-  for (const install of new Set(installs)) {
-    const rule = lookups.passportRule(install, operation, { type: targetType, id: targetId, vaultId })
+  for (const uid of new Set(uids)) {
+    const rule = lookups.passportRule(uid, operation, { type: targetType, id: targetId, vaultId })
     if (rule?.mode === 'never') return deny('passport_never', rule.source)
     if (rule?.mode === 'ask') asking ??= rule.source
     if (rule?.mode === 'allowed') allowing = rule.source
@@ -113,26 +113,26 @@ function coversUse(grant: AccessGrant, asked: AskedUse, now: number): boolean {
   return isUsable(grant, now) && grantCovers(grant, use, () => true)
 }
 
-/** Returns the installs that act, whose passports count. */
-function actingInstalls(
+/** Returns the installs or the machine that act, whose passports count. */
+function actingUids(
   lookups: DecisionLookups,
   grant: AccessGrant | null,
   actor: UseActor,
-): { installs: string[] } | UseDecision {
-  const bound = grant && lookups.boundInstall(grant.id)
+): { uids: string[] } | UseDecision {
+  const bound = grant && lookups.grantBoundTo(grant.id)
   switch (actor.kind) {
     case 'agent':
     case 'view':
       if (bound && bound !== actor.agentUid) return deny('grant_unavailable', sourceOf(grant))
-      return lookups.isLive(actor.agentUid) ? { installs: [actor.agentUid] } : deny('install_retired')
+      return lookups.isLive(actor.agentUid) ? { uids: [actor.agentUid] } : deny('install_retired')
     case 'machine':
-      return { installs: [actor.machineUid] }
+      return { uids: [actor.machineUid] }
     case 'legacy_user': {
-      if (bound) return lookups.isLive(bound) ? { installs: [bound] } : deny('install_retired')
+      if (bound) return lookups.isLive(bound) ? { uids: [bound] } : deny('install_retired')
       const all = lookups.installsOf(actor.agentId)
-      const live = all.filter((install) => lookups.isLive(install))
+      const live = all.filter(lookups.isLive)
       // A name that never had an install stands for an agent from before there were credentials.
-      return all.length > 0 && live.length === 0 ? deny('no_live_install') : { installs: live }
+      return all.length > 0 && live.length === 0 ? deny('no_live_install') : { uids: live }
     }
     default:
       throw new TypeError('unknown use actor')

@@ -76,7 +76,7 @@ export function createAccessContext(sources: AccessSources, accountId: string): 
     limits: readLimitsLeft(store.db, accountId, now),
 
     isLive: (agentUid) => connections.hostedInstalls.has(agentUid) || connections.nativeInstalls.has(agentUid),
-    boundInstall: (grantId) => bindings()[grantId] ?? null,
+    grantBoundTo: (grantId) => bindings()[grantId] ?? null,
     installsOf: (agentId) => installs.get(agentId) ?? [],
     lineage: remember((grant: AccessGrant) => grantLineage(readGrant, accountId, grant)),
     vaultOf: (type, id) => places().get(targetKey({ type, id })) ?? null,

@@ -41,7 +41,7 @@ export function grantViews(
   /** Returns the installs whose access shows what the grant is worth. */
   function installsOf({ id, agentId }: AccessGrant): readonly string[] {
     if (agent) return [agent.agentUid]
-    const bound = context.boundInstall(id)
+    const bound = context.grantBoundTo(id)
     if (bound) return [bound]
     const all = context.installsOf(agentId)
     const live = all.filter(context.isLive)

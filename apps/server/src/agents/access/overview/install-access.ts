@@ -39,7 +39,7 @@ export function installAccess(
   const grantsByTarget = once(() => Map.groupBy(grants(), ({ target }) => targetKey(target)))
   const grantsOn = (target: GrantTarget) => grantsByTarget().get(targetKey(target)) ?? []
   const vaultOf = ({ type, id }: GrantTarget) => context.vaultOf(type, id)
-  const liveInstalls = [...context.installNames.keys()].filter(context.isLive)
+  const liveAgentUids = [...context.installNames.keys()].filter(context.isLive)
   const decidedByVaultGrants = new Map<string, AccessDecision | undefined>()
   const decided = new Map<string, AccessDecision>()
 
@@ -87,7 +87,7 @@ export function installAccess(
     const vaultGrants = vaultGrantsFor(item)
     if (vaultGrants.length === 0) return undefined
     const placed = { ...item, vaultId: vaultOf(item) }
-    const key = JSON.stringify([placed.vaultId, liveInstalls.map((install) => passports.rule(install, 'USE', placed))])
+    const key = JSON.stringify([placed.vaultId, liveAgentUids.map((uid) => passports.rule(uid, 'USE', placed))])
     if (!decidedByVaultGrants.has(key)) {
       decidedByVaultGrants.set(key, bestOf(vaultGrants.map((grant) => decideGrant(grant, item))))
     }
@@ -107,8 +107,8 @@ export function installAccess(
 function usableGrants(context: AccessContext, agentUid: string): AccessGrant[] {
   const name = context.installNames.get(agentUid)
   return context.grants().filter(({ id, agentId, operations }) => {
-    const install = context.boundInstall(id)
-    const isOwn = install ? install === agentUid : agentId === name
+    const boundTo = context.grantBoundTo(id)
+    const isOwn = boundTo ? boundTo === agentUid : agentId === name
     return isOwn && operations.includes('USE')
   })
 }

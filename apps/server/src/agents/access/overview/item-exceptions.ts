@@ -22,7 +22,7 @@ export function createItemExceptions(
 ): (target: GrantTarget) => ItemExceptions {
   /** Only an item that a passport or a grant names can be decided otherwise than its vault. */
   const namedItemsByVault = once(() => {
-    const inPassports = [...context.installNames.keys()].flatMap((install) => context.passports.targets(install))
+    const inPassports = [...context.installNames.keys()].flatMap((agentUid) => context.passports.targets(agentUid))
     const items = [...inPassports, ...granted()].filter(({ type }) => type === 'item')
     return Map.groupBy(new Set(items.map(({ id }) => id)), (id) => context.vaultOf('item', id))
   })

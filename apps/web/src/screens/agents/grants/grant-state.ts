@@ -1,16 +1,15 @@
-import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import { type AccessGrant, grantEnd } from '@orvane-tavra/agent-broker'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 
 /** Returns "active", "expired", "used up" or "revoked". A grant ends by itself, and its stored status then stays "active". */
-export function grantState({ status, expiresAt, maxUses, usedCount }: AccessGrant, now: number): string {
-  if (status !== 'active') return status
-  if (expiresAt && Date.parse(expiresAt) <= now) return 'expired'
-  return usedCount >= maxUses ? 'used up' : 'active'
+export function grantState(grant: AccessGrant, now: number): string {
+  const end = grantEnd(grant, now)
+  return end === 'exhausted' ? 'used up' : (end ?? 'active')
 }
 
 /** Whether the agent can still use what the grant gives it. */
-export const isUsable = (grant: AgentGrantView, now: number): boolean =>
+export const isGrantUsable = (grant: AgentGrantView, now: number): boolean =>
   grantState(grant, now) === 'active' && grant.accessDecision !== 'deny'
 
 /** Whether one of the grants lets the agent use the target, or something in it. */
@@ -21,6 +20,6 @@ export function hasAccess(
   now: number,
 ): boolean {
   return grants.some(
-    (grant) => grant.agentId === agentId && targets.overlap(grant.target, target) && isUsable(grant, now),
+    (grant) => grant.agentId === agentId && targets.overlap(grant.target, target) && isGrantUsable(grant, now),
   )
 }

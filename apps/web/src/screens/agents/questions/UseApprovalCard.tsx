@@ -4,7 +4,7 @@ import type { AgentApprovalView } from '@orvane-tavra/web-core/records'
 import { useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
-import { isUsable } from '../grants/grant-state.ts'
+import { isGrantUsable } from '../grants/grant-state.ts'
 import { approvalInstallLabel, credentialStatus } from '../identities/agent-tokens.ts'
 import { formatAgentTime } from '../log/agent-time.ts'
 import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
@@ -35,7 +35,7 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
   const grant = data.grants.find((known) => known.id === approval.grantId)
   const [hasLostAccess, setLostAccess] = useState(false)
   // Approving would change nothing, and the agent would be refused all the same.
-  const isVoid = hasLostAccess || (grant && !isUsable(grant, Date.now()))
+  const isVoid = hasLostAccess || (grant && !isGrantUsable(grant, Date.now()))
   const activeTokens = data.tokens.filter((token) => credentialStatus(token, Date.now()) === 'active')
   const install = approvalInstallLabel(activeTokens, agentId, agentUid)
   const who = install ? `${agentId} (${install})` : agentId
@@ -47,7 +47,7 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
   async function approveIfUsable(): Promise<boolean> {
     // The owner may have taken the access back on another device since this page read it.
     const current = await calls.getAgentGrant(approval.grantId)
-    if (!current || !isUsable(current, Date.now())) return false
+    if (!current || !isGrantUsable(current, Date.now())) return false
     await calls.decideAgentApproval(id, 'approve')
     return true
   }
