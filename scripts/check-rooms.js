@@ -13,7 +13,6 @@ import { fail, ROOT } from './setup.js'
 const SCHEMA = 'apps/server/src/database'
 
 const IMPORT = /\b(?:from|import)\s*\(?\s*['"]([^'"]+)['"]/g
-const CREATED_TABLE = /CREATE TABLE (?:IF NOT EXISTS )?([a-z]\w*)/g
 /** In SQL, or alone in quotes where a statement is put together from names. */
 const NAMED_TABLE = /\b(?:FROM|JOIN|INTO|UPDATE)\s+([a-z]\w*)|['"]([a-z]\w*_\w+)['"]/g
 
@@ -32,10 +31,15 @@ function sourceFiles() {
   return files.filter((path) => /\.tsx?$/.test(path) && !isSkipped.test(path))
 }
 
+/** @param {string} folder */
+function foldersIn(folder) {
+  return readdirSync(join(ROOT, folder)).map((name) => `${folder}/${name}`)
+}
+
 /** Returns the function that finds the file of ours that an import by a package's name leads to. */
 function packageFiles() {
   const files = new Map()
-  for (const { folder } of rooms) {
+  for (const folder of ['apps', 'packages'].flatMap(foldersIn)) {
     const file = join(ROOT, folder, 'package.json')
     const { name, exports = {} } = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
     for (const [entry, target] of Object.entries(exports)) {
@@ -55,12 +59,10 @@ function packageFiles() {
 export function findBreaches(rooms, sources, fileOfPackage) {
   const deepestFirst = rooms.toSorted((one, other) => other.folder.length - one.folder.length)
   /** @param {string} path */
-  const roomOf = (path) => deepestFirst.find(({ folder }) => path.startsWith(`${folder}/`))
-  const schema = [...sources].filter(([path]) => roomOf(path)?.folder === SCHEMA).map(([, text]) => text)
-  const tables = namesIn(schema.join('\n'), CREATED_TABLE)
+  const roomOf = (path) => deepestFirst.find(({ folder }) => holds(folder, path))
   const ownerOf = new Map(rooms.flatMap(({ folder, tables }) => tables.map((table) => [table, folder])))
 
-  const breaches = [...tables].filter((table) => !ownerOf.has(table)).map((table) => `No room has the table ${table}.`)
+  const breaches = []
   const known = new Set()
   for (const { folder, imports } of rooms) {
     for (const other of imports)
@@ -75,7 +77,7 @@ export function findBreaches(rooms, sources, fileOfPackage) {
     }
     const { folder, imports } = room
     /** @param {string} other */
-    const isOwn = (other) => other === folder || other.startsWith(`${folder}/`)
+    const isOwn = (other) => other === folder || other.startsWith(`${folder.replace(/\/\*$/, '')}/`)
     for (const name of namesIn(text, IMPORT)) {
       if (name.endsWith('.css')) continue
       const file = name.startsWith('.') ? posix.join(posix.dirname(path), name) : fileOfPackage(name)
@@ -91,6 +93,15 @@ export function findBreaches(rooms, sources, fileOfPackage) {
     }
   }
   return breaches
+}
+
+/**
+ * Whether a room with this folder holds the file, unless a deeper room does.
+ * @param {string} folder
+ * @param {string} path
+ */
+function holds(folder, path) {
+  return folder.endsWith('/*') ? `${posix.dirname(path)}/*` === folder : path.startsWith(`${folder}/`)
 }
 
 /**

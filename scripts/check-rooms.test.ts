@@ -1,22 +1,21 @@
 import { expect, it } from 'vitest'
+import { CiphertextStore } from '../apps/server/src/store/ciphertext-store.ts'
 import { findBreaches } from './check-rooms.js'
+import { rooms as realRooms } from './rooms.js'
 
-const SCHEMA =
-  'CREATE TABLE users (id TEXT) STRICT; CREATE TABLE v1_notes (id TEXT) STRICT; CREATE TABLE old_notes (id TEXT) STRICT'
 const rooms = [
   { folder: 'packages/notes', imports: [], tables: [] },
   { folder: 'apps/server/src/database', imports: [], tables: [] },
   { folder: 'apps/server/src/notes', imports: ['packages/notes'], tables: ['v1_notes'] },
   { folder: 'apps/server/src/notes/old', imports: [], tables: ['old_notes'] },
   { folder: 'apps/server/src/users', imports: ['apps/server/src/notes'], tables: ['users'] },
+  { folder: 'apps/server/src/*', imports: [], tables: [] },
 ]
 
 function breachesOf(path: string, text: string) {
-  const sources = new Map([
-    ['apps/server/src/database/schema.ts', SCHEMA],
-    [path, text],
-  ])
-  return findBreaches(rooms, sources, (name) => (name === '@here/notes' ? 'packages/notes/src/index.ts' : undefined))
+  return findBreaches(rooms, new Map([[path, text]]), (name) =>
+    name === '@here/notes' ? 'packages/notes/src/index.ts' : undefined,
+  )
 }
 
 it.each([
@@ -27,6 +26,7 @@ it.each([
   ['a style sheet', 'notes/a.ts', "import '../users/user.css'"],
   ['its own tables', 'users/a.ts', "query(db, 'SELECT id FROM users')"],
   ['what only a statement calls a table', 'users/a.ts', 'query(db, `WITH below AS (…) SELECT id FROM below`)'],
+  ['every room inside its folder', 'a.ts', "import { user } from './users/user.ts'"],
   ['every table where all are created', 'database/a.ts', "query(db, 'SELECT id FROM users')"],
   ['the tables of what lies inside its own folder', 'notes/a.ts', "query(db, 'SELECT id FROM old_notes')"],
 ])('lets a room use %s', (_what, path, text) => {
@@ -41,10 +41,16 @@ it.each([
   ['another room’s table', 'notes/a.ts', 'query(db, `SELECT 1\n  FROM users`)'],
   ['a table of the room that it is a part of', 'notes/old/a.ts', "query(db, 'SELECT id FROM v1_notes')"],
   ['another room’s table by its name alone', 'users/a.ts', "for (const table of ['v1_notes']) clear(table)"],
-  ['no room at all', '../a.ts', ''],
 ])('finds a file that uses %s', (_what, path, text) => {
-  expect(breachesOf(`apps/server/src/${path}`.replace('src/../', ''), text)).toHaveLength(1)
+  expect(breachesOf(`apps/server/src/${path}`, text)).toHaveLength(1)
 })
+
+it.each(['apps/server/a.ts', 'apps/server/src/new/a.ts', 'packages/new/src/a.ts'])(
+  'finds that %s is in no room',
+  (path) => {
+    expect(breachesOf(path, '')).toEqual([`${path} is in no room.`])
+  },
+)
 
 it('finds a room that may use one below it', () => {
   expect(findBreaches(rooms.toReversed(), new Map(), () => undefined)).toEqual([
@@ -53,12 +59,8 @@ it('finds a room that may use one below it', () => {
   ])
 })
 
-it('finds a table that no room has', () => {
-  const noOwners = rooms.map((room) => ({ ...room, tables: [] }))
-  const sources = new Map([['apps/server/src/database/schema.ts', SCHEMA]])
-  expect(findBreaches(noOwners, sources, () => undefined)).toEqual([
-    'No room has the table users.',
-    'No room has the table v1_notes.',
-    'No room has the table old_notes.',
-  ])
+it('each table of the database belongs to one room', () => {
+  const { db } = new CiphertextStore()
+  const tables = db.prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'").all()
+  expect(realRooms.flatMap((room) => room.tables).sort()).toEqual(tables.map(({ name }) => name).sort())
 })

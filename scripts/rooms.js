@@ -1,8 +1,9 @@
 /**
  * The rooms of the project: which others each may use, and which tables of the database are its own.
  *
- * A file belongs to the room with the longest folder that holds it. What lies inside a room's folder is a part of it, also
- * where that is a room of its own. A room may only use rooms above it, so there are no circles. `npm test` holds the code
+ * A file belongs to the room with the longest folder that holds it. A room whose name ends in `/*` holds only the files
+ * directly in its folder, so that each folder beside them needs a row of its own. A room may use everything inside its
+ * folder, also what is a room of its own, and else only rooms above it, so there are no circles. `npm test` holds the code
  * to these tables. Tests may use everything.
  *
  * @typedef {{ folder: string, imports: string[], tables: string[] }} Room
@@ -33,57 +34,46 @@ const AGENTS = 'agents/access agents/evidence agents/machines agents/uses'
 
 // biome-ignore format: a table reads by its columns
 const server = [
-  // room                  may use
+  // room                  may use, and the tables of the database that no other room's SQL names
   ['lib',                  'agent-broker'],
   ['validate',             SHARED],
   ['database',             'lib'],
   ['http',                 'validate'],
   ['oauth',                'agent-broker lib validate database'],
-  ['accounts/state',       'database'],
-  ['records',              `${SHARED} lib database`],
-  ['agents/access',        `${TOOLS} accounts/state records passport-spec`],
-  ['agents/evidence',      `${TOOLS} agents/access`],
-  ['agents/machines',      `${TOOLS} accounts/state records agents/access agents/evidence`],
-  ['agents/uses',          `${TOOLS} records agents/access agents/evidence agents/machines`],
-  ['hosted-mcp',           `${TOOLS} oauth accounts/state ${AGENTS} tavra-mcp local-agents/src/ids`],
-  ['store',                `${TOOLS} accounts/state records ${AGENTS} hosted-mcp`],
-  ['accounts',             `${TOOLS} agents/access store`],
-  ['vault',                `${TOOLS} store`],
-  ['accounts-site',        `${TOOLS} oauth store accounts`],
+  ['accounts/state',       'database',
+    'accounts'],
+  ['records',              `${SHARED} lib database`,
+    'key_bundles vaults vault_items sync_changes sharing_identities vault_memberships vault_key_envelopes item_shares'],
+  ['agents/access',        `${TOOLS} accounts/state records passport-spec`,
+    `vault_access_grants v1_agents v1_agent_credentials v1_agent_grant_bindings v1_agent_passport_versions
+     v1_agent_passport_denies v1_agent_passport_grants tavra_agent_intent_keys tavra_use_intent_settings
+     tavra_account_grant_limits tavra_account_grant_meter tavra_grant_daily_meter tavra_agent_cap_uses
+     tavra_agent_cap_pauses`],
+  ['agents/evidence',      `${TOOLS} agents/access`,
+    'vault_agent_audit vault_agent_receipts vault_agent_receipt_heads vault_agent_receipt_chain'],
+  ['agents/machines',      `${TOOLS} accounts/state records agents/access agents/evidence`,
+    'v1_machines v1_machine_tokens v1_machine_grants v1_machine_uses'],
+  ['agents/uses',          `${TOOLS} records agents/access agents/evidence agents/machines`,
+    `vault_agent_approvals v1_agent_uses tavra_agent_cap_approvals tavra_grant_mission_meter tavra_use_intent_replay
+     v1_agent_use_proof_exports`],
+  ['hosted-mcp',           `${TOOLS} oauth accounts/state ${AGENTS} tavra-mcp local-agents/src/ids`,
+    `remote_mcp_clients remote_mcp_allowed_clients remote_mcp_codes remote_mcp_tokens remote_mcp_operations
+     remote_mcp_relays tavra_agent_access_requests`],
+  ['store',                `${TOOLS} accounts/state records ${AGENTS} hosted-mcp`,
+    `vault_enrolment account_app_memberships account_deletion_tombstones tavra_deletion_receipts deletion_intent_uses
+     privacy_pass_daily_counts`],
+  ['accounts',             `${TOOLS} agents/access store`,
+    `account_sessions account_email_codes account_pending_signups account_login_states account_two_step
+     account_recovery_codes account_used_codes account_credential_finishes account_rate_limits account_known_networks`],
+  ['vault',                `${TOOLS} store`,
+    'tavra_credential_challenges_v2'],
+  ['accounts-site',        `${TOOLS} oauth store accounts`,
+    `orgs org_memberships org_invites org_events v1_enrol_keys v1_parent_ids v1_delegations v1_codes deletion_operations
+     deletion_deliveries oidc_codes oidc_access_tokens oidc_reauth_markers oidc_rate_limits oauth_dynamic_clients
+     oauth_resource_codes oauth_resource_families oauth_resource_access_tokens oauth_refresh_tokens`],
   ['api',                  `${TOOLS} ${AGENTS} hosted-mcp store accounts vault accounts-site`],
   ['settings',             `${TOOLS} agents/evidence agents/uses store accounts vault accounts-site api`],
 ]
-
-/** The tables of the database, by the room of the server whose SQL alone names them. */
-const tables = {
-  'accounts/state': 'accounts',
-  records: `
-    key_bundles vaults vault_items sync_changes sharing_identities vault_memberships vault_key_envelopes item_shares`,
-  'agents/access': `
-    vault_access_grants v1_agents v1_agent_credentials v1_agent_grant_bindings v1_agent_passport_versions
-    v1_agent_passport_denies v1_agent_passport_grants tavra_agent_intent_keys tavra_use_intent_settings
-    tavra_account_grant_limits tavra_account_grant_meter tavra_grant_daily_meter tavra_agent_cap_uses
-    tavra_agent_cap_pauses`,
-  'agents/evidence': `
-    vault_agent_audit vault_agent_receipts vault_agent_receipt_heads vault_agent_receipt_chain`,
-  'agents/machines': 'v1_machines v1_machine_tokens v1_machine_grants v1_machine_uses',
-  'agents/uses': `
-    vault_agent_approvals v1_agent_uses tavra_agent_cap_approvals tavra_grant_mission_meter tavra_use_intent_replay
-    v1_agent_use_proof_exports`,
-  'hosted-mcp': `
-    remote_mcp_clients remote_mcp_allowed_clients remote_mcp_codes remote_mcp_tokens remote_mcp_operations
-    remote_mcp_relays tavra_agent_access_requests`,
-  store: `
-    vault_enrolment account_app_memberships account_deletion_tombstones tavra_deletion_receipts deletion_intent_uses
-    privacy_pass_daily_counts`,
-  accounts: `
-    account_sessions account_email_codes account_pending_signups account_login_states account_two_step
-    account_recovery_codes account_used_codes account_credential_finishes account_rate_limits account_known_networks`,
-  'accounts-site': `
-    orgs org_memberships org_invites org_events v1_enrol_keys v1_parent_ids v1_delegations v1_codes deletion_operations
-    deletion_deliveries oidc_codes oidc_access_tokens oidc_reauth_markers oidc_rate_limits oauth_dynamic_clients
-    oauth_resource_codes oauth_resource_families oauth_resource_access_tokens oauth_refresh_tokens`,
-}
 
 const CLIENT = 'agent-broker passport-spec web-core web-core/src/records tavra-ui desktop-bridge'
 
@@ -99,17 +89,17 @@ const page = [
 // biome-ignore format: a table reads by its columns
 const apps = [
   // room            may use
-  ['server',          ''],
+  ['server/src/*',    ''],
   ['mcp-native-host', 'agent-broker tavra-mcp local-agents local-agents/src/ids'],
-  ['web',             'server'],
-  ['web/src',         'tavra-ui'],
+  ['web/host',        'server/src/*'],
+  ['web/src/*',       'tavra-ui'],
 ]
 
 /** @type {readonly Room[]} */
 export const rooms = [
   ...within('packages', packages),
   ...within('apps', apps),
-  ...within('apps/server/src', server, tables),
+  ...within('apps/server/src', server),
   ...within('apps/web/src', page),
 ]
 
@@ -117,15 +107,14 @@ export const rooms = [
  * A room is named by its folder within the base, or else within `packages`.
  * @param {string} base
  * @param {string[][]} table
- * @param {Record<string, string>} tablesOf
  * @returns {Room[]}
  */
-function within(base, table, tablesOf = {}) {
+function within(base, table) {
   const names = table.map(([name]) => name)
-  return table.map(([name = '', imports = '']) => ({
+  return table.map(([name = '', imports = '', tables = '']) => ({
     folder: `${base}/${name}`,
     imports: words(imports).map((other) => `${names.includes(other) ? base : 'packages'}/${other}`),
-    tables: words(tablesOf[name] ?? ''),
+    tables: words(tables),
   }))
 }
 

@@ -13,13 +13,8 @@ import type {
 } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
-import {
-  CREATE_CREDENTIAL_CHALLENGES,
-  CREDENTIAL_CHALLENGE_TABLE,
-} from '../database/schema/credential-challenge-table.ts'
+import { CREATE_CREDENTIAL_CHALLENGES } from '../database/schema/credential-challenge-table.ts'
 import { immediate } from '../database/transaction.ts'
-
-export { CREDENTIAL_CHALLENGE_TABLE }
 
 export interface TransactionOption {
   /** The caller already holds an immediate transaction. */
@@ -96,7 +91,7 @@ export class SqliteChallengeAdapter implements ChallengeAdapter {
 }
 
 function prepareStatements(db: Database) {
-  const table = CREDENTIAL_CHALLENGE_TABLE
+  const table = 'tavra_credential_challenges_v2'
   const isIssued = "verifier_id = ?2 AND nonce_hash = ?3 AND state = 'ISSUED'"
   return {
     countLive: query<{ live: number }>(

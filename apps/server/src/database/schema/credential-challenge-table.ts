@@ -1,8 +1,6 @@
-export const CREDENTIAL_CHALLENGE_TABLE = 'tavra_credential_challenges_v2'
-
 /** The challenges that verifiers have sent with credential requests. Times are in seconds. */
 export const CREATE_CREDENTIAL_CHALLENGES = `
-  CREATE TABLE IF NOT EXISTS ${CREDENTIAL_CHALLENGE_TABLE} (
+  CREATE TABLE IF NOT EXISTS tavra_credential_challenges_v2 (
     verifier_id    TEXT NOT NULL,
     nonce_hash     TEXT NOT NULL,
     request_digest TEXT NOT NULL,
