@@ -16,9 +16,9 @@ import { agentApprovalCategoriesMode, strictAgentShieldMode } from './settings/a
 import { localStore } from './settings/local-store.ts'
 import { webOriginFromEnv } from './settings/server-settings.ts'
 import { privacyPassIssuerFromEnv } from './settings/token-issuer-settings.ts'
+import { createRdapEvidenceService, type SiteEvidenceService } from './site-evidence/site-evidence-service.ts'
 import type { CiphertextStore } from './store/ciphertext-store.ts'
-import { createRdapEvidenceService, type SiteEvidenceService } from './vault/site-evidence/site-evidence-service.ts'
-import { createPrivacyPassIssuer, type PrivacyPassIssuerConfig } from './vault/token-issuer/token-issuer.ts'
+import { createPrivacyPassIssuer, type PrivacyPassIssuerConfig } from './token-issuer/token-issuer.ts'
 
 export interface ServerOptions {
   auth: AuthConfig

@@ -1,5 +1,5 @@
+import { snapshotDatabase } from './database/snapshot.ts'
 import { databaseErrorName } from './database/sqlite-errors.ts'
-import { snapshotDatabase } from './vault/snapshot.ts'
 
 /**
  * npm run snapshot -- <empty directory>

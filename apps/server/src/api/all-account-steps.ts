@@ -7,9 +7,9 @@ import { deleteOpenIdGrants } from '../accounts-site/openid/delete-openid-grants
 import { deleteResourceGrants, endResourceGrants } from '../accounts-site/resource-tokens/end-resource-grants.ts'
 import { deleteAgents } from '../agents/access/delete-access.ts'
 import { deleteUses } from '../agents/uses/delete-uses.ts'
+import { deleteStoredAccount } from '../data-deletion/deleted-accounts.ts'
+import { vaultDataSteps } from '../data-deletion/vault-data-steps.ts'
 import { deleteConnections } from '../hosted-mcp/delete-connections.ts'
-import { deleteStoredAccount } from '../store/delete-stored-account.ts'
-import { vaultDataSteps } from '../store/vault-data-steps.ts'
 
 /** What each room does when something happens to an account. */
 export const accountSteps: AccountSteps = {

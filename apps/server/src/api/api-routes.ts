@@ -30,10 +30,10 @@ import type { ApiRoute } from '../http/api-request.ts'
 import { type Callers, USER_ONLY } from '../http/callers.ts'
 import type { FailureRow } from '../http/failures.ts'
 import { ANYBODY, findRoute, type Having, type RoomRoutes, type Route, servedRoutes } from '../http/routes.ts'
+import { siteCheckRoutes } from '../site-evidence/site-check-routes.ts'
+import { tokenRoutes } from '../token-issuer/token-routes.ts'
 import { recordRoutes } from '../vault/record-routes.ts'
 import { sharingRoutes } from '../vault/sharing-routes.ts'
-import { siteCheckRoutes } from '../vault/site-evidence/site-check-routes.ts'
-import { tokenRoutes } from '../vault/token-issuer/token-routes.ts'
 import type { Services } from './services.ts'
 
 // biome-ignore format: a table reads by its columns

@@ -16,7 +16,7 @@ import { ANYBODY, findRoute, pathValues, type Received } from '../http/routes.ts
 import { takeTurn } from '../http/turns.ts'
 import { networkOf } from '../lib/network-of.ts'
 import { NotFoundError } from '../lib/refusals.ts'
-import { isPrivacyPassIssuerPath } from '../vault/token-issuer/token-issuer.ts'
+import { isPrivacyPassIssuerPath } from '../token-issuer/token-issuer.ts'
 import { answerApiFailure } from './api-failures.ts'
 import { apiRoutesOf, routePolicy } from './api-routes.ts'
 import { authenticate } from './authenticate.ts'

@@ -12,9 +12,9 @@ import type { ReceiptTransparency } from '../agents/evidence/transparency/receip
 import type { Machines } from '../agents/machines/machines.ts'
 import type { AgentUses } from '../agents/uses/agent-uses.ts'
 import type { RemoteMcp } from '../hosted-mcp/remote-mcp.ts'
+import type { SiteEvidenceService } from '../site-evidence/site-evidence-service.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
-import type { SiteEvidenceService } from '../vault/site-evidence/site-evidence-service.ts'
-import type { PrivacyPassIssuer } from '../vault/token-issuer/token-issuer.ts'
+import type { PrivacyPassIssuer } from '../token-issuer/token-issuer.ts'
 import type { AuthConfig } from './auth-config.ts'
 
 /** What the routes of the vault API work with. While a service is null, its routes do not exist. */

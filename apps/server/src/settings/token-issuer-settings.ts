@@ -1,8 +1,8 @@
 import { createPrivateKey } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { type Environment, isExactHttpsOrigin, switchFromEnv } from '../lib/environment.ts'
-import { isIssuerKey } from '../vault/token-issuer/issuer-key.ts'
-import type { PrivacyPassIssuerConfig } from '../vault/token-issuer/token-issuer.ts'
+import { isIssuerKey } from '../token-issuer/issuer-key.ts'
+import type { PrivacyPassIssuerConfig } from '../token-issuer/token-issuer.ts'
 
 /** Null while no anonymous tokens are issued. */
 export function privacyPassIssuerFromEnv(env: Environment = process.env): PrivacyPassIssuerConfig | null {

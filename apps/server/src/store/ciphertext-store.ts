@@ -33,12 +33,21 @@ import { AccountGrantCaps } from '../agents/uses/caps/account-grant-caps.ts'
 import type { ReservationContext, ReservationRequest } from '../agents/uses/reservation/reservation-types.ts'
 import { createReservation } from '../agents/uses/reservation/reserve-use.ts'
 import { stopAgentAccess } from '../agents/uses/stop-all/stop-steps.ts'
+import { createDeletionIntentUses } from '../data-deletion/deletion-intents.ts'
+import { deleteTavraData, isAccountDeleted, type TavraDeletion } from '../data-deletion/tavra-deletion.ts'
 import { type Database, openDatabase } from '../database/open-database.ts'
 import { upgradeSchema } from '../database/schema/schema-steps.ts'
 import { immediate, joinOrBegin } from '../database/transaction.ts'
 import { hostedCredentials } from '../hosted-mcp/authorisation/tokens/hosted-credentials.ts'
 import { approvalOrigins, denyOverdueApprovals, isAskedByOther } from '../hosted-mcp/uses/hosted-approvals.ts'
 import type { AgentPrincipal } from '../http/callers.ts'
+import {
+  type AppId,
+  changeMembership,
+  createAppMemberships,
+  type MembershipChange,
+} from '../memberships/app-memberships.ts'
+import { enrolVaultOwners } from '../memberships/vault-enrolment.ts'
 import { createChangeFeed } from '../records/change-feed.ts'
 import { createItemStore } from '../records/item-store.ts'
 import { createKeyBundleStore } from '../records/key-bundle-store.ts'
@@ -46,11 +55,7 @@ import { recordsOf } from '../records/sharing/record-list.ts'
 import { createSharingStore } from '../records/sharing/sharing-store.ts'
 import { holdsVault } from '../records/vault-owners.ts'
 import { createVaultStore } from '../records/vault-store.ts'
-import { type AppId, changeMembership, createAppMemberships, type MembershipChange } from './app-memberships.ts'
-import { createDailyCounts } from './daily-counts.ts'
-import { createDeletionIntentUses } from './deletion-intents.ts'
-import { deleteTavraData, isAccountDeleted, type TavraDeletion } from './tavra-deletion.ts'
-import { enrolVaultOwners } from './vault-enrolment.ts'
+import { createDailyCounts } from '../token-issuer/daily-counts.ts'
 
 /**
  * The server's one store: revisioned records that it never opens, and what agents may use and have used, in one SQLite

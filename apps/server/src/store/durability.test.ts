@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { type Database, openForReading } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
-import { SNAPSHOT_FILE, snapshotDatabase } from '../vault/snapshot.ts'
+import { SNAPSHOT_FILE, snapshotDatabase } from '../database/snapshot.ts'
 import { CiphertextStore } from './ciphertext-store.ts'
 import { aVault } from './test/records.ts'
 

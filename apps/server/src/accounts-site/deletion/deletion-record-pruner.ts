@@ -5,11 +5,11 @@
  * that is not finished in every application is never touched.
  */
 
+import { pruneStoredDeletions } from '../../data-deletion/tavra-deletion.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { errorName } from '../../lib/error-name.ts'
-import { pruneStoredDeletions } from '../../store/tavra-deletion.ts'
 import { hashedSubject } from './subjects.ts'
 
 const ONE_DAY_MS = 24 * 60 * 60_000

@@ -2,7 +2,7 @@ import type { Generations } from '../../accounts/deletion/deletion-order.ts'
 import type { DeletionAction } from '../../accounts/deletion/deletion-targets.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
-import type { AppId } from '../../store/app-memberships.ts'
+import type { AppId } from '../../memberships/app-memberships.ts'
 import type { DeletionReceipt } from './receipts.ts'
 
 type DeletionState = 'pending' | 'retrying' | 'complete'

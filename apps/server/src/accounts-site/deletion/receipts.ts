@@ -2,7 +2,7 @@
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { isExactObject } from '../../http/bodies.ts'
-import type { AppId } from '../../store/app-memberships.ts'
+import type { AppId } from '../../memberships/app-memberships.ts'
 import type { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { AuthorityError } from '../common/authority-error.ts'
 import { expectedGenerations, type Operations, type OperationView } from './operations.ts'

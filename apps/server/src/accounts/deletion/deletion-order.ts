@@ -1,5 +1,5 @@
 /** What is to be deleted in a deletion across applications. */
-import type { AppId } from '../../store/app-memberships.ts'
+import type { AppId } from '../../memberships/app-memberships.ts'
 import type { DeletionAction } from './deletion-targets.ts'
 
 /** The generations of the memberships that a deletion is meant for, by application; null without a membership. */

@@ -1,4 +1,4 @@
-import type { AppId } from '../../store/app-memberships.ts'
+import type { AppId } from '../../memberships/app-memberships.ts'
 
 /** What people can have deleted, and in which applications each of these actions deletes. */
 export const DELETION_TARGETS = Object.freeze({

@@ -1,7 +1,7 @@
 import type { IncomingMessage, RequestListener } from 'node:http'
 import { readJson } from '../../../http/bodies.ts'
 import { route } from '../../../http/routes.ts'
-import type { AppId } from '../../../store/app-memberships.ts'
+import type { AppId } from '../../../memberships/app-memberships.ts'
 import { AuthorityError } from '../../common/authority-error.ts'
 import { PEER, peerIdentity } from '../../common/peer-identity.ts'
 import { siteJson } from '../../common/site-answers.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { CiphertextStore } from './ciphertext-store.ts'
+import { CiphertextStore } from '../store/ciphertext-store.ts'
 
 it('counts tokens up to the cap, for each account and day alone', () => {
   const store = new CiphertextStore()

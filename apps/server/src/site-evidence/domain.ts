@@ -1,5 +1,5 @@
 import { isIP } from 'node:net'
-import { ValidationError } from '../../validate/checks.ts'
+import { ValidationError } from '../validate/checks.ts'
 
 const LABEL = /^[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?$/
 

@@ -1,12 +1,12 @@
 import type { SQLInputValue } from 'node:sqlite'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { runSteps } from '../accounts/account-steps.ts'
-import { accountSteps } from '../api/all-account-steps.ts'
 import { query } from '../database/query.ts'
 import { immediate } from '../database/transaction.ts'
 import { sha256Hex } from '../lib/tokens.ts'
-import type { CiphertextStore } from './ciphertext-store.ts'
-import { rowsNaming, twoFriends } from './test/two-friends.ts'
+import type { CiphertextStore } from '../store/ciphertext-store.ts'
+import { rowsNaming, twoFriends } from '../store/test/two-friends.ts'
+import { accountSteps } from './all-account-steps.ts'
 
 let store: CiphertextStore
 

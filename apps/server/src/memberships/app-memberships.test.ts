@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { CiphertextStore } from './ciphertext-store.ts'
+import { CiphertextStore } from '../store/ciphertext-store.ts'
 
 let store: CiphertextStore
 

@@ -4,8 +4,8 @@
  */
 import type { KeyObject } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
-import { BodyTooLargeError, readBytes } from '../../http/bodies.ts'
-import type { CiphertextStore } from '../../store/ciphertext-store.ts'
+import { BodyTooLargeError, readBytes } from '../http/bodies.ts'
+import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import { prepareIssuerKey } from './issuer-key.ts'
 
 export const DIRECTORY_PATH = '/.well-known/private-token-issuer-directory'

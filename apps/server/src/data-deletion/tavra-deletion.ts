@@ -10,7 +10,7 @@ import { query } from '../database/query.ts'
 import { immediate } from '../database/transaction.ts'
 import { OperationConflictError } from '../lib/refusals.ts'
 import { sha256Hex } from '../lib/tokens.ts'
-import { changeMembership } from './app-memberships.ts'
+import { changeMembership } from '../memberships/app-memberships.ts'
 import { vaultDataSteps } from './vault-data-steps.ts'
 
 export interface TavraDeletion {

@@ -5,11 +5,11 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { openDatabase, openForReading } from '../database/open-database.ts'
-import { databaseErrorName, isBusy } from '../database/sqlite-errors.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
 import { aVault } from '../store/test/records.ts'
+import { openDatabase, openForReading } from './open-database.ts'
 import { MANIFEST_FILE, SNAPSHOT_FILE, snapshotDatabase } from './snapshot.ts'
+import { databaseErrorName, isBusy } from './sqlite-errors.ts'
 
 let directory: string
 let databasePath: string

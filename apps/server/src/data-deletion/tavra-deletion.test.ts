@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { OperationConflictError } from '../lib/refusals.ts'
-import { CiphertextStore } from './ciphertext-store.ts'
-import { aVault } from './test/records.ts'
-import { rowsNaming, twoFriends } from './test/two-friends.ts'
+import { CiphertextStore } from '../store/ciphertext-store.ts'
+import { aVault } from '../store/test/records.ts'
+import { rowsNaming, twoFriends } from '../store/test/two-friends.ts'
 
 let store: CiphertextStore
 

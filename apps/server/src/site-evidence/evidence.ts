@@ -1,5 +1,5 @@
 import type { DomainEvidence } from '@orvane-tavra/web-core/records'
-import { isPlainObject, type PlainObject } from '../../validate/checks.ts'
+import { isPlainObject, type PlainObject } from '../validate/checks.ts'
 import { plainName } from './domain.ts'
 
 const MAX_REGISTRY_ID_LENGTH = 128

@@ -6,8 +6,8 @@
  * domain: all accounts share the evidence of the last minutes, and for each account there is only a count.
  */
 import type { DomainEvidence, SiteContinuityEvidence } from '@orvane-tavra/web-core/records'
-import { fetchBounded } from '../../lib/bounded-fetch.ts'
-import { ValidationError } from '../../validate/checks.ts'
+import { fetchBounded } from '../lib/bounded-fetch.ts'
+import { ValidationError } from '../validate/checks.ts'
 import { canonicalRdapDomain } from './domain.ts'
 import { minimalEvidence } from './evidence.ts'
 import { createHourlyChecks } from './hourly-checks.ts'

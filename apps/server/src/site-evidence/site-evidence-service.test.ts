@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { aClock } from '../../../test/clock.ts'
+import { aClock } from '../../test/clock.ts'
 import { createRdapEvidenceService } from './site-evidence-service.ts'
 
 const LIST = 'https://data.iana.org/rdap/dns.json'

@@ -4,7 +4,7 @@
  * IANA publishes the list of registries (RFC 9224). The server asks only addresses from this list, and of those only
  * public hosts over HTTPS.
  */
-import { isPlainObject } from '../../validate/checks.ts'
+import { isPlainObject } from '../validate/checks.ts'
 
 const LIST_URL = 'https://data.iana.org/rdap/dns.json'
 const MAX_LIST_BYTES = 2 * 1024 * 1024

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { OperationConflictError } from '../lib/refusals.ts'
-import { CiphertextStore } from './ciphertext-store.ts'
+import { CiphertextStore } from '../store/ciphertext-store.ts'
 
 it('lets an intent serve only one deletion, for as long as the intent is remembered', () => {
   const store = new CiphertextStore()

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { CiphertextStore } from './ciphertext-store.ts'
-import { aKeyBundle, aVault } from './test/records.ts'
+import { CiphertextStore } from '../store/ciphertext-store.ts'
+import { aKeyBundle, aVault } from '../store/test/records.ts'
 
 it('makes everybody who keeps keys or a vault here a member, once and from now on', () => {
   const store = new CiphertextStore()

@@ -8,9 +8,9 @@
 import { createHash } from 'node:crypto'
 import { closeSync, copyFileSync, mkdtempSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { openForReading } from '../database/open-database.ts'
-import { query } from '../database/query.ts'
-import { isBusy } from '../database/sqlite-errors.ts'
+import { openForReading } from './open-database.ts'
+import { query } from './query.ts'
+import { isBusy } from './sqlite-errors.ts'
 
 export const SNAPSHOT_FILE = 'orvane-tavra.sqlite'
 export const MANIFEST_FILE = 'manifest.json'

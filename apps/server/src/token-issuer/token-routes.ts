@@ -1,8 +1,8 @@
-import { type Answer, json } from '../../http/answers.ts'
-import type { ApiRequest, ApiRoute } from '../../http/api-request.ts'
-import { AuthError } from '../../http/auth-error.ts'
-import { bearerOf, HOSTED_MCP_TOKEN_PREFIX } from '../../http/bearer.ts'
-import { ANYBODY, route } from '../../http/routes.ts'
+import { type Answer, json } from '../http/answers.ts'
+import type { ApiRequest, ApiRoute } from '../http/api-request.ts'
+import { AuthError } from '../http/auth-error.ts'
+import { bearerOf, HOSTED_MCP_TOKEN_PREFIX } from '../http/bearer.ts'
+import { ANYBODY, route } from '../http/routes.ts'
 import { DIRECTORY_PATH, type PrivacyPassIssuer, REQUEST_PATH } from './token-issuer.ts'
 
 interface TokenServices {
