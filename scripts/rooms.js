@@ -34,45 +34,51 @@ const AGENTS = 'agents/access agents/evidence agents/machines agents/uses'
 
 // biome-ignore format: a table reads by its columns
 const server = [
-  // room                  may use, and the tables of the database that no other room's SQL names
-  ['lib',                  'agent-broker'],
-  ['validate',             SHARED],
-  ['database',             'lib'],
-  ['http',                 'validate'],
-  ['oauth',                'agent-broker lib validate database'],
-  ['accounts/state',       'database',
+  // room                    may use, and the tables of the database that no other room's SQL names
+  ['lib',                    'agent-broker'],
+  ['validate',               SHARED],
+  ['database',               'lib'],
+  ['http',                   'validate'],
+  ['oauth',                  'agent-broker lib validate database'],
+  ['accounts/state',         'database',
     'accounts'],
-  ['records',              `${SHARED} lib database`,
+  ['records',                `${SHARED} lib database`,
     'key_bundles vaults vault_items sync_changes sharing_identities vault_memberships vault_key_envelopes item_shares'],
-  ['agents/access',        `${TOOLS} accounts/state records passport-spec`,
+  ['memberships',            'lib database records',
+    'account_app_memberships vault_enrolment'],
+  ['credential-challenges',  'web-core/src/records database',
+    'tavra_credential_challenges_v2'],
+  ['site-evidence',          TOOLS],
+  ['token-issuer',           TOOLS,
+    'privacy_pass_daily_counts'],
+  ['agents/access',          `${TOOLS} accounts/state records passport-spec`,
     `vault_access_grants v1_agents v1_agent_credentials v1_agent_grant_bindings v1_agent_passport_versions
      v1_agent_passport_denies v1_agent_passport_grants tavra_agent_intent_keys tavra_use_intent_settings
      tavra_account_grant_limits tavra_account_grant_meter tavra_grant_daily_meter tavra_agent_cap_uses
      tavra_agent_cap_pauses`],
-  ['agents/evidence',      `${TOOLS} agents/access`,
+  ['agents/evidence',        `${TOOLS} agents/access`,
     'vault_agent_audit vault_agent_receipts vault_agent_receipt_heads vault_agent_receipt_chain'],
-  ['agents/machines',      `${TOOLS} accounts/state records agents/access agents/evidence`,
+  ['agents/machines',        `${TOOLS} accounts/state records agents/access agents/evidence`,
     'v1_machines v1_machine_tokens v1_machine_grants v1_machine_uses'],
-  ['agents/uses',          `${TOOLS} records agents/access agents/evidence agents/machines`,
+  ['agents/uses',            `${TOOLS} records agents/access agents/evidence agents/machines`,
     `vault_agent_approvals v1_agent_uses tavra_agent_cap_approvals tavra_grant_mission_meter tavra_use_intent_replay
      v1_agent_use_proof_exports`],
-  ['hosted-mcp',           `${TOOLS} oauth accounts/state ${AGENTS} tavra-mcp local-agents/src/ids`,
+  ['hosted-mcp',             `${TOOLS} oauth accounts/state ${AGENTS} tavra-mcp local-agents/src/ids`,
     `remote_mcp_clients remote_mcp_allowed_clients remote_mcp_codes remote_mcp_tokens remote_mcp_operations
      remote_mcp_relays tavra_agent_access_requests`],
-  ['store',                `${TOOLS} accounts/state records ${AGENTS} hosted-mcp`,
-    `vault_enrolment account_app_memberships account_deletion_tombstones tavra_deletion_receipts deletion_intent_uses
-     privacy_pass_daily_counts`],
-  ['accounts',             `${TOOLS} agents/access store`,
+  ['data-deletion',          `lib database accounts/state memberships records ${AGENTS} hosted-mcp`,
+    'account_deletion_tombstones tavra_deletion_receipts deletion_intent_uses'],
+  ['store',                  `${TOOLS} accounts/state memberships records token-issuer ${AGENTS} hosted-mcp data-deletion`],
+  ['accounts',               `${TOOLS} memberships agents/access store`,
     `account_sessions account_email_codes account_pending_signups account_login_states account_two_step
      account_recovery_codes account_used_codes account_credential_finishes account_rate_limits account_known_networks`],
-  ['vault',                `${TOOLS} store`,
-    'tavra_credential_challenges_v2'],
-  ['accounts-site',        `${TOOLS} oauth store accounts`,
+  ['vault',                  `${TOOLS} store`],
+  ['accounts-site',          `${TOOLS} oauth memberships data-deletion store accounts`,
     `orgs org_memberships org_invites org_events v1_enrol_keys v1_parent_ids v1_delegations v1_codes deletion_operations
      deletion_deliveries oidc_codes oidc_access_tokens oidc_reauth_markers oidc_rate_limits oauth_dynamic_clients
      oauth_resource_codes oauth_resource_families oauth_resource_access_tokens oauth_refresh_tokens`],
-  ['api',                  `${TOOLS} ${AGENTS} hosted-mcp store accounts vault accounts-site`],
-  ['settings',             `${TOOLS} agents/evidence agents/uses store accounts vault accounts-site api`],
+  ['api',                    `${TOOLS} memberships site-evidence token-issuer ${AGENTS} hosted-mcp data-deletion store accounts vault accounts-site`],
+  ['settings',               `${TOOLS} token-issuer agents/evidence agents/uses store accounts accounts-site api`],
 ]
 
 const CLIENT = 'agent-broker passport-spec web-core web-core/src/records tavra-ui desktop-bridge'

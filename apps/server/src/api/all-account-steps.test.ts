@@ -41,7 +41,7 @@ describe("an account's deletion", () => {
     store.deleteTavraData('ada', { operationId: 'op-1', deletedAt: 1000 })
     const left = Object.keys(rowsNaming(store, 'ada')).filter((table) => /agent|machine|mcp|grant|tavra/.test(table))
     // An agent keeps its credential, and can still report how a use went.
-    expect(left.sort(), 'tables that store/vault-data-steps.ts leaves').toEqual([
+    expect(left.sort(), 'tables that data-deletion/vault-data-steps.ts leaves').toEqual([
       'remote_mcp_allowed_clients',
       'remote_mcp_codes',
       'remote_mcp_tokens',

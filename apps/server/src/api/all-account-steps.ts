@@ -7,9 +7,11 @@ import { deleteOpenIdGrants } from '../accounts-site/openid/delete-openid-grants
 import { deleteResourceGrants, endResourceGrants } from '../accounts-site/resource-tokens/end-resource-grants.ts'
 import { deleteAgents } from '../agents/access/delete-access.ts'
 import { deleteUses } from '../agents/uses/delete-uses.ts'
-import { deleteStoredAccount } from '../data-deletion/deleted-accounts.ts'
+import { rememberDeletedAccount } from '../data-deletion/deleted-accounts.ts'
 import { vaultDataSteps } from '../data-deletion/vault-data-steps.ts'
 import { deleteConnections } from '../hosted-mcp/delete-connections.ts'
+import { deleteMemberships } from '../memberships/app-memberships.ts'
+import { deleteTokenCounts } from '../token-issuer/daily-counts.ts'
 
 /** What each room does when something happens to an account. */
 export const accountSteps: AccountSteps = {
@@ -19,7 +21,9 @@ export const accountSteps: AccountSteps = {
   beforeDeletion: [refuseLastOwner],
   deletion: [
     ...vaultDataSteps,
-    deleteStoredAccount,
+    deleteTokenCounts,
+    deleteMemberships,
+    rememberDeletedAccount,
     deleteConnections,
     deleteUses,
     deleteAgents,

@@ -65,12 +65,6 @@ function findTavraDeletion(db: Database, accountId: string, operationId: string)
   return { removed: receipt.removed === 1, completedAt: receipt.completed_at }
 }
 
-/** Whether the whole account has been deleted. Its id is never given to another account. */
-export function isAccountDeleted(db: Database, accountId: string): boolean {
-  const sql = 'SELECT 1 FROM account_deletion_tombstones WHERE account_id_hash = ?'
-  return query(db, sql).get(sha256Hex(accountId)) !== undefined
-}
-
 /** Deletes the records of deletions that took place before this time, and returns how many there were. */
 export function pruneStoredDeletions(db: Database, before: number) {
   const tombstones = query(db, 'DELETE FROM account_deletion_tombstones WHERE deleted_at < ?').run(before)

@@ -41,6 +41,10 @@ export function changeMembership(db: Database, accountId: string, change: Member
   query(db, CHANGE).run(state, operationId, at, accountId, app, generation)
 }
 
+export function deleteMemberships(db: Database, accountId: string) {
+  query(db, 'DELETE FROM account_app_memberships WHERE account_id = ?').run(accountId)
+}
+
 export function createAppMemberships(db: Database) {
   const findRow = query<MembershipRow>(
     db,

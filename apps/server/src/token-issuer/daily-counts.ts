@@ -16,3 +16,7 @@ export function createDailyCounts(db: Database) {
 
   return { consume }
 }
+
+export function deleteTokenCounts(db: Database, accountId: string) {
+  query(db, 'DELETE FROM privacy_pass_daily_counts WHERE account_id = ?').run(accountId)
+}

@@ -5,7 +5,6 @@
 import type { KeyObject } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { BodyTooLargeError, readBytes } from '../http/bodies.ts'
-import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import { prepareIssuerKey } from './issuer-key.ts'
 
 export const DIRECTORY_PATH = '/.well-known/private-token-issuer-directory'
@@ -23,6 +22,11 @@ export interface PrivacyPassIssuerConfig {
   cap: number
 }
 
+/** The store as this room needs it. */
+interface TokenCounts {
+  consumePrivacyPassDailyCount(accountId: string, day: string, cap: number): boolean
+}
+
 export type IssuerAnswer = { status: 200; response: Buffer } | { status: 400 | 415 | 429 }
 
 export type PrivacyPassIssuer = NonNullable<ReturnType<typeof createPrivacyPassIssuer>>
@@ -32,11 +36,7 @@ export function isPrivacyPassIssuerPath(path: string): boolean {
 }
 
 /** Returns null for a server that issues no tokens. */
-export function createPrivacyPassIssuer(
-  config: PrivacyPassIssuerConfig | null,
-  store: Pick<CiphertextStore, 'consumePrivacyPassDailyCount'>,
-  now: () => number,
-) {
+export function createPrivacyPassIssuer(config: PrivacyPassIssuerConfig | null, store: TokenCounts, now: () => number) {
   if (!config) return null
   const { privateKey, cap } = config
   const preparedKey = Promise.resolve(privateKey).then(prepareIssuerKey)
