@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, it } from 'vitest'
 import { createClientRegistry, loadClientRegistry } from './client-registry.ts'
-import { redirectMatches, redirectOrigins } from './redirects.ts'
+import { redirectMatches, redirectOrigins } from './registry-redirects.ts'
 
 const CALLBACK = 'https://kol.example/auth/callback'
 const DIGEST = 'a'.repeat(64)

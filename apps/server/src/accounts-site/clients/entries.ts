@@ -1,7 +1,7 @@
 /** Each kind of entry of the client registry, checked field by field. */
 import { isPlainObject, type PlainObject } from '../../validate/checks.ts'
-import { assertCanonicalHttps, LOOPBACK } from './redirects.ts'
 import { registryFault } from './registry-fault.ts'
+import { assertCanonicalHttps, LOOPBACK } from './registry-redirects.ts'
 
 /** An application that may act for people who sign in to it with their account. */
 export interface Client {

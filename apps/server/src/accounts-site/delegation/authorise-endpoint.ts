@@ -7,12 +7,12 @@
 import type { Answer } from '../../http/answers.ts'
 import { isChallenge } from '../../oauth/pkce.ts'
 import type { Client } from '../clients/entries.ts'
-import { redirectMatches } from '../clients/redirects.ts'
+import { redirectMatches } from '../clients/registry-redirects.ts'
 import { AuthorityError } from '../common/authority-error.ts'
 import { findSiteSession } from '../common/session-cookie.ts'
 import type { SiteRequest } from '../common/site-request.ts'
 import { isToken } from '../common/token-form.ts'
-import { backToClient, toSignIn } from '../oauth/oauth-redirects.ts'
+import { backToClient, toSignIn } from '../openid-and-resources/redirect-answers.ts'
 import type { DelegationServices } from './delegations.ts'
 
 const REQUIRED = [

@@ -8,7 +8,7 @@
 import { invalidRequest, OAuthError } from '../../oauth/oauth-error.ts'
 import { isChallenge } from '../../oauth/pkce.ts'
 import type { OidcClient } from '../clients/entries.ts'
-import { isOpaque, isState, type Parameters } from '../oauth/parameters.ts'
+import { isOpaque, isState, type Parameters } from '../openid-and-resources/parameters.ts'
 
 /** Carries the marker of a request that has been to the sign-in page and back. */
 export const REAUTH_PARAM = 'ot_reauth'

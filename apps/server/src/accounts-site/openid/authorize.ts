@@ -1,8 +1,8 @@
 import type { Answer } from '../../http/answers.ts'
 import { findSiteSession } from '../common/session-cookie.ts'
-import type { OAuthRequest } from '../oauth/oauth-context.ts'
-import { backToClient, toSignIn } from '../oauth/oauth-redirects.ts'
-import { readParameters } from '../oauth/parameters.ts'
+import type { OAuthRequest } from '../openid-and-resources/oauth-context.ts'
+import { readParameters } from '../openid-and-resources/parameters.ts'
+import { backToClient, toSignIn } from '../openid-and-resources/redirect-answers.ts'
 import { AUTHORIZATION_KEYS, REAUTH_PARAM, readAuthorizationRequest } from './authorization-request.ts'
 import type { Provider } from './provider-context.ts'
 

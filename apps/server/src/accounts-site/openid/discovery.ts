@@ -1,5 +1,5 @@
 import { OIDC_SCOPES } from '../clients/entries.ts'
-import type { ResourceIssuer } from '../oauth/resource-issuer-interface.ts'
+import type { ResourceIssuer } from '../openid-and-resources/resource-issuer-interface.ts'
 
 /** What relying parties read to find out how this provider works (OpenID Connect Discovery 1.0). */
 export function discoveryDocument(issuer: string, resources: ResourceIssuer | null) {

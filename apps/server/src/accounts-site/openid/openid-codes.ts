@@ -1,5 +1,5 @@
-import type { OAuthContext } from '../oauth/oauth-context.ts'
-import { createSessionCodes, type SessionCode } from '../oauth/session-codes.ts'
+import type { OAuthContext } from '../openid-and-resources/oauth-context.ts'
+import { createSessionCodes, type SessionCode } from '../openid-and-resources/session-codes.ts'
 
 /** What a relying party exchanges a code for: who somebody is. */
 export interface OpenIdCode extends SessionCode {

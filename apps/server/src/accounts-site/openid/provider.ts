@@ -11,9 +11,14 @@ import { ANYBODY, findRoute, route } from '../../http/routes.ts'
 import { isExactOrigin } from '../../lib/environment.ts'
 import { OAuthError } from '../../oauth/oauth-error.ts'
 import type { ClientRegistry } from '../clients/client-registry.ts'
-import { publicDocument } from '../oauth/documents.ts'
-import { createOAuthContext, type EmailOf, type OAuthRequest, type OAuthRoute } from '../oauth/oauth-context.ts'
-import { oauthFailures } from '../oauth/oauth-failures.ts'
+import { publicDocument } from '../openid-and-resources/documents.ts'
+import {
+  createOAuthContext,
+  type EmailOf,
+  type OAuthRequest,
+  type OAuthRoute,
+} from '../openid-and-resources/oauth-context.ts'
+import { oauthFailures } from '../openid-and-resources/oauth-failures.ts'
 import type { ResourceLimits } from '../resource-tokens/resource-context.ts'
 import { createOAuthResourceIssuer } from '../resource-tokens/resource-issuer.ts'
 import type { OAuthResources } from '../resource-tokens/resources-file.ts'

@@ -8,9 +8,9 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
-import { tooMany } from '../oauth/oauth-failures.ts'
-import { isOpaque, type Parameters } from '../oauth/parameters.ts'
-import { MAX_LIVE_CODES } from '../oauth/session-codes.ts'
+import { tooMany } from '../openid-and-resources/oauth-failures.ts'
+import { isOpaque, type Parameters } from '../openid-and-resources/parameters.ts'
+import { MAX_LIVE_CODES } from '../openid-and-resources/session-codes.ts'
 
 const REAUTH_TTL_MS = 10 * 60_000
 /** The parameters that have to come back unchanged. */

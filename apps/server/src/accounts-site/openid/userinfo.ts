@@ -1,8 +1,8 @@
 import type { Answer } from '../../http/answers.ts'
 import { OAuthError } from '../../oauth/oauth-error.ts'
 import { siteJson } from '../common/site-answers.ts'
-import type { OAuthRequest } from '../oauth/oauth-context.ts'
-import { isOpaque } from '../oauth/parameters.ts'
+import type { OAuthRequest } from '../openid-and-resources/oauth-context.ts'
+import { isOpaque } from '../openid-and-resources/parameters.ts'
 import { emailClaims } from './claims.ts'
 import type { Provider } from './provider-context.ts'
 

@@ -1,5 +1,5 @@
 /** The URLs of resources, and the redirect URIs of clients that registered themselves. */
-import { exactUrl, isLoopback } from '../../oauth/redirects.ts'
+import { exactUrl, isLoopback } from '../../oauth/redirect-uris.ts'
 
 const MAX_REDIRECT_URI_LENGTH = 2048
 

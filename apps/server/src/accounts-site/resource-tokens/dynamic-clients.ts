@@ -9,7 +9,7 @@ import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { randomToken } from '../../lib/tokens.ts'
 import { OAuthError } from '../../oauth/oauth-error.ts'
-import { isOpaque } from '../oauth/parameters.ts'
+import { isOpaque } from '../openid-and-resources/parameters.ts'
 import type { ClientMetadata } from './client-metadata.ts'
 
 export const DYNAMIC_CLIENT_TTL_MS = 30 * 24 * 60 * 60_000

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { BodyTooLargeError, readBytes } from '../../http/bodies.ts'
 import { OAuthError } from '../../oauth/oauth-error.ts'
-import { assertForm } from '../oauth/parameters.ts'
+import { assertForm } from '../openid-and-resources/parameters.ts'
 
 export async function readLimitedText(request: IncomingMessage, maxBytes: number): Promise<string> {
   try {

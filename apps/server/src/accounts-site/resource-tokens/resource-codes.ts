@@ -1,5 +1,5 @@
-import type { OAuthContext } from '../oauth/oauth-context.ts'
-import { createSessionCodes, type SessionCode } from '../oauth/session-codes.ts'
+import type { OAuthContext } from '../openid-and-resources/oauth-context.ts'
+import { createSessionCodes, type SessionCode } from '../openid-and-resources/session-codes.ts'
 
 /** A person's consent, until the client exchanges the code for it. */
 export interface ResourceCode extends SessionCode {

@@ -1,5 +1,5 @@
 import type { RateLimit } from '../../accounts/limits.ts'
-import type { OAuthContext } from '../oauth/oauth-context.ts'
+import type { OAuthContext } from '../openid-and-resources/oauth-context.ts'
 import type { DynamicClients } from './dynamic-clients.ts'
 import type { Families } from './families.ts'
 import type { ResourceCodes } from './resource-codes.ts'

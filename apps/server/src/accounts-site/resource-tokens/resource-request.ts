@@ -1,8 +1,8 @@
 /** What a client asks for when it sends a person's browser here. A faulty request never sends the browser on. */
 import { invalidRequest, OAuthError } from '../../oauth/oauth-error.ts'
 import { isChallenge } from '../../oauth/pkce.ts'
-import { isRegistered } from '../../oauth/redirects.ts'
-import { isState, readParameters } from '../oauth/parameters.ts'
+import { isRegistered } from '../../oauth/redirect-uris.ts'
+import { isState, readParameters } from '../openid-and-resources/parameters.ts'
 import { isRedirectUri } from './addresses.ts'
 import type { DynamicClient } from './dynamic-clients.ts'
 import type { OAuthResources } from './resources-file.ts'

@@ -1,5 +1,5 @@
 /** Where the browser may bring the answer to a connecting client: to an https address, or to a program on the device. */
-import { exactUrl, isLoopback, isRegistered } from '../../oauth/redirects.ts'
+import { exactUrl, isLoopback, isRegistered } from '../../oauth/redirect-uris.ts'
 
 const MAX_LOOPBACK_LENGTH = 2048
 

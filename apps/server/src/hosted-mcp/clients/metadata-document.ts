@@ -5,7 +5,7 @@
  * unless they lead to a program on the person's own device.
  */
 import { isIP } from 'node:net'
-import { exactUrl } from '../../oauth/redirects.ts'
+import { exactUrl } from '../../oauth/redirect-uris.ts'
 import { isPlainObject } from '../../validate/checks.ts'
 import { shownName } from './client-name.ts'
 import type { FetchedDocument } from './fetch-client-metadata.ts'

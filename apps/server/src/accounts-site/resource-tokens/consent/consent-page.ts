@@ -6,7 +6,7 @@
  */
 import { readFileSync } from 'node:fs'
 import type { Answer } from '../../../http/answers.ts'
-import { isLoopback } from '../../../oauth/redirects.ts'
+import { isLoopback } from '../../../oauth/redirect-uris.ts'
 
 interface Question {
   /** What the client calls itself. */

@@ -1,6 +1,6 @@
 /** Where the browser goes from the authorization endpoint. */
 import type { Answer } from '../../http/answers.ts'
-import { withAnswer } from '../../oauth/redirects.ts'
+import { withAnswer } from '../../oauth/redirect-uris.ts'
 import { redirect } from '../common/site-answers.ts'
 
 /** Sends the browser back to the client. */

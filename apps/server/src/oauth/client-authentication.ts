@@ -1,7 +1,7 @@
 /** How a client with a secret proves who it is (RFC 6749, section 2.3.1). */
 import type { IncomingMessage } from 'node:http'
-import { sameDigest, sha256Hex } from '../../lib/tokens.ts'
-import { OAuthError } from '../../oauth/oauth-error.ts'
+import { sameDigest, sha256Hex } from '../lib/tokens.ts'
+import { OAuthError } from './oauth-error.ts'
 
 export interface ClientCredentials {
   id: string

@@ -1,5 +1,5 @@
 /** The redirect URIs of clients: where the browser may be sent with a code. */
-import { exactUrl, isRegistered } from '../../oauth/redirects.ts'
+import { exactUrl, isRegistered } from '../../oauth/redirect-uris.ts'
 import type { Client } from './entries.ts'
 import { registryFault } from './registry-fault.ts'
 

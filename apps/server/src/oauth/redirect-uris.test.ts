@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { exactUrl, isLoopback, isRegistered, withAnswer } from './redirects.ts'
+import { exactUrl, isLoopback, isRegistered, withAnswer } from './redirect-uris.ts'
 
 it.each([
   ['a site', 'https://client.example/callback?app=1#top'],
