@@ -12,7 +12,7 @@ import {
   type Having,
   pathValues,
   type Received,
-  type RoomRoutes,
+  type RouteGroup,
   servedRoutes,
 } from '../http/routes.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
@@ -61,15 +61,15 @@ interface SiteServices {
 type SiteCall = SiteRequest & SiteServices
 
 // biome-ignore format: a table reads by its columns
-const rooms = [
-  room([],               siteSessionRoutes),
-  room([],               enrolmentRoutes),
-  room(['delegations'],  delegationRoutes),
-  room(['deletion'],     siteDeletionRoutes),
-  room([],               companyRoutes),
+const routeGroups = [
+  group([],               siteSessionRoutes),
+  group([],               enrolmentRoutes),
+  group(['delegations'],  delegationRoutes),
+  group(['deletion'],     siteDeletionRoutes),
+  group([],               companyRoutes),
 ]
 
-export const siteRoutes: readonly SiteRoute<SiteServices>[] = rooms.flatMap(({ routes }) => routes)
+export const siteRoutes: readonly SiteRoute<SiteServices>[] = routeGroups.flatMap(({ routes }) => routes)
 
 /** These paths exist only on the back channel. Here they answer 404, even to a caller who isn't signed in. */
 const BACK_CHANNEL_PATHS = ['/v1/token', '/v1/introspect', '/v1/revoke']
@@ -90,7 +90,7 @@ export function createAuthorityV1({
   const { clients } = registry
   const delegations = clients.size > 0 ? createDelegations({ accounts, store, clients, issuer: origin }) : null
   const services: SiteServices = { store, clients, orgs: createOrgs(accounts), delegations, deletion }
-  const routes = servedRoutes(rooms, services)
+  const routes = servedRoutes(routeGroups, services)
   accounts.registerHourlySweep((now) => deleteExpiredDelegations(accounts.db, now))
 
   async function answer(path: string, received: Received): Promise<Answer> {
@@ -118,10 +118,10 @@ async function answerRoute(site: SiteCall, routes: readonly SiteRoute<SiteServic
   return found.handle({ ...site, ...signedIn }, ...pathValues(found, path))
 }
 
-function room<Name extends keyof SiteServices = never>(
+function group<Name extends keyof SiteServices = never>(
   needs: readonly Name[],
   routes: readonly SiteRoute<Having<SiteServices, Name>>[],
-): RoomRoutes<SiteRoute<SiteServices>> {
+): RouteGroup<SiteRoute<SiteServices>> {
   // The cast is safe: a row is served only while the services that it needs are there.
   return { needs, routes: routes as readonly SiteRoute<SiteServices>[] }
 }

@@ -6,12 +6,12 @@ import { BodyTooLargeError } from '../http/bodies.ts'
 import { failure, failureTable } from '../http/failures.ts'
 import { AccessDeniedError, NotFoundError, RevisionConflictError, ShareLimitError } from '../lib/refusals.ts'
 import { ValidationError } from '../validate/checks.ts'
-import { roomFailures } from './api-routes.ts'
+import { routeFailures } from './api-routes.ts'
 
 const answerFailure = failureTable(
   [
-    // First, since a room may have subclasses of the failures below.
-    ...roomFailures,
+    // First, since some are subclasses of the failures below.
+    ...routeFailures,
     ...useFailures,
     failure(RevisionConflictError, ({ currentRevision }) => json(409, { error: 'revision_conflict', currentRevision })),
     failure(NotFoundError, () => json(404, { error: 'not_found' })),

@@ -1,8 +1,8 @@
 /**
  * Every route of the vault API, and who may call it.
  *
- * Each room of the server brings its rows. They are served only while the server has the services named beside them.
- * When no row has the path and method of a request, people get "not found", and every other caller is refused.
+ * Each subject of the server brings a group of them. It is served only while the server has the services named beside
+ * it. When no row has the path and method of a request, people get "not found", and every other caller is refused.
  */
 import { accountRoutes, devOutboxRoutes, signInConfigRoutes } from '../accounts/account-routes.ts'
 import { deletionFailure, deletionRoutes } from '../accounts-site/deletion/deletion-routes.ts'
@@ -29,7 +29,7 @@ import { fillRoutes } from '../hosted-mcp/uses/fill-routes.ts'
 import type { ApiRoute } from '../http/api-request.ts'
 import { type Callers, USER_ONLY } from '../http/callers.ts'
 import type { FailureRow } from '../http/failures.ts'
-import { ANYBODY, findRoute, type Having, type RoomRoutes, type Route, servedRoutes } from '../http/routes.ts'
+import { ANYBODY, findRoute, type Having, type Route, type RouteGroup, servedRoutes } from '../http/routes.ts'
 import { siteCheckRoutes } from '../site-evidence/site-check-routes.ts'
 import { tokenRoutes } from '../token-issuer/token-routes.ts'
 import { recordRoutes } from '../vault/record-routes.ts'
@@ -37,40 +37,40 @@ import { sharingRoutes } from '../vault/sharing-routes.ts'
 import type { Services } from './services.ts'
 
 // biome-ignore format: a table reads by its columns
-const rooms = [
-  room([],                        signInConfigRoutes),
-  room(['accounts'],              accountRoutes),
-  room(['devOutbox'],             devOutboxRoutes),
-  room(['accounts', 'deletion'],  deletionRoutes, [deletionFailure]),
-  room(['agentCredentials'],      credentialRoutes),
-  room([],                        postureRoutes),
-  room([],                        passportRoutes, passportFailures),
-  room([],                        receiptRoutes, receiptFailures),
-  room([],                        transparencyRoutes),
-  room([],                        auditRoutes),
-  room([],                        approvalRoutes),
-  room([],                        grantRoutes),
-  room([],                        accessRequestRoutes),
-  room([],                        reserveRoutes),
-  room([],                        useRoutes, agentUseFailures),
-  room(['agentUses'],             stopAllRoutes),
-  room(['agentUses'],             delegationRoutes),
-  room(['agentUses'],             signedUseRoutes),
-  room([],                        limitRoutes),
-  room(['intentKeys'],            intentKeyRoutes, intentKeyFailures),
-  room(['machines'],              machineRoutes),
-  room(['remoteMcp'],             authorisationRoutes, hostedOAuthFailures),
-  room(['remoteMcp'],             fillRoutes),
-  room(['tokenIssuer'],           tokenRoutes),
-  room([],                        recordRoutes),
-  room([],                        siteCheckRoutes),
-  room([],                        sharingRoutes),
+const routeGroups = [
+  group([],                        signInConfigRoutes),
+  group(['accounts'],              accountRoutes),
+  group(['devOutbox'],             devOutboxRoutes),
+  group(['accounts', 'deletion'],  deletionRoutes, [deletionFailure]),
+  group(['agentCredentials'],      credentialRoutes),
+  group([],                        postureRoutes),
+  group([],                        passportRoutes, passportFailures),
+  group([],                        receiptRoutes, receiptFailures),
+  group([],                        transparencyRoutes),
+  group([],                        auditRoutes),
+  group([],                        approvalRoutes),
+  group([],                        grantRoutes),
+  group([],                        accessRequestRoutes),
+  group([],                        reserveRoutes),
+  group([],                        useRoutes, agentUseFailures),
+  group(['agentUses'],             stopAllRoutes),
+  group(['agentUses'],             delegationRoutes),
+  group(['agentUses'],             signedUseRoutes),
+  group([],                        limitRoutes),
+  group(['intentKeys'],            intentKeyRoutes, intentKeyFailures),
+  group(['machines'],              machineRoutes),
+  group(['remoteMcp'],             authorisationRoutes, hostedOAuthFailures),
+  group(['remoteMcp'],             fillRoutes),
+  group(['tokenIssuer'],           tokenRoutes),
+  group([],                        recordRoutes),
+  group([],                        siteCheckRoutes),
+  group([],                        sharingRoutes),
 ]
 
-export const apiRoutes: readonly ApiRoute<Services>[] = rooms.flatMap(({ routes }) => routes)
+export const apiRoutes: readonly ApiRoute<Services>[] = routeGroups.flatMap(({ routes }) => routes)
 
-/** The rows of the failure table that rooms bring with their routes. */
-export const roomFailures: readonly FailureRow[] = rooms.flatMap(({ failures }) => failures)
+/** The rows of the failure table that come with the routes. */
+export const routeFailures: readonly FailureRow[] = routeGroups.flatMap(({ failures }) => failures)
 
 /** The routes that need a proof, with the kinds of caller that each of them takes. */
 export const AGENT_ROUTE_MATRIX: readonly Route<never, Callers>[] = Object.freeze(
@@ -87,14 +87,14 @@ export function routePolicy(method: string | undefined, path: string): Callers {
 }
 
 export function apiRoutesOf(services: Services): ApiRoute<Services>[] {
-  return servedRoutes(rooms, services)
+  return servedRoutes(routeGroups, services)
 }
 
-function room<Name extends keyof Services = never>(
+function group<Name extends keyof Services = never>(
   needs: readonly Name[],
   routes: readonly ApiRoute<Having<Services, Name>>[],
   failures: readonly FailureRow[] = [],
-): RoomRoutes<ApiRoute<Services>> & { failures: readonly FailureRow[] } {
+): RouteGroup<ApiRoute<Services>> & { failures: readonly FailureRow[] } {
   // The cast is safe: `servedRoutes` leaves these rows out while one of their services is missing.
   return { needs, routes: routes as readonly ApiRoute<Services>[], failures }
 }

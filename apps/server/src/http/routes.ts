@@ -65,8 +65,8 @@ export function pathValues({ path }: Pick<Route<never, unknown>, 'path'>, asked:
   return path.exec(asked)?.slice(1) ?? []
 }
 
-/** Rows of a room, which are there only while the server has the services that they need. */
-export interface RoomRoutes<Row> {
+/** Rows that are there only while the server has the services that they need. */
+export interface RouteGroup<Row> {
   needs: readonly PropertyKey[]
   routes: readonly Row[]
 }
@@ -76,8 +76,8 @@ export type Having<Services, Name extends keyof Services> = Services & {
   [name in Name]: NonNullable<Services[name]>
 }
 
-/** Returns the rows of all rooms whose services are there. The paths of the others look like any unknown path. */
-export function servedRoutes<Row>(rooms: readonly RoomRoutes<Row>[], services: object): Row[] {
+/** Returns the rows of all groups whose services are there. The paths of the others look like any unknown path. */
+export function servedRoutes<Row>(groups: readonly RouteGroup<Row>[], services: object): Row[] {
   const isThere = (name: PropertyKey) => Reflect.get(services, name) != null
-  return rooms.filter(({ needs }) => needs.every(isThere)).flatMap(({ routes }) => routes)
+  return groups.filter(({ needs }) => needs.every(isThere)).flatMap(({ routes }) => routes)
 }

@@ -39,7 +39,7 @@ interface MachineUseParts {
 }
 
 /** A use with its machine. */
-interface UseRow {
+interface MachineUseRow {
   machine_uid: string
   label: string
   item_id: string
@@ -67,7 +67,7 @@ export function createMachineUses({ store, passports, signer, now, tokens, grant
     db,
     'INSERT INTO v1_machine_uses (handle, machine_uid, item_id, run_id, created_at) VALUES (?, ?, ?, ?, ?)',
   )
-  const findUse = query<UseRow>(db, FIND_USE)
+  const findUse = query<MachineUseRow>(db, FIND_USE)
   const saveResult = query(db, 'UPDATE v1_machine_uses SET result = ?, reason = ? WHERE handle = ?')
 
   // The label is the owner's own text, and may hold a token by mistake.
@@ -136,7 +136,7 @@ function describe({
   label,
   item_id,
   run_id,
-}: Pick<UseRow, 'machine_uid' | 'label' | 'item_id' | 'run_id'>) {
+}: Pick<MachineUseRow, 'machine_uid' | 'label' | 'item_id' | 'run_id'>) {
   return {
     grantId: `machine:${machine_uid}:${item_id}`,
     agentId: machine_uid,
@@ -151,7 +151,12 @@ function describe({
   } as const
 }
 
-function receiptOf(ownerUserId: string, used: UseRow, { status, reason }: MachineUseResult, at: number): ServerReceipt {
+function receiptOf(
+  ownerUserId: string,
+  used: MachineUseRow,
+  { status, reason }: MachineUseResult,
+  at: number,
+): ServerReceipt {
   const id = randomUUID()
   const { grantId, channel, ...described } = describe(used)
   return {

@@ -9,7 +9,7 @@ import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 
 /** A use as it is reserved. Times are in milliseconds. */
-interface ReservedUse {
+interface NewUseRow {
   handle_hash: string
   account_id: string
   agent_id: string
@@ -36,7 +36,7 @@ interface ReservedUse {
   cap_approval_id: string | null
 }
 
-export interface UseRow extends ReservedUse {
+export interface UseRow extends NewUseRow {
   /** Null until the agent reports how the use went. */
   result_status: 'succeeded' | 'failed' | null
   result_at: number | null
@@ -65,7 +65,7 @@ const RESERVED_COLUMNS = [
   'spend_cents',
   'intent_hash',
   'cap_approval_id',
-] as const satisfies readonly (keyof ReservedUse)[]
+] as const satisfies readonly (keyof NewUseRow)[]
 
 const INSERT = `
   INSERT INTO v1_agent_uses (${RESERVED_COLUMNS.join(', ')})
@@ -84,7 +84,7 @@ export function createUseTable(db: Database) {
     'UPDATE v1_agent_uses SET result_status = ?, result_at = ?, after_revocation = ? WHERE handle_hash = ?',
   )
 
-  function add(use: ReservedUse) {
+  function add(use: NewUseRow) {
     insert.run(...RESERVED_COLUMNS.map((column) => use[column]))
   }
 

@@ -28,8 +28,6 @@ interface PendingFill {
   createdAt: string
 }
 
-export type PendingFills = ReturnType<typeof createPendingFills>
-
 /** The most fills that a browser takes on at once. */
 const MAX_TAKEN = 20
 

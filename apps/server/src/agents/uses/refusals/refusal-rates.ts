@@ -36,8 +36,8 @@ interface UncountedUse {
   intent: Pick<VerifiedIntent, 'intentHash'> | null
 }
 
-/** A use, and the name of the count in which its refusal belongs. */
-interface CountedUse {
+/** Who tries a use, and the name of the count in which its refusal belongs. */
+interface UseAttempt {
   principal: AgentPrincipal
   countedAs: string
 }
@@ -70,19 +70,19 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
   }
 
   /** Refuses to try another use after many refusals. */
-  function assertMayTry({ principal, countedAs }: CountedUse) {
+  function assertMayTry({ principal, countedAs }: UseAttempt) {
     if (isFull(countedAs)) throw new TooManyRefusals({ isPaused: countedAs === pausesOf(principal) })
   }
 
   /** Counts the refusal of a use that was tried. Those of a paused agent must not hold it back once its pause is over. */
-  function count({ principal, countedAs }: CountedUse, refusal: unknown) {
+  function count({ principal, countedAs }: UseAttempt, refusal: unknown) {
     const isPaused = refusal instanceof AccountCapRefusal && refusal.code === 'agent_velocity_paused'
     counts.add(isPaused ? pausesOf(principal) : countedAs)
     if (!isPaused) counts.add(allOf(principal))
   }
 
   /** Counts a refusal and returns its line for the log, or null when the agent gets no more such lines in this minute. */
-  function lineOf(use: CountedUse, refusal: unknown, text: string): string | null {
+  function lineOf(use: UseAttempt, refusal: unknown, text: string): string | null {
     const { principal, countedAs } = use
     if (refusal instanceof TooManyRefusals) return limited(`${countedAs} not tried`, 1, text)
     if (refusal instanceof RevisionConflictError) {

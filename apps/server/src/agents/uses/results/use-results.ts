@@ -18,7 +18,7 @@ import { assertUseResult } from '../use-bodies.ts'
 import type { UseRow } from '../use-table.ts'
 import type { UseParts } from '../use-transaction.ts'
 
-interface UseStatus {
+interface ResultStatus {
   status: 'pending' | 'succeeded' | 'failed'
   resultAt: string | null
 }
@@ -85,7 +85,7 @@ export function createUseResults({
     return receipt
   }
 
-  function statusByHash({ userId: accountId, credentialId }: AgentPrincipal, handleHash: string): UseStatus | null {
+  function statusByHash({ userId: accountId, credentialId }: AgentPrincipal, handleHash: string): ResultStatus | null {
     const use = findOwn({ accountId, credentialId }, handleHash)
     if (!use) return null
     const { result_status, result_at } = use
@@ -95,7 +95,7 @@ export function createUseResults({
     }
   }
 
-  function status(principal: AgentPrincipal, handle: string): UseStatus | null {
+  function status(principal: AgentPrincipal, handle: string): ResultStatus | null {
     return statusByHash(principal, sha256Hex(handle))
   }
 
