@@ -1,7 +1,7 @@
 /** The agents that people know by name, who may be given access, and the id behind a typed name. */
-import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
+import { LOCAL_AGENTS } from '@orvane-tavra/local-agents/agent-ids'
 import { shieldAvailability } from '../connect/connect-command.ts'
-import { AGENT_LABELS } from './agent-names.ts'
+import { AGENT_LABELS, agentName, aiAppOf, askingName } from './agent-names.ts'
 
 export interface AgentPreset {
   id: string
@@ -11,41 +11,31 @@ export interface AgentPreset {
 
 /** In the order in which the owner is offered to connect them. */
 export const AGENT_PRESETS: readonly AgentPreset[] = [
-  { id: AgentId.CLAUDE },
-  { id: AgentId.CODEX },
-  { id: AgentId.CLAUDE_DESKTOP },
-  { id: AgentId.CHATGPT, hosted: true },
-  { id: AgentId.CURSOR, hosted: true },
-  { id: AgentId.GROK, hosted: true },
-  { id: AgentId.ANTIGRAVITY, hosted: true },
-  { id: AgentId.GEMINI, hosted: true },
+  ...Object.values(LOCAL_AGENTS).map(({ id }) => ({ id })),
+  ...AGENT_LABELS.flatMap(([id]) => (isHostedOnly(id) ? { id, hosted: true as const } : [])),
 ]
 
 /** Whether the agent runs at its provider alone. Such agents always ask before a use, so nothing can be allowed for good. */
-export const isHostedOnly = (agentId: string): boolean =>
-  AGENT_PRESETS.some(({ id, hosted }) => id === agentId && hosted === true)
-
-/** Says whether the agent may be given access. Known local agents may once Agent Shield is released. */
-export function agentCanConnect(agentId: string): boolean {
-  const preset = AGENT_PRESETS.find(({ id }) => id === agentId)
-  return !preset || preset.hosted === true || shieldAvailability().state === 'released'
+export function isHostedOnly(agentId: string): boolean {
+  return aiAppOf(agentId)?.runs === 'at its provider'
 }
 
-/** Other names by which people know agents. */
-const MORE_NAMES = [[AgentId.CLAUDE, 'Claude']] as const
+/** Says whether the agent may be given access. Known local agents may once Agent Shield is released. */
+export const agentCanConnect = (agentId: string): boolean =>
+  !aiAppOf(agentId) || isHostedOnly(agentId) || shieldAvailability().state === 'released'
 
-/** Claude is reached at its provider too, and only there until Agent Shield is released. */
+/** An app at both places is reached only at its provider until Agent Shield is released. */
 export const isAtProvider = (agentId: string): boolean =>
-  isHostedOnly(agentId) || (agentId === AgentId.CLAUDE && shieldAvailability().state !== 'released')
+  isHostedOnly(agentId) || (aiAppOf(agentId)?.runs === 'at both' && shieldAvailability().state !== 'released')
 
 const AGENT_ID = /^[\w.:-]{1,128}$/
 
 /** Returns the id of the agent that a person has typed by its name or id, or an empty text. */
-export function normaliseAgentId(typed: string, labels = AGENT_LABELS): string {
+export function normaliseAgentId(typed: string): string {
   const text = typed.trim()
   // Names come first: "Gemini" could be an id too, but no agent has that id.
   const name = text.replace(/\s+/g, ' ').toLowerCase()
-  const known = [...labels, ...MORE_NAMES].find(([, label]) => label.toLowerCase() === name)
+  const known = AGENT_LABELS.find(([id]) => [agentName(id), askingName(id)].some((own) => own.toLowerCase() === name))
   if (known) return known[0]
   if (AGENT_ID.test(text)) return text
   const id = text
