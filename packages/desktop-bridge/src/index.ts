@@ -1,11 +1,30 @@
+/**
+ * What the page and the desktop's main process say to each other.
+ *
+ * The page can't reach the main process itself. A script in its window offers it one object, and sends each call on through
+ * the channel that the object's type names.
+ */
+
+/** The calls that the main process answers, by their channels. One that it refuses fails with a sentence for the person. */
+export interface DesktopCalls {
+  'tavra-desktop-get-server': () => { choice: ServerChoice; configured: boolean; idleSeconds?: number }
+  'tavra-desktop-set-server': (choice: ServerChoice) => true
+  'tavra-desktop-set-idle': (seconds: number) => true
+  'tavra-desktop-keys-lock': () => unknown
+  'tavra-desktop-signout': () => true
+}
+
+type Call<Channel extends keyof DesktopCalls> = (
+  ...args: Parameters<DesktopCalls[Channel]>
+) => Promise<ReturnType<DesktopCalls[Channel]>>
+
 /** What the desktop window offers the page. In a browser there is no such object. */
 export interface DesktopBridge {
   /** The base of every server address inside the desktop window. */
   readonly apiUrl: string
-  getServerChoice(): Promise<{ choice: ServerChoice; configured: boolean; idleSeconds?: number }>
-  /** Fails with a sentence when the choice is refused. */
-  setServerChoice(choice: ServerChoice): Promise<unknown>
-  setIdleSeconds(seconds: number): Promise<unknown>
+  getServerChoice: Call<'tavra-desktop-get-server'>
+  setServerChoice: Call<'tavra-desktop-set-server'>
+  setIdleSeconds: Call<'tavra-desktop-set-idle'>
   /**
    * Each subscription returns the function that ends it. The vault must be locked when the callback of `onLock`
    * returns.
@@ -13,7 +32,7 @@ export interface DesktopBridge {
   onLock(callback: () => void): () => void
   onNewItem(callback: () => void): () => void
   onDeepLink(callback: (url: string) => void): () => void
-  readonly keys?: { lock?(): unknown; signOut?(): unknown }
+  readonly keys?: { lock?: Call<'tavra-desktop-keys-lock'>; signOut?: Call<'tavra-desktop-signout'> }
 }
 
 export type ServerChoice = { mode: 'local'; url?: null } | { mode: 'remote'; url: string }

@@ -19,8 +19,9 @@ function aDesktop({ configured }: { configured: boolean }) {
       if (mode === 'remote') throw new Error('Enter a valid HTTPS server URL.')
       calls.push(`server: ${mode}`)
       onLock()
+      return true
     },
-    setIdleSeconds: async () => {},
+    setIdleSeconds: async () => true,
     onLock(callback) {
       onLock = callback
       return () => {}
@@ -28,7 +29,7 @@ function aDesktop({ configured }: { configured: boolean }) {
     onNewItem: () => () => {},
     onDeepLink: () => () => {},
     keys: {
-      lock: () => calls.push('lock'),
+      lock: async () => calls.push('lock'),
       signOut: () => Promise.reject(new Error('Refused.')),
     },
   }
