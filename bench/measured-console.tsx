@@ -5,7 +5,7 @@ import { createGrant, type VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { createRoot } from 'react-dom/client'
 import type { AgentCalls } from '../apps/web/src/lib/agent-calls.ts'
-import { AgentsSection } from '../apps/web/src/screens/agents/console/AgentsSection.tsx'
+import { AgentsSection } from '../apps/web/src/screens/agents/console/AgentsScreen.tsx'
 import { median } from './compare.ts'
 
 const AGENTS = 20

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { AgentsSection } from '../../screens/agents/console/AgentsSection.tsx'
+import { AgentsSection } from '../../screens/agents/console/AgentsScreen.tsx'
 import type { PanelProps } from '../open-vault/panel-props.ts'
 import { openPanel, setUnsaved } from '../open-vault/selection.ts'
 import { refreshPendingCounts } from '../sync/refresh-pending-counts.ts'

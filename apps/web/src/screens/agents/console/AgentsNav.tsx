@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { openTabByKey } from '../../../ui/open-tab-by-key.ts'
 import type { AgentOverview } from './agent-overview.ts'
-import { AGENT_TABS, type AgentTabId } from './agent-tabs.tsx'
+import { AGENT_TABS, type AgentTabId } from './agent-sections.tsx'
 
 interface AgentsNavProps {
   /** The choice between logins and Shield. */

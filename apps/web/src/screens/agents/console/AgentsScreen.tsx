@@ -1,174 +1,78 @@
-/** The console for agents that use logins: who has access, what waits for the owner, what happened, and the stop. */
-import type { DecryptedItem } from '@orvane-tavra/web-core'
-import type { FlagForRotation } from '@orvane-tavra/web-core/agent-console'
-import type { VaultRecord } from '@orvane-tavra/web-core/records'
-import { type ReactNode, useId, useMemo, useState } from 'react'
-import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import { CrashGuard, CrashNote } from '../../../ui/CrashGuard.tsx'
-import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
-import { useToast } from '../../../ui/use-toast.ts'
-import { type OnUnsavedChange, useUnsaved } from '../../../ui/use-unsaved.ts'
-import { LoadingAgents } from '../agent-list/AgentListTab.tsx'
-import { ExposureContext } from '../exposure/ExposureLine.tsx'
-import { GiveAccessForm } from '../give-access/GiveAccessForm.tsx'
-import { useGiveAccess } from '../give-access/use-give-access.ts'
-import { ALL_EVENTS } from '../log/audit-choices.ts'
-import type { RequestDrafts } from '../questions/access-request.ts'
-import { StopAllDialog } from '../stop-all/StopAllDialog.tsx'
-import { useStopAll } from '../stop-all/use-stop-all.ts'
-import { agentTargets } from '../targets/agent-targets.tsx'
-import { AgentPlace } from './AgentPlace.tsx'
-import { AgentsNav, AgentTabList } from './AgentsNav.tsx'
-import { agentOverview } from './agent-overview.ts'
-import { AGENT_TABS, type SectionProps } from './agent-tabs.tsx'
-import { ConsoleEnd } from './ConsoleEnd.tsx'
-import { ConsoleHeader } from './ConsoleHeader.tsx'
-import { LoadError } from './LoadError.tsx'
-import { ServerSight } from './ServerSight.tsx'
+import { type ComponentType, useEffect, useState } from 'react'
+import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
+import { AgentsNav } from './AgentsNav.tsx'
+import { AgentsScreen, type AgentsScreenProps } from './LoginsHalf.tsx'
 import { UnsavedQuestion } from './UnsavedQuestion.tsx'
-import { useAgentActions } from './use-agent-actions.ts'
-import { useAgentData } from './use-agent-data.ts'
-import { useConsolePlace } from './use-console-place.ts'
-import { usePlaceInSight } from './use-place-in-sight.ts'
+import { TAB_EVENT } from './use-console-place.ts'
+import '../../../questions.css'
+import '../agents.css'
 
-/** Said where a record from the server can't be shown. */
-const STOP_WORKS = 'You can still stop all agents.'
+/** The halves of the panel. Each reads what it shows by itself, once it is there. */
+const SECTIONS = [
+  { value: 'logins', label: 'Logins', Section: AgentsScreen },
+  { value: 'shield', label: 'Shield', Section: ShieldToCome },
+] as const satisfies readonly { value: string; label: string; Section: ComponentType<AgentsScreenProps> }[]
 
-export interface AgentsScreenProps {
-  calls: AgentCalls
-  /** Whether the server has accounts. Only then agents have tokens. */
-  accountsMode: boolean
-  items: readonly DecryptedItem[]
-  deletedItemIds: readonly string[]
-  personalVault: VaultRecord | null
-  requestDrafts: RequestDrafts
-  sectionSwitch: ReactNode
-  onChanged: () => void
-  /** Returns the items as the server has them now. */
-  onRefreshItems: () => Promise<readonly DecryptedItem[]>
-  onFlagForRotation: FlagForRotation
-  onOpenItem: (itemId: string) => void
-  onUnsavedChange?: OnUnsavedChange
-}
+type SectionId = (typeof SECTIONS)[number]['value']
 
-export function AgentsScreen(props: AgentsScreenProps) {
-  const { calls, accountsMode, items, requestDrafts, onOpenItem } = props
-  const place = useConsolePlace()
-  const toast = useToast()
-  const { tab } = place
-  const { data, tokens, limits, isLoaded, hasFailed, load, retry } = useAgentData({ ...props, tab })
-  const { now } = tokens
-  const { actions, error, setError } = useAgentActions({ load, showToast: toast.show })
-  const stopAll = useStopAll({ ...props, data, isLoaded, load, showToast: toast.show, setError })
-  const overview = useMemo(() => agentOverview(data, now), [data, now])
-  const giveAccess = useGiveAccess({ ...props, activeTokens: overview.activeTokens, actions })
-  const [auditChoice, setAuditChoice] = useState(ALL_EVENTS)
-  useUnsaved(giveAccess.isUnsaved || place.isUnsaved, props.onUnsavedChange)
+/** The agents panel: who may use the vault's logins, or Shield, which looks after keys for AI. */
+export function AgentsSection({ onUnsavedChange, ...props }: Omit<AgentsScreenProps, 'sectionSwitch'>) {
+  const [shown, setShown] = useState<SectionId>('logins')
+  const [isSwitched, setSwitched] = useState(false)
+  const [isUnsaved, setUnsaved] = useState(false)
+  const [leavingFor, setLeavingFor] = useState<SectionId | null>(null)
 
-  const targets = useMemo(() => agentTargets(items), [items])
-  const exposure = useMemo(() => ({ grants: data.grants, limits, targets }), [data.grants, limits, targets])
-  const inSight = usePlaceInSight(tab, place.agent !== null)
-  const panelId = useId()
-  const panel = useKeptFocus<HTMLDivElement>()
-  const closeAgent = () => place.go({ agent: null })
+  // The tabs that other parts of the app open are those of the logins.
+  useEffect(() => {
+    const showLogins = () => setShown('logins')
+    window.addEventListener(TAB_EVENT, showLogins)
+    return () => window.removeEventListener(TAB_EVENT, showLogins)
+  }, [])
 
-  const { label, Section } = AGENT_TABS.find(({ id }) => id === tab)!
-  const sectionProps: SectionProps = {
-    ...{ calls, accountsMode, items, requestDrafts, targets, onOpenItem },
-    ...{ data, tokens, now, actions, load, auditChoice, toRotate: stopAll.toRotate },
-    ...overview,
-    onChooseAudit: (changes) => setAuditChoice((last) => ({ ...last, ...changes })),
-    onGiveAccess: giveAccess.open,
-    onOpenAgent: (agentId, agentUid) => place.go({ agent: { agentId, agentUid } }),
-    onDecided(message) {
-      toast.show(message)
-      void load()
-    },
-    onError: setError,
+  function show(chosen: SectionId) {
+    setShown(chosen)
+    setSwitched(true)
+    setLeavingFor(null)
   }
 
-  const isAgentList = tab === 'access'
-  const Loading = isAgentList ? LoadingAgents : LoadingSection
-  // Without the agents there is nothing to do in their list. The other sections show what was read before.
-  const isErrorInPlace = hasFailed && (isAgentList || !isLoaded)
-
+  const sectionSwitch = (
+    // Each section draws the switch anew, and the keyboard stays in it.
+    <div ref={isSwitched ? focusChosen : undefined}>
+      <ChoiceGroup
+        label="Agents"
+        options={SECTIONS}
+        value={shown}
+        onPick={(chosen) => (isUnsaved ? setLeavingFor(chosen) : show(chosen))}
+      />
+    </div>
+  )
+  const { Section } = SECTIONS.find(({ value }) => value === shown)!
   return (
-    <ExposureContext value={exposure}>
-      <div {...inSight} className="sections">
-        <AgentsNav sectionSwitch={props.sectionSwitch}>
-          <AgentTabList overview={overview} selected={tab} panelId={panelId} onSelect={(tab) => place.go({ tab })} />
-        </AgentsNav>
-        <div className="stack agents">
-          <ConsoleHeader
-            giveAccess={isAgentList ? giveAccess : null}
-            isFirstVisit={isAgentList && isLoaded && overview.agentIds.length === 0}
-          />
-          <div {...panel} id={panelId} className="stack" role="tabpanel" aria-label={label}>
-            {isErrorInPlace ? (
-              <LoadError onRetry={retry} />
-            ) : (
-              <>
-                {isAgentList && giveAccess.isOpen && <GiveAccessForm giveAccess={giveAccess} />}
-                <CrashGuard
-                  key={tab}
-                  fallback={(_error, tryAgain) => (
-                    <CrashNote text={STOP_WORKS} label="Try again" onPress={() => void load().then(tryAgain)} />
-                  )}
-                >
-                  {isLoaded ? <Section {...sectionProps} /> : <Loading />}
-                </CrashGuard>
-              </>
-            )}
-          </div>
-          <ServerSight />
-          <ConsoleEnd
-            toast={toast.text}
-            onRetry={hasFailed && !isErrorInPlace ? retry : null}
-            error={error}
-            onDismiss={() => setError('')}
-            onStopAll={() => {
-              place.go({ tab: 'access' })
-              stopAll.ask()
-            }}
-          />
-        </div>
-      </div>
-      {place.agent && (
-        <CrashGuard fallback={() => <CrashNote text={STOP_WORKS} label="Back to agent list" onPress={closeAgent} />}>
-          <AgentPlace
-            agent={place.agent}
-            data={data}
-            overview={overview}
-            now={now}
-            calls={calls}
-            items={items}
-            deletedItemIds={props.deletedItemIds}
-            targets={targets}
-            connectionUnknown={tokens.isUnknown}
-            onPickInstall={(agentUid) => place.go({ agent: { ...place.agent!, agentUid } })}
-            onSaved={load}
-            onBack={closeAgent}
-            onUnsavedChange={place.setUnsaved}
-          />
-        </CrashGuard>
-      )}
-      {stopAll.question && (
-        <StopAllDialog
-          question={stopAll.question}
-          activeTokens={isLoaded && !tokens.isUnknown ? overview.activeTokens.length : null}
-          onCancel={stopAll.cancel}
-          onConfirm={stopAll.confirm}
-        />
-      )}
-      {place.isLeaving && <UnsavedQuestion onStay={place.stay} onLeave={place.leave} />}
-    </ExposureContext>
+    <>
+      <Section
+        {...props}
+        sectionSwitch={sectionSwitch}
+        onUnsavedChange={(news) => {
+          setUnsaved(news)
+          onUnsavedChange?.(news)
+        }}
+      />
+      {leavingFor && <UnsavedQuestion onStay={() => setLeavingFor(null)} onLeave={() => show(leavingFor)} />}
+    </>
   )
 }
 
-function LoadingSection() {
+function ShieldToCome({ sectionSwitch }: Pick<AgentsScreenProps, 'sectionSwitch'>) {
   return (
-    <p className="quiet" role="status">
-      Loading…
-    </p>
+    <div className="sections">
+      <AgentsNav sectionSwitch={sectionSwitch} />
+      <div className="stack agents">
+        <p className="quiet">Shield is coming shortly.</p>
+      </div>
+    </div>
   )
+}
+
+function focusChosen(element: HTMLElement | null) {
+  element?.querySelector<HTMLElement>(':checked')?.focus()
 }

@@ -2,7 +2,7 @@ import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { type AgentData, NEWEST_APPROVALS } from './agent-data.ts'
-import type { AgentTabId } from './agent-tabs.tsx'
+import type { AgentTabId } from './agent-sections.tsx'
 import { useAgentTokens } from './use-agent-tokens.ts'
 import { useReading } from './use-reading.ts'
 

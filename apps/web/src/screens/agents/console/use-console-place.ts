@@ -7,7 +7,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { readStored, writeStored } from '../../../lib/browser-storage.ts'
 import { addBackHandler } from '../../../ui/back-handlers.ts'
-import { type AgentTabId, agentTabId } from './agent-tabs.tsx'
+import { type AgentTabId, agentTabId } from './agent-sections.tsx'
 
 const TAB_KEY = 'ot.agents.tab'
 export const TAB_EVENT = 'ot:agents-tab'

@@ -1,5 +1,5 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react'
-import type { AgentTabId } from './agent-tabs.tsx'
+import type { AgentTabId } from './agent-sections.tsx'
 
 /**
  * Each section of the console begins at its top, however far the one before it was scrolled. So does the page of an

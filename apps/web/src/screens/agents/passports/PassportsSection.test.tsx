@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { AGENT, aGrant, agentCalls, aToken, INSTALL, RAIL } from '../test/agent-records.ts'
 import { agentInstallRows } from './installs.ts'
-import { PassportsTab } from './PassportsTab.tsx'
+import { PassportsTab } from './PassportsSection.tsx'
 
 const OTHER = 'agt_laptop2w8r5c'
 const grant = aGrant({ target: { type: 'vault', id: 'personal' }, usedCount: 2 })

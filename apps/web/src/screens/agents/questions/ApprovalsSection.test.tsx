@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react'
 import { ExposureContext } from '../exposure/ExposureLine.tsx'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { aGrant, agentCalls, anApproval, aToken, LIMITS, RAIL } from '../test/agent-records.ts'
-import { ApprovalsTab } from './ApprovalsTab.tsx'
+import { ApprovalsTab } from './ApprovalsSection.tsx'
 
 const grants = [aGrant({ expiresAt: null })]
 

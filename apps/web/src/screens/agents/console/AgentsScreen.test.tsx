@@ -19,7 +19,7 @@ import {
   RAIL,
   refusal,
 } from '../test/agent-records.ts'
-import { AgentsSection } from './AgentsSection.tsx'
+import { AgentsSection } from './AgentsScreen.tsx'
 
 const NEVER_ENDS = '2100-01-01T00:00:00.000Z'
 

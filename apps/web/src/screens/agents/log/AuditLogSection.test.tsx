@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { agentCalls, anApproval, anEvent, inHours, LIBRARY, NOW, RAIL } from '../test/agent-records.ts'
-import { AuditLogTab } from './AuditLogTab.tsx'
+import { AuditLogTab } from './AuditLogSection.tsx'
 import { formatAgentTime } from './agent-time.ts'
 import { ALL_EVENTS } from './audit-choices.ts'
 

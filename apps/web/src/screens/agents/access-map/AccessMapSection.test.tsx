@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react'
 import type { AgentActions } from '../console/agent-data.ts'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { AGENT, aGrant, agentCalls, anApproval, inHours, NOW, RAIL } from '../test/agent-records.ts'
-import { AccessMapTab } from './AccessMapTab.tsx'
+import { AccessMapTab } from './AccessMapSection.tsx'
 
 const idle: AgentActions = { busy: '', run: async () => {} }
 
