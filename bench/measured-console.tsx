@@ -5,7 +5,7 @@ import { createGrant, type VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { createRoot } from 'react-dom/client'
 import type { AgentCalls } from '../apps/web/src/lib/agent-calls.ts'
-import { AgentsSection } from '../apps/web/src/screens/agents/console/AgentsScreen.tsx'
+import { AgentsScreen } from '../apps/web/src/screens/agents/console/AgentsScreen.tsx'
 import { median } from './compare.ts'
 
 const AGENTS = 20
@@ -51,17 +51,19 @@ const calls = {
 
 const ignore = () => {}
 const CONSOLE = (
-  <AgentsSection
-    calls={calls}
-    accountsMode
-    items={items}
-    deletedItemIds={[]}
-    personalVault={null}
-    requestDrafts={new Map()}
-    onChanged={ignore}
-    onRefreshItems={async () => items}
-    onFlagForRotation={async () => ({ flagged: [], skipped: [] })}
-    onOpenItem={ignore}
+  <AgentsScreen
+    logins={{
+      calls,
+      accountsMode: true,
+      items,
+      deletedItemIds: [],
+      personalVault: null,
+      requestDrafts: new Map(),
+      onChanged: ignore,
+      onRefreshItems: async () => items,
+      onFlagForRotation: async () => ({ flagged: [], skipped: [] }),
+      onOpenItem: ignore,
+    }}
   />
 )
 

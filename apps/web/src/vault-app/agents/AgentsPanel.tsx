@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { AgentsSection } from '../../screens/agents/console/AgentsScreen.tsx'
+import { AgentsScreen } from '../../screens/agents/console/AgentsScreen.tsx'
 import type { PanelProps } from '../open-vault/panel-props.ts'
 import { openPanel, setUnsaved } from '../open-vault/selection.ts'
 import { refreshPendingCounts } from '../sync/refresh-pending-counts.ts'
@@ -11,17 +11,19 @@ import { flagItemsTouchedByAgents } from './flag-items-touched-by-agents.ts'
 export function AgentsPanel({ app, state, view }: PanelProps) {
   const [calls] = useState(() => agentCalls(app))
   return (
-    <AgentsSection
-      calls={calls}
-      accountsMode={state.mode === 'accounts'}
-      items={view.userItems}
-      deletedItemIds={state.open.deletedItemIds}
-      personalVault={personalVault(app)}
-      requestDrafts={app.requestDrafts}
-      onChanged={() => void refreshPendingCounts(app)}
-      onRefreshItems={async () => (await refreshVault(app)).decrypted}
-      onFlagForRotation={(touched) => flagItemsTouchedByAgents(app, touched)}
-      onOpenItem={(itemId) => openPanel(app, itemId)}
+    <AgentsScreen
+      logins={{
+        calls,
+        accountsMode: state.mode === 'accounts',
+        items: view.userItems,
+        deletedItemIds: state.open.deletedItemIds,
+        personalVault: personalVault(app),
+        requestDrafts: app.requestDrafts,
+        onChanged: () => void refreshPendingCounts(app),
+        onRefreshItems: async () => (await refreshVault(app)).decrypted,
+        onFlagForRotation: (touched) => flagItemsTouchedByAgents(app, touched),
+        onOpenItem: (itemId) => openPanel(app, itemId),
+      }}
       onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
     />
   )

@@ -5,13 +5,13 @@ import { render } from 'vitest-browser-react'
 import type { AgentActions } from '../console/agent-data.ts'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { AGENT, aGrant, agentCalls, anApproval, inHours, NOW, RAIL } from '../test/agent-records.ts'
-import { AccessMapTab } from './AccessMapSection.tsx'
+import { AccessMapSection } from './AccessMapSection.tsx'
 
 const idle: AgentActions = { busy: '', run: async () => {} }
 
-function AccessMap(props: Partial<ComponentProps<typeof AccessMapTab>>) {
+function AccessMap(props: Partial<ComponentProps<typeof AccessMapSection>>) {
   return (
-    <AccessMapTab
+    <AccessMapSection
       data={{ grants: [aGrant()], approvals: [] }}
       targets={agentTargets([RAIL])}
       calls={agentCalls()}

@@ -10,7 +10,7 @@ import { awaitingGrants, grantStatus } from '../grants/grant-status.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { GrantFacts } from './GrantFacts.tsx'
 
-interface AccessMapTabProps {
+interface AccessMapSectionProps {
   data: Pick<AgentData, 'grants' | 'approvals'>
   targets: AgentTargets
   calls: Pick<AgentCalls, 'revokeAgentGrant' | 'listAgentGrantsWithBindings'>
@@ -20,7 +20,7 @@ interface AccessMapTabProps {
 }
 
 /** Every grant of the account, also those that have ended. */
-export function AccessMapTab({ data, targets, calls, actions, now }: AccessMapTabProps) {
+export function AccessMapSection({ data, targets, calls, actions, now }: AccessMapSectionProps) {
   const { shown, showMore } = useLongList(data.grants, 50)
   const awaiting = awaitingGrants(data.approvals)
 

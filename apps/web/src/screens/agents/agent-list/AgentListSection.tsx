@@ -11,7 +11,7 @@ import { AgentCardList } from './AgentCardList.tsx'
 
 const RECENT_EVENTS = 8
 
-interface AgentListTabProps extends Pick<AgentOverview, 'agentIds' | 'installs' | 'activeGrants'> {
+interface AgentListSectionProps extends Pick<AgentOverview, 'agentIds' | 'installs' | 'activeGrants'> {
   calls: AgentCalls
   /** Whether the server has accounts. Only then agents have tokens. */
   accountsMode: boolean
@@ -25,7 +25,7 @@ interface AgentListTabProps extends Pick<AgentOverview, 'agentIds' | 'installs' 
   onGiveAccess: () => void
 }
 
-export function AgentListTab(props: AgentListTabProps) {
+export function AgentListSection(props: AgentListSectionProps) {
   const { agentIds, installs, activeGrants, data, targets, toRotate } = props
   return (
     <>

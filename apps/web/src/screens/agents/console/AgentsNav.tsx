@@ -1,20 +1,26 @@
 import type { ReactNode } from 'react'
 import { openTabByKey } from '../../../ui/open-tab-by-key.ts'
+import type { OnUnsavedChange } from '../../../ui/use-unsaved.ts'
 import type { AgentOverview } from './agent-overview.ts'
-import { AGENT_TABS, type AgentTabId } from './agent-sections.tsx'
+import { AGENT_SECTIONS, type AgentSectionId } from './agent-sections.tsx'
 
-interface AgentsNavProps {
+/** What each half of the agents panel gets. */
+export interface HalfProps {
   /** The choice between logins and Shield. */
-  sectionSwitch: ReactNode
-  /** The tabs of the logins. */
+  halfSwitch: ReactNode
+  onUnsavedChange?: OnUnsavedChange
+}
+
+interface AgentsNavProps extends Pick<HalfProps, 'halfSwitch'> {
+  /** The tabs of the half's sections. */
   children?: ReactNode
 }
 
-export function AgentsNav({ sectionSwitch, children }: AgentsNavProps) {
+export function AgentsNav({ halfSwitch, children }: AgentsNavProps) {
   return (
     <nav className="agents-nav" aria-label="Agents">
       <h1>Agent access</h1>
-      {sectionSwitch}
+      {halfSwitch}
       {children}
     </nav>
   )
@@ -22,16 +28,16 @@ export function AgentsNav({ sectionSwitch, children }: AgentsNavProps) {
 
 interface AgentTabListProps {
   overview: AgentOverview
-  selected: AgentTabId
+  selected: AgentSectionId
   /** The id of the element that holds the open section. */
   panelId: string
-  onSelect: (tab: AgentTabId) => void
+  onSelect: (section: AgentSectionId) => void
 }
 
 export function AgentTabList({ overview, selected, panelId, onSelect }: AgentTabListProps) {
   return (
     <div className="agents-tabs" role="tablist" aria-label="Agent access sections" onKeyDown={openTabByKey}>
-      {AGENT_TABS.map(({ id, label, countIn, note }, index) => {
+      {AGENT_SECTIONS.map(({ id, label, countIn, note }, index) => {
         const count = countIn?.(overview) ?? 0
         const isSelected = id === selected
         return (

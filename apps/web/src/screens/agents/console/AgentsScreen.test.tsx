@@ -19,7 +19,7 @@ import {
   RAIL,
   refusal,
 } from '../test/agent-records.ts'
-import { AgentsSection } from './AgentsScreen.tsx'
+import { AgentsScreen } from './AgentsScreen.tsx'
 
 const NEVER_ENDS = '2100-01-01T00:00:00.000Z'
 
@@ -42,17 +42,19 @@ function Console({
   onOpenItem = vi.fn(),
 }) {
   return (
-    <AgentsSection
-      calls={calls}
-      accountsMode
-      items={[RAIL]}
-      deletedItemIds={[]}
-      personalVault={null}
-      requestDrafts={requestDrafts}
-      onChanged={vi.fn()}
-      onRefreshItems={onRefreshItems}
-      onFlagForRotation={onFlagForRotation}
-      onOpenItem={onOpenItem}
+    <AgentsScreen
+      logins={{
+        calls,
+        accountsMode: true,
+        items: [RAIL],
+        deletedItemIds: [],
+        personalVault: null,
+        requestDrafts,
+        onChanged: vi.fn(),
+        onRefreshItems,
+        onFlagForRotation,
+        onOpenItem,
+      }}
     />
   )
 }

@@ -1,71 +1,79 @@
-import { type ComponentType, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
-import { AgentsNav } from './AgentsNav.tsx'
-import { AgentsScreen, type AgentsScreenProps } from './LoginsHalf.tsx'
+import { AgentsNav, type HalfProps } from './AgentsNav.tsx'
+import { LoginsHalf, type LoginsHalfProps } from './LoginsHalf.tsx'
 import { UnsavedQuestion } from './UnsavedQuestion.tsx'
-import { TAB_EVENT } from './use-console-place.ts'
+import { SECTION_EVENT } from './use-console-place.ts'
 import '../../../questions.css'
 import '../agents.css'
 
-/** The halves of the panel. Each reads what it shows by itself, once it is there. */
-const SECTIONS = [
-  { value: 'logins', label: 'Logins', Section: AgentsScreen },
-  { value: 'shield', label: 'Shield', Section: ShieldToCome },
-] as const satisfies readonly { value: string; label: string; Section: ComponentType<AgentsScreenProps> }[]
+interface AgentsScreenProps extends Pick<HalfProps, 'onUnsavedChange'> {
+  /** What only the half about logins needs. */
+  logins: Omit<LoginsHalfProps, keyof HalfProps>
+}
 
-type SectionId = (typeof SECTIONS)[number]['value']
+/** The halves of the panel. Each reads what it shows by itself, once it is there. */
+const HALVES = [
+  { value: 'logins', label: 'Logins', draw: (half, { logins }) => <LoginsHalf {...half} {...logins} /> },
+  { value: 'shield', label: 'Shield', draw: (half) => <ShieldToCome {...half} /> },
+] as const satisfies readonly {
+  value: string
+  label: string
+  draw: (half: HalfProps, own: Pick<AgentsScreenProps, 'logins'>) => ReactNode
+}[]
+
+type HalfId = (typeof HALVES)[number]['value']
 
 /** The agents panel: who may use the vault's logins, or Shield, which looks after keys for AI. */
-export function AgentsSection({ onUnsavedChange, ...props }: Omit<AgentsScreenProps, 'sectionSwitch'>) {
-  const [shown, setShown] = useState<SectionId>('logins')
+export function AgentsScreen({ onUnsavedChange, ...own }: AgentsScreenProps) {
+  const [shown, setShown] = useState<HalfId>('logins')
   const [isSwitched, setSwitched] = useState(false)
   const [isUnsaved, setUnsaved] = useState(false)
-  const [leavingFor, setLeavingFor] = useState<SectionId | null>(null)
+  const [leavingFor, setLeavingFor] = useState<HalfId | null>(null)
 
-  // The tabs that other parts of the app open are those of the logins.
+  // The sections that other parts of the app open are those of the logins.
   useEffect(() => {
     const showLogins = () => setShown('logins')
-    window.addEventListener(TAB_EVENT, showLogins)
-    return () => window.removeEventListener(TAB_EVENT, showLogins)
+    window.addEventListener(SECTION_EVENT, showLogins)
+    return () => window.removeEventListener(SECTION_EVENT, showLogins)
   }, [])
 
-  function show(chosen: SectionId) {
+  function show(chosen: HalfId) {
     setShown(chosen)
     setSwitched(true)
     setLeavingFor(null)
   }
 
-  const sectionSwitch = (
-    // Each section draws the switch anew, and the keyboard stays in it.
+  const halfSwitch = (
+    // Each half draws the switch anew, and the keyboard stays in it.
     <div ref={isSwitched ? focusChosen : undefined}>
       <ChoiceGroup
         label="Agents"
-        options={SECTIONS}
+        options={HALVES}
         value={shown}
         onPick={(chosen) => (isUnsaved ? setLeavingFor(chosen) : show(chosen))}
       />
     </div>
   )
-  const { Section } = SECTIONS.find(({ value }) => value === shown)!
+  const half: HalfProps = {
+    halfSwitch,
+    onUnsavedChange(news) {
+      setUnsaved(news)
+      onUnsavedChange?.(news)
+    },
+  }
   return (
     <>
-      <Section
-        {...props}
-        sectionSwitch={sectionSwitch}
-        onUnsavedChange={(news) => {
-          setUnsaved(news)
-          onUnsavedChange?.(news)
-        }}
-      />
+      {HALVES.find(({ value }) => value === shown)!.draw(half, own)}
       {leavingFor && <UnsavedQuestion onStay={() => setLeavingFor(null)} onLeave={() => show(leavingFor)} />}
     </>
   )
 }
 
-function ShieldToCome({ sectionSwitch }: Pick<AgentsScreenProps, 'sectionSwitch'>) {
+function ShieldToCome({ halfSwitch }: Pick<HalfProps, 'halfSwitch'>) {
   return (
     <div className="sections">
-      <AgentsNav sectionSwitch={sectionSwitch} />
+      <AgentsNav halfSwitch={halfSwitch} />
       <div className="stack agents">
         <p className="quiet">Shield is coming shortly.</p>
       </div>

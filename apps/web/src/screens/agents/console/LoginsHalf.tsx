@@ -1,13 +1,13 @@
-/** The console for agents that use logins: who has access, what waits for the owner, what happened, and the stop. */
+/** The half of the agents panel about logins: who has access, what waits for the owner, what happened, and the stop. */
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { FlagForRotation } from '@orvane-tavra/web-core/agent-console'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
-import { type ReactNode, useId, useMemo, useState } from 'react'
+import { useId, useMemo, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { CrashGuard, CrashNote } from '../../../ui/CrashGuard.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useToast } from '../../../ui/use-toast.ts'
-import { type OnUnsavedChange, useUnsaved } from '../../../ui/use-unsaved.ts'
+import { useUnsaved } from '../../../ui/use-unsaved.ts'
 import { LoadingAgents } from '../agent-list/AgentListSection.tsx'
 import { ExposureContext } from '../exposure/ExposureLine.tsx'
 import { GiveAccessForm } from '../give-access/GiveAccessForm.tsx'
@@ -18,9 +18,9 @@ import { StopAllDialog } from '../stop-all/StopAllDialog.tsx'
 import { useStopAll } from '../stop-all/use-stop-all.ts'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { AgentPlace } from './AgentPlace.tsx'
-import { AgentsNav, AgentTabList } from './AgentsNav.tsx'
+import { AgentsNav, AgentTabList, type HalfProps } from './AgentsNav.tsx'
 import { agentOverview } from './agent-overview.ts'
-import { AGENT_TABS, type SectionProps } from './agent-sections.tsx'
+import { AGENT_SECTIONS, type SectionProps } from './agent-sections.tsx'
 import { ConsoleEnd } from './ConsoleEnd.tsx'
 import { ConsoleHeader } from './ConsoleHeader.tsx'
 import { LoadError } from './LoadError.tsx'
@@ -34,7 +34,7 @@ import { usePlaceInSight } from './use-place-in-sight.ts'
 /** Said where a record from the server can't be shown. */
 const STOP_WORKS = 'You can still stop all agents.'
 
-export interface AgentsScreenProps {
+export interface LoginsHalfProps extends HalfProps {
   calls: AgentCalls
   /** Whether the server has accounts. Only then agents have tokens. */
   accountsMode: boolean
@@ -42,21 +42,19 @@ export interface AgentsScreenProps {
   deletedItemIds: readonly string[]
   personalVault: VaultRecord | null
   requestDrafts: RequestDrafts
-  sectionSwitch: ReactNode
   onChanged: () => void
   /** Returns the items as the server has them now. */
   onRefreshItems: () => Promise<readonly DecryptedItem[]>
   onFlagForRotation: FlagForRotation
   onOpenItem: (itemId: string) => void
-  onUnsavedChange?: OnUnsavedChange
 }
 
-export function AgentsScreen(props: AgentsScreenProps) {
+export function LoginsHalf(props: LoginsHalfProps) {
   const { calls, accountsMode, items, requestDrafts, onOpenItem } = props
   const place = useConsolePlace()
   const toast = useToast()
-  const { tab } = place
-  const { data, tokens, limits, isLoaded, hasFailed, load, retry } = useAgentData({ ...props, tab })
+  const { section } = place
+  const { data, tokens, limits, isLoaded, hasFailed, load, retry } = useAgentData({ ...props, section })
   const { now } = tokens
   const { actions, error, setError } = useAgentActions({ load, showToast: toast.show })
   const stopAll = useStopAll({ ...props, data, isLoaded, load, showToast: toast.show, setError })
@@ -67,12 +65,12 @@ export function AgentsScreen(props: AgentsScreenProps) {
 
   const targets = useMemo(() => agentTargets(items), [items])
   const exposure = useMemo(() => ({ grants: data.grants, limits, targets }), [data.grants, limits, targets])
-  const inSight = usePlaceInSight(tab, place.agent !== null)
+  const inSight = usePlaceInSight(section, place.agent !== null)
   const panelId = useId()
   const panel = useKeptFocus<HTMLDivElement>()
   const closeAgent = () => place.go({ agent: null })
 
-  const { label, Section } = AGENT_TABS.find(({ id }) => id === tab)!
+  const { label, Section } = AGENT_SECTIONS.find(({ id }) => id === section)!
   const sectionProps: SectionProps = {
     ...{ calls, accountsMode, items, requestDrafts, targets, onOpenItem },
     ...{ data, tokens, now, actions, load, auditChoice, toRotate: stopAll.toRotate },
@@ -87,7 +85,7 @@ export function AgentsScreen(props: AgentsScreenProps) {
     onError: setError,
   }
 
-  const isAgentList = tab === 'access'
+  const isAgentList = section === 'access'
   const Loading = isAgentList ? LoadingAgents : LoadingSection
   // Without the agents there is nothing to do in their list. The other sections show what was read before.
   const isErrorInPlace = hasFailed && (isAgentList || !isLoaded)
@@ -95,8 +93,13 @@ export function AgentsScreen(props: AgentsScreenProps) {
   return (
     <ExposureContext value={exposure}>
       <div {...inSight} className="sections">
-        <AgentsNav sectionSwitch={props.sectionSwitch}>
-          <AgentTabList overview={overview} selected={tab} panelId={panelId} onSelect={(tab) => place.go({ tab })} />
+        <AgentsNav halfSwitch={props.halfSwitch}>
+          <AgentTabList
+            overview={overview}
+            selected={section}
+            panelId={panelId}
+            onSelect={(section) => place.go({ section })}
+          />
         </AgentsNav>
         <div className="stack agents">
           <ConsoleHeader
@@ -110,7 +113,7 @@ export function AgentsScreen(props: AgentsScreenProps) {
               <>
                 {isAgentList && giveAccess.isOpen && <GiveAccessForm giveAccess={giveAccess} />}
                 <CrashGuard
-                  key={tab}
+                  key={section}
                   fallback={(_error, tryAgain) => (
                     <CrashNote text={STOP_WORKS} label="Try again" onPress={() => void load().then(tryAgain)} />
                   )}
@@ -127,7 +130,7 @@ export function AgentsScreen(props: AgentsScreenProps) {
             error={error}
             onDismiss={() => setError('')}
             onStopAll={() => {
-              place.go({ tab: 'access' })
+              place.go({ section: 'access' })
               stopAll.ask()
             }}
           />

@@ -5,16 +5,16 @@
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { ComponentType } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import { AccessMapTab } from '../access-map/AccessMapSection.tsx'
-import { AgentListTab } from '../agent-list/AgentListSection.tsx'
-import { AuditLogTab } from '../log/AuditLogSection.tsx'
+import { AccessMapSection } from '../access-map/AccessMapSection.tsx'
+import { AgentListSection } from '../agent-list/AgentListSection.tsx'
+import { AuditLogSection } from '../log/AuditLogSection.tsx'
 import type { AuditChoice } from '../log/audit-choices.ts'
-import { PassportsTab } from '../passports/PassportsSection.tsx'
-import { ApprovalsTab } from '../questions/ApprovalsSection.tsx'
+import { PassportsSection } from '../passports/PassportsSection.tsx'
+import { ApprovalsSection } from '../questions/ApprovalsSection.tsx'
 import type { RequestDrafts } from '../questions/access-request.ts'
 import type { SecretsToRotate } from '../stop-all/use-stop-all.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
-import { TokensTab } from '../tokens/TokensSection.tsx'
+import { TokensSection } from '../tokens/TokensSection.tsx'
 import type { AgentActions, AgentData } from './agent-data.ts'
 import type { AgentOverview } from './agent-overview.ts'
 import type { AgentTokens } from './use-agent-tokens.ts'
@@ -55,7 +55,7 @@ export interface SectionProps extends AgentOverview {
   onError: (message: string) => void
 }
 
-interface AgentTab<Id = string> {
+interface AgentSection<Id = string> {
   id: Id
   label: string
   Section: ComponentType<SectionProps>
@@ -67,28 +67,35 @@ interface AgentTab<Id = string> {
 
 const countAgents = ({ agentIds }: AgentOverview) => agentIds.length
 
-const TABS = [
+const SECTIONS = [
   {
     id: 'access',
     label: 'Agent list',
-    Section: AgentListTab,
+    Section: AgentListSection,
     countIn: countAgents,
     note: (count) => `${count} ${count === 1 ? 'agent' : 'agents'}`,
   },
-  { id: 'passports', label: 'Passports', Section: PassportsTab, countIn: countAgents, note: () => 'Rules per agent' },
+  {
+    id: 'passports',
+    label: 'Passports',
+    Section: PassportsSection,
+    countIn: countAgents,
+    note: () => 'Rules per agent',
+  },
   {
     id: 'approvals',
     label: 'Approvals',
-    Section: ApprovalsTab,
+    Section: ApprovalsSection,
     countIn: ({ waiting }) => waiting,
     note: (count) => (count ? `${count} waiting` : 'None waiting'),
   },
-  { id: 'map', label: 'Access map', Section: AccessMapTab },
-  { id: 'tokens', label: 'Tokens', Section: TokensTab, countIn: ({ activeTokens }) => activeTokens.length },
-  { id: 'audit', label: 'Audit log', Section: AuditLogTab },
-] as const satisfies readonly AgentTab[]
+  { id: 'map', label: 'Access map', Section: AccessMapSection },
+  { id: 'tokens', label: 'Tokens', Section: TokensSection, countIn: ({ activeTokens }) => activeTokens.length },
+  { id: 'audit', label: 'Audit log', Section: AuditLogSection },
+] as const satisfies readonly AgentSection[]
 
-export type AgentTabId = (typeof TABS)[number]['id']
-export const AGENT_TABS: readonly AgentTab<AgentTabId>[] = TABS
+export type AgentSectionId = (typeof SECTIONS)[number]['id']
+export const AGENT_SECTIONS: readonly AgentSection<AgentSectionId>[] = SECTIONS
 
-export const agentTabId = (value: unknown): AgentTabId | undefined => AGENT_TABS.find(({ id }) => id === value)?.id
+export const agentSectionId = (value: unknown): AgentSectionId | undefined =>
+  AGENT_SECTIONS.find(({ id }) => id === value)?.id

@@ -2,7 +2,7 @@ import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { type AgentData, NEWEST_APPROVALS } from './agent-data.ts'
-import type { AgentTabId } from './agent-sections.tsx'
+import type { AgentSectionId } from './agent-sections.tsx'
 import { useAgentTokens } from './use-agent-tokens.ts'
 import { useReading } from './use-reading.ts'
 
@@ -12,7 +12,7 @@ interface DataOptions {
   calls: AgentCalls
   accountsMode: boolean
   /** The open section. */
-  tab: AgentTabId
+  section: AgentSectionId
   /** Called each time that everything has been read. */
   onChanged: () => void
 }
@@ -25,7 +25,7 @@ const NOTHING: Records = { grants: [], bindings: {}, approvals: [], accessReques
  * What the console shows. It is read again after each change, when another section is opened and when the owner returns
  * to the window: agents ask and act meanwhile, and the owner may have answered on another device.
  */
-export function useAgentData({ calls, accountsMode, tab, onChanged }: DataOptions) {
+export function useAgentData({ calls, accountsMode, section, onChanged }: DataOptions) {
   const tokens = useAgentTokens({ calls, accountsMode })
   const { value, hasFailed, readAgain, forgetFailure } = useReading(() => readRecords(calls, tokens.refresh))
 
@@ -36,7 +36,7 @@ export function useAgentData({ calls, accountsMode, tab, onChanged }: DataOption
 
   const loadAgain = useEffectEvent(() => void load())
   // biome-ignore lint/correctness/useExhaustiveDependencies: each section is read when it is opened
-  useEffect(() => loadAgain(), [tab])
+  useEffect(() => loadAgain(), [section])
   useEffect(() => {
     const onFocus = () => loadAgain()
     window.addEventListener('focus', onFocus)

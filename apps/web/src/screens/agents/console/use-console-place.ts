@@ -7,10 +7,10 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { readStored, writeStored } from '../../../lib/browser-storage.ts'
 import { addBackHandler } from '../../../ui/back-handlers.ts'
-import { type AgentTabId, agentTabId } from './agent-sections.tsx'
+import { type AgentSectionId, agentSectionId } from './agent-sections.tsx'
 
-const TAB_KEY = 'ot.agents.tab'
-export const TAB_EVENT = 'ot:agents-tab'
+const SECTION_KEY = 'ot.agents.tab'
+export const SECTION_EVENT = 'ot:agents-tab'
 
 export interface OpenAgent {
   agentId: string
@@ -19,13 +19,13 @@ export interface OpenAgent {
 }
 
 interface Place {
-  tab: AgentTabId
+  section: AgentSectionId
   agent: OpenAgent | null
 }
 
 export function useConsolePlace() {
   const [place, setPlace] = useState<Place>(() => ({
-    tab: agentTabId(readStored('session', TAB_KEY)) ?? 'access',
+    section: agentSectionId(readStored('session', SECTION_KEY)) ?? 'access',
     agent: null,
   }))
   const [isUnsaved, setUnsaved] = useState(false)
@@ -36,15 +36,15 @@ export function useConsolePlace() {
     else setPlace((last) => ({ ...last, ...to }))
   }
 
-  const openTab = useEffectEvent((tab?: AgentTabId) => {
-    writeStored('session', TAB_KEY, null)
-    if (tab) go({ tab, agent: null })
+  const openSection = useEffectEvent((section?: AgentSectionId) => {
+    writeStored('session', SECTION_KEY, null)
+    if (section) go({ section, agent: null })
   })
   useEffect(() => {
-    openTab()
-    const onTab = (event: Event) => openTab(agentTabId((event as CustomEvent).detail))
-    window.addEventListener(TAB_EVENT, onTab)
-    return () => window.removeEventListener(TAB_EVENT, onTab)
+    openSection()
+    const onSection = (event: Event) => openSection(agentSectionId((event as CustomEvent).detail))
+    window.addEventListener(SECTION_EVENT, onSection)
+    return () => window.removeEventListener(SECTION_EVENT, onSection)
   }, [])
 
   const isOnAgentPage = place.agent !== null

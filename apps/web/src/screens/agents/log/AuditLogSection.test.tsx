@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { agentCalls, anApproval, anEvent, inHours, LIBRARY, NOW, RAIL } from '../test/agent-records.ts'
-import { AuditLogTab } from './AuditLogSection.tsx'
+import { AuditLogSection } from './AuditLogSection.tsx'
 import { formatAgentTime } from './agent-time.ts'
 import { ALL_EVENTS } from './audit-choices.ts'
 
@@ -49,7 +49,7 @@ function Log({ audit = AUDIT, approvals = NO_APPROVALS, calls = agentCalls(), on
   const [stableCalls] = useState(calls)
   const [auditChoice, setAuditChoice] = useState(ALL_EVENTS)
   return (
-    <AuditLogTab
+    <AuditLogSection
       calls={stableCalls}
       data={{ audit, approvals }}
       targets={targets}

@@ -5,12 +5,12 @@ import { EventTable } from './EventTable.tsx'
 import { RunList } from './RunList.tsx'
 import { type AuditLog, type AuditLogOptions, useAuditLog } from './use-audit-log.ts'
 
-interface AuditLogTabProps extends AuditLogOptions {
+interface AuditLogSectionProps extends AuditLogOptions {
   targets: AgentTargets
 }
 
 /** Everything that agents asked for and did, in the order of time. */
-export function AuditLogTab({ targets, ...options }: AuditLogTabProps) {
+export function AuditLogSection({ targets, ...options }: AuditLogSectionProps) {
   const log = useAuditLog(options)
   return (
     <section className="group" aria-label="Audit log">

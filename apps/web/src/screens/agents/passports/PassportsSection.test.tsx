@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { AGENT, aGrant, agentCalls, aToken, INSTALL, RAIL } from '../test/agent-records.ts'
 import { agentInstallRows } from './installs.ts'
-import { PassportsTab } from './PassportsSection.tsx'
+import { PassportsSection } from './PassportsSection.tsx'
 
 const OTHER = 'agt_laptop2w8r5c'
 const grant = aGrant({ target: { type: 'vault', id: 'personal' }, usedCount: 2 })
@@ -29,9 +29,9 @@ const refused = (count: number) =>
     reason: 'passport_never',
   }))
 
-function Tab(props: Partial<ComponentProps<typeof PassportsTab>>) {
+function Tab(props: Partial<ComponentProps<typeof PassportsSection>>) {
   return (
-    <PassportsTab
+    <PassportsSection
       data={{ grants: [grant], bindings: {} }}
       calls={agentCalls()}
       targets={agentTargets([RAIL])}

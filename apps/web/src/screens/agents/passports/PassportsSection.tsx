@@ -17,7 +17,7 @@ import { PassportCard, type PassportFact } from './PassportCard.tsx'
 import { useInstallAccess } from './use-install-access.ts'
 import './passports.css'
 
-interface PassportsTabProps extends Pick<AgentOverview, 'installs' | 'activeGrants'> {
+interface PassportsSectionProps extends Pick<AgentOverview, 'installs' | 'activeGrants'> {
   data: Pick<AgentData, 'grants' | 'bindings'>
   calls: AgentCalls
   targets: AgentTargets
@@ -26,7 +26,7 @@ interface PassportsTabProps extends Pick<AgentOverview, 'installs' | 'activeGran
 }
 
 /** What each install may reach, as the server sees it. */
-export function PassportsTab({ installs, ...props }: PassportsTabProps) {
+export function PassportsSection({ installs, ...props }: PassportsSectionProps) {
   const [picked, setPicked] = useState('')
   const { shown, showMore } = useLongList(installs)
   const install = installs.find(({ key }) => key === picked) ?? installs[0]
@@ -64,7 +64,7 @@ export function PassportsTab({ installs, ...props }: PassportsTabProps) {
   )
 }
 
-interface InstallSummaryProps extends Omit<PassportsTabProps, 'installs'> {
+interface InstallSummaryProps extends Omit<PassportsSectionProps, 'installs'> {
   install: AgentInstallRow
 }
 

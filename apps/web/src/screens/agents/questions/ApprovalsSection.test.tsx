@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react'
 import { ExposureContext } from '../exposure/ExposureLine.tsx'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { aGrant, agentCalls, anApproval, aToken, LIMITS, RAIL } from '../test/agent-records.ts'
-import { ApprovalsTab } from './ApprovalsSection.tsx'
+import { ApprovalsSection } from './ApprovalsSection.tsx'
 
 const grants = [aGrant({ expiresAt: null })]
 
@@ -24,7 +24,7 @@ async function open(approvals: AgentApprovalView[], decideAgentApproval = async 
   }
   await render(
     <ExposureContext value={{ grants, limits: LIMITS }}>
-      <ApprovalsTab data={data} {...shared} />
+      <ApprovalsSection data={data} {...shared} />
     </ExposureContext>,
   )
   return onDecided

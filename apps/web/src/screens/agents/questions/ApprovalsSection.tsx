@@ -5,7 +5,7 @@ import { approvalQuestion, type QuestionCardProps, requestQuestion } from './Que
 import { QuestionList } from './QuestionList.tsx'
 import { useNewQuestions } from './use-new-questions.ts'
 
-interface ApprovalsTabProps extends Pick<QuestionCardProps, 'items' | 'targets' | 'calls' | 'onDecided'> {
+interface ApprovalsSectionProps extends Pick<QuestionCardProps, 'items' | 'targets' | 'calls' | 'onDecided'> {
   data: AgentData
   requestDrafts: RequestDrafts
   /** Reads the data anew. */
@@ -13,7 +13,7 @@ interface ApprovalsTabProps extends Pick<QuestionCardProps, 'items' | 'targets' 
 }
 
 /** Everything that agents wait for. */
-export function ApprovalsTab(props: ApprovalsTabProps) {
+export function ApprovalsSection(props: ApprovalsSectionProps) {
   const { data, items, targets, calls, requestDrafts, onDecided, load } = props
   useNewQuestions({ calls, data, load })
   const keptFocus = useKeptFocus<HTMLElement>()

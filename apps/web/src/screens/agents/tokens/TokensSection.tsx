@@ -6,13 +6,13 @@ import type { AgentTokens } from '../console/use-agent-tokens.ts'
 import { credentialStatus, installLabel, TOKEN_STATUS_LABELS } from '../identities/agent-tokens.ts'
 import { relativeTime } from './relative-time.ts'
 
-interface TokensTabProps {
+interface TokensSectionProps {
   tokens: Pick<AgentTokens, 'list' | 'now' | 'hasFailed' | 'refresh'>
   calls: Pick<AgentCalls, 'revokeAgentCredential'>
   actions: AgentActions
 }
 
-export function TokensTab({ tokens, calls, actions }: TokensTabProps) {
+export function TokensSection({ tokens, calls, actions }: TokensSectionProps) {
   const { list, now, hasFailed, refresh } = tokens
   const { shown, showMore } = useLongList(list)
   return (
