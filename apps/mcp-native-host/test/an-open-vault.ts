@@ -7,7 +7,7 @@ import { createNativeHostMcpServer } from '../src/host/mcp-endpoint.ts'
 
 /** Serves the agents of a configuration, as if a browser with an open vault had started the native host. */
 export async function serveOpenVault(config: NativeHostConfig, answers: Partial<ToolService> = {}) {
-  const companion = aToolService(answers) as TavraBridgeService
+  const companion = aToolService(answers) as unknown as TavraBridgeService
   const channel = { request: (message: unknown) => dispatchTavraBridgeRequest(companion, message) }
   const endpoint = createNativeHostMcpServer({ channel, config })
   await endpoint.listen()

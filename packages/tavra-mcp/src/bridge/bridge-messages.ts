@@ -40,14 +40,8 @@ export type TavraBridgeAnswer<Method extends TavraBridgeMethod> =
   { ok: true; result: TavraBridgeResults[Method] } | { ok: false; error: BridgeFailure }
 
 /** Answers the companion's requests. Its results are projected afterwards, so they may hold more than agents may see. */
-export interface TavraBridgeService {
-  profile(): unknown
-  listWebMcpTools(): unknown
-  listAccess(params: TavraBridgeParams['listAccess']): unknown
-  requestAccess(params: TavraBridgeParams['requestAccess']): unknown
-  useCredential(params: TavraBridgeParams['useCredential']): unknown
-  recentActivity(params: TavraBridgeParams['recentActivity']): unknown
-  revokeAccess(params: TavraBridgeParams['revokeAccess']): unknown
+export type TavraBridgeService = {
+  [Method in TavraBridgeMethod]: (params: TavraBridgeParams[Method]) => unknown
 }
 
 export interface TavraBridgeHello {
@@ -104,9 +98,9 @@ export function tavraBridgeHello({
 }
 
 function callService(service: TavraBridgeService, { method, params }: TavraBridgeRequest): unknown {
-  if (method === 'profile' || method === 'listWebMcpTools') return service[method]()
+  const given = method === 'profile' || method === 'listWebMcpTools' ? [] : [params]
   // They were made by the rule of this very method.
-  return service[method](params as never)
+  return service[method](...(given as [never]))
 }
 
 /** Any other error's own message may hold what must not leave the companion. */

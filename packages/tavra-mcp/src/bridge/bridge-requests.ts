@@ -1,4 +1,4 @@
-/** What may be asked of the companion: seven methods, each with the arguments of its tool. Anything else is refused. */
+/** What may be asked of the companion: these methods, each with the arguments of its tool. Anything else is refused. */
 
 import { isOpaqueId, isPlainObject } from '@orvane-tavra/agent-broker'
 import type { z } from 'zod'
