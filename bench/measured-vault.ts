@@ -8,9 +8,9 @@ import {
   encodeEnvelopeAad,
 } from '../packages/web-core/src/crypto.ts'
 import { type Bytes, base64ToBytes, utf8, utf8Decoder } from '../packages/web-core/src/encoding.ts'
-import type { AdapterKind } from '../packages/web-core/src/key-adapter.ts'
 import type { Envelope, LiveItemRecord } from '../packages/web-core/src/records/index.ts'
 import { createInitialVault, decryptItemRecords, unlockVault } from '../packages/web-core/src/vault/index.ts'
+import type { AdapterKind } from '../packages/web-core/src/vault/key-adapter.ts'
 import { longestTaskDuring, ratio } from './compare.ts'
 
 const PASSWORD = 'a vault password'

@@ -1,6 +1,6 @@
-import type { KeyAdapter } from '../src/key-adapter.ts'
 import type { KdfParameters, KeyBundle, VaultRecord } from '../src/records/index.ts'
 import { createInitialVault, type DecryptedItem, type VaultSession } from '../src/vault/index.ts'
+import type { KeyAdapter } from '../src/vault/key-adapter.ts'
 import { openUserKey } from '../src/vault/key-bundle.ts'
 import { unlockVaultKeys } from '../src/vault/unlock.ts'
 import { recordingAdapter } from './recording-adapter.ts'

@@ -1,4 +1,4 @@
-import type { KeyAdapter } from '../src/key-adapter.ts'
+import type { KeyAdapter } from '../src/vault/key-adapter.ts'
 
 /**
  * Wraps an adapter to watch it. The wrapped adapter fails when a released key is used, and `unreleased` returns every

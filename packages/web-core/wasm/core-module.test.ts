@@ -2,7 +2,7 @@ import { gcm } from '@noble/ciphers/aes.js'
 import { expect, it, vi } from 'vitest'
 import { EnvelopePurpose, unwrapKey, wrapKey } from '../src/crypto.ts'
 import { base64ToBytes, bytesToBase64 } from '../src/encoding.ts'
-import { decodeRecoveryKey } from '../src/recovery-code.ts'
+import { decodeRecoveryKey } from '../src/vault/recovery-code.ts'
 import * as core from './core-module.ts'
 import { gcmVectors } from './gcm-vectors.ts'
 

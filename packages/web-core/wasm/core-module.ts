@@ -21,7 +21,7 @@ import {
 } from '../src/crypto.ts'
 import type { Bytes } from '../src/encoding.ts'
 import { deriveKekUnchecked, loadFastKdf } from '../src/kdf-internal.ts'
-import { decodeRecoveryKey, encodeRecoveryKey } from '../src/recovery-code.ts'
+import { decodeRecoveryKey, encodeRecoveryKey } from '../src/vault/recovery-code.ts'
 
 type HandleClass<Content> = abstract new (...parts: never[]) => Handle<Content>
 

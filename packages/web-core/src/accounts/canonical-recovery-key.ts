@@ -1,5 +1,5 @@
 import { wipe } from '../crypto.ts'
-import { decodeRecoveryKey, encodeRecoveryKey } from '../recovery-code.ts'
+import { decodeRecoveryKey, encodeRecoveryKey } from '../vault/recovery-code.ts'
 
 /**
  * Returns the same text for a Recovery Key however it was typed. Sign-in uses this text as a password, and there

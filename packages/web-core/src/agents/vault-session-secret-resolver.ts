@@ -9,10 +9,10 @@ import type {
 import type { OrvaneTavraApi, SyncState } from '../api/index.ts'
 import { isObject } from '../is-object.ts'
 import type { ItemPayload } from '../item-types/index.ts'
-import { type RecipientPins, recipientPinStatus } from '../recipient-pins.ts'
 import type { LiveItemRecord, SharingIdentity } from '../records/index.ts'
 import { isInternalVaultPayload } from '../sharing/ids.ts'
 import type { PrivateSharingIdentity } from '../sharing/index.ts'
+import { type RecipientPins, recipientPinStatus } from '../sharing/recipient-pins.ts'
 import type { VaultSession } from '../vault/index.ts'
 import { describeSecret, editedPayload, secretMaterial } from './item-secrets.ts'
 

@@ -4,7 +4,7 @@ import type { ItemPayload } from '../item-types/index.ts'
 import type { LiveItemRecord } from '../records/index.ts'
 import { withoutConflictMarks } from '../sync-conflicts/conflict-copy.ts'
 import type { VaultSession } from '../vault/index.ts'
-import { ownVaultId, VaultKind } from '../vault-ids.ts'
+import { ownVaultId, VaultKind } from '../vault/vault-ids.ts'
 
 export interface NewItems {
   api: Pick<OrvaneTavraApi, 'putItem'>

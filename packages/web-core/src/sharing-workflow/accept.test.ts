@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
-import { wasmAdapter } from '../core-module-adapter.ts'
 import { randomBytes } from '../crypto.ts'
 import { bytesToBase64 } from '../encoding.ts'
 import { createVaultKeyEnvelope } from '../sharing/index.ts'
+import { wasmAdapter } from '../vault/core-module-adapter.ts'
 import { aCircle, type Person } from './test/a-person.ts'
 
 let server: TestServer

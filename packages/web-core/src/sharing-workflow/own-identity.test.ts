@@ -5,7 +5,7 @@ import type { OrvaneTavraApi } from '../api/index.ts'
 import type { LiveItemRecord } from '../records/index.ts'
 import { generateSharingIdentity, type PrivateSharingIdentity } from '../sharing/index.ts'
 import { type DecryptedItem, decryptItemRecords } from '../vault/index.ts'
-import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
+import { isVaultOfKind, VaultKind } from '../vault/vault-ids.ts'
 import { ensureSharingIdentity } from './index.ts'
 import { readNewestRecords } from './newest-records.ts'
 

@@ -9,7 +9,7 @@ import {
 } from '../sharing/index.ts'
 import type { DecryptedItem, VaultSession } from '../vault/index.ts'
 import { ensureSystemVault } from '../vault/system-vault.ts'
-import { isVaultOfKind, ownVaultId, VaultKind } from '../vault-ids.ts'
+import { isVaultOfKind, ownVaultId, VaultKind } from '../vault/vault-ids.ts'
 
 const VAULT_ID_DOMAIN = 'orvane-tavra/system-vault-of-identity/v1'
 

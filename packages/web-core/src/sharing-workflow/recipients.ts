@@ -1,8 +1,8 @@
 /** Checks of the identities that the server's key directory returns, before any key is sealed to them. */
 import type { OrvaneTavraApi } from '../api/index.ts'
-import { assertRecipientPins, type RecipientPins, recipientPinStatus } from '../recipient-pins.ts'
 import type { SharingIdentity } from '../records/index.ts'
 import { assertPublicIdentity, type PrivateSharingIdentity, sharingFingerprint } from '../sharing/index.ts'
+import { assertRecipientPins, type RecipientPins, recipientPinStatus } from '../sharing/recipient-pins.ts'
 import type { VaultSession } from '../vault/index.ts'
 
 export type RotationRefusalCode = 'RECIPIENT_PINS_UNAVAILABLE' | 'RECIPIENT_KEY_CHANGED' | 'RECIPIENT_KEY_UNVERIFIED'

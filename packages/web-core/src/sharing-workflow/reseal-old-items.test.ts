@@ -1,7 +1,7 @@
 /** What a device saves after another one has given the vault a new key. */
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
-import { wasmAdapter } from '../core-module-adapter.ts'
+import { wasmAdapter } from '../vault/core-module-adapter.ts'
 import { shareItemWithRecipient } from './index.ts'
 import { aCircle, type Device, type Person } from './test/a-person.ts'
 

@@ -1,7 +1,7 @@
 import type { OrvaneTavraApi } from '../api/index.ts'
-import type { RecipientPins } from '../recipient-pins.ts'
 import type { ItemShare, LiveItemRecord } from '../records/index.ts'
 import type { PrivateSharingIdentity } from '../sharing/index.ts'
+import type { RecipientPins } from '../sharing/recipient-pins.ts'
 import type { VaultSession } from '../vault/index.ts'
 import { highestGeneration } from './generations.ts'
 import { listActiveShares, renewItemShare } from './item-shares.ts'

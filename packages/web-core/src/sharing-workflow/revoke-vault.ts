@@ -12,7 +12,6 @@
 import type { OrvaneTavraApi, SyncState } from '../api/index.ts'
 import { EnvelopePurpose, unwrapKey, withBytes } from '../crypto.ts'
 import type { Bytes } from '../encoding.ts'
-import type { RecipientPins } from '../recipient-pins.ts'
 import type {
   ItemRecord,
   ItemShare,
@@ -22,6 +21,7 @@ import type {
   VaultRecord,
 } from '../records/index.ts'
 import { createVaultKeyEnvelope, type PrivateSharingIdentity } from '../sharing/index.ts'
+import type { RecipientPins } from '../sharing/recipient-pins.ts'
 import { itemKeyContext, type VaultSession } from '../vault/index.ts'
 import { isUnreadable } from '../vault/vault-errors.ts'
 import { highestGeneration, isActive } from './generations.ts'

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
-import { wasmAdapter } from '../core-module-adapter.ts'
+import { wasmAdapter } from '../vault/core-module-adapter.ts'
 import { inspectRecipientIdentity, shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
 import { aCircle, type Device, type Person } from './test/a-person.ts'
 

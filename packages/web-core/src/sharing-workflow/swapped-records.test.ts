@@ -4,7 +4,7 @@ import { startTestServer, type TestServer } from '../../../../apps/server/test/t
 import type { OrvaneTavraApi } from '../api/index.ts'
 import type { SyncChange } from '../records/index.ts'
 import { generateSharingIdentity } from '../sharing/index.ts'
-import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
+import { isVaultOfKind, VaultKind } from '../vault/vault-ids.ts'
 import { shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
 import { aCircle, type Device, type Person } from './test/a-person.ts'
 

@@ -6,7 +6,7 @@
  */
 import type { LiveItemRecord } from '../records/index.ts'
 import type { DecryptedItem } from '../vault/index.ts'
-import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
+import { isVaultOfKind, VaultKind } from '../vault/vault-ids.ts'
 import {
   assertSiteContinuity,
   baselineOf,

@@ -4,11 +4,12 @@
  * A server that serves an older revision, or leaves out a record that it has served before, shows stale data. The
  * watermark only moves forward, so stale data is reported until the server serves the seen revision or a newer one.
  */
-import { findRecipientPins } from '../recipient-pins.ts'
+
 import type { ItemRotationPlan, SyncChange, VaultRotationPlan } from '../records/index.ts'
 import { INTERNAL_SHARING_IDENTITY_TYPE } from '../sharing/ids.ts'
+import { findRecipientPins } from '../sharing/recipient-pins.ts'
 import type { DecryptedItem } from '../vault/index.ts'
-import { isVaultOfKind, VaultKind } from '../vault-ids.ts'
+import { isVaultOfKind, VaultKind } from '../vault/vault-ids.ts'
 
 /**
  * A revision for each `watermarkKey`, and what else a client remembers, such as the entries of `sharingRevisions`. It

@@ -1,9 +1,9 @@
 import { DEFAULT_KDF, isBelowFloor, randomBytes, withBytes } from '../crypto.ts'
 import { prepareKdf } from '../kdf-internal.ts'
 import type { KdfParameters, KeyBundle, VaultRecord } from '../records/index.ts'
-import { newVaultId, VaultKind } from '../vault-ids.ts'
 import { type NewRecoveryKey, type Password, wrapUnderNewRecoveryKey, wrapUnderPassword } from './key-bundle.ts'
 import { type AdapterChoice, assertAdapterChoice, unlockVault } from './unlock.ts'
+import { newVaultId, VaultKind } from './vault-ids.ts'
 import { VaultSession } from './vault-session.ts'
 
 export interface NewVault extends NewRecoveryKey {

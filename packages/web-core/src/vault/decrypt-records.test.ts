@@ -1,10 +1,10 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { anItem, aVault, onAnotherDevice, type TestVault } from '../../test/a-vault.ts'
-import { wasmAdapter } from '../core-module-adapter.ts'
 import { EnvelopePurpose, randomBytes, seal } from '../crypto.ts'
 import { utf8 } from '../encoding.ts'
 import type { ItemRecord, LiveItemRecord } from '../records/index.ts'
 import { itemPayloadContext } from './contexts.ts'
+import { wasmAdapter } from './core-module-adapter.ts'
 import { decryptItemRecords, decryptSharedItem } from './decrypt-records.ts'
 
 let owner: TestVault

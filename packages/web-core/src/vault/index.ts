@@ -1,6 +1,7 @@
 /** The unlocked vault: making one, opening it, and everything that its keys are used for. */
-export { loadVaultCoreWasm } from '../core-module-adapter.ts'
+
 export { itemKeyContext } from './contexts.ts'
+export { loadVaultCoreWasm } from './core-module-adapter.ts'
 export { createInitialVault, type NewVault } from './create-vault.ts'
 export { type DecryptedItem, decryptItemRecords, decryptSharedItem } from './decrypt-records.ts'
 export { MAX_PASSKEYS, type NewPasskey, type NewRecoveryKey } from './key-bundle.ts'

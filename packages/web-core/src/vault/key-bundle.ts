@@ -16,11 +16,11 @@ import {
   wrapKey,
 } from '../crypto.ts'
 import { type Bytes, base64ToBytes, bytesToBase64 } from '../encoding.ts'
-import type { KeyAdapter } from '../key-adapter.ts'
 import type { KdfParameters, KeyBundle } from '../records/index.ts'
-import { encodeRecoveryKey } from '../recovery-code.ts'
 import { bundleContext, passkeyContext } from './contexts.ts'
+import type { KeyAdapter } from './key-adapter.ts'
 import { withKey } from './keyring.ts'
+import { encodeRecoveryKey } from './recovery-code.ts'
 
 /** The most passkeys that open one vault. The server holds to the same number. */
 export const MAX_PASSKEYS = 10

@@ -1,6 +1,6 @@
 import { base64ToBytes } from '../encoding.ts'
-import type { KeyAdapter } from '../key-adapter.ts'
 import type { VaultRecord } from '../records/index.ts'
+import type { KeyAdapter } from './key-adapter.ts'
 import type { SessionLock } from './session-lock.ts'
 
 const KEY_WITHHELD = "The server withholds this vault's newest key, so nothing can be saved in it now."

@@ -1,7 +1,7 @@
 import { EnvelopePurpose, open, randomBytes, seal, unwrapKey, wipe, wrapKey } from '../crypto.ts'
 import type { Bytes } from '../encoding.ts'
 import { deriveKekUnchecked, prepareKdf } from '../kdf-internal.ts'
-import type { KeyAdapter } from '../key-adapter.ts'
+import type { KeyAdapter } from './key-adapter.ts'
 
 const PURPOSES = {
   unwrapUserKey: EnvelopePurpose.passwordWrappedUserKey,

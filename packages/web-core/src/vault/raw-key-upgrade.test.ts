@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { anItem, aVault, onAnotherDevice, type TestVault } from '../../test/a-vault.ts'
-import { wasmAdapter } from '../core-module-adapter.ts'
 import type { LiveItemRecord } from '../records/index.ts'
+import { wasmAdapter } from './core-module-adapter.ts'
 import { RawKeyFlowNeedsReunlockError } from './vault-errors.ts'
 
 let owner: TestVault

@@ -1,10 +1,10 @@
 import { EnvelopePurpose, unwrapKey, withBytes } from '../crypto.ts'
 import type { Bytes } from '../encoding.ts'
 import type { KdfParameters, KeyBundle, VaultRecord } from '../records/index.ts'
-import { decodeRecoveryKey } from '../recovery-code.ts'
 import { bundleContext } from './contexts.ts'
 import type { NewRecoveryKey, Password } from './key-bundle.ts'
 import { rawKeyAdapter } from './raw-key-adapter.ts'
+import { decodeRecoveryKey } from './recovery-code.ts'
 import { unlockVaultKeys } from './unlock.ts'
 import type { VaultSession } from './vault-session.ts'
 

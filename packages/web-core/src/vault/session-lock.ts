@@ -1,4 +1,4 @@
-import type { KeyAdapter } from '../key-adapter.ts'
+import type { KeyAdapter } from './key-adapter.ts'
 
 /**
  * Makes a lock win over every operation under way.

@@ -1,5 +1,5 @@
 import type { OrvaneTavraApi } from '../api/index.ts'
-import { newVaultId, ownVaultId, VaultKind } from '../vault-ids.ts'
+import { newVaultId, ownVaultId, VaultKind } from './vault-ids.ts'
 import type { VaultSession } from './vault-session.ts'
 
 /** Returns the id of the account's own system vault. When there is none yet, makes one with the id `newId`. */

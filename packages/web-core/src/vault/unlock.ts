@@ -1,10 +1,11 @@
 /** Unlocks a vault with the password or a passkey. A failed unlock leaves no key in memory. */
-import { wasmAdapter } from '../core-module-adapter.ts'
+
 import { derivePasskeyWrappingKey, EnvelopePurpose, isBelowFloor, unwrapKey, withBytes } from '../crypto.ts'
 import { type Bytes, base64ToBytes } from '../encoding.ts'
-import type { AdapterKind, KeyAdapter } from '../key-adapter.ts'
 import type { KdfParameters, KeyBundle, PasskeyEntry, VaultRecord } from '../records/index.ts'
 import { passkeyContext } from './contexts.ts'
+import { wasmAdapter } from './core-module-adapter.ts'
+import type { AdapterKind, KeyAdapter } from './key-adapter.ts'
 import { openUserKey, type Password } from './key-bundle.ts'
 import { rawKeyAdapter } from './raw-key-adapter.ts'
 import { tagWrongPassword } from './vault-errors.ts'

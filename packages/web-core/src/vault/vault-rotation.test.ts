@@ -1,9 +1,9 @@
 import { beforeAll, describe, expect, it } from 'vitest'
 import { anItem, aVault, onAnotherDevice, type TestVault } from '../../test/a-vault.ts'
-import { wasmAdapter } from '../core-module-adapter.ts'
 import { bytesToBase64 } from '../encoding.ts'
-import type { KeyAdapter } from '../key-adapter.ts'
 import type { LiveItemRecord, VaultRecord } from '../records/index.ts'
+import { wasmAdapter } from './core-module-adapter.ts'
+import type { KeyAdapter } from './key-adapter.ts'
 import { rawKeyAdapter } from './raw-key-adapter.ts'
 import { VaultSession } from './vault-session.ts'
 

@@ -2,7 +2,6 @@ import { randomBytes, wipe, withBytes } from '../crypto.ts'
 import type { Bytes } from '../encoding.ts'
 import type { ItemPayload } from '../item-types/index.ts'
 import { prepareKdf } from '../kdf-internal.ts'
-import type { AdapterKind, KeyAdapter } from '../key-adapter.ts'
 import type {
   ItemRecord,
   ItemTombstone,
@@ -11,6 +10,7 @@ import type {
   LiveItemRecord,
   VaultRecord,
 } from '../records/index.ts'
+import type { AdapterKind, KeyAdapter } from './key-adapter.ts'
 import {
   type NewPasskey,
   type NewRecoveryKey,

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { anItem, aVault, onAnotherDevice, type TestVault, WEAK_KDF } from '../../test/a-vault.ts'
-import { wasmAdapter } from '../core-module-adapter.ts'
 import type { KeyBundle, LiveItemRecord } from '../records/index.ts'
+import { wasmAdapter } from './core-module-adapter.ts'
 import { createInitialVault } from './create-vault.ts'
 import { recoverVault } from './recover.ts'
 import { unlockVault, unlockVaultWithPasskey } from './unlock.ts'

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
+import { DEFAULT_KDF, randomBytes, wrapKey } from '../crypto.ts'
 import { envelopeFromWasm, envelopeToWasm, loadVaultCoreWasm, wasmAdapter, wasmContext } from './core-module-adapter.ts'
-import { DEFAULT_KDF, randomBytes, wrapKey } from './crypto.ts'
 
 const context = { objectId: 'anything', vaultId: null, revision: 1 }
 const salt = new Uint8Array(16)
@@ -22,14 +22,14 @@ describe('the core module', () => {
   })
 
   it('is loaded once for operations that start together', async () => {
-    const { readWasm } = await import('../wasm/files.node.ts')
+    const { readWasm } = await import('../../wasm/files.node.ts')
     const { adapter, reading } = await freshAdapter(readWasm)
     await Promise.all([adapter.randomKey('UserKey'), adapter.deriveKek('password', salt, DEFAULT_KDF)])
     expect(reading).toHaveBeenCalledTimes(1)
   })
 
   it('is loaded again after a connection that failed', async () => {
-    const { readWasm } = await import('../wasm/files.node.ts')
+    const { readWasm } = await import('../../wasm/files.node.ts')
     let isOnline = false
     const { adapter } = await freshAdapter(async (name) => {
       if (!isOnline) throw new Error('offline')

@@ -4,7 +4,7 @@
  * 52 symbols of Crockford's Base32 carry the 256 key bits, highest bit first, and four zero bits. The text is
  * for the person's own screen only: it opens the vault like the password does.
  */
-import type { Bytes } from './encoding.ts'
+import type { Bytes } from '../encoding.ts'
 
 export const RECOVERY_KEY_SYMBOLS = 52
 

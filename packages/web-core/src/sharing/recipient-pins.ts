@@ -7,11 +7,11 @@
  * and the next save puts everything into the newest item. A user id may equal a name that all objects inherit, such as
  * "constructor", so only an object's own keys count.
  */
-import type { OrvaneTavraApi } from './api/index.ts'
-import type { LiveItemRecord, SharingIdentity } from './records/index.ts'
-import { isSharingKeyId, isUserId } from './sharing/ids.ts'
-import type { DecryptedItem, VaultSession } from './vault/index.ts'
-import { isVaultOfKind, ownVaultId, VaultKind } from './vault-ids.ts'
+import type { OrvaneTavraApi } from '../api/index.ts'
+import type { LiveItemRecord, SharingIdentity } from '../records/index.ts'
+import type { DecryptedItem, VaultSession } from '../vault/index.ts'
+import { isVaultOfKind, ownVaultId, VaultKind } from '../vault/vault-ids.ts'
+import { isSharingKeyId, isUserId } from './ids.ts'
 
 export const RECIPIENT_PINS_TYPE = '__recipient_pins'
 export const RECIPIENT_PINS_VERSION = 1

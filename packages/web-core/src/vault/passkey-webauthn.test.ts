@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import { beforeAll, describe, expect, it, vi } from 'vitest'
-import { aVault, type TestVault } from '../test/a-vault.ts'
-import { bytesToBase64 } from './encoding.ts'
+import { aVault, type TestVault } from '../../test/a-vault.ts'
+import { bytesToBase64 } from '../encoding.ts'
+import type { KeyBundle } from '../records/index.ts'
 import { enrolPasskey, type PasskeyContainer, passkeysSupported, requestPasskeyUnlock } from './passkey-webauthn.ts'
-import type { KeyBundle } from './records/index.ts'
 
 let owner: TestVault
 beforeAll(async () => {

@@ -1,6 +1,6 @@
-import type { EnvelopeContext } from './crypto.ts'
-import type { Bytes } from './encoding.ts'
-import type { Envelope, KdfParameters } from './records/index.ts'
+import type { EnvelopeContext } from '../crypto.ts'
+import type { Bytes } from '../encoding.ts'
+import type { Envelope, KdfParameters } from '../records/index.ts'
 
 /** "js": keys are 32 raw bytes. "wasm": keys are handles of the vault core module, which never shows their bytes. */
 export type AdapterKind = 'js' | 'wasm'

@@ -1,8 +1,8 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
-import { anItem, aVault } from '../test/a-vault.ts'
+import { anItem, aVault } from '../../test/a-vault.ts'
+import { unlockVaultWithPasskey } from './index.ts'
 import { enrolPasskey, passkeysSupported, requestPasskeyUnlock } from './passkey-webauthn.ts'
-import { unlockVaultWithPasskey } from './vault/index.ts'
 
 afterEach(async () => {
   vi.restoreAllMocks()

@@ -1,10 +1,10 @@
 import { beforeAll, describe, expect, it } from 'vitest'
+import { DEFAULT_KDF } from '../crypto.ts'
+import { utf8 } from '../encoding.ts'
+import type { Envelope } from '../records/index.ts'
 import { wasmAdapter } from './core-module-adapter.ts'
-import { DEFAULT_KDF } from './crypto.ts'
-import { utf8 } from './encoding.ts'
 import type { KeyAdapter } from './key-adapter.ts'
-import type { Envelope } from './records/index.ts'
-import { rawKeyAdapter } from './vault/raw-key-adapter.ts'
+import { rawKeyAdapter } from './raw-key-adapter.ts'
 
 const adapters: KeyAdapter[] = [rawKeyAdapter, wasmAdapter]
 const salt = new Uint8Array(16).fill(7)

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { aVault, type TestVault } from '../test/a-vault.ts'
+import { aVault, type TestVault } from '../../test/a-vault.ts'
+import type { ItemRecord } from '../records/index.ts'
 import {
   assertRecipientPins,
   emptyRecipientPins,
@@ -9,7 +10,6 @@ import {
   saveRecipientPins,
   withRecipientPin,
 } from './recipient-pins.ts'
-import type { ItemRecord } from './records/index.ts'
 
 const keyId = (digit: string) => `sha256:${digit.repeat(64)}`
 const ben = { userId: 'ben', keyId: keyId('b') }

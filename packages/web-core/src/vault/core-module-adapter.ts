@@ -5,14 +5,14 @@
  * releases every handle that it makes for a call. The caller releases the keys that are returned, with `free`.
  * Errors of the module reach the caller unchanged.
  */
-import type { Context, Envelope as EnvelopeHandle, ItemKey, KeyEncryptionKey } from '../wasm/core-module.ts'
-import { boundRevision, type EnvelopeContext, envelopeBytes } from './crypto.ts'
-import { type Bytes, base64ToBytes, bytesToBase64 } from './encoding.ts'
-import { withPasswordBytes } from './kdf-internal.ts'
+import type { Context, Envelope as EnvelopeHandle, ItemKey, KeyEncryptionKey } from '../../wasm/core-module.ts'
+import { boundRevision, type EnvelopeContext, envelopeBytes } from '../crypto.ts'
+import { type Bytes, base64ToBytes, bytesToBase64 } from '../encoding.ts'
+import { withPasswordBytes } from '../kdf-internal.ts'
+import type { Envelope, KdfParameters } from '../records/index.ts'
 import type { KeyAdapter, KeyName, UnwrapMethod, WrapMethod } from './key-adapter.ts'
-import type { Envelope, KdfParameters } from './records/index.ts'
 
-type VaultCore = typeof import('../wasm/core-module.ts')
+type VaultCore = typeof import('../../wasm/core-module.ts')
 
 /** Any of the module's keys. */
 export type KeyHandle = KeyEncryptionKey
@@ -31,7 +31,7 @@ export function loadVaultCoreWasm(): Promise<VaultCore> {
 }
 
 async function load(): Promise<VaultCore> {
-  const core = await import('../wasm/core-module.ts')
+  const core = await import('../../wasm/core-module.ts')
   await core.initialise()
   loaded = core
   return core

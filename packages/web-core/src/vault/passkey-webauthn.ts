@@ -6,10 +6,10 @@
  * passkey signs, so the challenges are random bytes that nobody keeps.
  */
 
-import { randomBytes, withBytes } from './crypto.ts'
-import { type Bytes, base64ToBytes, base64urlToBytes, bytesToBase64url, utf8 } from './encoding.ts'
-import type { KeyBundle } from './records/index.ts'
-import type { VaultSession } from './vault/index.ts'
+import { randomBytes, withBytes } from '../crypto.ts'
+import { type Bytes, base64ToBytes, base64urlToBytes, bytesToBase64url, utf8 } from '../encoding.ts'
+import type { KeyBundle } from '../records/index.ts'
+import type { VaultSession } from './index.ts'
 
 /** The part of `navigator.credentials` that unlocking needs. */
 export type PasskeyContainer = Pick<CredentialsContainer, 'create' | 'get'>

@@ -5,8 +5,8 @@
  * person's client compares the code with what the server's key directory says, so nobody compares digits by eye. The 26
  * symbols of Crockford's Base32 carry the bits, highest first, and two zero bits.
  */
-import type { SharingIdentity } from './records/index.ts'
-import { isSharingKeyId, isUserId, keyPrefixHex } from './sharing/ids.ts'
+import type { SharingIdentity } from '../records/index.ts'
+import { isSharingKeyId, isUserId, keyPrefixHex } from './ids.ts'
 
 const VERSION = 'OT1'
 const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
