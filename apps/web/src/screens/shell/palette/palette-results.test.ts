@@ -53,3 +53,8 @@ it('opens the editor for what an action names, and the list of API secrets', () 
   run('API secrets')
   expect(vault.setListFilter).toHaveBeenLastCalledWith({ type: 'api_secret', collection: null })
 })
+
+it('leads to every panel but the two that only dock and profile menu offer', () => {
+  const missing = Object.values(PANELS).filter((id) => actions.every(({ panel }) => panel !== id))
+  expect(missing).toEqual([PANELS.account, PANELS.vaults])
+})
