@@ -76,6 +76,7 @@ it.each<[string, Partial<AccessGrant>, string | null]>([
   ['expires at this very moment', { expiresAt: '2027-01-01T12:00:00.000Z', usedCount: 1 }, 'expired'],
   ['expires at a time that nobody can read', { expiresAt: 'soon' }, 'expired'],
   ['is used up', { usedCount: 1 }, 'exhausted'],
+  ['is damaged, so that nobody knows its uses', { usedCount: 0.5 }, 'exhausted'],
 ])('a grant %s', (_state, over, end) => {
   expect(grantEnd({ ...grant, ...over }, Date.parse('2027-01-01T12:00:00.000Z'))).toBe(end)
 })

@@ -74,7 +74,7 @@ export function grantEnd({ status, expiresAt, usedCount, maxUses }: GrantLimits,
   // Written this way round, an expiry that can't be read ends the grant.
   const isValid = expiresAt == null || Date.parse(expiresAt) > now
   if (!isValid) return 'expired'
-  return usedCount < maxUses ? null : 'exhausted'
+  return Number.isSafeInteger(usedCount) && usedCount < maxUses ? null : 'exhausted'
 }
 
 export function isUsable(grant: GrantLimits, now: number): boolean {

@@ -80,8 +80,9 @@ function isConsumed({ status, consumedAt }: Partial<VaultApproval>): boolean {
 /** The snapshot has all that the server knew of the use, except its input. */
 function isForUse(approval: Partial<VaultApproval>, { grant, request }: UseSnapshot): boolean {
   const { runId, itemId: targetId } = request
-  const asked = { runId, operation: 'USE', targetType: 'item', targetId } as const
-  return approvalIsFor(approval, useUnder(grant as AccessGrant, asked))
+  const asked = { operation: 'USE', targetType: 'item' } as const
+  // The run and the item are those of the request, also where it names none.
+  return approvalIsFor(approval, { ...useUnder(grant as AccessGrant, asked), runId, targetId })
 }
 
 /** Checks that the receipt has its place in the log which the checkpoint stands for. */

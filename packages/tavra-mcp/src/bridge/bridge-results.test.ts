@@ -159,6 +159,12 @@ describe('what takes the place of a value that does not fit', () => {
   })
 })
 
+it('reads nothing behind a bad entry of a list, which could be very long', () => {
+  const unread = Object.defineProperty({}, 'id', { get: () => expect.unreachable() })
+  const result = { executionReceipts: [{}, unread] }
+  expect(() => sanitizeTavraBridgeResult('recentActivity', result)).toThrow('Orvane Tavra returned an invalid receipt')
+})
+
 it.each<[string, string, unknown, string]>([
   ['a text', 'profile', 'account-1', 'Orvane Tavra returned an invalid bridge result'],
   ['an unknown method', 'constructor', {}, 'Orvane Tavra returned an invalid bridge result'],

@@ -76,7 +76,24 @@ export function sanitizeTavraBridgeResult(method: TavraBridgeMethod, result: unk
   throw invalidResult(FAULTS[String(member)] ?? FAULTS[method]!)
 }
 
-/** One bad entry refuses the whole result. What isn't a list counts as an empty one. */
+/**
+ * What isn't a list counts as an empty one. The first bad entry refuses the whole result, and the rest isn't read: a list
+ * could hold a hundred thousand of them.
+ */
 function listOf<Entry extends z.ZodType>(entry: Entry) {
-  return z.preprocess((given) => (Array.isArray(given) ? given : []), z.array(entry))
+  return z
+    .unknown()
+    .optional()
+    .transform((given, context) => {
+      const entries: z.output<Entry>[] = []
+      for (const one of Array.isArray(given) ? given : []) {
+        const read = entry.safeParse(one)
+        if (!read.success) {
+          context.addIssue('invalid entry')
+          return z.NEVER
+        }
+        entries.push(read.data)
+      }
+      return entries
+    })
 }

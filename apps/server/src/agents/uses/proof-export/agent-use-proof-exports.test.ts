@@ -266,6 +266,14 @@ describe('an export', () => {
       'shield_approval_binding_mismatch',
     ],
     [
+      'no item in the request and in the receipt',
+      () => {
+        Object.assign(proof.snapshot.request, { itemId: undefined })
+        claim({ targetId: undefined })
+      },
+      'shield_approval_binding_mismatch',
+    ],
+    [
       'an approval for a paused agent that the receipt doesn’t name',
       () => Object.assign(proof.snapshot, { capApproval: proof.snapshot.approval }),
       'cap_approval_binding_mismatch',
