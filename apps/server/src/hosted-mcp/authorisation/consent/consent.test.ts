@@ -14,7 +14,7 @@ let server: HostedServer
 /** The document that every site has about its client. */
 async function fetchClientMetadata({ origin, pathname }: URL) {
   const about = { client_id: origin + pathname, client_name: 'Cursor', redirect_uris: [`${origin}/callback`] }
-  return { contentType: 'application/json', text: JSON.stringify(about) }
+  return { status: 200, contentType: 'application/json', text: JSON.stringify(about) }
 }
 
 beforeAll(async () => {
