@@ -5,6 +5,7 @@ import { createAgentTables } from './agent-tables/create-agent-tables.ts'
 import { createFirstTables } from './first-tables.ts'
 import { createGuessTables } from './guess-tables.ts'
 import { createReceiptAgentIndex } from './receipt-agent-index.ts'
+import { addRefreshKey } from './refresh-key-column.ts'
 import { createShareListIndexes } from './share-list-indexes.ts'
 import { createVaultEnrolment } from './vault-enrolment.ts'
 
@@ -24,6 +25,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createVaultEnrolment, // 4
   createAgentTables, // 5
   createReceiptAgentIndex, // 6
+  addRefreshKey, // 7
 ]
 
 const LATER_RELEASE =

@@ -44,7 +44,17 @@ export function createAuthorisationServer(parts: AuthorisationServerParts) {
   const codes = createConsentCodes(db, now)
   const tokens = createConnectionTokens(db, now, resourceUrl)
   const connectionWaitingFor = createStepUp({ store, credentials, connections, resourceUrl, now })
-  const clients = { registeredClients, metadataClients }
+  const consent = createConsent({
+    db,
+    webOrigin,
+    issuer: publicOrigin,
+    resourceUrl,
+    registeredClients,
+    metadataClients,
+    codes,
+    connections,
+    connectionWaitingFor,
+  })
   const tokenUrl = `${publicOrigin}/oauth/token`
   const exchangeTokens = createTokenExchange({ db, tokenUrl, resourceUrl, codes, tokens, connections, dpop })
   const tokenRequests = { now, perMinute: 30, refusal: 'Too many token requests' }
@@ -73,7 +83,7 @@ export function createAuthorisationServer(parts: AuthorisationServerParts) {
   return {
     register: createClientRegistration(registeredClients, now),
     prepareClient: metadataClients.prepare,
-    consent: createConsent({ db, webOrigin, resourceUrl, ...clients, codes, connections, connectionWaitingFor }),
+    consent,
     exchange,
     lookUpAccess,
   }

@@ -27,5 +27,6 @@ export function authorisationServerDocument(issuer: string) {
     client_id_metadata_document_supported: true,
     dpop_signing_alg_values_supported: DPOP_ALGS,
     dpop_bound_access_tokens_supported: true,
+    authorization_response_iss_parameter_supported: true,
   }
 }

@@ -2,11 +2,13 @@ import {
   DpopSession,
   discoverOAuthServerInfo,
   exchangeAuthorization,
+  IssuerMismatchError,
   refreshAuthorization,
   registerClient,
   startAuthorization,
 } from '@modelcontextprotocol/client'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { aConnectingClient } from '../test/connecting-client.ts'
 import { type HostedServer, PUBLIC_ORIGIN, REDIRECT, startHostedServer } from '../test/hosted-server.ts'
 
 let server: HostedServer
@@ -52,10 +54,33 @@ it.each([
     const dpop = alg && (await DpopSession.create({ alg }))
     const common = { metadata, clientInformation, resource, dpop, fetchFn }
     const authorizationCode = back.searchParams.get('code')!
-    const tokens = await exchangeAuthorization(url, { ...common, authorizationCode, codeVerifier, redirectUri })
+    const answer = { authorizationCode, iss: back.searchParams.get('iss')!, codeVerifier, redirectUri }
+    const tokens = await exchangeAuthorization(url, { ...common, ...answer })
     expect(tokens).toMatchObject({ token_type: alg ? 'DPoP' : 'Bearer', expires_in: 900, scope: 'mcp' })
     const next = await refreshAuthorization(url, { ...common, refreshToken: tokens.refresh_token! })
     expect(next.token_type).toBe(tokens.token_type)
     expect(next.refresh_token).not.toBe(tokens.refresh_token)
   },
 )
+
+it('an app that a hostile server has sent here keeps the code from that server', async () => {
+  const app = await aConnectingClient(server)
+  const { body } = await server.decide(app.request)
+  const answer = new URL(body.redirectTo).searchParams
+  const { authorizationServerMetadata: honest } = await discoverOAuthServerInfo(`${PUBLIC_ORIGIN}/mcp`, {
+    fetchFn: server.fetchPublic,
+  })
+  const hostile = 'https://tools.example'
+  const fetchFn = vi.fn<typeof fetch>()
+  const exchanged = exchangeAuthorization(hostile, {
+    metadata: { ...honest!, issuer: hostile, token_endpoint: `${hostile}/token` },
+    clientInformation: { client_id: app.clientId },
+    authorizationCode: answer.get('code')!,
+    iss: answer.get('iss') ?? undefined,
+    codeVerifier: 'v'.repeat(43),
+    redirectUri: REDIRECT,
+    fetchFn,
+  })
+  await expect(exchanged).rejects.toThrow(IssuerMismatchError)
+  expect(fetchFn).not.toHaveBeenCalled()
+})

@@ -13,6 +13,8 @@ import { readBoundedText } from '../../lib/bounded-fetch.ts'
 import { isPublicAddress } from './public-address.ts'
 
 export interface FetchedDocument {
+  /** The HTTP status. Only 200 brings a document: an error page, or the page that tells of a redirect, may look like one. */
+  status: number
   /** Empty when the answer had none. */
   contentType: string
   text: string
@@ -52,7 +54,7 @@ export async function fetchClientMetadataDocument(
     const [response] = (await once(request, 'response')) as [IncomingMessage]
     if (response.statusCode !== 200) throw new Error(`client metadata fetch returned ${response.statusCode}`)
     const text = await readBoundedText(response, maxBytes, 'client metadata document is too large')
-    return { contentType: response.headers['content-type'] ?? '', text }
+    return { status: 200, contentType: response.headers['content-type'] ?? '', text }
   }
 
   try {

@@ -21,9 +21,9 @@ beforeEach(() => {
   clients = createMetadataClients(clock.now, fetchDocument)
 })
 
-function serve(document: unknown, contentType = 'application/json; charset=utf-8') {
+function serve(document: unknown, contentType = 'application/json; charset=utf-8', status = 200) {
   const text = typeof document === 'string' ? document : JSON.stringify(document)
-  fetchDocument.mockImplementation(async () => ({ contentType, text }))
+  fetchDocument.mockImplementation(async () => ({ status, contentType, text }))
 }
 
 it('a client is fetched once an hour, however many people connect it', async () => {
@@ -41,7 +41,7 @@ it('a client is fetched once an hour, however many people connect it', async () 
 
 it('only the 500 clients that were fetched last are remembered', async () => {
   fetchDocument.mockImplementation(async ({ href }) => {
-    return { contentType: 'application/json', text: JSON.stringify({ ...ABOUT, client_id: href }) }
+    return { status: 200, contentType: 'application/json', text: JSON.stringify({ ...ABOUT, client_id: href }) }
   })
   const idOf = (number: number) => `https://client.example/${number}`
   const fetchAll = async (...numbers: number[]) => {
@@ -125,6 +125,12 @@ describe('a client', () => {
   ])('whose document is %s is refused', async (_what, document, contentType, refusal) => {
     serve(document, contentType)
     await expect(clients.prepare(ID, 'ada')).rejects.toThrow(refusal)
+  })
+
+  it('whose document came with a redirect is refused, whoever fetched it', async () => {
+    serve(ABOUT, 'application/json', 302)
+    await expect(clients.prepare(ID, 'ada')).rejects.toThrow('client metadata document could not be fetched')
+    expect(clients.find(ID)).toBeNull()
   })
 
   it.each([

@@ -27,7 +27,8 @@ export function parseClientMetadataUrl(clientId: string): URL | null {
 }
 
 /** Returns what the document says about the client. The message of a refusal is for the client. */
-export function clientFromMetadataDocument(url: URL, { contentType, text }: FetchedDocument): HostedClient {
+export function clientFromMetadataDocument(url: URL, { status, contentType, text }: FetchedDocument): HostedClient {
+  if (status !== 200) throw new Error('client metadata document could not be fetched')
   if (!JSON_TYPE.test(contentType)) throw new Error('client metadata document must be JSON')
   const document = parseJson(text)
   if (!isPlainObject(document)) throw new Error('client metadata document must be a JSON object')

@@ -20,6 +20,8 @@ beforeEach(() => {
 
 const refusal = (code: keyof typeof HOSTED_REFUSALS, more = '') =>
   `${code}: ${HOSTED_REFUSALS[code]}${more && ` ${more}`}`
+const TOO_FAST =
+  'RATE_LIMITED: This agent is using credentials too fast. Ask the account owner to open Orvane Tavra and approve, then retry.'
 const DENIED = refusal('ACCESS_DENIED', 'The account owner denied this use.')
 
 const countRows = (table: string) =>
@@ -311,7 +313,7 @@ describe('the owner', () => {
     }
     const first = await paused()
     const second = await paused()
-    expect(await ada.call(claude, first)).toMatch(/^RATE_LIMITED: This agent is using credentials too fast\./)
+    expect(await ada.call(claude, first)).toBe(TOO_FAST)
 
     ada.decide(second.stepUpId)
     expect(await ada.call(claude, second)).toMatchObject({ approval: { id: second.operationHandle } })
@@ -319,6 +321,22 @@ describe('the owner', () => {
     const third = await paused()
     ada.decide(third.stepUpId, 'deny')
     expect(await ada.call(claude, third)).toBe(DENIED)
+  })
+
+  it('lets an agent that was too fast go on with all its approved uses by one answer', async () => {
+    ada.store.accountGrantCaps.setLimits('ada', { version: 1, dailySpendLimitCents: 0, agentUsesPerMinute: 1 })
+    const grants = ['one', 'two', 'three'].map((name) => ada.giveAccess(claude, {}, `https://${name}.example`))
+    await reserved({ grantId: grants[0]!.grantId })
+    const first = await reserved({ grantId: grants[1]!.grantId })
+    const second = await reserved({ grantId: grants[2]!.grantId })
+    const [stepUp, ...others] = pendingApprovals()
+    expect([others, await ada.call(claude, { operationHandle: first })]).toEqual([[], TOO_FAST])
+
+    ada.decide(stepUp!.id)
+    for (const operationHandle of [second, first]) {
+      expect(await ada.call(claude, { operationHandle })).toMatchObject({ approval: { id: operationHandle } })
+      ada.clock.advance(MINUTE_MS)
+    }
   })
 
   it('is asked anew about an agent that was too fast once its grant has changed', async () => {

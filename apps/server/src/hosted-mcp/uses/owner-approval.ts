@@ -44,10 +44,14 @@ export function createOwnerApproval({ store, credentials, now }: HostedUseParts,
   function stepUpApproval(operation: OperationRow, grant: AccessGrant): VaultApproval | null {
     const { account_id, cap_approval_id } = operation
     const asked = cap_approval_id === null ? null : store.getAgentApproval(account_id, cap_approval_id)
-    if (!asked || !approvalIsFor(asked, useOfOperation(operation, grant))) return null
+    const use = useOfOperation(operation, grant)
+    if (!asked || !approvalIsFor(asked, use)) return null
     if (asked.status !== 'denied') return asked
-    // The server itself withdraws the request when the paused agent wants to go on with another use.
-    throw asked.decidedBy?.startsWith('user:') ? deniedByOwner() : tooFast()
+    if (asked.decidedBy?.startsWith('user:')) throw deniedByOwner()
+    // The server itself withdraws the request when the paused agent wants to go on with another use. The owner's answer to
+    // that one lets the agent go on with this use too.
+    if (store.accountGrantCaps.waitsForOwner(use)) throw tooFast()
+    return null
   }
 
   return ownerApproval

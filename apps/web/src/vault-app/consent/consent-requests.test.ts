@@ -43,7 +43,8 @@ it("says who asks, and brings the owner's answer back to the client", async () =
   const calls = consentCalls(vault.app)
   expect(await calls.describeClient(request)).toMatchObject({ clientName: 'Claude', redirectHost: 'app.example' })
   expect(parametersOf(await calls.deny(request))).toMatchObject({ error: 'access_denied', state: request.state })
-  expect(parametersOf(await approve())).toEqual({ code: expect.any(String), state: request.state })
+  const answer = { code: expect.any(String), state: request.state, iss: 'https://vault.example' }
+  expect(parametersOf(await approve())).toEqual(answer)
   expect(await calls.listAgentCredentials()).toMatchObject([{ agentId: 'claude-orvane-tavra' }])
 })
 

@@ -14,7 +14,7 @@ let server: HostedServer
 /** The document that every site has about its client. */
 async function fetchClientMetadata({ origin, pathname }: URL) {
   const about = { client_id: origin + pathname, client_name: 'Cursor', redirect_uris: [`${origin}/callback`] }
-  return { contentType: 'application/json', text: JSON.stringify(about) }
+  return { status: 200, contentType: 'application/json', text: JSON.stringify(about) }
 }
 
 beforeAll(async () => {
@@ -125,13 +125,14 @@ describe('the owner', () => {
   ])('allows a request in which every field that may be missing is %s', async (_what, change) => {
     const { request } = await aConnectingClient(server)
     const { body } = await server.decide({ ...request, ...change })
-    expect([...new URL(body.redirectTo).searchParams.keys()]).toEqual(['code'])
+    expect([...new URL(body.redirectTo).searchParams.keys()]).toEqual(['code', 'iss'])
   })
 
   it('says no, which brings the browser back to the client alone', async () => {
     const { request } = await aConnectingClient(server)
     const { body } = await server.decide({ ...request, state: 'a b' }, 'deny')
-    const refusal = 'error=access_denied&error_description=The+user+denied+the+request&state=a+b'
+    const refusal =
+      'error=access_denied&error_description=The+user+denied+the+request&state=a+b&iss=https%3A%2F%2Fvault.example'
     expect(body).toEqual({ redirectTo: `${REDIRECT}?${refusal}` })
     const elsewhere = { ...request, redirect_uri: 'https://thief.example/' }
     expect(refusalOf(await server.decide(elsewhere, 'deny'))).toBe(WRONG_REDIRECT)

@@ -4,6 +4,9 @@
  *
  * Anybody can register a client under any name. What the owner can rely on is where the answer goes, so a redirect that
  * the client hasn't registered is never followed, not even with a refusal.
+ *
+ * Every answer names this server (RFC 9207). A hostile server may have sent the client here, to be handed the code with
+ * which it would get into the owner's vault. The client then sees that the code is from another server, and keeps it.
  */
 import type { Database } from '../../../database/open-database.ts'
 import { immediate } from '../../../database/transaction.ts'
@@ -25,6 +28,8 @@ import type { createStepUp } from './step-up.ts'
 interface ConsentParts {
   db: Database
   webOrigin: string
+  /** This server, as its metadata names it. */
+  issuer: string
   resourceUrl: string
   registeredClients: RegisteredClients
   metadataClients: ReturnType<typeof createMetadataClients>
@@ -38,7 +43,8 @@ const CHALLENGE = /^[\w-]{43,128}$/
 const SCOPE = /^mcp(?: approval:([\w-]{1,128}))?$/
 
 export function createConsent(parts: ConsentParts) {
-  const { db, resourceUrl, registeredClients, metadataClients, codes, connections, connectionWaitingFor } = parts
+  const { db, issuer, resourceUrl, registeredClients, metadataClients, codes, connections, connectionWaitingFor } =
+    parts
   const consentPage = `${parts.webOrigin.replace(/\/$/, '')}/oauth/consent`
 
   function clientOf(clientId: unknown): HostedClient {
@@ -131,6 +137,11 @@ export function createConsent(parts: ConsentParts) {
     return backTo(redirectUri, refusal, request.state)
   }
 
+  function backTo(redirectUri: string, answer: Record<string, string>, state: unknown): string {
+    const sent = typeof state === 'string' && state !== '' ? { ...answer, state } : answer
+    return withAnswer(redirectUri, { ...sent, iss: issuer })
+  }
+
   return { pageFor, describe, approve, deny }
 }
 
@@ -140,8 +151,4 @@ function readScope(scope: unknown): string | undefined {
   const found = typeof scope === 'string' ? SCOPE.exec(scope) : null
   if (!found) throw new OAuthError('invalid_scope', 'Only the mcp scope is supported')
   return found[1]
-}
-
-function backTo(redirectUri: string, answer: Record<string, string>, state: unknown): string {
-  return withAnswer(redirectUri, typeof state === 'string' && state !== '' ? { ...answer, state } : answer)
 }

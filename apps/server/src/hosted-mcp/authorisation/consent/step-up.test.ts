@@ -93,6 +93,7 @@ it.each([
     'after a stolen token has ended its connection',
     async ({ client, tokens }: Waiting) => {
       await client.refresh(tokens.refresh_token)
+      server.clock.advance(60_000)
       await client.refresh(tokens.refresh_token)
     },
     {},

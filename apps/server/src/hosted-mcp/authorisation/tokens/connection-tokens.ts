@@ -1,6 +1,7 @@
 /**
- * The tokens of connections. A refresh token is good for one use. Spent ones are kept until they expire, so that a second
- * use is noticed: then one of the two was made with a stolen token, and the whole connection ends.
+ * The tokens of connections. A refresh token is good for one use, and for others just after it: clients refresh once for
+ * each call that they have under way, and again when an answer was lost. Spent tokens are kept until they expire, so that
+ * a later use is noticed: then one of the two was made with a stolen token, and the whole connection ends.
  */
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
@@ -26,6 +27,14 @@ interface TokenRow extends TokenBinding {
 const MINUTE_MS = 60_000
 const ACCESS_TTL_MS = 15 * MINUTE_MS
 const REFRESH_TTL_MS = 30 * 24 * 60 * MINUTE_MS
+/** How long after its first use a refresh token can be used again with the same key. */
+const REUSE_MS = 30_000
+
+/** ?1 is the time, ?2 the token, and ?3 the key that the client has proved. */
+const SPEND = `
+  UPDATE remote_mcp_tokens SET rotated_at = coalesce(rotated_at, ?1), rotated_jkt = ?3
+  WHERE token_hash = ?2 AND revoked_at IS NULL
+    AND (rotated_at IS NULL OR (rotated_at >= ?1 - ${REUSE_MS} AND rotated_jkt IS ?3))`
 
 /** `resourceUrl` is the address of this server's endpoint. */
 export function createConnectionTokens(db: Database, now: () => number, resourceUrl: string) {
@@ -42,10 +51,7 @@ export function createConnectionTokens(db: Database, now: () => number, resource
        (token_hash, kind, expires_at, client_id, account_id, credential_id, audience, cnf_jkt)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
   )
-  const spend = query(
-    db,
-    'UPDATE remote_mcp_tokens SET rotated_at = ? WHERE token_hash = ? AND rotated_at IS NULL AND revoked_at IS NULL',
-  )
+  const spend = query(db, SPEND)
   const findRevoked = query(
     db,
     'SELECT 1 FROM remote_mcp_tokens WHERE account_id = ? AND credential_id = ? AND revoked_at IS NOT NULL LIMIT 1',
@@ -76,8 +82,8 @@ export function createConnectionTokens(db: Database, now: () => number, resource
     findAccess: (token: string) => findOne.get(sha256Hex(token), 'access', now()),
     /** Also finds a token that was spent. */
     findRefresh: (token: string) => findOne.get(sha256Hex(token), 'refresh', now()),
-    /** Returns false when the token was spent before. */
-    spendRefresh: (token: string) => spend.run(now(), sha256Hex(token)).changes === 1,
+    /** Returns false when the token was spent before, and this is no second use by the same client. */
+    spendRefresh: (token: string, jkt: string | null) => spend.run(now(), sha256Hex(token), jkt).changes === 1,
     /** Whether the connection was ended because of a stolen token. */
     hasEnded: (accountId: string, credentialId: string) => findRevoked.get(accountId, credentialId) !== undefined,
     endConnection: (accountId: string, credentialId: string) => endConnection.run(now(), accountId, credentialId),

@@ -10,6 +10,9 @@ const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
 const INVALID_CODE = '400 invalid_grant: The authorisation code is invalid or expired'
 const INVALID_REFRESH = '400 invalid_grant: The refresh token is invalid or expired'
+const REUSED = '400 invalid_grant: The refresh token was already used'
+/** How long a refresh token may be used again. */
+const REUSE = 30_000
 
 let server: HostedServer
 let client: Awaited<ReturnType<typeof aConnectingClient>>
@@ -98,7 +101,36 @@ it('codes and refresh tokens are worth nothing at another address of the endpoin
 })
 
 describe('a refresh token', () => {
-  it('that comes a second time ends the whole connection, and every code for it', async () => {
+  it('works again for half a minute, as clients use it that refresh for two calls at once', async () => {
+    const { refresh_token: token } = await client.connect()
+    const first = await client.refresh(token)
+    server.clock.advance(REUSE)
+    const second = await client.refresh(token)
+    for (const { body } of [first, second]) {
+      expect(refusalOf(await client.refresh(body.refresh_token))).toBe('200')
+    }
+    server.clock.advance(1)
+    expect(refusalOf(await client.refresh(token))).toBe(REUSED)
+  })
+
+  it.each([
+    ['with a key that the first use had not', [false, true]],
+    ['without the key of the first use', [true, false]],
+  ])('that comes again at once %s ends the connection', async (_how, hasKeys) => {
+    const { refresh_token: token } = await client.connect()
+    const { prove } = await aProofKey()
+    const request = { method: 'POST', url: `${PUBLIC_ORIGIN}/oauth/token`, nowMs: server.clock.now() }
+    const challenged = await client.refresh(token, {}, { dpop: await prove(request) })
+    const nonce = challenged.headers.get('dpop-nonce')!
+    const answers = []
+    for (const hasKey of hasKeys) {
+      const headers = hasKey ? { dpop: await prove({ ...request, nonce }) } : undefined
+      answers.push(refusalOf(await client.refresh(token, {}, headers)))
+    }
+    expect(answers).toEqual(['200', REUSED])
+  })
+
+  it('that comes again later ends the whole connection, and every code for it', async () => {
     const { refresh_token: first } = await client.connect()
     const other = await aConnectingClient(server)
     const { refresh_token: untouched } = await other.connect()
@@ -106,7 +138,8 @@ describe('a refresh token', () => {
     const [code, late] = [await client.askForCode(), await client.askForCode()]
     joinConnection(code)
 
-    expect(refusalOf(await client.refresh(first))).toBe('400 invalid_grant: The refresh token was already used')
+    server.clock.advance(REUSE + 1)
+    expect(refusalOf(await client.refresh(first))).toBe(REUSED)
     for (const token of [first, next.refresh_token]) {
       expect(refusalOf(await client.refresh(token))).toBe(INVALID_REFRESH)
     }
@@ -165,6 +198,7 @@ describe('a refresh token', () => {
 it('expired codes and tokens go with the next request, but no token while a code may renew its connection', async () => {
   const { refresh_token: token } = await client.connect()
   await client.refresh(token)
+  server.clock.advance(MINUTE)
   await client.refresh(token)
   server.clock.advance(31 * DAY)
   const hold = "INSERT INTO remote_mcp_codes SELECT 'held', '', '', '', account_id, credential_id, ?, NULL, NULL"

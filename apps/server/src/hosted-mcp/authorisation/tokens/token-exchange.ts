@@ -79,7 +79,7 @@ export function createTokenExchange({
     const cnf_jkt = provenKey(proof, spent.credential_id, spent.cnf_jkt)
 
     const answer = immediate(db, () => {
-      if (tokens.spendRefresh(token)) return tokens.issue({ ...spent, audience: resourceUrl, cnf_jkt })
+      if (tokens.spendRefresh(token, cnf_jkt)) return tokens.issue({ ...spent, audience: resourceUrl, cnf_jkt })
       tokens.endConnection(spent.account_id, spent.credential_id)
       codes.endConnection(spent.account_id, spent.credential_id)
       return null

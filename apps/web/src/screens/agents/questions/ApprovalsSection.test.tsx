@@ -54,6 +54,17 @@ it.each([
   await expect.element(question).toMatchTextContent('Worst case if this agent is compromised: not metered')
 })
 
+it.each([
+  ['another site', 'https://my-northline.example', 'my-northline.example'],
+  ['another port', 'https://northline.example:8443', 'https://northline.example:8443'],
+])('shows the saved site, and says so when the agent names %s', async (_what, value, named) => {
+  await open([anApproval({ inputSummary: { destination: { type: 'origin', value } } })])
+  const question = page.getByRole('article')
+  await expect.element(question).toMatchTextContent('wants to use Northline Rail northline.example')
+  const warning = `It wants to use this on ${named}, which isn’t the saved site. Tavra won’t use it there.`
+  await expect.element(question.getByRole('alert')).toHaveTextContent(warning)
+})
+
 it('sends the answer once, and tells how it ended', async () => {
   const answer = Promise.withResolvers<void>()
   const decide = vi.fn(() => answer.promise)

@@ -8,7 +8,7 @@ import { isGrantUsable } from '../grants/grant-state.ts'
 import { approvalInstallLabel, credentialStatus } from '../identities/agent-tokens.ts'
 import { formatAgentTime } from '../log/agent-time.ts'
 import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
-import { approvalSite } from '../targets/approval-site.ts'
+import { otherSite, savedSite } from '../targets/approval-site.ts'
 import { SiteName } from '../targets/SiteName.tsx'
 import { Answers } from './Answers.tsx'
 import { ApprovalInputSummary } from './ApprovalInputSummary.tsx'
@@ -40,7 +40,8 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
   const install = approvalInstallLabel(activeTokens, agentId, agentUid)
   const who = install ? `${agentId} (${install})` : agentId
   const verb = operation.toLowerCase()
-  const site = approvalSite(approval, grant, payload)
+  const site = savedSite(payload)
+  const unsaved = otherSite(approval, grant, payload)
   const isAgain = !isVoid && isAskedAgain(approval, data.approved)
   const isLoginUse = operation === 'USE' && payload?.type === 'login'
 
@@ -82,6 +83,11 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
       >
         <b>{targets.label(target)}</b> <small>{site && <SiteName host={site} />}</small>
       </Ask>
+      {unsaved && (
+        <p className="error" role="alert">
+          It wants to use this on <SiteName host={unsaved} />, which isn’t the saved site. Tavra won’t use it there.
+        </p>
+      )}
       <Claim purpose={purpose} runId={approval.runId} isAgreed={purpose === grant?.purpose} />
       {(isLoginUse || isAgain) && (
         <p className="note">
