@@ -40,9 +40,14 @@ it.each([
   ['our table before another one', `a = 1\n${OLD}\n[b]\nc = 1\n`, `a = 1\n${BLOCK}[b]\nc = 1\n`],
   ['our table with a bare name', '[ mcp_servers . codex-orvane-tavra ] # ours\r\nurl = "x"\r\n', BLOCK],
   [
-    "our table with settings, tables and comments of the person's own",
-    `${OLD}# slow\ntool_timeout_sec = 300\n\n# For work\n\n[mcp_servers.codex-orvane-tavra.env]\nB = "2"\n`,
-    `${BLOCK}# slow\ntool_timeout_sec = 300\n# For work\n\n[mcp_servers.codex-orvane-tavra.env]\nB = "2"\n`,
+    'our table in the other form',
+    '[mcp_servers."codex-orvane-tavra"]\ncommand = "host"\nenv = { A = "1" }\ncwd = "/" # slow\n\n# For work\n[b]\n',
+    `${BLOCK}[b]\n`,
+  ],
+  [
+    'our table above those that fit it',
+    `${OLD}bearer_token_env_var = "A"\n\n[mcp_servers.codex-orvane-tavra.http_headers]\nB = "2"\n[mcp_servers.codex-orvane-tavra.tools.c]\n`,
+    `${BLOCK}[mcp_servers.codex-orvane-tavra.http_headers]\nB = "2"\n[mcp_servers.codex-orvane-tavra.tools.c]\n`,
   ],
   [
     'other servers in any form',
@@ -75,6 +80,8 @@ it.each([
   ['our server below a quoted name', '["mcp_servers".codex-orvane-tavra]', ANOTHER_FORM],
   ['one of our settings as a table', `${OLD}[mcp_servers.codex-orvane-tavra.url]`, ANOTHER_FORM],
   ['a table below one of our settings', `${OLD}[mcp_servers.codex-orvane-tavra.url.x]`, ANOTHER_FORM],
+  ['a table that only fits a program', `${OLD}[mcp_servers.codex-orvane-tavra.env]\nB = "2"`, ANOTHER_FORM],
+  ['the same without a table of ours', '[mcp_servers.codex-orvane-tavra.env]\nB = "2"', ANOTHER_FORM],
   ['our server as a list', '[[mcp_servers.codex-orvane-tavra]]', ANOTHER_FORM],
   ['our server twice', `${OLD}[mcp_servers.codex-orvane-tavra]`, 'contains duplicate headings'],
   ['a table twice', '[a]\n["a"]', 'contains duplicate headings'],
@@ -91,6 +98,16 @@ it.each([
   const message = `Codex config ${reason}; refusing to edit it automatically.`
   const refusal = expect.objectContaining({ message, code: 'UNSAFE_CODEX_CONFIG', block: BLOCK })
   expect(() => mergeCodexConfig(existing, SERVER)).toThrow(refusal)
+})
+
+it('gives a program its variables, and refuses the headers of an address', () => {
+  const server = { id: 'orvane-tavra', command: 'host' }
+  const below = (table: string) =>
+    `[mcp_servers.orvane-tavra]\nurl = "x"\n[mcp_servers.orvane-tavra.${table}]\nB = "2"\n`
+  expect(mergeCodexConfig(below('env'), server)).toBe(
+    `${codexConfigBlock(server)}[mcp_servers.orvane-tavra.env]\nB = "2"\n`,
+  )
+  expect(() => mergeCodexConfig(below('http_headers'), server)).toThrow(ANOTHER_FORM)
 })
 
 it('takes the table below another server for no table of ours', () => {

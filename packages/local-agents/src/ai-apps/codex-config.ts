@@ -44,8 +44,11 @@ export class UnsafeCodexConfigError extends Error {
 }
 
 const BYTE_ORDER_MARK = '\uFEFF'
-/** What a server's table says in one of our two forms. All other settings in it are the person's own. */
-const OWN_KEYS = ['command', 'args', 'url', 'http_headers_helper']
+/** The tables of the person's own that may stand below a server's. Codex reads no settings at all when one doesn't fit. */
+const TABLES_BELOW = {
+  command: ['env', 'env_vars', 'tools'],
+  url: ['http_headers', 'env_http_headers', 'oauth', 'tools'],
+}
 /** A list whose end isn't on its line, or stands behind a "#". */
 const OPEN_LIST = /^[^#=]+=\s*\[[^\]#]*(?:#|$)/
 
@@ -61,12 +64,15 @@ export function codexConfigBlock(server: CodexServer): string {
   return `${heading}command = ${tomlString(command)}\nargs = [${args.map(tomlString).join(', ')}]\n`
 }
 
-/** Returns the settings with this server in them. Everything else stays as it is. */
+/**
+ * Returns the settings with this server in them. An earlier table of the server goes up to the next heading, since one
+ * setting that only fits the other form would keep Codex from starting. Everything else stays as it is.
+ */
 export function mergeCodexConfig(existing: string, server: CodexServer): string {
   if (existing.startsWith(BYTE_ORDER_MARK)) return BYTE_ORDER_MARK + mergeCodexConfig(existing.slice(1), server)
   const block = codexConfigBlock(server)
   const lines = readTomlLines(existing)
-  const reason = reasonToRefuse(existing, lines, server.id)
+  const reason = reasonToRefuse(existing, lines, server)
   if (reason) throw new UnsafeCodexConfigError(reason, block)
 
   const start = lines.findIndex((line) => isOwnHeading(line, server.id))
@@ -74,10 +80,9 @@ export function mergeCodexConfig(existing: string, server: CodexServer): string 
     if (existing === '') return block
     return `${existing}${existing.endsWith('\n') ? '' : '\n'}\n${block}`
   }
-  const end = endOfTable(lines, start)
-  const theirs = lines.slice(start + 1, end).filter(({ kind, names }) => kind !== 'blank' && !isOwnKey(names[0]))
+  const next = lines.findIndex((line, index) => index > start && isHeading(line))
   const textOf = (part: TomlLine[]) => part.map(({ text }) => text).join('')
-  return textOf(lines.slice(0, start)) + block + textOf(theirs) + textOf(lines.slice(end))
+  return textOf(lines.slice(0, start)) + block + (next === -1 ? '' : textOf(lines.slice(next)))
 }
 
 export function codexConfigPath(home: string): string {
@@ -95,18 +100,22 @@ export async function writeCodexConfig(server: CodexServer, path: string): Promi
   return { path, changed: true }
 }
 
-function reasonToRefuse(existing: string, lines: TomlLine[], id: string): string | null {
+function reasonToRefuse(existing: string, lines: TomlLine[], server: CodexServer): string | null {
   if (/"""|'''/.test(existing)) return 'contains a multi-line string'
   if (lines.some(({ text }) => OPEN_LIST.test(text))) return 'contains a multi-line array'
   const tables = lines.filter(({ kind }) => kind === 'table').map(({ names }) => JSON.stringify(names))
   if (new Set(tables).size < tables.length) return 'contains duplicate headings'
   if (lines.some(({ kind }) => kind === 'unclear')) return 'contains an unclear line'
-  if (definesServerOtherwise(lines, id)) return 'defines MCP servers in another form'
+  if (definesServerOtherwise(lines, server)) return 'defines MCP servers in another form'
   return null
 }
 
-/** Whether our table would define again what inline tables, dotted keys, lists or another spelling define already. */
-function definesServerOtherwise(lines: TomlLine[], id: string): boolean {
+/**
+ * Whether our table would define again what inline tables, dotted keys, lists or another spelling define already, or would
+ * stand above a table that only fits the other form.
+ */
+function definesServerOtherwise(lines: TomlLine[], { id, command }: CodexServer): boolean {
+  const tablesBelow = TABLES_BELOW[command == null ? 'url' : 'command']
   let heading: string[] = []
   return lines.some((line) => {
     const { kind, names } = line
@@ -120,7 +129,7 @@ function definesServerOtherwise(lines: TomlLine[], id: string): boolean {
     if (names[0] !== 'mcp_servers') return false
     if (names.length === 1) return kind === 'listed table'
     if (names[1] !== id) return false
-    return names.length === 2 ? !isOwnHeading(line, id) : isOwnKey(names[2])
+    return names.length === 2 ? !isOwnHeading(line, id) : !tablesBelow.includes(names[2]!)
   })
 }
 
@@ -129,22 +138,8 @@ function isOwnHeading({ kind, names, written }: TomlLine, id: string): boolean {
   return kind === 'table' && names.length === 2 && forms.includes(written)
 }
 
-function isOwnKey(name = ''): boolean {
-  return OWN_KEYS.includes(name)
-}
-
 function isHeading({ kind }: TomlLine): boolean {
   return kind === 'table' || kind === 'listed table'
-}
-
-/** Returns the line after a table's last value, and after the blank lines there. A comment below belongs to what follows. */
-function endOfTable(lines: TomlLine[], start: number): number {
-  const below = lines.slice(start + 1)
-  const next = below.findIndex(isHeading)
-  const table = next === -1 ? below : below.slice(0, next)
-  let end = start + 1 + table.findLastIndex(({ kind }) => kind === 'value') + 1
-  while (lines[end]?.kind === 'blank') end++
-  return end
 }
 
 /** TOML reads the texts of JSON. */
