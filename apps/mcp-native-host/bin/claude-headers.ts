@@ -2,4 +2,4 @@
 import { homedir } from 'node:os'
 import { runClaudeHeaders } from '../src/header-helpers/header-helper.ts'
 
-await runClaudeHeaders({ home: homedir(), env: process.env })
+await runClaudeHeaders(process.argv.slice(2), { home: homedir(), env: process.env })

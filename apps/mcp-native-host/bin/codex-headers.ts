@@ -2,4 +2,4 @@
 import { homedir } from 'node:os'
 import { runCodexHeaders } from '../src/header-helpers/header-helper.ts'
 
-await runCodexHeaders({ home: homedir(), env: process.env })
+await runCodexHeaders(process.argv.slice(2), { home: homedir(), env: process.env })

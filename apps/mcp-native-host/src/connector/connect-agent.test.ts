@@ -36,7 +36,7 @@ describe('Codex', () => {
     expect(written).toBe(
       `[mcp_servers."codex-orvane-tavra"]
 url = "http://127.0.0.1:${config.port}/mcp"
-http_headers_helper = "${home}/.orvane-tavra/native-host/orvane-tavra-codex-headers"
+http_headers_helper = "${home}/.orvane-tavra/native-host/orvane-tavra-codex-headers --url=http://127.0.0.1:${config.port}/mcp"
 `,
     )
     expect(await connectAgent('codex', ENTRY, thisUser())).toBe('Connected: Codex')
@@ -59,16 +59,17 @@ describe('Claude Code', () => {
   it('gets its entry from its own program', async () => {
     const { home, programs, config } = await aComputer()
     const given = join(home, 'given')
-    await writeFile(join(programs, 'claude'), `#!/bin/sh\nprintf '%s\\n' "$@" > '${given}'`, { mode: 0o700 })
+    await writeFile(join(programs, 'claude'), `#!/bin/sh\nprintf '%s\\n' "$@" >> '${given}'`, { mode: 0o700 })
     await serveOpenVault(config, { profile: () => Promise.reject(new OrvaneTavraMcpError('VAULT_LOCKED', 'Locked')) })
 
     expect(await connectAgent('claude-code', ENTRY, thisUser())).toBe('Unlock Orvane Tavra, then run this again.')
-    const helper = `${home}/.orvane-tavra/native-host/orvane-tavra-claude-headers`
+    const url = `http://127.0.0.1:${config.port}/mcp`
+    const headersHelper = `${home}/.orvane-tavra/native-host/orvane-tavra-claude-headers --url=${url}`
     expect((await readFile(given, 'utf8')).split('\n')).toEqual([
       'mcp',
       'add-json',
       'claude-orvane-tavra',
-      JSON.stringify({ type: 'http', url: `http://127.0.0.1:${config.port}/mcp`, headersHelper: helper }),
+      JSON.stringify({ type: 'http', url, headersHelper }),
       '--scope',
       'user',
       '',

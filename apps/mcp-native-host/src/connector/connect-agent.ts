@@ -12,6 +12,7 @@ import {
   claudeCommand,
   claudeDesktopConfigPath,
   codexConfigPath,
+  headersCommand,
   UnsafeCodexConfigError,
   writeCodexConfig,
   writeDesktopConfig,
@@ -60,7 +61,8 @@ async function setUpClaudeCode(
   { env }: SystemUser,
 ): Promise<string | null> {
   const { id } = LOCAL_AGENTS['claude-code']
-  const entry = claudeCodeEntry(endpointUrl(config.port), claudeHeadersPath!)
+  const url = endpointUrl(config.port)
+  const entry = claudeCodeEntry(url, headersCommand(claudeHeadersPath!, url))
   let status: unknown
   try {
     const claude = spawn('claude', claudeArguments(id, entry), { env, stdio: 'ignore', windowsHide: true })
@@ -78,7 +80,8 @@ async function setUpCodex(
   { home }: SystemUser,
 ): Promise<string | null> {
   const { id } = LOCAL_AGENTS.codex
-  const server = { id, url: endpointUrl(config.port), headersHelper: codexHeadersPath! }
+  const url = endpointUrl(config.port)
+  const server = { id, url, headersHelper: headersCommand(codexHeadersPath!, url) }
   try {
     await writeCodexConfig(server, codexConfigPath(home))
     return null

@@ -8,8 +8,8 @@ const MODE_SWITCH = '--tavra-connect-mode='
 
 const MODES: Readonly<Record<string, (args: readonly string[], user: SystemUser) => Promise<void>>> = {
   'native-host': (args, user) => runNativeHost(callerOriginIn(args), user),
-  'codex-headers': (_args, user) => runCodexHeaders(user),
-  'claude-headers': (_args, user) => runClaudeHeaders(user),
+  'codex-headers': runCodexHeaders,
+  'claude-headers': runClaudeHeaders,
   'client-headers': runClientHeaders,
   'claude-desktop-bridge': runClaudeDesktopBridge,
 }

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { aHome } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault } from '../../test/an-open-vault.ts'
@@ -78,6 +78,23 @@ it('prints nothing while nothing listens, since somebody else could a moment lat
     output: '',
     errors: `Orvane Tavra mine header helper failed: http://127.0.0.1:${port}/mcp: nothing is listening. Open your browser, unlock Orvane Tavra and turn on AI access in its popup: the browser starts the helper\n`,
   })
+})
+
+it('prints nothing for an app whose settings name another address than that of the tools', async () => {
+  const { configPath } = await aHomeWithAgents({ 'codex-orvane-tavra': 'c'.repeat(32), mine: TOKEN })
+  const config = await loadNativeHostConfig(configPath)
+  await serveOpenVault(config)
+  const url = `http://127.0.0.1:${config.port}/mcp`
+  const refused = { status: 1, output: '', errors: expect.stringContaining(`the tools are at ${url}, and this app's`) }
+
+  expect(await run('codex-headers', `--url=${url}`)).toMatchObject({ status: 0 })
+  expect(await run('codex-headers', '--url=http://127.0.0.1:8113/mcp')).toEqual(refused)
+  expect(await run('codex-headers', `--url=http://localhost:${config.port}/mcp`)).toEqual(refused)
+
+  // Claude Code names the address that it will use, also for an entry whose command names none or another one.
+  vi.stubEnv('CLAUDE_CODE_MCP_SERVER_URL', 'http://127.0.0.1:8113/mcp')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(await run('client-headers', '--client-id=mine', `--url=${url}`)).toEqual(refused)
 })
 
 it('reads the bearer file that a loaded configuration names, as it is now', async () => {

@@ -65,21 +65,40 @@ export async function runHeadersHelper(label: string, headers: () => Promise<Cli
   }
 }
 
-export function runCodexHeaders(user: SystemUser): Promise<void> {
-  return printHeaders(AgentId.CODEX, 'Codex', user)
+export function runCodexHeaders(args: readonly string[], user: SystemUser): Promise<void> {
+  return printHeaders(AgentId.CODEX, 'Codex', args, user)
 }
 
-export function runClaudeHeaders(user: SystemUser): Promise<void> {
-  return printHeaders(AgentId.CLAUDE, 'Claude', user)
+export function runClaudeHeaders(args: readonly string[], user: SystemUser): Promise<void> {
+  return printHeaders(AgentId.CLAUDE, 'Claude', args, user)
 }
 
 /** Prints the header of the agent that `--client-id=` names. */
 export function runClientHeaders(args: readonly string[], user: SystemUser): Promise<void> {
-  const option = '--client-id='
-  const clientId = args.find((arg) => arg.startsWith(option))?.slice(option.length) ?? ''
-  return printHeaders(clientId, clientId || 'agent', user)
+  const clientId = valueAfter(args, '--client-id=') ?? ''
+  return printHeaders(clientId, clientId || 'agent', args, user)
 }
 
-function printHeaders(clientId: string, label: string, user: SystemUser): Promise<void> {
-  return runHeadersHelper(label, () => clientHeaders(clientId, label, { configPath: configPathInUse(user) }))
+function printHeaders(clientId: string, label: string, args: readonly string[], user: SystemUser): Promise<void> {
+  const configPath = configPathInUse(user)
+  // Claude Code says by itself where the header will go. The command in an app's settings does so for every other.
+  const sentTo = user.env.CLAUDE_CODE_MCP_SERVER_URL || valueAfter(args, '--url=')
+  return runHeadersHelper(label, async () => {
+    if (sentTo) await assertAddressInUse(sentTo, configPath)
+    return clientHeaders(clientId, label, { configPath })
+  })
+}
+
+/** After a change of the port, an app that hasn't been told would give its token to whoever listens at the earlier one. */
+async function assertAddressInUse(sentTo: string, configPath: string) {
+  const url = endpointUrl(await loadEndpointPort(configPath))
+  if (URL.parse(sentTo)?.origin !== new URL(url).origin) {
+    throw new Error(
+      `the tools are at ${url}, and this app's settings name another address. Run the setup (install-host) again and replace the entry there with the one that it prints`,
+    )
+  }
+}
+
+function valueAfter(args: readonly string[], option: string): string | undefined {
+  return args.find((arg) => arg.startsWith(option))?.slice(option.length)
 }

@@ -262,7 +262,7 @@ it('prints what people tell their AI apps', async () => {
   const text = await printed('--port=9123', '--add-client=my-agent')
   const scripts = join(home, '.orvane-tavra/native-host')
   const entry = (script: string) =>
-    `{"type":"http","url":"http://127.0.0.1:9123/mcp","headersHelper":"${scripts}/${script}"}`
+    `{"type":"http","url":"http://127.0.0.1:9123/mcp","headersHelper":"${scripts}/${script} --url=http://127.0.0.1:9123/mcp"}`
   const bearerFile = (clientId: string) => join(home, `.orvane-tavra/mcp-authorization-${clientId}.txt`)
 
   expect(text).toBe(`Orvane Tavra MCP native host installed.
@@ -278,7 +278,7 @@ Codex HTTP headers helper: ${scripts}/orvane-tavra-codex-headers
 Codex config (~/.codex/config.toml):
 [mcp_servers.orvaneTavra]
 url = "http://127.0.0.1:9123/mcp"
-http_headers_helper = "${scripts}/orvane-tavra-codex-headers"
+http_headers_helper = "${scripts}/orvane-tavra-codex-headers --url=http://127.0.0.1:9123/mcp"
 Claude Code headers helper: ${scripts}/orvane-tavra-claude-headers
 
 Claude Code (user scope):
@@ -291,7 +291,7 @@ claude mcp add-json my-agent '${entry('orvane-tavra-agent-my-agent-headers')}' -
 Codex config for my-agent (~/.codex/config.toml):
 [mcp_servers."my-agent"]
 url = "http://127.0.0.1:9123/mcp"
-http_headers_helper = "${scripts}/orvane-tavra-agent-my-agent-headers"
+http_headers_helper = "${scripts}/orvane-tavra-agent-my-agent-headers --url=http://127.0.0.1:9123/mcp"
 
 Claude Desktop (Settings > Developer > Edit Config, merge into claude_desktop_config.json, then restart Claude):
 {

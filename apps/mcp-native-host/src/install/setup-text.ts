@@ -1,5 +1,5 @@
 /** What the installer prints: what it has set up, and what people then tell their AI apps. */
-import { claudeCodeEntry, claudeCommand, codexConfigBlock } from '@orvane-tavra/local-agents/ai-apps'
+import { claudeCodeEntry, claudeCommand, codexConfigBlock, headersCommand } from '@orvane-tavra/local-agents/ai-apps'
 import { customWrapperPath } from './wrappers.ts'
 
 interface Installation {
@@ -47,7 +47,7 @@ export function setupText({
       'Codex config (~/.codex/config.toml):',
       '[mcp_servers.orvaneTavra]',
       `url = ${JSON.stringify(url)}`,
-      `http_headers_helper = ${JSON.stringify(codexHeadersPath)}`,
+      `http_headers_helper = ${JSON.stringify(headersCommand(codexHeadersPath, url))}`,
     )
   }
   if (claudeHeadersPath) {
@@ -55,24 +55,30 @@ export function setupText({
       `Claude Code headers helper: ${claudeHeadersPath}`,
       '',
       'Claude Code (user scope):',
-      claudeCommand('orvane-tavra', claudeCodeEntry(url, claudeHeadersPath)),
+      claudeCommand('orvane-tavra', claudeCodeEntry(url, headersCommand(claudeHeadersPath, url))),
     )
   }
   if (addedAgent) {
     const headersPath = customWrapperPath(home, addedAgent)
+    const headersHelper = headersCommand(headersPath, url)
     lines.push(
       `Headers helper for ${addedAgent}: ${headersPath}`,
       '',
       `Claude Code (${addedAgent}, user scope):`,
-      claudeCommand(addedAgent, claudeCodeEntry(url, headersPath)),
+      claudeCommand(addedAgent, claudeCodeEntry(url, headersHelper)),
       '',
       `Codex config for ${addedAgent} (~/.codex/config.toml):`,
-      codexConfigBlock({ id: addedAgent, url, headersHelper: headersPath }).trimEnd(),
+      codexConfigBlock({ id: addedAgent, url, headersHelper }).trimEnd(),
     )
   }
   lines.push(
     ...installed.claudeDesktopLines,
-    ...(isMoved ? ['', 'The endpoint has moved: change it in the settings of every AI app that you have set up.'] : []),
+    ...(isMoved
+      ? [
+          '',
+          'The endpoint has moved: in the settings of every AI app that you have set up, replace the entry with the one above.',
+        ]
+      : []),
     '',
     'Reload the Orvane Tavra extension in your browser, then turn on AI access in its popup.',
   )

@@ -4,7 +4,7 @@ import { quoteShell } from '../launch-scripts/quoting.ts'
 export interface ClaudeCodeEntry {
   type: 'http'
   url: string
-  /** The program that prints the agent's token. */
+  /** The command that prints the agent's token, for a shell. */
   headersHelper: string
 }
 

@@ -28,7 +28,7 @@ interface CodexAddress {
   id: string
   command?: null
   url: string
-  /** The program that prints the agent's token. */
+  /** The command that prints the agent's token, for a shell. */
   headersHelper: string
 }
 

@@ -13,3 +13,4 @@ export {
   UnsafeCodexConfigError,
   writeCodexConfig,
 } from './codex-config.ts'
+export { headersCommand } from './headers-command.ts'
