@@ -128,7 +128,7 @@ it('signed, it is started by the launcher, until one byte of it changes', async 
   const { entryPath, trusted } = await aSignedRelease(await readFile(join(built, CONNECTOR_FILE)))
   const runQuietly = vi.fn(async (program: string, args: readonly string[]) => {
     const { status, output } = await run(program, args, { env: { ORVANE_TAVRA_LEGACY_CONNECT: '1', PATH: home } })
-    expect(output).toMatch(/^claude mcp add-json /)
+    expect(output).toMatch(/^claude mcp add-json /m)
     return status
   })
   const launch = () => launchVerifiedConnector({ entryPath, agent: 'claude-code', trusted, run: runQuietly })

@@ -67,6 +67,11 @@ describe('Claude Code', () => {
     const headersHelper = `${home}/.orvane-tavra/native-host/orvane-tavra-claude-headers --url=${url}`
     expect((await readFile(given, 'utf8')).split('\n')).toEqual([
       'mcp',
+      'remove',
+      'claude-orvane-tavra',
+      '--scope',
+      'user',
+      'mcp',
       'add-json',
       'claude-orvane-tavra',
       JSON.stringify({ type: 'http', url, headersHelper }),
@@ -76,10 +81,10 @@ describe('Claude Code', () => {
     ])
   })
 
-  it('gets a command to paste where its program can not be started', async () => {
+  it('gets commands to paste where its program can not be started', async () => {
     await aComputer()
     expect(await connectAgent('claude-code', ENTRY, thisUser())).toMatch(
-      /^claude mcp add-json claude-orvane-tavra '\{"type":"http",.+\}' --scope user$/,
+      /^claude mcp remove claude-orvane-tavra --scope user\nclaude mcp add-json claude-orvane-tavra '\{"type":"http",.+\}' --scope user$/,
     )
   })
 

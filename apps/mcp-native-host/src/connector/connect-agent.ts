@@ -9,8 +9,9 @@ import { isLocalAgentKey, LOCAL_AGENTS, type LocalAgentKey } from '@orvane-tavra
 import {
   claudeArguments,
   claudeCodeEntry,
-  claudeCommand,
+  claudeCommands,
   claudeDesktopConfigPath,
+  claudeRemovalArguments,
   codexConfigPath,
   headersCommand,
   UnsafeCodexConfigError,
@@ -65,14 +66,20 @@ async function setUpClaudeCode(
   const entry = claudeCodeEntry(url, headersCommand(claudeHeadersPath!, url))
   let status: unknown
   try {
-    const claude = spawn('claude', claudeArguments(id, entry), { env, stdio: 'ignore', windowsHide: true })
-    ;[status] = await once(claude, 'exit')
+    // Fails where there is no earlier entry.
+    await runClaude(claudeRemovalArguments(id), env)
+    status = await runClaude(claudeArguments(id, entry), env)
   } catch {
     // There is no such program, or it is one that only a shell can start, as usual on Windows.
-    return claudeCommand(id, entry)
+    return claudeCommands(id, entry)
   }
   if (status !== 0) throw new Error('Claude Code could not save the Orvane Tavra connection. Run this command again.')
   return null
+}
+
+async function runClaude(args: readonly string[], env: NodeJS.ProcessEnv): Promise<unknown> {
+  const [status] = await once(spawn('claude', args, { env, stdio: 'ignore', windowsHide: true }), 'exit')
+  return status
 }
 
 async function setUpCodex(

@@ -281,11 +281,13 @@ url = "http://127.0.0.1:9123/mcp"
 http_headers_helper = "${scripts}/orvane-tavra-codex-headers --url=http://127.0.0.1:9123/mcp"
 Claude Code headers helper: ${scripts}/orvane-tavra-claude-headers
 
-Claude Code (user scope):
+Claude Code (user scope; the first line removes an earlier entry, if there is one):
+claude mcp remove orvane-tavra --scope user
 claude mcp add-json orvane-tavra '${entry('orvane-tavra-claude-headers')}' --scope user
 Headers helper for my-agent: ${scripts}/orvane-tavra-agent-my-agent-headers
 
-Claude Code (my-agent, user scope):
+Claude Code (my-agent, user scope; the same two steps):
+claude mcp remove my-agent --scope user
 claude mcp add-json my-agent '${entry('orvane-tavra-agent-my-agent-headers')}' --scope user
 
 Codex config for my-agent (~/.codex/config.toml):

@@ -1,5 +1,5 @@
 /** What the installer prints: what it has set up, and what people then tell their AI apps. */
-import { claudeCodeEntry, claudeCommand, codexConfigBlock, headersCommand } from '@orvane-tavra/local-agents/ai-apps'
+import { claudeCodeEntry, claudeCommands, codexConfigBlock, headersCommand } from '@orvane-tavra/local-agents/ai-apps'
 import { customWrapperPath } from './wrappers.ts'
 
 interface Installation {
@@ -54,8 +54,8 @@ export function setupText({
     lines.push(
       `Claude Code headers helper: ${claudeHeadersPath}`,
       '',
-      'Claude Code (user scope):',
-      claudeCommand('orvane-tavra', claudeCodeEntry(url, headersCommand(claudeHeadersPath, url))),
+      'Claude Code (user scope; the first line removes an earlier entry, if there is one):',
+      claudeCommands('orvane-tavra', claudeCodeEntry(url, headersCommand(claudeHeadersPath, url))),
     )
   }
   if (addedAgent) {
@@ -64,8 +64,8 @@ export function setupText({
     lines.push(
       `Headers helper for ${addedAgent}: ${headersPath}`,
       '',
-      `Claude Code (${addedAgent}, user scope):`,
-      claudeCommand(addedAgent, claudeCodeEntry(url, headersHelper)),
+      `Claude Code (${addedAgent}, user scope; the same two steps):`,
+      claudeCommands(addedAgent, claudeCodeEntry(url, headersHelper)),
       '',
       `Codex config for ${addedAgent} (~/.codex/config.toml):`,
       codexConfigBlock({ id: addedAgent, url, headersHelper }).trimEnd(),

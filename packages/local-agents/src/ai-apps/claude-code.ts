@@ -17,9 +17,19 @@ export function claudeArguments(id: string, entry: ClaudeCodeEntry): string[] {
   return ['mcp', 'add-json', id, JSON.stringify(entry), '--scope', 'user']
 }
 
-/** Returns the same as a line that people paste into their shell, on Windows into the Command Prompt. */
-export function claudeCommand(id: string, entry: ClaudeCodeEntry, platform = process.platform): string {
+/** Returns those with which it forgets a server. It has to, before it saves another under the same name. */
+export function claudeRemovalArguments(id: string): string[] {
+  return ['mcp', 'remove', id, '--scope', 'user']
+}
+
+/** Returns both as lines that people paste into their shell, on Windows into the Command Prompt. */
+export function claudeCommands(id: string, entry: ClaudeCodeEntry, platform = process.platform): string {
   const json = JSON.stringify(entry)
-  const word = platform === 'win32' ? `"${json.replaceAll('"', '\\"')}"` : quoteShell(json)
-  return `claude mcp add-json ${id} ${word} --scope user`
+  const word = platform === 'win32' ? quoteForProgram(json) : quoteShell(json)
+  return `claude ${claudeRemovalArguments(id).join(' ')}\nclaude mcp add-json ${id} ${word} --scope user`
+}
+
+/** Programs on Windows take a quote behind a backslash for a part of the word, and two backslashes before it for one. */
+function quoteForProgram(text: string): string {
+  return `"${text.replace(/(\\*)"/g, '$1$1\\"')}"`
 }

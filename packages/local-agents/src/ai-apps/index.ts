@@ -1,5 +1,5 @@
 /** The settings in which AI apps on the owner's computer name our tools. */
-export { claudeArguments, claudeCodeEntry, claudeCommand } from './claude-code.ts'
+export { claudeArguments, claudeCodeEntry, claudeCommands, claudeRemovalArguments } from './claude-code.ts'
 export {
   type ClaudeDesktopServer,
   claudeDesktopConfigPath,
