@@ -51,6 +51,25 @@ describe('the native host', () => {
     expect(performance.now() - leftAt).toBeLessThan(2000)
   })
 
+  it.each([
+    [
+      'does not allow every agent',
+      { kind: 'orvane-tavra-mcp-extension-ready', allowedAgentIds: [] },
+      'Orvane Tavra extension does not allow every configured MCP agent identity',
+    ],
+    ['confirms none', { kind: 'orvane-tavra-mcp-hello', agentIds: [] }, 'invalid Orvane Tavra bridge hello'],
+  ])('says why and ends, when the extension %s', async (_case, message, cause) => {
+    const { url, ended, connects, receives, says, log } = await aNativeHost()
+    await connects()
+    const client = await aMcpClient(url, TOKEN)
+    const asking = client.callTool({ name: 'tavra_profile' })
+    await receives('profile')
+    says(message)
+    expect(await asking).toMatchObject({ isError: true })
+    expect(await ended).toBe(1)
+    expect(log()).toContain(`\nOrvane Tavra MCP bridge closed: ${cause}\n`)
+  })
+
   it('keeps what libraries print off the channel', async () => {
     const preloaded = "process.on('SIGUSR2',()=>console.log('A_WARNING'))"
     vi.stubEnv('NODE_OPTIONS', `--import=data:text/javascript,${preloaded}`)

@@ -36,20 +36,27 @@ export async function runNativeHost(callerOrigin: string, user: SystemUser): Pro
     console.error(`Orvane Tavra MCP bridge connected (${agentIds.join(', ')}, vault ${vault})`)
   }
 
-  const endpoint = createNativeHostMcpServer({ channel, config })
-  await endpoint.listen()
-  console.error(`Orvane Tavra MCP listening on ${endpointUrl(config.port)}`)
-
+  let endpoint: ReturnType<typeof createNativeHostMcpServer> | undefined
   let ending = false
-  async function end() {
+  async function end(status: number) {
     if (ending) return
     ending = true
     channel.close()
-    await endpoint.close().catch(() => {})
-    process.exit(0)
+    await endpoint?.close().catch(() => {})
+    process.exit(status)
   }
+  channel.onRefusal = ({ message }) => {
+    console.error(`Orvane Tavra MCP bridge closed: ${message}`)
+    // The extension can only begin anew with another host, which needs the port.
+    void end(1)
+  }
+
+  endpoint = createNativeHostMcpServer({ channel, config })
+  await endpoint.listen()
+  console.error(`Orvane Tavra MCP listening on ${endpointUrl(config.port)}`)
+
   // Also called if the input has ended while the endpoint was being opened.
-  finished(process.stdin, { writable: false }, end)
-  process.on('SIGTERM', end)
-  process.on('SIGINT', end)
+  finished(process.stdin, { writable: false }, () => end(0))
+  process.on('SIGTERM', () => end(0))
+  process.on('SIGINT', () => end(0))
 }

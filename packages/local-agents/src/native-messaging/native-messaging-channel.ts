@@ -57,6 +57,8 @@ interface PendingRequest {
 export class NativeMessagingChannel {
   /** Called when the extension has confirmed the agents, and again when the vault was locked or unlocked. */
   onHello: ((hello: ChannelHello) => void) | undefined
+  /** Called with the cause when the channel has closed because of what the extension sent. */
+  onRefusal: ((cause: Error) => void) | undefined
   #connected = false
   #closed = false
   readonly #messagesIn = createFrameReader()
@@ -141,6 +143,7 @@ export class NativeMessagingChannel {
       }
     } catch (error) {
       this.close(error as Error)
+      this.onRefusal?.(error as Error)
     }
   }
 
