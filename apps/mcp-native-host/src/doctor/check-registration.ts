@@ -1,4 +1,4 @@
-/** Looks for a browser that would start the native host for the configured extension. */
+/** Looks for browsers that would start the native host for every configured extension. */
 import { readFile } from 'node:fs/promises'
 import { launchedFiles } from '@orvane-tavra/local-agents/launch-scripts'
 import type { NativeHostConfig } from '../config/native-host-config.ts'
@@ -60,7 +60,8 @@ async function problemOf(
     return 'unreadable manifest'
   }
   const allowed: unknown[] = Array.isArray(manifest?.allowed_origins) ? manifest.allowed_origins : []
-  if (!extensionOrigins.some((origin) => allowed.includes(origin))) {
+  // The extension of the store is always among them. The owner may use another one.
+  if (!extensionOrigins.every((origin) => allowed.includes(origin))) {
     return 'manifest does not allow the configured extension'
   }
   const program = manifest?.path

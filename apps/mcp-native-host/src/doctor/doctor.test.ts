@@ -172,7 +172,8 @@ describe('the browsers', () => {
     const place = { platform: 'linux', home, env: {} } as const
     await registerNativeHost({ ...place, hostPath, extensionIds: [EXTENSION_ID] })
     const chromium = join(home, '.config/chromium/NativeMessagingHosts/com.orvane.tavra.mcp.json')
-    return { home, hostPath, chromium, check: () => checkRegistration({ extensionOrigins: [ORIGIN] }, place) }
+    const check = (extensionOrigins = [ORIGIN]) => checkRegistration({ extensionOrigins }, place)
+    return { home, hostPath, chromium, check }
   }
 
   it('are a problem when an update has taken away the runtime of the host', async () => {
@@ -203,6 +204,14 @@ describe('the browsers', () => {
     expect(await check()).toMatchObject({ ok: false, detail: `registered for Google Chrome; Chromium: ${problem}` })
   })
 
+  it('are a problem when they know the extension of the store, but not the one that the owner uses', async () => {
+    const { check } = await aRegistration()
+    expect(await check([ORIGIN, `chrome-extension://${'o'.repeat(32)}/`])).toMatchObject({
+      ok: false,
+      detail: expect.stringMatching(/^Google Chrome: manifest does not allow the configured extension;/),
+    })
+  })
+
   it('that know nothing of the host need the setup', async () => {
     const { home } = await aRegistration()
     await rm(join(home, '.config'), { recursive: true })
@@ -213,6 +222,7 @@ describe('the browsers', () => {
       },
     )
   })
+
   it('are found on Windows through the registry, also for a home folder with accents', async () => {
     const manifest = 'C:\\Users\\José\\.orvane-tavra\\native-host\\com.orvane.tavra.mcp.json'
     const host = 'C:\\Users\\José\\.orvane-tavra\\native-host\\orvane-tavra-mcp-host.bat'
