@@ -215,12 +215,15 @@ it('the one agent of an older version keeps its token, and its configuration is 
 })
 
 it.each(['{ "port": 9123, ', 'null', '[]'])(
-  'a configuration that says nothing is saved and replaced: %s',
+  'a configuration that says nothing is saved and replaced, and people are told: %s',
   async (text) => {
     const home = await aHome()
     const path = await aConfig(home, text)
-    expect((await install()).clientIds).toEqual(BUILT_IN)
+    const lost = `The earlier configuration could not be read. It is kept as ${path}.bak`
+    expect(await printed()).toContain(lost)
+    expect(Object.keys(JSON.parse(await readFile(path, 'utf8')).clients)).toEqual(BUILT_IN)
     expect(await readFile(`${path}.bak`, 'utf8')).toBe(text)
+    expect(await printed()).not.toContain(lost)
   },
 )
 

@@ -95,6 +95,11 @@ export async function installNativeHost({
       : [],
   })
   if (writeOutput) process.stdout.write(text)
+  if (previous.isUnreadable) {
+    console.error(
+      `\nThe earlier configuration could not be read. It is kept as ${configPath}.bak, and a new one took its place. If you had chosen a port, allowed an extension or added an agent, do it again with --port=, --extension-id= and --add-client=.`,
+    )
+  }
 
   return {
     clientIds,

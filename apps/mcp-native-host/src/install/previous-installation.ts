@@ -7,6 +7,8 @@ import { assertLegacyNativeTransportPermitted } from '../config/security-mode.ts
 export interface PreviousInstallation {
   /** Null without a file. */
   text: string | null
+  /** Whether there is a text that says nothing. */
+  isUnreadable: boolean
   port: unknown
   extensionIds: unknown
   /** By agent, in the order of the file. */
@@ -22,21 +24,23 @@ export interface PreviousClient {
 /** A file that can't be parsed counts as no installation, but for its text. */
 export async function readPreviousInstallation(configPath: string): Promise<PreviousInstallation> {
   const text = (await refuseSymlink(configPath)) ? await readPrivateFile(configPath, 'utf8') : null
-  const config = parsed(text)
+  const read = parsed(text)
+  const config = read ?? {}
   assertLegacyNativeTransportPermitted(config)
   return {
     text,
+    isUnreadable: text !== null && read === null,
     port: config.port,
     extensionIds: config.extensionIds ?? (config.extensionId ? [config.extensionId] : []),
     clients: new Map((clientEntries(config) ?? []).map(([id, entry]) => [id, isPlainObject(entry) ? entry : {}])),
   }
 }
 
-function parsed(text: string | null): Record<string, unknown> {
+function parsed(text: string | null): Record<string, unknown> | null {
   try {
     const value: unknown = parseConfig(text ?? '')
-    return isPlainObject(value) ? value : {}
+    return isPlainObject(value) ? value : null
   } catch {
-    return {}
+    return null
   }
 }
