@@ -70,7 +70,7 @@ export async function installNativeHost({
     await rm(bearerFilePath(configPath, removeClient), { force: true })
     await rm(customWrapperPath(home, removeClient), { force: true })
   }
-  const wrappers = await writeWrappers(home, clientIds, bundledEntry)
+  const wrappers = await writeWrappers(user, clientIds, bundledEntry)
   const registration = await registerNativeHost({ ...user, hostPath: wrappers.host, extensionIds })
   // What the host's own reader refuses must not be called installed.
   const config = await loadNativeHostConfig(configPath)

@@ -3,6 +3,7 @@ import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { launchScript, launchScriptName } from '@orvane-tavra/local-agents/launch-scripts'
+import type { SystemUser } from '../system-user.ts'
 import { isBuiltIn } from './installer-options.ts'
 
 /** A program under `bin`. The single-file connector knows its mode by the same name. */
@@ -15,6 +16,9 @@ interface Wrapper {
 }
 
 const PROGRAMS = join(import.meta.dirname, '../../bin')
+
+/** The desktop app's runtime takes a script only while this is set, and would open another window otherwise. */
+const RUN_AS_SCRIPT = 'ELECTRON_RUN_AS_NODE'
 
 const HOST: Wrapper = { name: 'orvane-tavra-mcp-host', program: 'native-host' }
 
@@ -33,15 +37,15 @@ export interface WrapperPaths {
 
 /** Writes the scripts. They run the programs of this folder, or the single-file connector `bundledEntry` if there is one. */
 export async function writeWrappers(
-  home: string,
+  user: SystemUser,
   clientIds: readonly string[],
   bundledEntry?: string,
 ): Promise<WrapperPaths> {
-  const host = await writeWrapper(home, HOST, bundledEntry)
+  const host = await writeWrapper(user, HOST, bundledEntry)
   const agents = new Map<string, string>()
   for (const clientId of clientIds) {
     const wrapper = isBuiltIn(clientId) ? BUILT_IN[clientId] : customWrapper(clientId)
-    if (wrapper) agents.set(clientId, await writeWrapper(home, wrapper, bundledEntry))
+    if (wrapper) agents.set(clientId, await writeWrapper(user, wrapper, bundledEntry))
   }
   return { host, agents }
 }
@@ -58,20 +62,29 @@ function customWrapper(clientId: string): Wrapper {
   }
 }
 
-async function writeWrapper(home: string, wrapper: Wrapper, bundledEntry: string | undefined): Promise<string> {
+async function writeWrapper(
+  { home, env }: SystemUser,
+  wrapper: Wrapper,
+  bundledEntry: string | undefined,
+): Promise<string> {
   const path = pathOf(home, wrapper)
   await mkdir(dirname(path), { recursive: true })
-  await writeFile(path, textOf(wrapper, bundledEntry))
+  await writeFile(path, textOf(wrapper, env, bundledEntry))
   // A file that is there already keeps its mode when it is written, and might not be allowed to run.
   await chmod(path, 0o755)
   return path
 }
 
-function textOf({ program, args = [] }: Wrapper, bundledEntry: string | undefined): string {
+function textOf({ program, args = [] }: Wrapper, env: NodeJS.ProcessEnv, bundledEntry: string | undefined): string {
   const launched = bundledEntry
     ? { program: bundledEntry, args: [`--tavra-connect-mode=${program}`, ...args] }
     : { program: join(PROGRAMS, `${program}.ts`), args }
-  return launchScript({ platform: process.platform, runtime: process.execPath, ...launched })
+  return launchScript({
+    platform: process.platform,
+    runtime: process.execPath,
+    runAsScriptSwitch: env[RUN_AS_SCRIPT] ? RUN_AS_SCRIPT : undefined,
+    ...launched,
+  })
 }
 
 function pathOf(home: string, { name }: Wrapper): string {

@@ -50,6 +50,21 @@ it.each([
   expect(launchedFiles(text)).toEqual(['C:\\node.exe', program])
 })
 
+it('a script turns an app into the runtime of its program', async () => {
+  const folder = await aFolder()
+  const program = join(folder, 'program.cjs')
+  await writeFile(program, 'console.log(process.env.RUN_AS_SCRIPT)')
+  const launched = { runtime: process.execPath, runAsScriptSwitch: 'RUN_AS_SCRIPT', program }
+  const script = join(folder, 'start')
+  await writeFile(script, launchScript({ platform: 'linux', ...launched }), { mode: 0o700 })
+  expect((await promisify(execFile)(script)).stdout).toBe('1\n')
+  expect(launchedFiles(await readFile(script, 'utf8'))).toEqual([process.execPath, program])
+
+  const batch = launchScript({ platform: 'win32', ...launched })
+  expect(batch).toMatch(/^@echo off\r\nset "RUN_AS_SCRIPT=1"\r\n"/)
+  expect(launchedFiles(batch)).toEqual([process.execPath, program])
+})
+
 it.each(['C:\\a" & calc & "', 'C:\\a\r\ncalc'])(
   'a batch file refuses a path that would end its word: %j',
   (program) => {

@@ -5,18 +5,23 @@ interface LaunchedProgram {
   platform: NodeJS.Platform
   /** The program that runs `program`, such as Node. */
   runtime: string
+  /** An environment variable without which the runtime would start as an app. */
+  runAsScriptSwitch?: string
   program: string
   /** Given to the program before the arguments that the script itself gets. */
   args?: readonly string[]
 }
 
 /** Returns the text of a script that runs the program, whatever characters the paths hold. */
-export function launchScript({ platform, runtime, program, args = [] }: LaunchedProgram): string {
+export function launchScript({ platform, runtime, runAsScriptSwitch, program, args = [] }: LaunchedProgram): string {
   const words = [runtime, program, ...args]
-  if (platform !== 'win32') return `#!/bin/sh\nexec ${words.map(quoteShell).join(' ')} "$@"\n`
+  if (platform !== 'win32') {
+    const setSwitch = runAsScriptSwitch ? `export ${runAsScriptSwitch}=1\n` : ''
+    return `#!/bin/sh\n${setSwitch}exec ${words.map(quoteShell).join(' ')} "$@"\n`
+  }
 
   const command = `${words.map(quoteBatch).join(' ')} %*`
-  const lines = ['@echo off', command]
+  const lines = ['@echo off', ...(runAsScriptSwitch ? [`set "${runAsScriptSwitch}=1"`] : []), command]
   // The command interpreter reads each next line in the console's code page, which differs between countries.
   if (/[^ -~]/.test(command)) lines.unshift(SWITCH_TO_UTF8)
   return lines.map((line) => `${line}\r\n`).join('')
