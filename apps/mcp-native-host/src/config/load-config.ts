@@ -13,7 +13,9 @@ import {
 } from './native-host-config.ts'
 import { assertLegacyNativeTransportPermitted } from './security-mode.ts'
 
-export const EXTENSION_ID = /^[a-p]{32}$/
+export function isExtensionId(value: unknown): value is string {
+  return typeof value === 'string' && /^[a-p]{32}$/.test(value)
+}
 
 export async function loadNativeHostConfig(path: string): Promise<NativeHostConfig> {
   const raw = await readJson(resolve(path))
@@ -42,7 +44,7 @@ async function readJson(path: string): Promise<unknown> {
 
 function extensionIdsOf({ extensionIds, extensionId }: Record<string, unknown>): string[] {
   const ids: unknown[] = Array.isArray(extensionIds) ? extensionIds : [extensionId]
-  if (!ids.length || !ids.every((id): id is string => typeof id === 'string' && EXTENSION_ID.test(id))) {
+  if (!ids.length || !ids.every(isExtensionId)) {
     throw new Error('Orvane Tavra extensionIds are invalid')
   }
   return ids

@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { EXTENSION_ID } from '../config/load-config.ts'
+import { isExtensionId } from '../config/load-config.ts'
 
 /**
  * The companion extension's id in the store. The companion isn't published yet, so this id stands for no extension: it is
@@ -22,7 +22,7 @@ interface ExtensionIdSources {
 
 /** Returns every id that may start the host. Ids that were allowed before stay. */
 export function resolveExtensionIds({ argv = [], bundledId, existingIds = [] }: ExtensionIdSources): string[] {
-  if (!Array.isArray(existingIds) || !existingIds.every((id) => typeof id === 'string' && EXTENSION_ID.test(id))) {
+  if (!Array.isArray(existingIds) || !existingIds.every(isExtensionId)) {
     throw new Error('Existing extensionIds are invalid')
   }
   const givenIds = argv
@@ -31,7 +31,7 @@ export function resolveExtensionIds({ argv = [], bundledId, existingIds = [] }: 
     .map((id) => id.trim())
     .filter((id) => id !== '')
   for (const id of givenIds) {
-    if (!EXTENSION_ID.test(id)) throw new Error(`Not an extension id: ${id} (expected 32 letters a-p)`)
+    if (!isExtensionId(id)) throw new Error(`Not an extension id: ${id} (expected 32 letters a-p)`)
   }
   return [...new Set([...(bundledId ? [bundledId] : []), CHROME_WEB_STORE_EXTENSION_ID, ...existingIds, ...givenIds])]
 }

@@ -5,8 +5,9 @@ import { promisify } from 'node:util'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { aHome, thisUser } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
-import { CHROME_WEB_STORE_EXTENSION_ID } from './extension-ids.ts'
+import { CHROME_WEB_STORE_EXTENSION_ID, resolveExtensionIds } from './extension-ids.ts'
 import { installNativeHost } from './install-native-host.ts'
+import { registerNativeHost } from './registration.ts'
 
 const run = promisify(execFile)
 const PROGRAM = join(import.meta.dirname, '../../bin/install-host.ts')
@@ -99,6 +100,16 @@ it('a second run changes nothing, and neither does one for a single agent', asyn
   await chmod(wrapperPath, 0o600)
   await install()
   expect(await contentsOf(home)).toEqual(before)
+})
+
+it('another app that registers the host shuts out no extension of the owner', async () => {
+  const home = await aHome()
+  const { registration } = await install(`--extension-id=${EXTENSION}`)
+  await registerNativeHost({ ...thisUser(), hostPath: join(home, 'app'), extensionIds: resolveExtensionIds({}) })
+  expect(JSON.parse(await readFile(registration.manifests[0]!, 'utf8'))).toMatchObject({
+    path: join(home, 'app'),
+    allowed_origins: [CHROME_WEB_STORE_EXTENSION_ID, EXTENSION].map((id) => `chrome-extension://${id}/`),
+  })
 })
 
 it.each([

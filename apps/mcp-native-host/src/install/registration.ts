@@ -1,8 +1,11 @@
 /** Tells the browsers of this user about the native host, or takes that back. */
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { defaultConfigPath } from '../config/config-file.ts'
+import { isExtensionId } from '../config/load-config.ts'
 import type { SystemUser } from '../system-user.ts'
 import { nativeHostManifest, nativeHostTargets, type RegistrationPlace } from './browsers.ts'
+import { readPreviousInstallation } from './previous-installation.ts'
 import { addKey, deleteKey, runRegistryTool } from './windows-registry.ts'
 
 interface NativeHostRegistration extends RegistrationPlace, SystemUser {
@@ -13,7 +16,10 @@ interface NativeHostRegistration extends RegistrationPlace, SystemUser {
   runRegistry?: typeof runRegistryTool
 }
 
-/** Returns the browsers that can start the host now, and the manifests that tell them how. */
+/**
+ * Returns the browsers that can start the host now, and the manifests that tell them how. Beside the given extensions,
+ * those of the configuration may start it: another app that registers the host doesn't know what the owner has allowed.
+ */
 export async function registerNativeHost({
   hostPath,
   extensionIds,
@@ -23,7 +29,8 @@ export async function registerNativeHost({
   ...place
 }: NativeHostRegistration): Promise<{ browsers: string[]; manifests: string[] }> {
   const { files, registryKeys } = await nativeHostTargets(place)
-  const manifest = `${JSON.stringify(nativeHostManifest(hostPath, extensionIds), null, 2)}\n`
+  const allowedIds = new Set([...extensionIds, ...(await configuredExtensionIds(place.home))])
+  const manifest = `${JSON.stringify(nativeHostManifest(hostPath, [...allowedIds]), null, 2)}\n`
   const manifests = files.map(({ path }) => path)
   for (const path of manifests) {
     await writeManifest(path, manifest)
@@ -51,6 +58,11 @@ export async function unregisterNativeHost({
     await runRegistry(deleteKey(key), env).catch(() => {})
   }
   for (const { path } of knownFiles) await removeManifest(path)
+}
+
+async function configuredExtensionIds(home: string): Promise<string[]> {
+  const { extensionIds } = await readPreviousInstallation(defaultConfigPath(home))
+  return Array.isArray(extensionIds) ? extensionIds.filter(isExtensionId) : []
 }
 
 async function writeWithFolder(path: string, text: string) {
