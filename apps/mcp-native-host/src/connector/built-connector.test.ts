@@ -119,6 +119,27 @@ it('the launch scripts that it installs work in every mode', async () => {
   expect(JSON.parse(bridged.output)).toEqual({ jsonrpc: '2.0', id: 7, result: {} })
 })
 
+it('an app that brings it along installs it under its own runtime', async () => {
+  const home = await aHome()
+  const connector = join(await aDownload(), CONNECTOR_FILE)
+  const port = await aFreePort()
+  const install = (...options: string[]) =>
+    run(process.execPath, [connector, '--tavra-connect-mode=install-host', ...options], {
+      env: { ELECTRON_RUN_AS_NODE: '1' },
+    })
+  expect(await install(`--port=${port}`)).toMatchObject({ status: 0, errors: '' })
+
+  const host = join(home, '.orvane-tavra/native-host/orvane-tavra-mcp-host')
+  expect(await readFile(host, 'utf8')).toBe(
+    `#!/bin/sh\nexport ELECTRON_RUN_AS_NODE=1\nexec '${process.execPath}' '${connector}' '--tavra-connect-mode=native-host' "$@"\n`,
+  )
+  const { extensionOrigins } = await loadNativeHostConfig(defaultConfigPath(home))
+  const listening = `Orvane Tavra MCP listening on http://127.0.0.1:${port}/mcp\n`
+  expect(await run(host, [extensionOrigins[0]!])).toEqual({ status: 0, output: '', errors: listening })
+
+  expect(await install('--port=80')).toEqual({ status: 1, output: '', errors: '--port must be 1024..65535\n' })
+})
+
 it('an unknown mode does nothing', async () => {
   expect(await runConnector(['--tavra-connect-mode=toString'])).toEqual({ status: 0, output: '', errors: '' })
 })

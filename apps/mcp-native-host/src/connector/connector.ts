@@ -16,7 +16,7 @@ export async function runConnector(entryPath: string, args: readonly string[], u
   try {
     const mode = requestedMode(args)
     if (mode !== undefined) {
-      await runInternalMode(mode, args, user)
+      await runInternalMode(mode, args, user, entryPath)
     } else if (user.env.ORVANE_TAVRA_LEGACY_CONNECT !== '1') {
       process.stderr.write(`${LEGACY_CONNECT_RETIRED}\n`)
       process.exitCode = 2
