@@ -289,7 +289,7 @@ Private bearer files: ${[...BUILT_IN, 'my-agent'].map(bearerFile).join(', ')}
 Native host manifest: ${home}/.config/google-chrome/NativeMessagingHosts/com.orvane.tavra.mcp.json
 Codex HTTP headers helper: ${scripts}/orvane-tavra-codex-headers
 
-Codex config (~/.codex/config.toml):
+Codex config (~/.codex/config.toml, in place of an earlier entry):
 [mcp_servers.orvaneTavra]
 url = "http://127.0.0.1:9123/mcp"
 http_headers_helper = "${scripts}/orvane-tavra-codex-headers --url=http://127.0.0.1:9123/mcp"
@@ -304,7 +304,7 @@ Claude Code (my-agent, user scope; the same two steps):
 claude mcp remove my-agent --scope user
 claude mcp add-json my-agent '${entry('orvane-tavra-agent-my-agent-headers')}' --scope user
 
-Codex config for my-agent (~/.codex/config.toml):
+Codex config for my-agent (~/.codex/config.toml, in place of an earlier entry):
 [mcp_servers."my-agent"]
 url = "http://127.0.0.1:9123/mcp"
 http_headers_helper = "${scripts}/orvane-tavra-agent-my-agent-headers --url=http://127.0.0.1:9123/mcp"

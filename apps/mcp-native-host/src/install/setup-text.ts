@@ -44,7 +44,7 @@ export function setupText({
     lines.push(
       `Codex HTTP headers helper: ${codexHeadersPath}`,
       '',
-      'Codex config (~/.codex/config.toml):',
+      'Codex config (~/.codex/config.toml, in place of an earlier entry):',
       '[mcp_servers.orvaneTavra]',
       `url = ${JSON.stringify(url)}`,
       `http_headers_helper = ${JSON.stringify(headersCommand(codexHeadersPath, url))}`,
@@ -67,7 +67,7 @@ export function setupText({
       `Claude Code (${addedAgent}, user scope; the same two steps):`,
       claudeCommands(addedAgent, claudeCodeEntry(url, headersHelper)),
       '',
-      `Codex config for ${addedAgent} (~/.codex/config.toml):`,
+      `Codex config for ${addedAgent} (~/.codex/config.toml, in place of an earlier entry):`,
       codexConfigBlock({ id: addedAgent, url, headersHelper }).trimEnd(),
     )
   }
