@@ -40,8 +40,10 @@ export interface UseReservation {
 /**
  * Keeps grants, approvals, the log and receipts.
  *
- * A reservation that needs an approval it didn't bring fails with the code "approval_required". One whose answer was lost
- * fails with `UseResultUnknownError`, since the use may have been counted. Every other failure of it is a refusal.
+ * A reservation that needs an approval it didn't bring fails with the code "approval_required". One by an agent that is
+ * paused for being too fast fails with the code "agent_velocity_paused", and with the `approval` for which the owner was
+ * asked. One whose answer was lost fails with `UseResultUnknownError`, since the use may have been counted. Every other
+ * failure of it is a refusal.
  */
 export interface GovernanceStore {
   getGrant(grantId: string): Promise<AccessGrant | null>

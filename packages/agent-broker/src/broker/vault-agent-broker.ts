@@ -8,7 +8,14 @@
 import { approvalBinding } from '../approval-binding.ts'
 import { assertTrustedExecutionContext, type TrustedExecutionContext } from '../execution-context.ts'
 import { assertGrantCanAttempt, type ExecutionTarget, operationRequiresApproval } from '../grant-attempts.ts'
-import type { AccessGrant, ApprovalBinding, Destination, ExecutionReceipt, VaultOperation } from '../records.ts'
+import type {
+  AccessGrant,
+  ApprovalBinding,
+  Destination,
+  ExecutionReceipt,
+  VaultApproval,
+  VaultOperation,
+} from '../records.ts'
 import { redactForPersistence } from '../redaction.ts'
 import { safeText } from '../safe-text.ts'
 import { BrokerDeniedError, BrokerExecutionError, UseResultUnknownError } from './broker-errors.ts'
@@ -187,7 +194,10 @@ export class VaultAgentBroker {
     return answer.status === 'approved' ? this.#reserveUse({ ...attempt, approvalId: answer.approvalId }) : answer
   }
 
-  /** Returns the reserved use, or the owner's answer when the store wants an approval that the attempt didn't bring. */
+  /**
+   * Returns the reserved use, or what the owner has to answer first. A paused agent goes on only with the use about which
+   * they were asked, so it has to come back with the same run.
+   */
   async #reserveOrAsk(attempt: AllowedAttempt): Promise<AwaitingApproval | Approved | ReservedUse> {
     const { grant, context, operation, target, destination, binding, approvalId } = attempt
     try {
@@ -209,6 +219,8 @@ export class VaultAgentBroker {
       const approvalToConsume = approvalConsumed === undefined ? approvalId : undefined
       return { ...attempt, status: 'reserved', grant: reservedGrant, useOrdinal, approvalToConsume }
     } catch (error) {
+      const endOfPause = approvalToGoOn(error)
+      if (endOfPause) return { status: 'awaiting_approval', approval: safeApproval(endOfPause) }
       if (approvalId !== undefined || codeOf(error) !== 'approval_required') throw error
     }
     // The server can want an approval where the grant doesn't: the owner may have set a single item to ask.
@@ -266,6 +278,12 @@ function isReceipt(stored: unknown): stored is ExecutionReceipt {
 
 function codeOf(error: unknown): unknown {
   return (error as { code?: unknown } | null | undefined)?.code
+}
+
+/** Returns what a paused agent waits for, or null after any other failure. */
+function approvalToGoOn(error: unknown): VaultApproval | null {
+  if (codeOf(error) !== 'agent_velocity_paused') return null
+  return (error as { approval?: VaultApproval }).approval ?? null
 }
 
 function messageOf(error: unknown): string {

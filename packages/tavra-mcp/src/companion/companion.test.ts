@@ -124,6 +124,24 @@ it.each([
   },
 )
 
+it.each([
+  ["the agent's own credential", {}],
+  ["the owner's session", { agentApi: null }],
+])('with %s, an agent that was too fast goes on with the same use once its owner lets it', async (_with, over) => {
+  const limits = { version: 1, dailySpendLimitCents: 0, agentUsesPerMinute: 1 }
+  server.store.accountGrantCaps.setLimits(owner.userId, limits)
+  const { use, anApprovedUse } = await anAgent(over)
+  expect(await use(await anApprovedUse())).toMatchObject({ status: 'succeeded' })
+
+  const handle = await anApprovedUse()
+  const paused = await use(handle)
+  expect(paused).toMatchObject({ ...handle, status: 'awaiting_approval', approval: { status: 'pending' } })
+  expect(await use(handle)).toEqual(paused)
+  await owner.decideAgentApproval((paused as { approval: { id: string } }).approval.id, 'approve')
+  expect(await use(handle)).toMatchObject({ status: 'succeeded', receipt: { useOrdinal: 2 } })
+  server.store.accountGrantCaps.setLimits(owner.userId, { ...limits, agentUsesPerMinute: 30 })
+})
+
 it('nothing is answered while the vault is locked, and an approved use goes on after the next unlock', async () => {
   const { companion, call, use, anApprovedUse } = await anAgent()
   const handle = await anApprovedUse()

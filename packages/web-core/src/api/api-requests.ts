@@ -1,3 +1,4 @@
+import type { VaultApproval } from '@orvane-tavra/agent-broker'
 import { DEV_API_ORIGIN } from '../egress.ts'
 import { isObject } from '../is-object.ts'
 import { assertFromServer } from './from-server.ts'
@@ -24,6 +25,7 @@ interface ErrorAnswer {
   error?: string
   message?: string
   currentRevision?: number
+  approval?: VaultApproval
 }
 
 /** The server refused a request. */
@@ -34,12 +36,15 @@ export class ApiRequestError extends Error {
   readonly code?: string
   /** The stored revision that a conflicting write would have replaced. */
   readonly currentRevision?: number
+  /** What the owner has to approve before a paused agent may go on. */
+  readonly approval?: VaultApproval
 
   constructor(status: number, answer: ErrorAnswer) {
     super(answer.message || answer.error || `HTTP ${status}`)
     this.status = status
     this.code = answer.error
     this.currentRevision = answer.currentRevision
+    this.approval = answer.approval
   }
 }
 
