@@ -80,7 +80,9 @@ export class CredentialUses {
     }
     if (answer?.status === 'awaiting_approval') {
       const approval = safeApproval(answer.approval)
-      const { id, expiresAtMs } = resumed ?? this.#handles.save(use)
+      const { id, expiresAtMs } = resumed
+        ? this.#handles.waitFor(resumed, approval.id)
+        : this.#handles.save(use, approval.id)
       const handleExpiresAt = new Date(expiresAtMs).toISOString()
       return { status: 'awaiting_approval', operationHandle: id, handleExpiresAt, approval }
     }

@@ -424,6 +424,17 @@ describe('a use that waits for the owner', () => {
     await expect(service.useCredential(handle)).rejects.toEqual(refusal('HANDLE_UNAVAILABLE'))
   })
 
+  it('gets ten more minutes when the owner has to approve something else as well', async () => {
+    const handle = await aWaitingUse()
+    now += 9 * MINUTE
+    const another = { ...waiting, approval: { ...approval, id: 'approval-2' } }
+    execute.mockResolvedValue(another)
+    const handleExpiresAt = new Date(now + 10 * MINUTE).toISOString()
+    expect(await service.useCredential(handle)).toMatchObject({ ...handle, handleExpiresAt })
+    now += 9 * MINUTE
+    expect(await service.useCredential(handle)).toMatchObject({ ...handle, handleExpiresAt })
+  })
+
   it('is lost ten minutes after it began', async () => {
     const handle = await aWaitingUse()
     now += 10 * MINUTE

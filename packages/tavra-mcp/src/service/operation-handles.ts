@@ -11,6 +11,8 @@ export interface OperationHandle<Use> {
   id: string
   /** The use as it was when it first had to wait. */
   use: Use
+  /** The approval that the owner is being asked for. */
+  approvalId: string
   expiresAtMs: number
   /** A call is resuming the use at this moment. */
   inFlight: boolean
@@ -30,14 +32,25 @@ export class OperationHandles<Use> {
     this.#options = options
   }
 
-  save(use: Use): OperationHandle<Use> {
-    const { clock, idFactory, ttlMs } = this.#options
-    const now = clock()
-    dropExpired(this.#handles, now)
-    const id = `mcp-op-${idFactory()}`
-    const handle = { id, use: structuredClone(use), expiresAtMs: now.getTime() + ttlMs, inFlight: false }
+  save(use: Use, approvalId: string): OperationHandle<Use> {
+    dropExpired(this.#handles, this.#options.clock())
+    const id = `mcp-op-${this.#options.idFactory()}`
+    const handle = { id, use: structuredClone(use), approvalId, expiresAtMs: this.#newExpiry(), inFlight: false }
     this.#handles.set(id, handle)
     return handle
+  }
+
+  /** Gives the owner the whole time again when they are asked for another approval of the same use. */
+  waitFor(handle: OperationHandle<Use>, approvalId: string): OperationHandle<Use> {
+    if (handle.approvalId === approvalId) return handle
+    handle.approvalId = approvalId
+    handle.expiresAtMs = this.#newExpiry()
+    this.#handles.set(handle.id, handle)
+    return handle
+  }
+
+  #newExpiry(): number {
+    return this.#options.clock().getTime() + this.#options.ttlMs
   }
 
   /**
