@@ -72,6 +72,7 @@ export async function startAgentServer(
     accountId,
     sessionToken,
     now: accounts.clock.now,
+    advance: accounts.clock.advance,
     anOldAndAFreshSession,
     anAgent,
     aRequestOf,

@@ -350,24 +350,45 @@ describe('an agent that is refused without end', () => {
     expect(countRows('vault_agent_audit')).toBe(60)
   })
 
-  it('because it is paused learns that, and goes on as soon as its owner lets it', () => {
-    const [grant, another] = [ada.giveGrant({ maxUses: 100 }), ada.giveGrant()]
+  /** A grant that the agent has used too fast, so that it is paused, and another. */
+  function twoGrantsOfPausedAgent() {
+    const [grant, another] = [ada.giveGrant({ maxUses: 100 }), ada.giveGrant({ maxUses: 100 })]
     const latest = () => ada.store.getAgentGrant('ada', grant.id)!
     for (let count = 1; count <= 30; count++) use(latest())
-    const refusals = [...tryOften(50, latest()), ...tryOften(50, another), ...tryOften(50, latest())]
-    const paused = 'this agent is paused until the account owner lets it go on'
-    expect(new Set(refusals)).toEqual(new Set(['agent_velocity_paused', paused]))
-    expect(refusals.indexOf(paused)).toBe(60)
-    expect([countRows('vault_agent_audit'), countRows('vault_agent_receipts')]).toEqual([30 + 61, 60])
+    return { another, latest }
+  }
+  const PAUSED = 'this agent is paused until the account owner lets it go on'
+
+  it('because it is paused can retry two jobs each second for a day, and leaves two receipts', () => {
+    const { another, latest } = twoGrantsOfPausedAgent()
+    const asked = new Set<string>()
+    for (let second = 0; second < 3600; second++) {
+      expect(tryOften(1, second % 2 ? another : latest())).toEqual(['agent_velocity_paused'])
+      const [question, ...more] = ada.store.listAgentApprovals('ada', 'pending')
+      expect(more).toEqual([])
+      asked.add(question!.id)
+      ada.clock.advance(23_000)
+    }
+    expect(asked.size).toBe(2)
+    expect([countRows('vault_agent_audit'), countRows('vault_agent_receipts')]).toEqual([30 + 2, 2])
+  })
+
+  it('because it is paused can’t bury its owner in receipts by asking for ever more, and goes on when it may', () => {
+    const { another, latest } = twoGrantsOfPausedAgent()
+    const refusals = Array.from({ length: 150 }, (_, run) => tryOften(1, latest(), { runId: `run-${run}` })).flat()
+    expect(new Set(refusals)).toEqual(new Set(['agent_velocity_paused', PAUSED]))
+    expect(refusals.indexOf(PAUSED)).toBe(60)
+    expect([countRows('vault_agent_audit'), countRows('vault_agent_receipts')]).toEqual([30 + 20, 20])
 
     // The last use that was tried is the one about which the owner is asked.
     ada.store.listAgentApprovals('ada', 'pending').forEach(approve)
-    expect(tryOften(1, latest())).toEqual([paused])
-    expect(tryOften(1, another)).toEqual(['accepted'])
+    expect(tryOften(1, another)).toEqual([PAUSED])
+    expect(tryOften(1, latest(), { runId: 'run-59' })).toEqual(['accepted'])
     expect(newestEvent()?.detail).toMatch(/^account cap approval [\w-]+; source /)
     for (let count = 2; count <= 30; count++) use(latest())
     expect(tryOften(1, latest()), 'paused again, it asks its owner again').toEqual(['agent_velocity_paused'])
     expect(ada.store.listAgentApprovals('ada', 'pending')).toHaveLength(1)
+    expect(countRows('vault_agent_receipts')).toBe(21)
   })
 
   it('for other reasons while it is paused learns those, and still has its owner asked about another use', () => {

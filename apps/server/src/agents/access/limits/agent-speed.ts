@@ -17,7 +17,10 @@ export function createAgentSpeed(db: Database) {
   )
   const insertUse = query(db, 'INSERT INTO tavra_agent_cap_uses (account_id, agent_id, used_at) VALUES (?, ?, ?)')
   const deleteUses = query(db, 'DELETE FROM tavra_agent_cap_uses WHERE account_id = ? AND agent_id = ?')
-  const findPause = query(db, 'SELECT 1 FROM tavra_agent_cap_pauses WHERE account_id = ? AND agent_id = ?')
+  const findPause = query<{ paused_at: number }>(
+    db,
+    'SELECT paused_at FROM tavra_agent_cap_pauses WHERE account_id = ? AND agent_id = ?',
+  )
   const insertPause = query(
     db,
     'INSERT INTO tavra_agent_cap_pauses (account_id, agent_id, paused_at) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
@@ -31,6 +34,8 @@ export function createAgentSpeed(db: Database) {
     countUses: (accountId: string, agentId: string, now: number) => count.get(accountId, agentId, now)?.uses ?? 0,
     addUse: (accountId: string, agentId: string, now: number) => void insertUse.run(accountId, agentId, now),
 
+    /** Returns the time at which the agent was paused, or null when it isn't. */
+    pausedAt: (accountId: string, agentId: string) => findPause.get(accountId, agentId)?.paused_at ?? null,
     isPaused: (accountId: string, agentId: string) => findPause.get(accountId, agentId) !== undefined,
     /** An agent that is paused already stays paused since then. */
     pause: (accountId: string, agentId: string, now: number) => void insertPause.run(accountId, agentId, now),

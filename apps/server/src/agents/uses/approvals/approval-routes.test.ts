@@ -3,6 +3,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { query } from '../../../database/query.ts'
 import { type Agent, startAgentServer } from '../../test/agent-server.ts'
 import { sendWhileRevoked } from '../../test/send-while-revoked.ts'
+import { aUseOf } from '../test/ada-with-agents.ts'
 
 const APPROVALS = '/api/agent/approvals'
 
@@ -213,4 +214,34 @@ it('a request ends with its ten minutes, and the owner who answers later is told
   const ended = { id: seen.id, status: 'denied', decidedBy: 'system:expired' }
   expect(await approvalsSeenBy(server.sessionToken)).toContainEqual(expect.objectContaining(ended))
   expect(await approve(seen)).toEqual({ status: 409, body: expired })
+})
+
+it('the owner can answer each request of a paused agent, also one that has given way to another, until it goes on', async () => {
+  const agent = server.anAgent()
+  const { store, accountId } = server
+  store.accountGrantCaps.setLimits(accountId, { version: 1, dailySpendLimitCents: 0, agentUsesPerMinute: 1 })
+  const use = (runId: string) => {
+    const grant = store.getAgentGrant(accountId, agent.grantId)!
+    return server.send(agent.credential, 'POST', '/api/agent/v1/use', aUseOf(grant, { runId }))
+  }
+  const answer = (id: string, decision: string) => asOwner('PUT', `${APPROVALS}/${id}`, { decision })
+  /** Pauses the agent with three jobs, and returns what the owner is asked for each. */
+  async function threeJobs() {
+    const refused = [await use('job-1'), await use('job-2'), await use('job-3')]
+    expect(refused.map(({ status }) => status)).toEqual([429, 429, 429])
+    return refused.map(({ body }) => body.approval.id as string) as [string, string, string]
+  }
+
+  expect((await use('job-0')).status).toBe(200)
+  const [first, second, third] = await threeJobs()
+  expect(await answer(first, 'deny')).toMatchObject({ status: 200, body: { record: { status: 'denied' } } })
+  expect(await answer(second, 'approve')).toMatchObject({ status: 200, body: { record: { status: 'approved' } } })
+  expect(await answer(second, 'approve'), 'a second time').toEqual(forbidden)
+  expect((await use('job-3')).body.approval.id).toBe(third)
+  expect((await use('job-2')).body).toMatchObject({ capApprovalId: second })
+  for (const id of [first, second, third]) expect(await answer(id, 'approve')).toEqual(forbidden)
+
+  server.advance(1)
+  await threeJobs()
+  expect(await answer(third, 'approve'), 'in a later pause').toEqual(forbidden)
 })

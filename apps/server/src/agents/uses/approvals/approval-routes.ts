@@ -153,11 +153,16 @@ async function decideApproval(asked: ApprovalRequest, approvalId: string) {
   const body = await readCallerJson(asked)
   const decision = isPlainObject(body) ? body.decision : undefined
   assertOneOf(decision, DECISIONS, 'invalid approval decision')
-  store.denyOverdueApprovals(principal.userId, now())
-  if (store.getAgentApproval(principal.userId, approvalId)?.decidedBy === EXPIRED) {
+  const { userId } = principal
+  store.denyOverdueApprovals(userId, now())
+  if (store.getAgentApproval(userId, approvalId)?.decidedBy === EXPIRED) {
     throw new AgentUseError('request_expired', 409, 'this request is expired')
   }
-  return json(200, store.decideAgentApproval(principal.userId, approvalId, decision, `user:${principal.userId}`))
+  const decided = immediate(store.db, () => {
+    store.accountGrantCaps.letOwnerAnswer(userId, approvalId, now())
+    return store.decideAgentApproval(userId, approvalId, decision, `user:${userId}`)
+  })
+  return json(200, decided)
 }
 
 function consumeApproval({ principal, store }: ApprovalRequest, approvalId: string) {

@@ -13,12 +13,20 @@ export class AccountCapRefusal extends Error {
   readonly receiptId: string
   /** The request that lets the owner end the agent's pause. Null when the use would have cost too much. */
   readonly approval: VaultApproval | null
+  /** The agent is paused, and was refused the same before. */
+  readonly isRepeated: boolean
 
-  constructor(code: AccountCapCode, receiptId: string, approval: VaultApproval | null = null) {
+  constructor(
+    code: AccountCapCode,
+    receiptId: string,
+    approval: VaultApproval | null = null,
+    { isRepeated = false } = {},
+  ) {
     super(code)
     this.code = code
     this.status = code === 'agent_velocity_paused' ? 429 : 403
     this.receiptId = receiptId
     this.approval = approval
+    this.isRepeated = isRepeated
   }
 }

@@ -24,9 +24,9 @@ import type {
   Reservation,
   ReservationRequest,
 } from '../reservation/reservation-types.ts'
-import type { AccountCapCode } from './account-cap-refusal.ts'
-import { type PricedUse, recordRefusal } from './refusal-record.ts'
-import { createStepUpApprovals } from './step-up-approvals.ts'
+import type { AccountCapCode, AccountCapRefusal } from './account-cap-refusal.ts'
+import { type PricedUse, recordRefusal, recordRefusalOfPaused } from './refusal-record.ts'
+import { createStepUpApprovals, hasGivenWay } from './step-up-approvals.ts'
 
 /** A grant to which a use is charged, and what was already charged to it today. */
 interface GrantBudget {
@@ -81,11 +81,12 @@ export class AccountGrantCaps implements AccountCaps {
     this.#meters.saveAccountDay(accountId, account)
     this.#speed.forgetOldUses(accountId, now)
 
-    const isPaused = this.#speed.isPaused(accountId, agentId)
+    const pausedAt = this.#speed.pausedAt(accountId, agentId)
+    const isPaused = pausedAt !== null
     const stepUps = isPaused ? this.#stepUps.listOpen(accountId, agentId) : []
     const approved = findApproved(stepUps, use)
     const isTooFast = isPaused ? !approved : this.#speed.countUses(accountId, agentId, now) >= limits.agentUsesPerMinute
-    if (isTooFast) throw this.#pause(priced, stepUps)
+    if (isTooFast) throw isPaused ? this.#keepPaused(priced, stepUps, pausedAt) : this.#pause(priced)
     const exceeded = exceededLimit(costCents, limits.dailySpendLimitCents - account.spentCents, budgets)
     if (exceeded) throw recordRefusal(this.#store, priced, exceeded)
 
@@ -101,22 +102,46 @@ export class AccountGrantCaps implements AccountCaps {
     return this.#speed.isPaused(accountId, agentId) && !findApproved(this.#stepUps.listOpen(accountId, agentId), use)
   }
 
+  /** Whether the agent is paused, and its owner would have to be asked about this use for the first time. */
+  asksForMore(use: VaultUse): boolean {
+    const { ownerUserId: accountId, agentId } = use
+    const pausedAt = this.#speed.pausedAt(accountId, agentId)
+    if (pausedAt === null || this.#stepUps.findGivenWay(use, pausedAt)) return false
+    return !this.#stepUps.listOpen(accountId, agentId).some((stepUp) => approvalIsFor(stepUp, use))
+  }
+
+  /**
+   * To be called before the owner's answer is stored. Their page may still show a request of a paused agent that has given
+   * way to another one: their answer counts while the pause lasts.
+   */
+  letOwnerAnswer(accountId: string, approvalId: string, now: number) {
+    const asked = this.#store.getAgentApproval(accountId, approvalId)
+    const pausedAt = asked && this.#speed.pausedAt(accountId, asked.agentId)
+    if (pausedAt !== null && hasGivenWay(asked!, pausedAt)) this.#stepUps.takeUpAgain(asked!, now)
+  }
+
   #budgetOf(grant: AccessGrant, day: string): GrantBudget {
     if (grant.dailySpendLimitCents !== undefined) assertSpendCents(grant.dailySpendLimitCents)
     return { grant, spentCents: this.#meters.grantSpentOn(day, grant) }
   }
 
-  /** Asks the owner about this use, unless that waits already. At most one request of a paused agent waits. */
-  #pause(priced: PricedUse, stepUps: readonly VaultApproval[]) {
+  #pause(priced: PricedUse): AccountCapRefusal {
     const { use, now } = priced
     this.#speed.pause(use.ownerUserId, use.agentId, now)
+    return recordRefusal(this.#store, priced, 'agent_velocity_paused', this.#stepUps.ask(use, now))
+  }
+
+  /** Asks the owner about this use, unless that waits already. At most one request of a paused agent waits. */
+  #keepPaused(priced: PricedUse, stepUps: readonly VaultApproval[], pausedAt: number): AccountCapRefusal {
+    const { use, now } = priced
     const pending = stepUps.filter(({ status }) => status === 'pending')
-    let stepUp = pending.find((waiting) => approvalIsFor(waiting, use))
-    if (!stepUp) {
-      this.#stepUps.withdraw(pending, now)
-      stepUp = this.#stepUps.ask(use, now)
-    }
-    return recordRefusal(this.#store, priced, 'agent_velocity_paused', stepUp)
+    const waiting = pending.find((stepUp) => approvalIsFor(stepUp, use))
+    if (waiting) return recordRefusalOfPaused(this.#store, priced, waiting)
+
+    this.#stepUps.withdraw(pending, now)
+    const before = this.#stepUps.findGivenWay(use, pausedAt)
+    if (before) return recordRefusalOfPaused(this.#store, priced, this.#stepUps.takeUpAgain(before, now))
+    return recordRefusalOfPaused(this.#store, priced, this.#stepUps.ask(use, now), { isNew: true })
   }
 
   #resume({ grant, now }: PricedUse, approved: VaultApproval, stepUps: readonly VaultApproval[]) {

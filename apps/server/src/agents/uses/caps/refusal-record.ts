@@ -7,6 +7,8 @@ import { refusedUse } from '../refusals/refused-use.ts'
 import type { AccountCapOptions } from '../reservation/reservation-types.ts'
 import { type AccountCapCode, AccountCapRefusal } from './account-cap-refusal.ts'
 
+const PAUSED = 'agent_velocity_paused'
+
 /** A use of a grant, with what its caller tells the receipt about it. */
 export interface PricedUse extends Omit<AccountCapOptions, 'lineage' | 'intentSummary'> {
   grant: AccessGrant
@@ -41,4 +43,28 @@ export function recordRefusal(
     { grantRevision: use.grantRevision, ...approvals },
   )
   return new AccountCapRefusal(code, receiptId, stepUp)
+}
+
+const DAY_MS = 24 * 60 * 60_000
+const MAX_OF_PAUSED_A_DAY = 20
+
+/**
+ * Like `recordRefusal`, for an agent that was paused before. It may retry each second until its owner answers, and would
+ * bury their log. So each request to the owner is told once a day, and only 20 of them: after that, the refusal names a
+ * receipt that is there.
+ */
+export function recordRefusalOfPaused(
+  store: AgentStore,
+  priced: PricedUse,
+  stepUp: VaultApproval,
+  { isNew = false } = {},
+): AccountCapRefusal {
+  const { use, now } = priced
+  const told = store
+    .listAgentReceipts(use.ownerUserId, MAX_OF_PAUSED_A_DAY, use.agentId)
+    .filter(({ error, createdAt }) => error === PAUSED && now - Date.parse(createdAt) < DAY_MS)
+  const isEnough = told.length === MAX_OF_PAUSED_A_DAY
+  const receipt = told.find(({ capChallengeId }) => capChallengeId === stepUp.id) ?? (isEnough ? told[0] : undefined)
+  if (!receipt) return recordRefusal(store, priced, PAUSED, stepUp)
+  return new AccountCapRefusal(PAUSED, receipt.id, stepUp, { isRepeated: !isNew })
 }

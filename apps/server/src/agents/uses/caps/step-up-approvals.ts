@@ -3,8 +3,12 @@
  *
  * Each is for one request, exactly as the agent made it. It is an approval like any other, with a tag that stays: so it
  * can never stand in for the approval of a use, not even after it has served.
+ *
+ * Only the newest request of a paused agent waits for the owner, and the one before it gives way. An agent with several
+ * jobs asks for each of them in turn, and the owner's page may show any of these requests. So one that gave way is taken up
+ * again, under its id, when its job comes back or when the owner answers it. After the pause it is dead.
  */
-import type { VaultApproval, VaultUse } from '@orvane-tavra/agent-broker'
+import { approvalIsFor, inputDigest, type VaultApproval, type VaultUse } from '@orvane-tavra/agent-broker'
 import { query } from '../../../database/query.ts'
 import type { AgentStore } from '../agent-store.ts'
 import { newApproval } from '../approvals/new-approval.ts'
@@ -24,6 +28,20 @@ const WITHDRAW = `
     record_json = json_set(record_json, '$.status', 'denied', '$.decidedBy', '${SUPERSEDED}', '$.decidedAt', ?1)
   WHERE id = ?2 AND status IN ('pending', 'approved')`
 
+const FIND_SUPERSEDED = `
+  SELECT record_json FROM vault_agent_approvals
+  WHERE owner_user_id = ? AND grant_id = ? AND grant_revision = ? AND run_id = ? AND operation = ? AND target_type = ?
+    AND target_id = ? AND json_extract(record_json, '$.inputDigest') = ?
+    AND json_extract(record_json, '$.decidedBy') = '${SUPERSEDED}'
+  ORDER BY created_at DESC, rowid DESC LIMIT 1`
+
+/** ?1 is the time. */
+const TAKE_UP_AGAIN = `
+  UPDATE vault_agent_approvals SET
+    status = 'pending', updated_at = ?1,
+    record_json = json_set(record_json, '$.status', 'pending', '$.decidedBy', NULL, '$.decidedAt', NULL)
+  WHERE id = ?2 AND status = 'denied' AND json_extract(record_json, '$.decidedBy') = '${SUPERSEDED}'`
+
 /**
  * A paused agent can ask for another use each time, and the owner's pages read what their agents have ever asked. So
  * withdrawn requests stay only among the agent's newest 101. An agent may have asked many thousands of times, so each new
@@ -40,6 +58,8 @@ const FORGET_SUPERSEDED = `
 export function createStepUpApprovals(store: AgentStore) {
   const findOpen = query<{ record_json: string }>(store.db, FIND_OPEN)
   const withdrawOne = query(store.db, WITHDRAW)
+  const findSuperseded = query<{ record_json: string }>(store.db, FIND_SUPERSEDED)
+  const takeUpOne = query(store.db, TAKE_UP_AGAIN)
   const forgetSuperseded = query(store.db, FORGET_SUPERSEDED)
   const addTag = query(
     store.db,
@@ -66,5 +86,24 @@ export function createStepUpApprovals(store: AgentStore) {
     for (const { id } of approvals) withdrawOne.run(new Date(now).toISOString(), id)
   }
 
-  return { listOpen, ask, withdraw }
+  /** Returns the request for this very use that gave way during the pause, or null. */
+  function findGivenWay(use: VaultUse, pausedAt: number): VaultApproval | null {
+    const { ownerUserId, grantId, grantRevision, runId, operation, targetType, targetId, inputSummary } = use
+    const place = [ownerUserId, grantId, grantRevision, runId, operation, targetType, targetId]
+    const row = findSuperseded.get(...place, inputDigest(inputSummary))
+    const asked: VaultApproval | null = row ? JSON.parse(row.record_json) : null
+    return asked && approvalIsFor(asked, use) && hasGivenWay(asked, pausedAt) ? asked : null
+  }
+
+  function takeUpAgain(approval: VaultApproval, now: number): VaultApproval {
+    takeUpOne.run(new Date(now).toISOString(), approval.id)
+    return { ...approval, status: 'pending', decidedBy: null, decidedAt: null }
+  }
+
+  return { listOpen, ask, withdraw, findGivenWay, takeUpAgain }
+}
+
+/** Whether the request belongs to the pause that began then, and has only given way to another one. */
+export function hasGivenWay({ status, decidedBy, createdAt }: VaultApproval, pausedAt: number): boolean {
+  return status === 'denied' && decidedBy === SUPERSEDED && Date.parse(createdAt) >= pausedAt
 }

@@ -5,6 +5,9 @@
  * the database with them. If the server only stopped writing lines, the agent could then try the owner's logins unseen.
  * So it stops trying the agent's uses, and one last line says so.
  *
+ * A paused agent comes back with the same uses until its owner answers. That leaves nothing, so it is never held back. Only
+ * for how many other uses it has the owner asked is limited.
+ *
  * An agent may do several jobs, and one that is always refused must not stop the others. So the uses of a credential are
  * counted by grant. What the owner has approved meanwhile is tried at once.
  *
@@ -57,7 +60,7 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
 
     const pauses = pausesOf(principal)
     const use = useUnder(grant, { ...request, inputSummary: { intentHash: intent?.intentHash, destination } })
-    if (isFull(pauses) && store.accountGrantCaps.waitsForOwner(use)) return pauses
+    if (isFull(pauses) && store.accountGrantCaps.asksForMore(use)) return pauses
 
     // An approval has a count of its own, so that refusals from before it don't hold the use back. That also holds when the
     // grant has changed since: the agent has to learn of it.
@@ -76,6 +79,7 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
 
   /** Counts the refusal of a use that was tried. Those of a paused agent must not hold it back once its pause is over. */
   function count({ principal, countedAs }: UseAttempt, refusal: unknown) {
+    if (refusal instanceof AccountCapRefusal && refusal.isRepeated) return
     const isPaused = refusal instanceof AccountCapRefusal && refusal.code === 'agent_velocity_paused'
     counts.add(isPaused ? pausesOf(principal) : countedAs)
     if (!isPaused) counts.add(allOf(principal))
@@ -84,6 +88,8 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
   /** Counts a refusal and returns its line for the log, or null when the agent gets no more such lines in this minute. */
   function lineOf(use: UseAttempt, refusal: unknown, text: string): string | null {
     const { principal, countedAs } = use
+    // The log tells of the pause already.
+    if (refusal instanceof TooManyRefusals && countedAs === pausesOf(principal)) return null
     if (refusal instanceof TooManyRefusals) return limited(`${countedAs} not tried`, 1, text)
     if (refusal instanceof RevisionConflictError) {
       return limited(`${principal.credentialId} has conflicts`, MAX_PER_MINUTE, text)
