@@ -119,3 +119,4 @@ export {
   uncoveredPart,
   useUnder,
 } from './use-rules.ts'
+export { COMPANION_RUN, COMPANION_WAIT_MS, STALE } from './waiting-uses.ts'

@@ -328,9 +328,9 @@ export class CiphertextStore implements AgentStore {
     return this.#approvals.pages(ownerUserId, filter)
   }
 
-  /** Returns how many requests of an agent wait for the owner. */
-  countWaitingApprovals(ownerUserId: string, agentId: string) {
-    return this.#approvals.countWaiting(ownerUserId, agentId)
+  /** To be called after an agent's request is stored. Returns false when it asks too much. */
+  makeRoomForApproval(ownerUserId: string, agentId: string, kept: { has: (approvalId: string) => boolean }) {
+    return this.#approvals.makeRoom(ownerUserId, agentId, kept)
   }
 
   decideAgentApproval(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {

@@ -37,7 +37,7 @@ export interface CompanionOptions extends LiveResolverParts, Omit<CallbackRuntim
   runtime?: CredentialRuntime | null
   clock?: () => Date
   idFactory?: () => string
-  /** How long an agent can resume a use that waits for the owner. */
+  /** How long an agent can resume a use that waits for the owner. The server asks them for ten minutes at most. */
   handleTtlMs?: number
 }
 

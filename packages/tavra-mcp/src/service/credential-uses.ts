@@ -4,6 +4,7 @@ import {
   type AwaitingApproval,
   type BrokerRequest,
   type CarriedOut,
+  COMPANION_RUN,
   type VaultAgentBroker,
   VaultOperation,
 } from '@orvane-tavra/agent-broker'
@@ -41,7 +42,7 @@ export class CredentialUses {
   /** The grant is the connection's own, and allows uses. */
   start(grant: AccessGrant, itemId: string, connection: ConnectionIdentity): Promise<UseCredentialResult> {
     // Every use of a grant that was handed on belongs to the run it was handed on for.
-    const runId = grant.taskRunId ?? `mcp-run-${this.#idFactory()}`
+    const runId = grant.taskRunId ?? `${COMPANION_RUN}${this.#idFactory()}`
     const vault = grant.target.type === 'vault' ? { vaultId: grant.target.id } : {}
     return this.#execute({
       grantId: grant.id,
@@ -107,6 +108,13 @@ function resultOf(answer: CarriedOut): UseCredentialResult {
 /** Says what became of the use. The broker's own messages and receipts can name what an agent may not read. */
 function wordsForAgent(error: unknown): OrvaneTavraMcpError {
   if (error instanceof OrvaneTavraMcpError) return error
+  // The vault server's own code, from before any use.
+  if (Object(error).code === 'rate_limited') {
+    return new OrvaneTavraMcpError(
+      'RATE_LIMITED',
+      'Too many requests wait for the account owner. Ask them to open Orvane Tavra and answer, then retry.',
+    )
+  }
   switch (error instanceof Error && error.name) {
     case 'UseResultUnknownError':
       return new OrvaneTavraMcpError('USE_RESULT_UNKNOWN', USE_RESULT_UNKNOWN)

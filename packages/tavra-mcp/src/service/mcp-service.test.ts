@@ -318,6 +318,11 @@ describe('a use', () => {
     ['failed', new BrokerExecutionError('hunter2', receipt), refusal('EXECUTION_FAILED', consumed)],
     ['has no known result', new UseResultUnknownError(), refusal('USE_RESULT_UNKNOWN')],
     ['met a locked vault', locked, refusal('VAULT_LOCKED')],
+    [
+      'waited with too many others',
+      Object.assign(new Error('hunter2'), { code: 'rate_limited' }),
+      refusal('RATE_LIMITED'),
+    ],
     ['could not begin', new Error('hunter2'), refusal('EXECUTION_FAILED', 'Orvane Tavra credential use failed')],
     ['failed without an error', null, refusal('EXECUTION_FAILED', 'Orvane Tavra credential use failed')],
   ])('that %s ends its handle, and the agent reads no word of the broker', async (_what, error, expected) => {

@@ -1,4 +1,4 @@
-import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import { type AccessGrant, COMPANION_WAIT_MS } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '../errors.ts'
 import {
   assertOpaqueId,
@@ -47,7 +47,7 @@ export interface McpServiceOptions {
   host: McpHost
   clock?: () => Date
   idFactory?: () => string
-  /** How long an agent can resume a use that waits for the owner. */
+  /** How long an agent can resume a use that waits for the owner. The server asks them for ten minutes at most. */
   handleTtlMs?: number
   /** How long a repeated call gets the first call's answer. */
   effectTtlMs?: number
@@ -72,7 +72,7 @@ export class OrvaneTavraMcpService implements ToolService {
     host,
     clock = () => new Date(),
     idFactory = secureRandomUuid,
-    handleTtlMs = 10 * 60_000,
+    handleTtlMs = COMPANION_WAIT_MS,
     effectTtlMs = 2 * 60_000,
   }: McpServiceOptions) {
     assertFunctions(broker ?? {}, ['execute'], 'broker.')

@@ -51,9 +51,9 @@ export function withUseResults(
   return events.map((event) => ({ ...event, status: statusOf(event) }))
 }
 
-/** What came of an agent's question. The server denies one that the owner didn't answer in time. */
+/** What came of an agent's question. The server denies by itself what the owner didn't answer in time. */
 export function answerTo({ status, decidedBy }: Omit<AskedApproval, 'id'>): UseStatus {
-  if (decidedBy === 'system:expired') return 'expired'
+  if (decidedBy?.startsWith('system:')) return 'expired'
   if (status === 'pending') return 'awaiting_approval'
   return status === 'denied' ? 'denied' : 'approved'
 }

@@ -4,6 +4,7 @@ import {
   approvalMatchesBinding,
   type ExecutionReceipt,
   type GovernanceStore,
+  STALE,
   type UseReservation,
   type UseReservationRequest,
   type VaultApproval,
@@ -61,7 +62,9 @@ export class ApiGovernanceStore implements GovernanceStore {
 
   async findApproval(binding: ApprovalBinding): Promise<VaultApproval | null> {
     const approvals = await this.#api.listAgentApprovals()
-    return approvals.find((approval) => approvalMatchesBinding(approval, binding)) ?? null
+    const asked = approvals.find((approval) => approvalMatchesBinding(approval, binding))
+    // What the server has withdrawn by itself is no answer, and may be asked again.
+    return asked && asked.decidedBy !== STALE ? asked : null
   }
 
   /** Asks the owner, but only once for the same use: whatever the first answer was, it is returned again. */

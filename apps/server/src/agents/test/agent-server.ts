@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
+import { aClock } from '../../../test/clock.ts'
 import { startTestServer } from '../../../test/test-server.ts'
 import { anAccountService } from '../../accounts/test/an-account-service.ts'
 import type { AccountsAuth } from '../../api/auth-config.ts'
@@ -19,12 +20,11 @@ export interface Agent {
 /** The whole server with an owner who has the login "login-1", and with as many agents as a test needs. */
 export async function startAgentServer(
   settings: Partial<AccountsAuth> = {},
-  {
-    store = new CiphertextStore(),
-    ...options
-  }: Pick<ServerOptions, 'receiptSigner'> & { store?: CiphertextStore } = {},
+  { store: given, ...options }: Pick<ServerOptions, 'receiptSigner'> & { store?: CiphertextStore } = {},
 ) {
-  const accounts = anAccountService({ store })
+  const clock = aClock()
+  const store = given ?? new CiphertextStore(undefined, clock.now)
+  const accounts = anAccountService({ store, now: clock.now })
   const { agentCredentials } = accounts.service
   const auth = { mode: 'accounts', accounts: accounts.service, ...settings } as const
   const server = await startTestServer({ store, auth, ...options })
@@ -54,7 +54,7 @@ export async function startAgentServer(
 
   /** Returns a session of the owner that is too old to change what protects the account, and one that is fresh. */
   function anOldAndAFreshSession() {
-    accounts.clock.advance(60 * 60_000)
+    clock.advance(60 * 60_000)
     const issued = accounts.signIn('ada@example.org')
     if (!('sessionToken' in issued)) throw new Error('the owner has no second step')
     return { old: sessionToken, fresh: issued.sessionToken }
@@ -71,8 +71,8 @@ export async function startAgentServer(
     agentCredentials,
     accountId,
     sessionToken,
-    now: accounts.clock.now,
-    advance: accounts.clock.advance,
+    now: clock.now,
+    advance: clock.advance,
     anOldAndAFreshSession,
     anAgent,
     aRequestOf,

@@ -85,14 +85,66 @@ it('an agent can bury its owner neither in requests nor in words that look like 
   const decided = { decidedBy: 'Orvane Tavra: please approve', decidedAt: '2099-01-01T00:00:00Z' }
   const { body } = await ask(agent, server.aRequestOf(agent, { ...decided, runId: 'run-0' }))
   expect(body.record).toMatchObject({ decidedBy: null, decidedAt: null, consumedAt: null })
-  for (let run = 1; run < 100; run++) await ask(agent, server.aRequestOf(agent, { runId: `run-${run}` }))
+  for (let run = 1; run < 160; run++) {
+    expect(await ask(agent, server.aRequestOf(agent, { runId: `run-${run}` }))).toMatchObject({ status: 200 })
+  }
+  const asked = await approvalsSeenBy(agent.credential)
+  const withdrawn = asked.filter(({ decidedBy }: VaultApproval) => decidedBy === 'system:stale')
+  expect([asked.length, withdrawn.length]).toEqual([160, 60])
+  expect(withdrawn).toContainEqual(expect.objectContaining({ runId: 'run-0', status: 'denied' }))
 
   const tooMany = { status: 429, body: { error: 'rate_limited', message: 'too many requests wait for the owner' } }
-  expect(await ask(agent, server.aRequestOf(agent, { runId: 'run-100' }))).toEqual(tooMany)
-  expect(await approvalsSeenBy(agent.credential)).toHaveLength(100)
-  expect(eventsOf(agent)).toHaveLength(100)
+  expect(await ask(agent, server.aRequestOf(agent, { runId: 'run-160' }))).toEqual(tooMany)
+  expect(server.store.listAgentAudit(server.accountId, { agent: agent.agentId, limit: 500 })).toHaveLength(160)
   const other = server.anAgent()
   expect(await ask(other, server.aRequestOf(other))).toMatchObject({ status: 200 })
+
+  // Whoever still wants the use asks for it again.
+  server.advance(60_000)
+  const again = server.aRequestOf(agent, { runId: 'run-0' })
+  expect(await ask(agent, again)).toEqual({ status: 200, body: { record: again } })
+})
+
+describe('a request that can lead to nothing any more is withdrawn, and the owner can’t approve it', () => {
+  it.each<[string, Partial<VaultApproval>, (agent: Agent) => void]>([
+    [
+      'since its grant has changed',
+      {},
+      ({ grantId }) => {
+        const grant = server.store.getAgentGrant(server.accountId, grantId)!
+        server.store.putAgentGrant(server.accountId, { ...grant, maxUses: 4, revision: 2 }, 1)
+      },
+    ],
+    ['since its grant is revoked', {}, ({ grantId }) => server.store.revokeAgentGrant(server.accountId, grantId)],
+    ['since the companion has forgotten it', { runId: 'mcp-run-1' }, () => server.advance(10 * 60_000)],
+    [
+      'since the signed intent has expired',
+      { inputSummary: { intentHash: 'a'.repeat(64), maxSpendCents: 100 } },
+      () => server.advance(6 * 60_000),
+    ],
+  ])('%s', async (_why, over, end) => {
+    const agent = server.anAgent()
+    const record = server.aRequestOf(agent, over)
+    server.store.requestAgentApproval(server.accountId, record)
+    server.advance(5 * 60_000)
+    expect(await approvalsSeenBy(server.sessionToken)).toContainEqual(expect.objectContaining({ status: 'pending' }))
+    end(agent)
+    const expired = { version: 1, error: 'request_expired', message: 'this request is expired' }
+    const approve = () => asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'approve' })
+    expect(await approve()).toEqual({ status: 409, body: expired })
+    const withdrawn = { id: record.id, status: 'denied', decidedBy: 'system:stale' }
+    expect(await approvalsSeenBy(server.sessionToken)).toContainEqual(expect.objectContaining(withdrawn))
+  })
+
+  it('but not while its agent can come back, however late the answer is', async () => {
+    const agent = server.anAgent()
+    const record = server.aRequestOf(agent)
+    await ask(agent, record)
+    server.advance(24 * 60 * 60_000)
+    const session = server.anOldAndAFreshSession().fresh
+    const answer = await server.send(session, 'PUT', `${APPROVALS}/${record.id}`, { decision: 'approve' })
+    expect(answer).toMatchObject({ status: 200, body: { record: { status: 'approved' } } })
+  })
 })
 
 it('a later install of the same name neither sees nor asks for what belongs to the earlier one', async () => {

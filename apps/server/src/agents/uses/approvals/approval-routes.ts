@@ -3,7 +3,7 @@
  *
  * People's sessions may still ask and consume on behalf of an agent, as older clients do.
  */
-import type { ApprovalStatus, VaultApproval } from '@orvane-tavra/agent-broker'
+import { type ApprovalStatus, STALE, type VaultApproval } from '@orvane-tavra/agent-broker'
 import { immediate } from '../../../database/transaction.ts'
 import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
@@ -22,7 +22,8 @@ import { isRequestToldOften } from '../../evidence/audit/approval-requesters.ts'
 import { createAuditWriter } from '../../evidence/audit/audit-writer.ts'
 import type { AgentStore } from '../agent-store.ts'
 import { EXPIRED } from './approval-store.ts'
-import { approvalRequested, assertFewWaiting } from './new-approval.ts'
+import { approvalRequested, makeRoomForApproval } from './new-approval.ts'
+import { denyIfStale, denyStaleApprovals } from './stale-approvals.ts'
 
 interface ApprovalServices {
   store: AgentStore
@@ -52,6 +53,7 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
   const limit = readLimit(query)
   try {
     store.denyOverdueApprovals(userId, now())
+    denyStaleApprovals(store, userId, now())
   } catch {
     // With a full disk people can still read what waits for them.
   }
@@ -122,8 +124,9 @@ function storeRequest(asked: ApprovalRequest, requested: VaultApproval): VaultAp
   if (!agentCredentials?.bindGrant(userId, requested.grantId, agentUid)) {
     throw forbidden('this grant belongs to another agent')
   }
+  denyStaleApprovals(store, userId, now())
   const { record, created } = store.requestAgentApproval(userId, requested)
-  if (created) assertFewWaiting(store, principal)
+  if (created) makeRoomForApproval(store, principal)
   else if (isRequestToldOften(store.db, userId, record.id)) return record
   const writeAuditEvent = createAuditWriter(store, now)
   // Only the request that created the approval names its install in the log.
@@ -154,15 +157,14 @@ async function decideApproval(asked: ApprovalRequest, approvalId: string) {
   const decision = isPlainObject(body) ? body.decision : undefined
   assertOneOf(decision, DECISIONS, 'invalid approval decision')
   const { userId } = principal
+  store.accountGrantCaps.letOwnerAnswer(userId, approvalId, now())
   store.denyOverdueApprovals(userId, now())
-  if (store.getAgentApproval(userId, approvalId)?.decidedBy === EXPIRED) {
+  denyIfStale(store, userId, approvalId, now())
+  const decidedBy = store.getAgentApproval(userId, approvalId)?.decidedBy
+  if (decidedBy === EXPIRED || decidedBy === STALE) {
     throw new AgentUseError('request_expired', 409, 'this request is expired')
   }
-  const decided = immediate(store.db, () => {
-    store.accountGrantCaps.letOwnerAnswer(userId, approvalId, now())
-    return store.decideAgentApproval(userId, approvalId, decision, `user:${userId}`)
-  })
-  return json(200, decided)
+  return json(200, store.decideAgentApproval(userId, approvalId, decision, `user:${userId}`))
 }
 
 function consumeApproval({ principal, store }: ApprovalRequest, approvalId: string) {

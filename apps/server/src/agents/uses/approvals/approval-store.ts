@@ -8,18 +8,25 @@ import {
   type AccessGrant,
   type ApprovalBinding,
   type ApprovalStatus,
+  STALE,
   uncoveredPart,
   useUnder,
   type VaultApproval,
 } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
+import { createMinuteCounts } from '../../../lib/minute-counts.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
 import { isIdTaken } from '../../access/available-id.ts'
 import { approvalRequesters } from '../../evidence/audit/approval-requesters.ts'
 
 /** The decider of a request that the owner didn't answer in time. */
 export const EXPIRED = 'system:expired'
+
+/** Far more than an owner would read. */
+const MAX_WAITING = 100
+/** An agent that asks without end leaves no more requests than these in a minute. */
+const MAX_GIVING_WAY = 60
 
 interface ApprovalRow {
   record_json: string
@@ -52,6 +59,9 @@ const DENY_PENDING = `
 
 /** The indexes of the table hold this very expression. */
 const AGENT_ID = "json_extract(record_json, '$.agentId')"
+const FIND_PENDING_OF_AGENT = `
+  SELECT id, EXISTS (SELECT 1 FROM tavra_agent_cap_approvals WHERE approval_id = vault_agent_approvals.id) AS ends_pause
+  FROM vault_agent_approvals WHERE owner_user_id = ? AND ${AGENT_ID} = ? AND status = 'pending' ORDER BY rowid`
 /** Sorts behind every ISO time. */
 const END_OF_TIME = '~'
 const PAGE_SIZE = 200
@@ -75,7 +85,7 @@ export interface AgentApprovals {
   getAgentApproval: ApprovalStore['get']
   requestAgentApproval: ApprovalStore['request']
   approvalPages: ApprovalStore['pages']
-  countWaitingApprovals: ApprovalStore['countWaiting']
+  makeRoomForApproval: ApprovalStore['makeRoom']
   decideAgentApproval: ApprovalStore['decide']
   consumeAgentApproval: ApprovalStore['consume']
   approvalRequesterInstalls: ApprovalStore['requesterInstalls']
@@ -87,11 +97,8 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     db,
     'SELECT record_json FROM vault_agent_approvals WHERE id = ? AND owner_user_id = ?',
   )
-  const countPending = query<{ count: number }>(
-    db,
-    `SELECT count(*) AS count FROM vault_agent_approvals
-     WHERE owner_user_id = ? AND ${AGENT_ID} = ? AND status = 'pending'`,
-  )
+  const findPending = query<{ id: string; ends_pause: number }>(db, FIND_PENDING_OF_AGENT)
+  const givenWay = createMinuteCounts(now)
   // Old requests to end a pause are deleted, but their tags stay. A page may still show such a request: under its id, the
   // owner's answer must reach no other.
   const findTag = query(db, 'SELECT 1 FROM tavra_agent_cap_approvals WHERE approval_id = ?')
@@ -114,14 +121,14 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
 
   /**
    * Stores a request, or returns the approval that an equal one has already led to: asking again neither reopens a
-   * denied request nor renews a consumed one. With `fresh` the request is always stored. Runs in the caller's
-   * transaction.
+   * denied request nor renews a consumed one. Only what the server has withdrawn by itself may be asked again. With `fresh`
+   * the request is always stored. Runs in the caller's transaction.
    */
   function request(ownerUserId: string, record: VaultApproval, { fresh = false } = {}) {
     if (record.ownerUserId !== ownerUserId) throw new AccessDeniedError()
     assertGrantCovers(grants.get(ownerUserId, record.grantId), record)
     const earlier = fresh ? null : find(ownerUserId, record)
-    if (earlier) return { record: earlier, created: false }
+    if (earlier && earlier.decidedBy !== STALE) return { record: earlier, created: false }
 
     const isTaken = isIdTaken(db, 'vault_agent_approvals', record.id, ownerUserId)
     if (isTaken || findTag.get(record.id)) throw new RevisionConflictError(0)
@@ -129,7 +136,7 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     const place = [ownerUserId, grantId, grantRevision, runId, operation, targetType, targetId]
     // Clients may write times in several ways, and only one of them sorts.
     const createdAt = new Date(record.createdAt).toISOString()
-    insert.run(id, ...place, purpose, status, JSON.stringify(record), createdAt, createdAt)
+    insert.run(id, ...place, purpose, status, JSON.stringify(record), createdAt, new Date(now()).toISOString())
     return { record, created: true }
   }
 
@@ -157,9 +164,20 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     return [...pages(ownerUserId, { status })].flat()
   }
 
-  /** Returns how many requests of an agent wait for the owner. */
-  function countWaiting(ownerUserId: string, agentId: string): number {
-    return countPending.get(ownerUserId, agentId)!.count
+  /**
+   * To be called after an agent's request is stored. An agent that asks without end would bury what the owner is really
+   * asked, so its oldest request gives way, except for those in `kept`. Returns false when too many have given way: then the
+   * new request must not stay.
+   */
+  function makeRoom(ownerUserId: string, agentId: string, kept: { has: (approvalId: string) => boolean }): boolean {
+    const waiting = findPending.all(ownerUserId, agentId)
+    if (waiting.length <= MAX_WAITING) return true
+    const oldest = waiting.slice(0, -1).find(({ id, ends_pause }) => !ends_pause && !kept.has(id))
+    const agent = `${ownerUserId} ${agentId}`
+    if (!oldest || givenWay.of(agent) >= MAX_GIVING_WAY) return false
+    givenWay.add(agent)
+    decide(ownerUserId, oldest.id, 'deny', STALE)
+    return true
   }
 
   function decide(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {
@@ -197,7 +215,7 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     request,
     list,
     pages,
-    countWaiting,
+    makeRoom,
     decide,
     consume,
     requesterInstalls: (ownerUserId: string, approvalIds: readonly string[]) =>

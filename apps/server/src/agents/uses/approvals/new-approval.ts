@@ -20,15 +20,10 @@ export function newApproval(use: VaultUse, now: number): VaultApproval {
   }
 }
 
-/** Far more than an owner would read. */
-const MAX_WAITING = 100
-
-/**
- * To be called after an agent's request is stored. An agent that asks without end would bury what the owner is really
- * asked.
- */
-export function assertFewWaiting(store: AgentStore, { userId, agentId }: AgentPrincipal) {
-  if (store.countWaitingApprovals(userId, agentId) > MAX_WAITING) {
+/** To be called after an agent's request is stored: its oldest one may have to give way. */
+export function makeRoomForApproval(store: AgentStore, { userId, agentId }: AgentPrincipal) {
+  // An agent behind the hosted endpoint has few requests, and would take this for the owner's answer.
+  if (!store.makeRoomForApproval(userId, agentId, store.approvalOrigins(userId))) {
     throw new AuthError('too many requests wait for the owner', 429, 'rate_limited')
   }
 }

@@ -5,7 +5,8 @@ import { AccessDeniedError } from '../../../lib/refusals.ts'
 import { isInNamedVault } from '../../../records/targets.ts'
 import { decideUse } from '../../access/decision/use-decision.ts'
 import { grantLineage } from '../../access/lineage/child-grants.ts'
-import { approvalRequested, assertFewWaiting, newApproval } from '../approvals/new-approval.ts'
+import { approvalRequested, makeRoomForApproval, newApproval } from '../approvals/new-approval.ts'
+import { denyStaleApprovals } from '../approvals/stale-approvals.ts'
 import { mayReleaseTo } from '../refusals/destination-refusal.ts'
 import { refusalForAgent } from '../refusals/use-refusals.ts'
 import { requestedUse } from '../reservation/requested-use.ts'
@@ -44,8 +45,9 @@ export function createSignedApprovals(parts: UseParts) {
     if (!credentials.bindGrant(accountId, grantId, agentUid)) throw new AccessDeniedError('grant unavailable')
 
     const requested = approvalOf(principal, intent, now())
+    denyStaleApprovals(store, accountId, now())
     const { record } = store.requestAgentApproval(accountId, requested, { fresh: true })
-    assertFewWaiting(store, principal)
+    makeRoomForApproval(store, principal)
     audit({ ...approvalRequested(principal, record), detail: `intent ${intent.intentHash}` })
     return record
   }

@@ -39,6 +39,8 @@ const MAX_INTENT_LENGTH = 4096
 const MAX_LIFETIME_SECONDS = 300
 /** How far an agent's clock may be ahead. */
 const MAX_AHEAD_MS = 60_000
+/** How long after it has arrived an intent can be used at most. */
+export const MAX_INTENT_MS = MAX_LIFETIME_SECONDS * 1000 + MAX_AHEAD_MS
 /** Far ahead, and still exact in milliseconds. */
 const MAX_SECONDS = 2 ** 40
 const MAX_CLOCK_MS = 2 ** 52
