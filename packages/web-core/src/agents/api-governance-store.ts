@@ -61,7 +61,7 @@ export class ApiGovernanceStore implements GovernanceStore {
   }
 
   async findApproval(binding: ApprovalBinding): Promise<VaultApproval | null> {
-    const approvals = await this.#api.listAgentApprovals()
+    const approvals = await this.#api.listApprovalsOfRun(binding.grantId, binding.runId)
     const asked = approvals.find((approval) => approvalMatchesBinding(approval, binding))
     // What the server has withdrawn by itself is no answer, and may be asked again.
     return asked && asked.decidedBy !== STALE ? asked : null

@@ -89,6 +89,23 @@ describe.each([
     expect(await store.getGrant(agent.grantId)).toMatchObject({ usedCount: 1 })
   })
 
+  it('a use reads none of the approvals of earlier runs', async () => {
+    const agent = server.anAgent(undefined, { approvalMode: 'per_use' })
+    const runs = Array.from({ length: 50 }, (_, run) => `earlier-${run}`)
+    for (const runId of runs) server.store.requestAgentApproval(server.accountId, server.aRequestOf(agent, { runId }))
+    const read: string[] = []
+    const store = storeOf(agent, async (url, init) => {
+      const answer = await fetch(url, init)
+      read.push(await answer.clone().text())
+      return answer
+    })
+    const waiting = await fillIn(agent, store)
+    if (waiting.status !== 'awaiting_approval') throw new Error('the owner has to approve the use')
+    await apiOf(server.sessionToken).decideAgentApproval(waiting.approval.id, 'approve')
+    expect(await fillIn(agent, store)).toMatchObject({ status: 'succeeded' })
+    expect(read.join()).not.toContain('earlier-')
+  })
+
   it('an approval that was denied is returned again, and no second one is asked for', async () => {
     const agent = server.anAgent(undefined, { approvalMode: 'per_use' })
     const store = storeOf(agent)

@@ -91,6 +91,11 @@ export class AgentApi extends ApiRequests {
     return this.records(query.size > 0 ? `/api/agent/approvals?${query}` : '/api/agent/approvals')
   }
 
+  /** What an agent has asked in one run. An older server returns more. */
+  listApprovalsOfRun(grantId: string, runId: string): Promise<AgentApprovalView[]> {
+    return this.records(`/api/agent/approvals?${new URLSearchParams({ grantId, runId })}`)
+  }
+
   requestAgentApproval(record: VaultApproval): Promise<{ record: VaultApproval }> {
     return this.send('POST', '/api/agent/approvals', { record })
   }

@@ -65,6 +65,15 @@ it('the owner can read the newest requests alone', async () => {
   expect(await asOwner('GET', `${APPROVALS}?limit=none`)).toEqual(invalid('approval limit must be at least 1'))
 })
 
+it('an agent finds what it has asked in one run', async () => {
+  const agent = server.anAgent()
+  for (const runId of ['run-1', 'run-2', 'run-3']) await ask(agent, server.aRequestOf(agent, { runId }))
+  for (const caller of [agent.credential, server.sessionToken]) {
+    const { body } = await server.send(caller, 'GET', `${APPROVALS}?grantId=${agent.grantId}&runId=run-2`)
+    expect(body.records).toMatchObject([{ grantId: agent.grantId, runId: 'run-2' }])
+  }
+})
+
 it('an agent that asks again gets the first answer, and the log names only the install that created it', async () => {
   const agent = server.anAgent()
   const record = server.aRequestOf(agent)

@@ -51,6 +51,8 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
   const { userId } = principal
   const status = readStatus(query)
   const limit = readLimit(query)
+  const [grantId, runId] = [query.get('grantId'), query.get('runId')]
+  const filter = { status, run: grantId && runId ? { grantId, runId } : null }
   try {
     store.denyOverdueApprovals(userId, now())
     denyStaleApprovals(store, userId, now())
@@ -62,14 +64,14 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
   function* ownOf(agent: AgentPrincipal) {
     const { agentId, agentUid } = agent
     const bindings = agentCredentials?.grantBindings(userId) ?? {}
-    for (const page of store.approvalPages(userId, { status, agentId })) {
+    for (const page of store.approvalPages(userId, { ...filter, agentId })) {
       yield* ownRecords(agent, page, bindings).filter(({ id }) => (origins.get(id) ?? agentUid) === agentUid)
     }
   }
 
   /** Who asked is never read from the grant's binding: the owner or an earlier install may have asked. */
   function* withRequesters() {
-    for (const page of store.approvalPages(userId, { status })) {
+    for (const page of store.approvalPages(userId, filter)) {
       const ids = page.map(({ id }) => id)
       const requesters = store.approvalRequesterInstalls(userId, ids)
       yield* page.map((approval) => ({

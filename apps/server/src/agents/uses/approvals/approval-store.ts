@@ -70,6 +70,8 @@ export interface ApprovalFilter {
   status?: ApprovalStatus | null
   /** The agent's name. */
   agentId?: string | null
+  /** Only what was asked under this grant in this run. */
+  run?: { grantId: string; runId: string } | null
 }
 
 interface PlacedRow extends ApprovalRow {
@@ -141,14 +143,21 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
   }
 
   /** Returns the approvals in pages, the newest first. Each page is read when it is asked for. */
-  function* pages(ownerUserId: string, { status, agentId }: ApprovalFilter = {}): Generator<VaultApproval[], void> {
+  function* pages(
+    ownerUserId: string,
+    { status, agentId, run }: ApprovalFilter = {},
+  ): Generator<VaultApproval[], void> {
     const wanted = [
       ...(status ? [{ sql: 'AND status = ?', value: status }] : []),
       ...(agentId ? [{ sql: `AND ${AGENT_ID} = ?`, value: agentId }] : []),
+      ...(run ? [{ sql: 'AND grant_id = ?', value: run.grantId }] : []),
+      ...(run ? [{ sql: 'AND run_id = ?', value: run.runId }] : []),
     ]
+    // By itself, SQLite would read every approval of the account for the few of a run.
+    const index = run ? 'INDEXED BY idx_vault_approvals_binding' : ''
     const findPage = query<PlacedRow>(
       db,
-      `SELECT record_json, created_at, rowid FROM vault_agent_approvals
+      `SELECT record_json, created_at, rowid FROM vault_agent_approvals ${index}
        WHERE owner_user_id = ? ${wanted.map(({ sql }) => sql).join(' ')} AND (created_at, rowid) < (?, ?)
        ORDER BY created_at DESC, rowid DESC LIMIT ${PAGE_SIZE}`,
     )
