@@ -42,8 +42,8 @@ export interface UseReservation {
  *
  * A reservation that needs an approval it didn't bring fails with the code "approval_required". One by an agent that is
  * paused for being too fast fails with the code "agent_velocity_paused", and with the `approval` for which the owner was
- * asked. One whose answer was lost fails with `UseResultUnknownError`, since the use may have been counted. Every other
- * failure of it is a refusal.
+ * asked. One under an earlier revision of the grant fails with "revision_conflict". One whose answer was lost fails with
+ * `UseResultUnknownError`, since the use may have been counted. Every other failure of it is a refusal.
  */
 export interface GovernanceStore {
   getGrant(grantId: string): Promise<AccessGrant | null>

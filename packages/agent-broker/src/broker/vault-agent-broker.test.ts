@@ -401,6 +401,17 @@ it.each(['consumeApproval', 'appendAudit'] as const)(
   },
 )
 
+it('gives up on a grant that changes without end, before anything is used', async () => {
+  const { broker, store, uses, log } = await aBroker()
+  const conflict = Object.assign(new Error('the grant changed'), { code: 'revision_conflict' })
+  const reserve = vi.spyOn(store, 'reserveUse').mockRejectedValue(conflict)
+  await expect(broker.execute(aRequest())).rejects.toMatchObject({
+    code: 'GRANT_CHANGED',
+    message: 'the grant changed',
+  })
+  expect([reserve.mock.calls.length, uses, await log()]).toEqual([20, [], ['grant.consume_failed']])
+})
+
 it('names the stored receipt of a failure whose line in the log is lost', async () => {
   const { broker, store } = await aBroker({ runtime: runtimeThat(() => Promise.reject(new Error('no form'))) })
   vi.spyOn(store, 'appendAudit')

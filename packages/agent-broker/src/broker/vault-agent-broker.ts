@@ -83,6 +83,14 @@ interface ReservedUse extends AllowedAttempt {
   approvalToConsume?: string
 }
 
+/** The grant has changed since it was read. */
+interface Outdated {
+  status: 'outdated'
+}
+
+/** Each use changes its grant. So of several jobs that use it at once, all but one have to look at it again. */
+const MAX_LOOKS = 20
+
 /** It keeps nothing between calls, and calls may overlap. */
 export class VaultAgentBroker {
   readonly #governance
@@ -105,6 +113,16 @@ export class VaultAgentBroker {
 
   async execute(request: BrokerRequest): Promise<AwaitingApproval | CarriedOut> {
     assertTrustedExecutionContext(request.context)
+    for (let looksLeft = MAX_LOOKS - 1; ; looksLeft--) {
+      const outcome = await this.#executeUnderCurrentGrant(request, looksLeft > 0)
+      if (outcome.status !== 'outdated') return outcome
+    }
+  }
+
+  async #executeUnderCurrentGrant(
+    request: BrokerRequest,
+    mayLookAgain: boolean,
+  ): Promise<AwaitingApproval | CarriedOut | Outdated> {
     const grant = await this.#governance.getGrant(request.grantId)
     if (!grant) throw new BrokerDeniedError('GRANT_NOT_FOUND', 'vault access grant is unavailable')
 
@@ -116,8 +134,8 @@ export class VaultAgentBroker {
       approvalId = answer.approvalId
     }
     const attempt = await this.#recheckAuthority(allowed, 'pre_execution')
-    const use = await this.#reserveUse({ ...attempt, approvalId })
-    return use.status === 'awaiting_approval' ? use : this.#carryOut(use)
+    const use = await this.#reserveUse({ ...attempt, approvalId }, mayLookAgain)
+    return use.status === 'reserved' ? this.#carryOut(use) : use
   }
 
   async #assertAllowed(request: BrokerRequest, grant: AccessGrant): Promise<AllowedAttempt> {
@@ -177,12 +195,16 @@ export class VaultAgentBroker {
   }
 
   /** Counts the use. From here on the secret may be opened. */
-  async #reserveUse(attempt: AllowedAttempt): Promise<AwaitingApproval | ReservedUse> {
+  async #reserveUse(
+    attempt: AllowedAttempt,
+    mayLookAgain: boolean,
+  ): Promise<AwaitingApproval | ReservedUse | Outdated> {
     let answer: AwaitingApproval | Approved | ReservedUse
     try {
       answer = await this.#reserveOrAsk(attempt)
     } catch (error) {
       if (error instanceof BrokerDeniedError) throw error
+      if (mayLookAgain && codeOf(error) === 'revision_conflict') return { status: 'outdated' }
       if (error instanceof UseResultUnknownError) {
         // If the use was counted, the owner finds it in the log.
         await this.#log(attempt, { eventType: 'execution.started', status: 'running' }).catch(() => {})
@@ -191,7 +213,8 @@ export class VaultAgentBroker {
       await this.#log(attempt, { eventType: 'grant.consume_failed', status: 'denied' })
       throw new BrokerDeniedError('GRANT_CHANGED', messageOf(error))
     }
-    return answer.status === 'approved' ? this.#reserveUse({ ...attempt, approvalId: answer.approvalId }) : answer
+    if (answer.status !== 'approved') return answer
+    return this.#reserveUse({ ...attempt, approvalId: answer.approvalId }, mayLookAgain)
   }
 
   /**

@@ -89,6 +89,15 @@ describe.each([
     expect(await store.getGrant(agent.grantId)).toMatchObject({ usedCount: 1 })
   })
 
+  it('five jobs that use one grant at once all do, and no more than it allows', async () => {
+    const agent = server.anAgent(undefined, { maxUses: 5 })
+    const store = storeOf(agent)
+    const jobs = await Promise.all(Array.from({ length: 5 }, () => fillIn(agent, store)))
+    const ordinals = jobs.map((job) => job.status === 'succeeded' && job.receipt.useOrdinal)
+    expect(ordinals.toSorted()).toEqual([1, 2, 3, 4, 5])
+    await expect(fillIn(agent, store)).rejects.toMatchObject({ code: 'GRANT_DENIED' })
+  })
+
   it('a use reads none of the approvals of earlier runs', async () => {
     const agent = server.anAgent(undefined, { approvalMode: 'per_use' })
     const runs = Array.from({ length: 50 }, (_, run) => `earlier-${run}`)
