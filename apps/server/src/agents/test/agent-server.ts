@@ -55,9 +55,14 @@ export async function startAgentServer(
   /** Returns a session of the owner that is too old to change what protects the account, and one that is fresh. */
   function anOldAndAFreshSession() {
     clock.advance(60 * 60_000)
+    return { old: sessionToken, fresh: signIn() }
+  }
+
+  /** Returns a new session of the owner. */
+  function signIn(): string {
     const issued = accounts.signIn('ada@example.org')
     if (!('sessionToken' in issued)) throw new Error('the owner has no second step')
-    return { old: sessionToken, fresh: issued.sessionToken }
+    return issued.sessionToken
   }
 
   async function stop() {
@@ -74,6 +79,7 @@ export async function startAgentServer(
     now: clock.now,
     advance: clock.advance,
     anOldAndAFreshSession,
+    signIn,
     anAgent,
     aRequestOf,
     send,
