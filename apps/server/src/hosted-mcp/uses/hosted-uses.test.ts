@@ -20,8 +20,6 @@ beforeEach(() => {
 
 const refusal = (code: keyof typeof HOSTED_REFUSALS, more = '') =>
   `${code}: ${HOSTED_REFUSALS[code]}${more && ` ${more}`}`
-const TOO_FAST =
-  'RATE_LIMITED: This agent is using credentials too fast. Ask the account owner to open Orvane Tavra and approve, then retry.'
 const DENIED = refusal('ACCESS_DENIED', 'The account owner denied this use.')
 
 const countRows = (table: string) =>
@@ -312,11 +310,13 @@ describe('the owner', () => {
       return { operationHandle, stepUpId: answer.approval.id }
     }
     const first = await paused()
-    const second = await paused()
-    expect(await ada.call(claude, first)).toBe(TOO_FAST)
+    await paused()
+    // The question about this use gave way to the one about the next, and comes back with its job.
+    expect(await ada.call(claude, first)).toMatchObject({ approval: { id: first.stepUpId } })
+    expect(pendingApprovals()).toMatchObject([{ id: first.stepUpId }])
 
-    ada.decide(second.stepUpId)
-    expect(await ada.call(claude, second)).toMatchObject({ approval: { id: second.operationHandle } })
+    ada.decide(first.stepUpId)
+    expect(await ada.call(claude, first)).toMatchObject({ approval: { id: first.operationHandle } })
     expect(usedCount(grantId)).toBe(2)
     const third = await paused()
     ada.decide(third.stepUpId, 'deny')
@@ -330,7 +330,7 @@ describe('the owner', () => {
     const first = await reserved({ grantId: grants[1]!.grantId })
     const second = await reserved({ grantId: grants[2]!.grantId })
     const [stepUp, ...others] = pendingApprovals()
-    expect([others, await ada.call(claude, { operationHandle: first })]).toEqual([[], TOO_FAST])
+    expect(others).toEqual([])
 
     ada.decide(stepUp!.id)
     for (const operationHandle of [second, first]) {

@@ -8,7 +8,7 @@ import { UseRefusal } from '../../agents/uses/reservation/reserve-decided.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import type { HostedUseParts } from './hosted-uses.ts'
 import { type OperationRow, type Operations, useOfOperation } from './operations.ts'
-import { deniedByOwner, tooFast } from './use-refusal.ts'
+import { deniedByOwner } from './use-refusal.ts'
 
 export function createOwnerApproval({ store, credentials, now }: HostedUseParts, operations: Operations) {
   /**
@@ -44,13 +44,10 @@ export function createOwnerApproval({ store, credentials, now }: HostedUseParts,
   function stepUpApproval(operation: OperationRow, grant: AccessGrant): VaultApproval | null {
     const { account_id, cap_approval_id } = operation
     const asked = cap_approval_id === null ? null : store.getAgentApproval(account_id, cap_approval_id)
-    const use = useOfOperation(operation, grant)
-    if (!asked || !approvalIsFor(asked, use)) return null
+    if (!asked || !approvalIsFor(asked, useOfOperation(operation, grant))) return null
     if (asked.status !== 'denied') return asked
     if (asked.decidedBy?.startsWith('user:')) throw deniedByOwner()
-    // The server itself withdraws the request when the paused agent wants to go on with another use. The owner's answer to
-    // that one lets the agent go on with this use too.
-    if (store.accountGrantCaps.waitsForOwner(use)) throw tooFast()
+    // The request has given way to one for another use. Reserving this use asks again, unless the pause has ended.
     return null
   }
 

@@ -45,7 +45,7 @@ export function purposeTooLong() {
   )
 }
 
-export function tooFast() {
+function tooFast() {
   return new OrvaneTavraMcpError(
     'RATE_LIMITED',
     'This agent is using credentials too fast. Ask the account owner to open Orvane Tavra and approve, then retry.',

@@ -96,12 +96,6 @@ export class AccountGrantCaps implements AccountCaps {
     return { spendCents: costCents, currency: 'AUD', stepUpApprovalId: approved?.id ?? null }
   }
 
-  /** Whether the agent is paused, and its owner hasn't let it go on with this use. */
-  waitsForOwner(use: VaultUse): boolean {
-    const { ownerUserId: accountId, agentId } = use
-    return this.#speed.isPaused(accountId, agentId) && !findApproved(this.#stepUps.listOpen(accountId, agentId), use)
-  }
-
   /** Whether the agent is paused, and its owner would have to be asked about this use for the first time. */
   asksForMore(use: VaultUse): boolean {
     const { ownerUserId: accountId, agentId } = use
