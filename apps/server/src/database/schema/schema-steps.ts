@@ -4,6 +4,7 @@ import { immediate } from '../transaction.ts'
 import { createAgentTables } from './agent-tables/create-agent-tables.ts'
 import { createFirstTables } from './first-tables.ts'
 import { createGuessTables } from './guess-tables.ts'
+import { createLiveItemIndex } from './live-item-index.ts'
 import { createReceiptAgentIndex } from './receipt-agent-index.ts'
 import { addRefreshKey } from './refresh-key-column.ts'
 import { createShareListIndexes } from './share-list-indexes.ts'
@@ -26,6 +27,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createAgentTables, // 5
   createReceiptAgentIndex, // 6
   addRefreshKey, // 7
+  createLiveItemIndex, // 8
 ]
 
 const LATER_RELEASE =

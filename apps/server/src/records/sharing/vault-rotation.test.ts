@@ -79,6 +79,12 @@ it('is refused until the shares of a deleted item are taken back', () => {
   expect(rotate(aVaultRotation(store, 'ben')).itemShares).toEqual([])
 })
 
+it('is refused without a look into the records, which can be gigabytes', () => {
+  const plan = aVaultRotation(store, 'ben')
+  store.db.exec("UPDATE vault_items SET record_json = 'unreadable'")
+  expect(() => rotate({ ...plan, items: [] })).toThrow('rotation must advance every live vault item exactly once')
+})
+
 describe('a plan is refused whole', () => {
   type Refusal = [about: string, spoil: (plan: VaultRotationPlan) => unknown, refusal: Error]
   const denied = (message?: string) => new AccessDeniedError(message)

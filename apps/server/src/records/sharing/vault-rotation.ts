@@ -23,18 +23,14 @@ interface Writers {
   itemShares: ReturnType<typeof createItemShares>
 }
 
-interface StoredItem {
-  id: string
-  revision: number
-  is_deleted: 0 | 1
-  holds_ciphertext: 0 | 1
-}
-
-/** SQLite reads the fields, since a vault can have many thousands of items: parsing them here takes twice as long. */
-const FIND_ITEMS = `
-  SELECT id, revision, record_json ->> 'deleted' IS 1 AS is_deleted,
-    coalesce(record_json ->> 'encryptedItemKey', record_json ->> 'encryptedPayload') IS NOT NULL AS holds_ciphertext
-  FROM vault_items WHERE vault_id = ?`
+/**
+ * Some clients leave the ciphertext in a tombstone, where the old keys still open it. SQLite reads the fields: parsing the
+ * records here takes twice as long.
+ */
+const FIND_SEALED_TOMBSTONES = `
+  SELECT id, revision FROM vault_items
+  WHERE vault_id = ? AND deleted = 1
+    AND coalesce(record_json ->> 'encryptedItemKey', record_json ->> 'encryptedPayload') IS NOT NULL`
 
 const FIND_ACTIVE_ITEM_SHARES = `
   SELECT item_id, recipient_user_id, item_shares.revision, generation
@@ -47,7 +43,11 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
     `SELECT member_user_id, generation FROM vault_memberships
      WHERE vault_id = ? AND status = 'active' ORDER BY generation DESC`,
   )
-  const findItems = query<StoredItem>(db, FIND_ITEMS)
+  const findLiveItems = query<{ id: string }>(
+    db,
+    'SELECT id FROM vault_items WHERE vault_id = ? AND deleted = 0 LIMIT ?',
+  )
+  const findSealedTombstones = query<{ id: string; revision: number }>(db, FIND_SEALED_TOMBSTONES)
   const findActiveItemShares = query<ActiveItemShare>(db, FIND_ACTIVE_ITEM_SHARES)
 
   /** Checks the owner's plan and stores it. Needs an open transaction. */
@@ -60,17 +60,15 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
     const activeMembers = findActiveMembers.all(vaultId)
     const generation = (activeMembers[0]?.generation ?? 0) + 1
     assertEveryMember(plan, activeMembers, generation)
-    const storedItems = findItems.all(vaultId)
-    const liveItemIds = new Set(storedItems.filter((item) => !item.is_deleted).map((item) => item.id))
+    // One more than the plan names is enough to refuse it, however many there are.
+    const liveItemIds = new Set(findLiveItems.all(vaultId, plan.items.length + 1).map(({ id }) => id))
     assertEveryItem(plan, liveItemIds)
     assertEveryItemShare(plan, findActiveItemShares.all(vaultId), liveItemIds)
 
     const { vault, memberships, envelopes, itemShares: shares = [] } = plan
     vaults.put(ownerUserId, vaultId, vault, vault.revision - 1)
     for (const item of plan.items) items.put(ownerUserId, item.id, item, item.revision - 1)
-    for (const { id, revision, is_deleted, holds_ciphertext } of storedItems) {
-      // Some clients leave the ciphertext in a tombstone, where the old keys still open it.
-      if (!is_deleted || !holds_ciphertext) continue
+    for (const { id, revision } of findSealedTombstones.all(vaultId)) {
       const place = { id, vaultId, userId: ownerUserId, revision: revision + 1 }
       items.put(ownerUserId, id, { kind: 'item', ...place, deleted: true }, revision)
     }
