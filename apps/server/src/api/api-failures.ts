@@ -4,7 +4,13 @@ import { type Answer, json } from '../http/answers.ts'
 import { AuthError } from '../http/auth-error.ts'
 import { BodyTooLargeError } from '../http/bodies.ts'
 import { failure, failureTable } from '../http/failures.ts'
-import { AccessDeniedError, NotFoundError, RevisionConflictError, ShareLimitError } from '../lib/refusals.ts'
+import {
+  AccessDeniedError,
+  NotFoundError,
+  RevisionConflictError,
+  ShareLimitError,
+  StorageLimitError,
+} from '../lib/refusals.ts'
 import { ValidationError } from '../validate/checks.ts'
 import { routeFailures } from './api-routes.ts'
 
@@ -17,6 +23,7 @@ const answerFailure = failureTable(
     failure(NotFoundError, () => json(404, { error: 'not_found' })),
     failure(AccessDeniedError, () => json(403, { error: 'forbidden' })),
     failure(ShareLimitError, ({ message }) => json(403, { error: 'share_limit', message })),
+    failure(StorageLimitError, ({ message }) => json(403, { error: 'storage_limit', message })),
     failure(BodyTooLargeError, ({ message }) => json(400, invalidRequest(message), { connection: 'close' })),
     failure(ValidationError, ({ message }) => json(400, invalidRequest(message))),
     failure(AuthError, ({ statusCode, code, message }) => json(statusCode, { error: code, message })),

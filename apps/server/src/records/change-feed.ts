@@ -1,6 +1,7 @@
 import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
+import type { AccountStorage } from './account-storage.ts'
 
 /**
  * The change feed of an account.
@@ -23,7 +24,7 @@ interface ChangeRow {
   record_json: string
 }
 
-export function createChangeFeed(db: Database) {
+export function createChangeFeed(db: Database, storage: AccountStorage) {
   const insert = query(
     db,
     `INSERT INTO sync_changes (user_id, entity_type, entity_id, revision, record_json, created_at)
@@ -39,6 +40,7 @@ export function createChangeFeed(db: Database) {
   /** Appends the change of a record, and returns the values that the record's own row must hold too. */
   function append(userId: string, entityType: SyncChange['entityType'], id: string, record: SyncChange['record']) {
     const recordJson = JSON.stringify(record)
+    storage.count(userId, recordJson.length)
     const writtenAt = new Date().toISOString()
     const { lastInsertRowid } = insert.run(userId, entityType, id, record.revision, recordJson, writtenAt)
     return { syncSeq: lastInsertRowid, recordJson, writtenAt }

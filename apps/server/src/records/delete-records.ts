@@ -21,6 +21,7 @@ const DELETE_RECORDS = [
   'DELETE FROM vaults WHERE user_id = ?1',
   'DELETE FROM sharing_identities WHERE user_id = ?1',
   'DELETE FROM key_bundles WHERE user_id = ?1',
+  'DELETE FROM account_storage WHERE user_id = ?1',
 ]
 
 /** Deletes the account's vaults, items, keys and shares, and returns whether there were any. */

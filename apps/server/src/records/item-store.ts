@@ -3,6 +3,7 @@ import type { Database } from '../database/open-database.ts'
 import { query, sharedQuery } from '../database/query.ts'
 import { NotFoundError } from '../lib/refusals.ts'
 import { assertNextRevision } from '../lib/revision-rule.ts'
+import type { AccountStorage } from './account-storage.ts'
 import type { ChangeFeed } from './change-feed.ts'
 
 /** The update sets `vault_id` too, since an item may move between vaults of its owner. */
@@ -13,13 +14,13 @@ const SAVE_ITEM = `
     vault_id = excluded.vault_id, revision = excluded.revision, record_json = excluded.record_json,
     sync_seq = excluded.sync_seq, updated_at = excluded.updated_at, deleted = excluded.deleted`
 
-export function createItemStore(db: Database, feed: ChangeFeed) {
+export function createItemStore(db: Database, feed: ChangeFeed, storage: AccountStorage) {
   const find = query<{ user_id: string; revision: number }>(
     db,
     'SELECT user_id, revision FROM vault_items WHERE id = ?',
   )
   const findVault = query<{ user_id: string }>(db, 'SELECT user_id FROM vaults WHERE id = ?')
-  const save = query(db, SAVE_ITEM)
+  const write = query(db, SAVE_ITEM)
 
   /** Stores the next revision of an item, or its tombstone, and the change. Needs an open transaction. */
   function put(userId: string, id: string, record: ItemRecord, ifRevision: number | null): WriteResult<ItemRecord> {
@@ -31,11 +32,17 @@ export function createItemStore(db: Database, feed: ChangeFeed) {
 
     const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'item', id, record)
     const isDeleted = Number(record.deleted === true)
-    save.run(id, record.vaultId, userId, record.revision, recordJson, syncSeq, writtenAt, isDeleted)
+    write.run(id, record.vaultId, userId, record.revision, recordJson, syncSeq, writtenAt, isDeleted)
     return { record, syncSeq }
   }
 
-  return { put }
+  /** Like `put`, for what a client saves by itself. Is refused when the account has no room left, unless it deletes. */
+  function save(userId: string, id: string, record: ItemRecord, ifRevision: number | null): WriteResult<ItemRecord> {
+    if (!record.deleted) storage.assertRoom(userId)
+    return put(userId, id, record, ifRevision)
+  }
+
+  return { put, save }
 }
 
 /** Returns an item as it is stored. The caller has checked that it isn't deleted, and who may have it. */

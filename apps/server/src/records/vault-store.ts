@@ -3,6 +3,7 @@ import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import { NotFoundError } from '../lib/refusals.ts'
 import { assertNextRevision } from '../lib/revision-rule.ts'
+import type { AccountStorage } from './account-storage.ts'
 import type { ChangeFeed } from './change-feed.ts'
 
 const SAVE_VAULT = `
@@ -11,9 +12,9 @@ const SAVE_VAULT = `
     revision = excluded.revision, record_json = excluded.record_json,
     sync_seq = excluded.sync_seq, updated_at = excluded.updated_at, deleted = excluded.deleted`
 
-export function createVaultStore(db: Database, feed: ChangeFeed) {
+export function createVaultStore(db: Database, feed: ChangeFeed, storage: AccountStorage) {
   const find = query<{ user_id: string; revision: number }>(db, 'SELECT user_id, revision FROM vaults WHERE id = ?')
-  const save = query(db, SAVE_VAULT)
+  const write = query(db, SAVE_VAULT)
 
   /** Stores the next revision of a vault, and the change. Needs an open transaction. */
   function put(userId: string, id: string, record: VaultRecord, ifRevision: number | null): WriteResult<VaultRecord> {
@@ -24,9 +25,15 @@ export function createVaultStore(db: Database, feed: ChangeFeed) {
 
     const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'vault', id, record)
     const isDeleted = Number(record.deleted === true)
-    save.run(id, userId, record.revision, recordJson, syncSeq, writtenAt, isDeleted)
+    write.run(id, userId, record.revision, recordJson, syncSeq, writtenAt, isDeleted)
     return { record, syncSeq }
   }
 
-  return { put }
+  /** Like `put`, for what a client saves by itself. Is refused when the account has no room left, unless it deletes. */
+  function save(userId: string, id: string, record: VaultRecord, ifRevision: number | null): WriteResult<VaultRecord> {
+    if (!record.deleted) storage.assertRoom(userId)
+    return put(userId, id, record, ifRevision)
+  }
+
+  return { put, save }
 }

@@ -48,6 +48,13 @@ export function databasePathFromEnv(env: Environment): string {
   return env.ORVANE_TAVRA_DB || join(DATA_FOLDER, 'orvane-tavra.sqlite')
 }
 
+/** How much each account may store. Undefined when the operator leaves it to the store. */
+export function accountMegabytesFromEnv({ ORVANE_TAVRA_MAX_ACCOUNT_MB: value }: Environment): number | undefined {
+  if (!value) return undefined
+  if (!/^[1-9]\d{0,6}$/.test(value)) throw new Error('ORVANE_TAVRA_MAX_ACCOUNT_MB must be a number of megabytes')
+  return Number(value)
+}
+
 export function allowInsecureTestKdfFromEnv(env: Environment): boolean {
   return env.NODE_ENV === 'test'
 }

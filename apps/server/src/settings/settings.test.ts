@@ -7,7 +7,7 @@ import { DevOutbox } from '../accounts/mail/dev-outbox.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
 import { authFromEnv } from './auth-settings.ts'
 import { localStore } from './local-store.ts'
-import { serverSettingsFromEnv } from './server-settings.ts'
+import { accountMegabytesFromEnv, serverSettingsFromEnv } from './server-settings.ts'
 
 describe('the server settings', () => {
   const defaults = {
@@ -39,6 +39,15 @@ describe('the server settings', () => {
   ])('refuse %s=%s', (name, value, message) => {
     expect(() => serverSettingsFromEnv({ [name]: value })).toThrow(message)
   })
+})
+
+it('take a number of megabytes for each account, and nothing else', () => {
+  expect(accountMegabytesFromEnv({})).toBeUndefined()
+  expect(accountMegabytesFromEnv({ ORVANE_TAVRA_MAX_ACCOUNT_MB: '2000' })).toBe(2000)
+  for (const wrong of ['0', '1.5', '1 GB']) {
+    const read = () => accountMegabytesFromEnv({ ORVANE_TAVRA_MAX_ACCOUNT_MB: wrong })
+    expect(read).toThrow('ORVANE_TAVRA_MAX_ACCOUNT_MB must be a number of megabytes')
+  }
 })
 
 describe('the authentication settings', () => {

@@ -49,6 +49,7 @@ import {
   type MembershipChange,
 } from '../memberships/app-memberships.ts'
 import { enrolVaultOwners } from '../memberships/vault-enrolment.ts'
+import { createAccountStorage, MAX_ACCOUNT_MEGABYTES } from '../records/account-storage.ts'
 import { createChangeFeed } from '../records/change-feed.ts'
 import { createItemStore } from '../records/item-store.ts'
 import { createKeyBundleStore } from '../records/key-bundle-store.ts'
@@ -83,15 +84,19 @@ export class CiphertextStore implements AgentStore {
   readonly #appMemberships
   readonly #deletionIntentUses
 
-  /** Opens the database file at `path` and upgrades its schema; without a path, opens a private database in memory. */
-  constructor(path?: string, now: () => number = Date.now) {
+  /**
+   * Opens the database file at `path` and upgrades its schema; without a path, opens a private database in memory.
+   * `maxMegabytes` is how much each account may store.
+   */
+  constructor(path?: string, now: () => number = Date.now, { maxMegabytes = MAX_ACCOUNT_MEGABYTES } = {}) {
     const db = openUpgraded(path)
     this.db = db
-    this.#feed = createChangeFeed(db)
+    const storage = createAccountStorage(db, maxMegabytes)
+    this.#feed = createChangeFeed(db, storage)
     this.#keyBundles = createKeyBundleStore(db, this.#feed)
-    this.#vaults = createVaultStore(db, this.#feed)
-    this.#items = createItemStore(db, this.#feed)
-    this.#sharing = createSharingStore(db, { vaults: this.#vaults, items: this.#items })
+    this.#vaults = createVaultStore(db, this.#feed, storage)
+    this.#items = createItemStore(db, this.#feed, storage)
+    this.#sharing = createSharingStore(db, { storage, vaults: this.#vaults, items: this.#items })
     this.#grants = createGrantStore(db, now)
     this.#approvals = createApprovalStore(db, this.#grants, now)
     this.#audit = createAuditLog(db)
@@ -120,11 +125,11 @@ export class CiphertextStore implements AgentStore {
   }
 
   putVault(userId: string, id: string, record: VaultRecord, ifRevision: number | null = null) {
-    return immediate(this.db, () => this.#vaults.put(userId, id, record, ifRevision))
+    return immediate(this.db, () => this.#vaults.save(userId, id, record, ifRevision))
   }
 
   putItem(userId: string, id: string, record: ItemRecord, ifRevision: number | null = null) {
-    return immediate(this.db, () => this.#items.put(userId, id, record, ifRevision))
+    return immediate(this.db, () => this.#items.save(userId, id, record, ifRevision))
   }
 
   sync(userId: string, after = 0) {

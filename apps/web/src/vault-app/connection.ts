@@ -56,5 +56,6 @@ export function explain(error: unknown, sentence: (error: unknown) => string): s
 /** Returns the end of a sentence that begins with what succeeded, such as "Saved 2 of 3 items, then …". */
 export function whatHappened(error: unknown): string {
   if (isUnreachable(error)) return 'the server could not be reached.'
+  if (codeOf(error) === 'storage_limit') return `there was no room left. ${sentenceOf(error)}`
   return `something went wrong (${sentenceOf(error, 'no reason given')}).`
 }

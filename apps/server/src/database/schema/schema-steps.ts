@@ -1,6 +1,7 @@
 import type { Database } from '../open-database.ts'
 import { query } from '../query.ts'
 import { immediate } from '../transaction.ts'
+import { createAccountStorageTable } from './account-storage-table.ts'
 import { createAgentTables } from './agent-tables/create-agent-tables.ts'
 import { createFirstTables } from './first-tables.ts'
 import { createGuessTables } from './guess-tables.ts'
@@ -28,6 +29,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createReceiptAgentIndex, // 6
   addRefreshKey, // 7
   createLiveItemIndex, // 8
+  createAccountStorageTable, // 9
 ]
 
 const LATER_RELEASE =

@@ -3,6 +3,7 @@ import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { assertNextRevision } from '../../lib/revision-rule.ts'
+import type { AccountStorage } from '../account-storage.ts'
 import { assertShareableVault } from './assert-shareable.ts'
 import { type ListedRow, ROWS_AT_ONCE, recordListText } from './record-list.ts'
 import { createShareLimits } from './share-limits.ts'
@@ -13,14 +14,14 @@ const SAVE_SHARE = `
   VALUES (?, ?, ?, ?, ?, ?, ?, ?)`
 
 /** Single items that people share, each with its Item Key sealed to the recipient. */
-export function createItemShares(db: Database) {
+export function createItemShares(db: Database, storage: AccountStorage) {
   const findItem = query<{ user_id: string; vault_id: string }>(
     db,
     'SELECT user_id, vault_id FROM vault_items WHERE id = ?',
   )
-  const findShare = query<Pick<ItemShare, 'revision' | 'status'>>(
+  const findShare = query<Pick<ItemShare, 'revision' | 'status'> & { bytes: number }>(
     db,
-    'SELECT revision, status FROM item_shares WHERE item_id = ? AND recipient_user_id = ?',
+    'SELECT revision, status, octet_length(record_json) AS bytes FROM item_shares WHERE item_id = ? AND recipient_user_id = ?',
   )
   const findRecords = query<ListedRow>(
     db,
@@ -57,7 +58,9 @@ export function createItemShares(db: Database) {
     assertRoom(stored, { id: itemId, ownerUserId, userId: recipientUserId, status })
 
     const writtenAt = new Date().toISOString()
-    save.run(itemId, recipientUserId, ownerUserId, revision, generation, status, JSON.stringify(record), writtenAt)
+    const recordJson = JSON.stringify(record)
+    storage.count(ownerUserId, recordJson.length - (stored?.bytes ?? 0))
+    save.run(itemId, recipientUserId, ownerUserId, revision, generation, status, recordJson, writtenAt)
     return { record }
   }
 

@@ -1,4 +1,5 @@
 import type { Database } from '../../database/open-database.ts'
+import type { AccountStorage } from '../account-storage.ts'
 import type { createItemStore } from '../item-store.ts'
 import type { createVaultStore } from '../vault-store.ts'
 import { createSharingIdentities } from './identities.ts'
@@ -9,14 +10,15 @@ import { createVaultRotation } from './vault-rotation.ts'
 import { createVaultShares } from './vault-share-store.ts'
 
 interface RecordStores {
+  storage: AccountStorage
   vaults: ReturnType<typeof createVaultStore>
   items: ReturnType<typeof createItemStore>
 }
 
 /** Everything about sharing between people. A rotation also writes vaults and items, each through its own store. */
-export function createSharingStore(db: Database, { vaults, items }: RecordStores) {
-  const vaultShares = createVaultShares(db)
-  const itemShares = createItemShares(db)
+export function createSharingStore(db: Database, { storage, vaults, items }: RecordStores) {
+  const vaultShares = createVaultShares(db, storage)
+  const itemShares = createItemShares(db, storage)
   return {
     identities: createSharingIdentities(db),
     vaultShares,

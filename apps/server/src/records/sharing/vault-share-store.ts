@@ -9,6 +9,7 @@ import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { assertNextRevision } from '../../lib/revision-rule.ts'
+import type { AccountStorage } from '../account-storage.ts'
 import { assertShareableVault, assertVaultOwner } from './assert-shareable.ts'
 import { matches } from './matches.ts'
 import { type ListedRow, ROWS_AT_ONCE, recordListText } from './record-list.ts'
@@ -23,10 +24,10 @@ const SAVE_ENVELOPE = `
   INSERT INTO vault_key_envelopes (vault_id, recipient_user_id, generation, record_json, created_at)
   VALUES (?, ?, ?, ?, ?)`
 
-export function createVaultShares(db: Database) {
-  const findMembership = query<Pick<VaultMembership, 'revision' | 'generation' | 'status'>>(
+export function createVaultShares(db: Database, storage: AccountStorage) {
+  const findMembership = query<Pick<VaultMembership, 'revision' | 'generation' | 'status'> & { bytes: number }>(
     db,
-    'SELECT revision, generation, status FROM vault_memberships WHERE vault_id = ? AND member_user_id = ?',
+    'SELECT revision, generation, status, octet_length(record_json) AS bytes FROM vault_memberships WHERE vault_id = ? AND member_user_id = ?',
   )
   const findRecords = query<ListedRow>(
     db,
@@ -68,6 +69,7 @@ export function createVaultShares(db: Database) {
 
     const writtenAt = new Date().toISOString()
     const recordJson = JSON.stringify(record)
+    storage.count(ownerUserId, recordJson.length - (stored?.bytes ?? 0))
     saveMembership.run(vaultId, memberUserId, ownerUserId, revision, generation, status, recordJson, writtenAt)
     return { record }
   }
@@ -85,7 +87,9 @@ export function createVaultShares(db: Database) {
     }
     assertNoEnvelope(vaultId, recipientUserId, generation)
 
-    saveEnvelope.run(vaultId, recipientUserId, generation, JSON.stringify(record), new Date().toISOString())
+    const recordJson = JSON.stringify(record)
+    storage.count(ownerUserId, recordJson.length)
+    saveEnvelope.run(vaultId, recipientUserId, generation, recordJson, new Date().toISOString())
     return { record }
   }
 

@@ -1,0 +1,41 @@
+/**
+ * How much an account may store.
+ *
+ * Every version of a record stays in the change feed, so each one counts, and deleting an item frees nothing. Once an
+ * account has no room left, it can't save more. For what keeps its owner safe there is a reserve: new keys, changes of the
+ * password, deletions and taking access back.
+ */
+import type { Database } from '../database/open-database.ts'
+import { query } from '../database/query.ts'
+import { StorageLimitError } from '../lib/refusals.ts'
+
+const MEGABYTE = 1_000_000
+/** Together with the reserve, this is about the longest feed that a browser can read. */
+export const MAX_ACCOUNT_MEGABYTES = 400
+/** More than the new keys of the largest vault take, which come with all its items. */
+const RESERVED_BYTES = 100 * MEGABYTE
+
+const COUNT = `
+  INSERT INTO account_storage (user_id, bytes) VALUES (?, ?)
+  ON CONFLICT (user_id) DO UPDATE SET bytes = bytes + excluded.bytes RETURNING bytes`
+
+export type AccountStorage = ReturnType<typeof createAccountStorage>
+
+export function createAccountStorage(db: Database, maxMegabytes: number) {
+  const find = query<{ bytes: number }>(db, 'SELECT bytes FROM account_storage WHERE user_id = ?')
+  const addBytes = query<{ bytes: number }>(db, COUNT)
+  const maxBytes = maxMegabytes * MEGABYTE
+
+  /** Refuses what would only make the vault larger. Needs the transaction that stores it. */
+  function assertRoom(userId: string) {
+    if ((find.get(userId)?.bytes ?? 0) >= maxBytes) throw new StorageLimitError(maxMegabytes)
+  }
+
+  /** Counts what the open transaction stores; with a negative number, what it replaces. */
+  function count(userId: string, bytes: number) {
+    const stored = addBytes.get(userId, bytes)!.bytes
+    if (bytes > 0 && stored > maxBytes + RESERVED_BYTES) throw new StorageLimitError(maxMegabytes)
+  }
+
+  return { assertRoom, count }
+}
