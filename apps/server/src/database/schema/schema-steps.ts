@@ -9,6 +9,7 @@ import { createLiveItemIndex } from './live-item-index.ts'
 import { createReceiptAgentIndex } from './receipt-agent-index.ts'
 import { addRefreshKey } from './refresh-key-column.ts'
 import { createShareListIndexes } from './share-list-indexes.ts'
+import { createSharerIndexes } from './sharer-indexes.ts'
 import { createVaultEnrolment } from './vault-enrolment.ts'
 
 type SchemaStep = (db: Database) => void
@@ -30,6 +31,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   addRefreshKey, // 7
   createLiveItemIndex, // 8
   createAccountStorageTable, // 9
+  createSharerIndexes, // 10
 ]
 
 const LATER_RELEASE =

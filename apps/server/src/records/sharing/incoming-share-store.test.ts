@@ -1,4 +1,6 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
+import { query } from '../../database/query.ts'
+import { immediate } from '../../database/transaction.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { aMembership, anItemShare, aVaultKeyEnvelope } from '../../store/test/a-share.ts'
@@ -38,6 +40,44 @@ it('leaves out what was taken back', () => {
   expect(sharedVaults()).toEqual(['work'])
   expect(sharedItems()).toEqual(['wiki'])
   expect(() => store.getVaultShare('ben', 'home')).toThrow(new AccessDeniedError())
+})
+
+describe('when strangers share far more than a person can look through', () => {
+  const counts = () => {
+    const owners = Object.groupBy(store.listIncomingItemShares('ben'), ({ ownerUserId }) => ownerUserId)
+    return Object.entries(owners).map(([owner, shares]) => [owner, shares!.length])
+  }
+
+  beforeEach(() => {
+    immediate(store.db, () => {
+      for (const ownerUserId of ['mallory', 'trudy']) {
+        const insert = query(store.db, "INSERT INTO item_shares VALUES (?, 'ben', ?, 1, 1, 'active', ?, '')")
+        for (let n = 0; n < 1000; n++) {
+          const itemId = `${ownerUserId}-${n}`
+          insert.run(itemId, ownerUserId, JSON.stringify(anItemShare('ben', { itemId, ownerUserId })))
+        }
+      }
+    })
+  })
+
+  it('the list has everything of those who share little, and a part of the others', () => {
+    expect(counts()).toEqual([
+      ['ada', 2],
+      ['mallory', 999],
+      ['trudy', 999],
+    ])
+  })
+
+  it('it begins with everything of those with whom the person shares something too', () => {
+    store.putVault('ben', 'ben-home', aVault({ id: 'ben-home', userId: 'ben' }))
+    const place = { vaultId: 'ben-home', ownerUserId: 'ben' }
+    store.commitVaultShare('ben', 'ben-home', aMembership('trudy', place), aVaultKeyEnvelope('trudy', place))
+    expect(counts()).toEqual([
+      ['trudy', 1000],
+      ['ada', 2],
+      ['mallory', 1000],
+    ])
+  })
 })
 
 it('leaves a vault without its envelope out of the list, and says why when somebody asks for that vault', () => {

@@ -1,10 +1,11 @@
 /** Reads what other people have shared with an account. */
 import type { IncomingVaultShare, ItemRecord, ItemShare, VaultRecord } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
-import { query } from '../../database/query.ts'
+import { type Query, query } from '../../database/query.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { PIECE_LENGTH } from '../change-feed.ts'
-import { type ListedRow, ROWS_AT_ONCE, recordListText } from './record-list.ts'
+import { type ListedRow, ROWS_AT_ONCE, recordListText, rowsInParts } from './record-list.ts'
+import { createSharers, type Sharer } from './sharers.ts'
 
 type SharedVault = IncomingVaultShare & { vault: VaultRecord; items: ItemRecord[] }
 
@@ -26,8 +27,8 @@ export function createIncomingShares(db: Database) {
     db,
     `SELECT membership.vault_id AS id,
        '{"membership":' || membership.record_json || ',"envelope":' || envelope.record_json || '}' AS record_json
-     ${ACTIVE_VAULT_SHARES} AND membership.vault_id > ? AND envelope.record_json IS NOT NULL
-     ORDER BY membership.vault_id LIMIT ${ROWS_AT_ONCE}`,
+     ${ACTIVE_VAULT_SHARES} AND owner_user_id = ? AND membership.vault_id > ? AND envelope.record_json IS NOT NULL
+     ORDER BY membership.vault_id LIMIT ?`,
   )
   const findVaultShare = query<{ membership: string; envelope: string | null }>(
     db,
@@ -40,17 +41,19 @@ export function createIncomingShares(db: Database) {
   const findItemShares = query<ListedRow>(
     db,
     `SELECT item_id AS id, record_json FROM item_shares
-     WHERE recipient_user_id = ? AND status = 'active' AND item_id > ? ORDER BY item_id LIMIT ${ROWS_AT_ONCE}`,
+     WHERE recipient_user_id = ? AND status = 'active' AND owner_user_id = ? AND item_id > ? ORDER BY item_id LIMIT ?`,
   )
   const findItemShare = query<RecordRow>(
     db,
     "SELECT record_json FROM item_shares WHERE recipient_user_id = ? AND item_id = ? AND status = 'active'",
   )
   const findItem = query<RecordRow>(db, 'SELECT record_json FROM vault_items WHERE id = ?')
+  const sharersOfVaults = createSharers(db, 'vault')
+  const sharersOfItems = createSharers(db, 'item')
 
   /** Returns the vaults as JSON text in pieces. A share whose envelope is missing can't be opened, and is left out. */
   function vaultListText(recipientUserId: string) {
-    return recordListText((id) => findVaultShares.all(recipientUserId, id))
+    return recordListText(rowsFromAll(recipientUserId, sharersOfVaults(recipientUserId), findVaultShares))
   }
 
   function getVault(recipientUserId: string, vaultId: string): IncomingVaultShare {
@@ -94,7 +97,7 @@ export function createIncomingShares(db: Database) {
 
   /** Returns the shares of single items as JSON text in pieces. */
   function itemListText(recipientUserId: string) {
-    return recordListText((id) => findItemShares.all(recipientUserId, id))
+    return recordListText(rowsFromAll(recipientUserId, sharersOfItems(recipientUserId), findItemShares))
   }
 
   function getItem(recipientUserId: string, itemId: string) {
@@ -106,6 +109,17 @@ export function createIncomingShares(db: Database) {
   }
 
   return { vaultListText, getVault, getVaultSnapshot, readVaultText, itemListText, getItem }
+}
+
+/** Returns the rows of one sharer after the other, as many of each as the list shows. */
+function* rowsFromAll(recipientUserId: string, sharers: Sharer[], find: Query<ListedRow>) {
+  for (const { userId, shown } of sharers) {
+    let left = shown
+    for (const rows of rowsInParts((id) => find.all(recipientUserId, userId, id, Math.min(left, ROWS_AT_ONCE)))) {
+      left -= rows.length
+      yield rows
+    }
+  }
 }
 
 function parseRecord<Entity>(row: RecordRow): Entity {

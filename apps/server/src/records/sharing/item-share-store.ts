@@ -5,7 +5,7 @@ import { AccessDeniedError } from '../../lib/refusals.ts'
 import { assertNextRevision } from '../../lib/revision-rule.ts'
 import type { AccountStorage } from '../account-storage.ts'
 import { assertShareableVault } from './assert-shareable.ts'
-import { type ListedRow, ROWS_AT_ONCE, recordListText } from './record-list.ts'
+import { type ListedRow, ROWS_AT_ONCE, recordListText, rowsInParts } from './record-list.ts'
 import { createShareLimits } from './share-limits.ts'
 
 const SAVE_SHARE = `
@@ -40,7 +40,7 @@ export function createItemShares(db: Database, storage: AccountStorage) {
   /** Returns the shares of an item, revoked ones included, as JSON text in pieces. */
   function* listText(ownerUserId: string, itemId: string): Generator<string, void> {
     assertShareableItem(ownerUserId, itemId)
-    yield* recordListText((id) => findRecords.all(itemId, id))
+    yield* recordListText(rowsInParts((id) => findRecords.all(itemId, id)))
   }
 
   /** Stores a share: a new one, one whose key was sealed again, or one that the owner takes back. */

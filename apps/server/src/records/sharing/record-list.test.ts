@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { ROWS_AT_ONCE, recordListText, recordsOf } from './record-list.ts'
+import { ROWS_AT_ONCE, recordListText, recordsOf, rowsInParts } from './record-list.ts'
 
 it.each([0, 1, ROWS_AT_ONCE, 1000])(
   'a list of %i records comes in short pieces that together are all of it',
@@ -9,7 +9,8 @@ it.each([0, 1, ROWS_AT_ONCE, 1000])(
       note: 'x'.repeat(4000),
     }))
     const rows = records.map((record) => ({ id: record.id, record_json: JSON.stringify(record) }))
-    const pieces = [...recordListText((after) => rows.filter(({ id }) => id > after).slice(0, ROWS_AT_ONCE))]
+    const parts = rowsInParts((after) => rows.filter(({ id }) => id > after).slice(0, ROWS_AT_ONCE))
+    const pieces = [...recordListText(parts)]
     expect(recordsOf(pieces)).toEqual(records)
     expect(Math.max(...pieces.map((piece) => piece.length))).toBeLessThan(800_000)
   },

@@ -13,14 +13,16 @@ export interface ListedRow {
   record_json: string
 }
 
-/**
- * `rowsAfter` returns the next rows after an id, in the order of their ids. Rows that change between two pieces are
- * sent as they are by then.
- */
-export function* recordListText(rowsAfter: (id: string) => ListedRow[]): Generator<string, void> {
+/** `rowsAfter` returns the next rows after an id, in the order of their ids. */
+export function* rowsInParts(rowsAfter: (id: string) => ListedRow[]): Generator<ListedRow[], void> {
+  for (let rows = rowsAfter(''); rows.length > 0; rows = rowsAfter(rows.at(-1)!.id)) yield rows
+}
+
+/** Rows that change between two pieces are sent as they are by then. */
+export function* recordListText(parts: Iterable<ListedRow[]>): Generator<string, void> {
   let text = '{"records":['
   let separator = ''
-  for (let rows = rowsAfter(''); rows.length > 0; rows = rowsAfter(rows.at(-1)!.id)) {
+  for (const rows of parts) {
     for (const { record_json } of rows) {
       text += separator + record_json
       separator = ','

@@ -13,7 +13,7 @@ import { ShareLimitError } from '../../lib/refusals.ts'
 /** People who lost access count too, since their records stay in the list. */
 const MAX_PEOPLE = 2000
 
-const LISTS = {
+export const LISTS = {
   vault: { table: 'vault_memberships', id: 'vault_id', person: 'member_user_id', maxWithOnePerson: 200 },
   item: { table: 'item_shares', id: 'item_id', person: 'recipient_user_id', maxWithOnePerson: 1000 },
 } as const

@@ -12,7 +12,7 @@ import { assertNextRevision } from '../../lib/revision-rule.ts'
 import type { AccountStorage } from '../account-storage.ts'
 import { assertShareableVault, assertVaultOwner } from './assert-shareable.ts'
 import { matches } from './matches.ts'
-import { type ListedRow, ROWS_AT_ONCE, recordListText } from './record-list.ts'
+import { type ListedRow, ROWS_AT_ONCE, recordListText, rowsInParts } from './record-list.ts'
 import { createShareLimits } from './share-limits.ts'
 
 const SAVE_MEMBERSHIP = `
@@ -50,7 +50,7 @@ export function createVaultShares(db: Database, storage: AccountStorage) {
   function* listText(ownerUserId: string, vaultId: string): Generator<string, void> {
     assertShareableVault(vaultId)
     assertVaultOwner(db, ownerUserId, vaultId)
-    yield* recordListText((id) => findRecords.all(vaultId, id))
+    yield* recordListText(rowsInParts((id) => findRecords.all(vaultId, id)))
   }
 
   function putMembership(

@@ -1,0 +1,46 @@
+/**
+ * Who shares something with a person, and how much of it their lists show.
+ *
+ * Everybody can share with everybody. Strangers could bury what is really shared with a person, and make each of their
+ * refreshes long. So only those with whom the person shares something too are always shown in full. All others together
+ * have as much room as two people can fill. When it is too small for them, it is those who share the most that lose some.
+ */
+import type { Database } from '../../database/open-database.ts'
+import { query } from '../../database/query.ts'
+import { LISTS } from './share-limits.ts'
+
+export interface Sharer {
+  userId: string
+  /** How many shares of theirs the list shows. */
+  shown: number
+}
+
+const IS_KNOWN = `
+  EXISTS (SELECT 1 FROM vault_memberships
+    WHERE owner_user_id = ?1 AND member_user_id = shares.owner_user_id AND status = 'active')
+  OR EXISTS (SELECT 1 FROM item_shares
+    WHERE owner_user_id = ?1 AND recipient_user_id = shares.owner_user_id AND status = 'active')`
+
+export function createSharers(db: Database, what: keyof typeof LISTS) {
+  const { table, person, maxWithOnePerson } = LISTS[what]
+  const findAll = query<{ userId: string; count: number; isKnown: 0 | 1 }>(
+    db,
+    `SELECT owner_user_id AS userId, count(*) AS count, ${IS_KNOWN} AS isKnown
+     FROM ${table} AS shares WHERE ${person} = ?1 AND status = 'active' GROUP BY owner_user_id ORDER BY count`,
+  )
+
+  /** Returns those whom the person knows first, and then those who share the least. */
+  return function sharersWith(userId: string): Sharer[] {
+    const { known = [], strangers = [] } = Object.groupBy(findAll.all(userId), ({ isKnown }) =>
+      isKnown ? 'known' : 'strangers',
+    )
+    let room = 2 * maxWithOnePerson
+    // Whoever shares the least comes first, and leaves what they don't need to the others.
+    const shown = strangers.map(({ userId, count }, index) => {
+      const share = Math.min(count, Math.ceil(room / (strangers.length - index)))
+      room -= share
+      return { userId, shown: share }
+    })
+    return [...known.map(({ userId, count }) => ({ userId, shown: count })), ...shown]
+  }
+}
