@@ -43,7 +43,7 @@ const server = [
   ['accounts/state',         'database',
     'accounts'],
   ['records',                `${SHARED} lib database`,
-    'account_storage key_bundles vaults vault_items sync_changes sharing_identities vault_memberships vault_key_envelopes item_shares'],
+    'account_storage deleted_vaults key_bundles vaults vault_items sync_changes sharing_identities vault_memberships vault_key_envelopes item_shares'],
   ['memberships',            'lib database records',
     'account_app_memberships vault_enrolment'],
   ['credential-challenges',  'web-core/src/records database',

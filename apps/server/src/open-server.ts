@@ -4,6 +4,7 @@ import { createBackchannelServer } from './accounts-site/back-channel/back-chann
 import { assembleDeletion, type DeletionAssemblyOptions } from './accounts-site/deletion/assemble-deletion.ts'
 import { createDeletionRecordPruner } from './accounts-site/deletion/deletion-record-pruner.ts'
 import type { AuthConfig } from './api/auth-config.ts'
+import { createLeftoverDeletion } from './data-deletion/leftover-deletion.ts'
 import { closeServers, installGracefulShutdown, type Worker } from './http/shutdown.ts'
 import type { Environment } from './lib/environment.ts'
 import { createOrvaneTavraServer } from './server.ts'
@@ -85,8 +86,10 @@ export async function openVaultServer({
   let auth = createAuth(authSettings, store, now)
   if (auth.mode === 'accounts') opened.adopt(auth.accounts, (accounts) => accounts.close())
   const pruner = createDeletionRecordPruner({ db: store.db, now }).start()
-  const workers: Worker[] = [pruner]
+  const leftoverDeletion = createLeftoverDeletion(store.db).start()
+  const workers: Worker[] = [pruner, leftoverDeletion]
   opened.defer(() => pruner.stop())
+  opened.defer(() => leftoverDeletion.stop())
 
   let receipts: RequestListener | undefined
   if (deletion) {

@@ -31,11 +31,6 @@ export class ShareLimitError extends Error {
 /** The account has stored as much as it may. The message is for its owner to read. */
 export class StorageLimitError extends Error {
   override name = 'StorageLimitError'
-  constructor(maxMegabytes: number) {
-    super(
-      `Your account has used up the ${maxMegabytes} MB that it can store on this server, so nothing more can be saved. Ask whoever runs the server for more.`,
-    )
-  }
 }
 
 /** The id of the deletion was already used for another account, or the intent for another deletion. */

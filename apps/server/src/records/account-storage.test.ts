@@ -1,12 +1,14 @@
 import { expect, it } from 'vitest'
-import { upgradeSchema } from '../database/schema/schema-steps.ts'
+import { createAccountStorageTable } from '../database/schema/account-storage-table.ts'
 import { StorageLimitError } from '../lib/refusals.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
 import { aMembership, anItemShare, aVaultKeyEnvelope, aVaultRotation } from '../store/test/a-share.ts'
 import { aKeyBundle, anItem, aVault } from '../store/test/records.ts'
 import { twoFriends } from '../store/test/two-friends.ts'
 
-const full = new StorageLimitError(1)
+const full = new StorageLimitError(
+  'Your account has used up the 1 MB that it can store on this server, so nothing more can be saved. Ask whoever runs the server for more.',
+)
 const bytesOf = ({ db }: CiphertextStore, userId: string) =>
   db.prepare('SELECT bytes FROM account_storage WHERE user_id = ?').get(userId)?.bytes
 
@@ -46,8 +48,8 @@ it('counts what is stored before it was counted', () => {
   store.commitVaultShare('ada', 'ada-home', aMembership('ben'), aVaultKeyEnvelope('ben'))
   store.putItemShare('ada', 'ada-login', 'ben', anItemShare('ben', { itemId: 'ada-login' }))
   const counted = bytesOf(store, 'ada')
-  store.db.exec('DROP TABLE account_storage; PRAGMA user_version = 7')
-  upgradeSchema(store.db)
+  store.db.exec('DROP TABLE account_storage')
+  createAccountStorageTable(store.db)
   // The shares that these two friends begin with were never counted.
   const uncounted = 3 * '{}'.length
   expect(bytesOf(store, 'ada')).toBe(Number(counted) + uncounted)

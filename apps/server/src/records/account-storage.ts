@@ -25,16 +25,17 @@ export function createAccountStorage(db: Database, maxMegabytes: number) {
   const find = query<{ bytes: number }>(db, 'SELECT bytes FROM account_storage WHERE user_id = ?')
   const addBytes = query<{ bytes: number }>(db, COUNT)
   const maxBytes = maxMegabytes * MEGABYTE
+  const refusal = `Your account has used up the ${maxMegabytes} MB that it can store on this server, so nothing more can be saved. Ask whoever runs the server for more.`
 
   /** Refuses what would only make the vault larger. Needs the transaction that stores it. */
   function assertRoom(userId: string) {
-    if ((find.get(userId)?.bytes ?? 0) >= maxBytes) throw new StorageLimitError(maxMegabytes)
+    if ((find.get(userId)?.bytes ?? 0) >= maxBytes) throw new StorageLimitError(refusal)
   }
 
   /** Counts what the open transaction stores; with a negative number, what it replaces. */
   function count(userId: string, bytes: number) {
     const stored = addBytes.get(userId, bytes)!.bytes
-    if (bytes > 0 && stored > maxBytes + RESERVED_BYTES) throw new StorageLimitError(maxMegabytes)
+    if (bytes > 0 && stored > maxBytes + RESERVED_BYTES) throw new StorageLimitError(refusal)
   }
 
   return { assertRoom, count }

@@ -2,6 +2,7 @@ import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import type { AccountStorage } from './account-storage.ts'
+import { deletedUpTo } from './delete-records.ts'
 
 /**
  * The change feed of an account.
@@ -15,6 +16,8 @@ export type ChangeFeed = ReturnType<typeof createChangeFeed>
 
 /** In characters: some 500 items. Longer pieces would make other requests wait; shorter pieces take longer in all. */
 export const PIECE_LENGTH = 500_000
+
+const DELETED = 'the change feed was deleted while it was read'
 
 interface ChangeRow {
   seq: number
@@ -57,17 +60,20 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
    * not pass for the whole feed.
    */
   function* readText(userId: string, after: number): Generator<string, void> {
-    const cursor = Math.max(after, findLast.get(userId)?.seq ?? 0)
+    const start = Math.max(after, deletedUpTo(db, userId))
+    const newest = findLast.get(userId)?.seq ?? 0
+    const cursor = newest > start ? newest : after
     let text = `{"cursor":${cursor},"changes":[`
-    let last = after
+    let last = start
     while (last < cursor) {
+      if (deletedUpTo(db, userId) > last) throw new Error(DELETED)
       const pieceStart = last
       for (const row of findBetween.iterate(userId, last, cursor)) {
-        text += last === after ? changeText(row) : `,${changeText(row)}`
+        text += last === start ? changeText(row) : `,${changeText(row)}`
         last = row.seq
         if (text.length >= PIECE_LENGTH) break
       }
-      if (last === pieceStart) throw new Error('the change feed was deleted while it was read')
+      if (last === pieceStart) throw new Error(DELETED)
       if (last < cursor) {
         yield text
         text = ''

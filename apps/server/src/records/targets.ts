@@ -3,6 +3,7 @@ import type { GrantTarget, TargetType } from '@orvane-tavra/agent-broker'
 import type { Database } from '../database/open-database.ts'
 import { sharedQuery } from '../database/query.ts'
 import { AccessDeniedError } from '../lib/refusals.ts'
+import { HAS_VAULT } from './delete-records.ts'
 
 interface TargetRow {
   id: string
@@ -10,7 +11,7 @@ interface TargetRow {
 }
 
 const FIND = {
-  item: 'SELECT id, vault_id FROM vault_items WHERE user_id = ?',
+  item: `SELECT id, vault_id FROM vault_items WHERE ${HAS_VAULT} AND user_id = ?`,
   vault: 'SELECT id, id AS vault_id FROM vaults WHERE user_id = ?',
 }
 

@@ -19,6 +19,9 @@ import {
 const KDF_FLOOR: Readonly<KdfParameters> = { memoryKiB: 19 * 1024, iterations: 2, parallelism: 1 }
 const KDF_FIELDS = ['memoryKiB', 'iterations', 'parallelism'] as const
 
+/** In characters of JSON, some ten times what a vault has: its record holds one key and nothing else. */
+const MAX_VAULT_LENGTH = 4096
+
 const MAX_PASSKEYS = 10
 /** The unpadded base64url lengths of 12 and 1024 bytes. */
 const CREDENTIAL_ID = /^[A-Za-z0-9_-]{16,1366}$/
@@ -120,6 +123,7 @@ export function assertVaultRecord(record: unknown, userId: string, vaultId: stri
   assertRevision(record.revision)
   if (record.deleted !== true) assertEnvelope(record.wrappedVaultKey, 'wrappedVaultKey')
   assertDeletedFlag(record.deleted)
+  if (JSON.stringify(record).length > MAX_VAULT_LENGTH) throw new ValidationError('vault record too large')
 }
 
 /**

@@ -3,6 +3,7 @@ import { query } from '../query.ts'
 import { immediate } from '../transaction.ts'
 import { createAccountStorageTable } from './account-storage-table.ts'
 import { createAgentTables } from './agent-tables/create-agent-tables.ts'
+import { createDeletedVaultTable } from './deleted-vault-table.ts'
 import { createFirstTables } from './first-tables.ts'
 import { createGuessTables } from './guess-tables.ts'
 import { createLiveItemIndex } from './live-item-index.ts'
@@ -32,6 +33,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createLiveItemIndex, // 8
   createAccountStorageTable, // 9
   createSharerIndexes, // 10
+  createDeletedVaultTable, // 11
 ]
 
 const LATER_RELEASE =

@@ -4,6 +4,7 @@ import type { Database } from '../../database/open-database.ts'
 import { type Query, query } from '../../database/query.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { PIECE_LENGTH } from '../change-feed.ts'
+import { HAS_VAULT } from '../delete-records.ts'
 import { type ListedRow, ROWS_AT_ONCE, recordListText, rowsInParts } from './record-list.ts'
 import { createSharers, type Sharer } from './sharers.ts'
 
@@ -47,7 +48,7 @@ export function createIncomingShares(db: Database) {
     db,
     "SELECT record_json FROM item_shares WHERE recipient_user_id = ? AND item_id = ? AND status = 'active'",
   )
-  const findItem = query<RecordRow>(db, 'SELECT record_json FROM vault_items WHERE id = ?')
+  const findItem = query<RecordRow>(db, `SELECT record_json FROM vault_items WHERE id = ? AND ${HAS_VAULT}`)
   const sharersOfVaults = createSharers(db, 'vault')
   const sharersOfItems = createSharers(db, 'item')
 

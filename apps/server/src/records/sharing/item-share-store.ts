@@ -4,6 +4,7 @@ import { query } from '../../database/query.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { assertNextRevision } from '../../lib/revision-rule.ts'
 import type { AccountStorage } from '../account-storage.ts'
+import { HAS_VAULT } from '../delete-records.ts'
 import { assertShareableVault } from './assert-shareable.ts'
 import { type ListedRow, ROWS_AT_ONCE, recordListText, rowsInParts } from './record-list.ts'
 import { createShareLimits } from './share-limits.ts'
@@ -17,7 +18,7 @@ const SAVE_SHARE = `
 export function createItemShares(db: Database, storage: AccountStorage) {
   const findItem = query<{ user_id: string; vault_id: string }>(
     db,
-    'SELECT user_id, vault_id FROM vault_items WHERE id = ?',
+    `SELECT user_id, vault_id FROM vault_items WHERE id = ? AND ${HAS_VAULT}`,
   )
   const findShare = query<Pick<ItemShare, 'revision' | 'status'> & { bytes: number }>(
     db,

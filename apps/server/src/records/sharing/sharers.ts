@@ -26,7 +26,9 @@ export function createSharers(db: Database, what: keyof typeof LISTS) {
   const findAll = query<{ userId: string; count: number; isKnown: 0 | 1 }>(
     db,
     `SELECT owner_user_id AS userId, count(*) AS count, ${IS_KNOWN} AS isKnown
-     FROM ${table} AS shares WHERE ${person} = ?1 AND status = 'active' GROUP BY owner_user_id ORDER BY count`,
+     FROM ${table} AS shares WHERE ${person} = ?1 AND status = 'active'
+       AND owner_user_id NOT IN (SELECT account_id FROM deleted_vaults)
+     GROUP BY owner_user_id ORDER BY count`,
   )
 
   /** Returns those whom the person knows first, and then those who share the least. */
