@@ -27,19 +27,7 @@ export function isInternalVault(vaultId: string): boolean {
 export function vaultOfTarget(db: Database, ownerUserId: string, type: string, id: string): string | null {
   if (type !== 'item' && type !== 'vault') return null
   const row = sharedQuery<TargetRow>(db, `${FIND[type]} AND deleted = 0 AND id = ?`).get(ownerUserId, id)
-  return row && !isInternal(row) ? row.vault_id : null
-}
-
-/** Returns every target for which `vaultOfTarget` returns a vault, with that vault. */
-export function placedTargets(db: Database, ownerUserId: string): (GrantTarget & { vaultId: string })[] {
-  return (['item', 'vault'] as const).flatMap((type) => {
-    const rows = sharedQuery<TargetRow>(db, `${FIND[type]} AND deleted = 0`).all(ownerUserId)
-    return rows.filter((row) => !isInternal(row)).map((row) => ({ type, id: row.id, vaultId: row.vault_id }))
-  })
-}
-
-function isInternal({ id, vault_id }: TargetRow): boolean {
-  return isInternalVault(id) || isInternalVault(vault_id)
+  return row && !isInternalVault(row.id) && !isInternalVault(row.vault_id) ? row.vault_id : null
 }
 
 /** Returns whether the owner has this item in this vault. A deleted item stays in the vault that it was in. */

@@ -260,6 +260,11 @@ export class CiphertextStore implements AgentStore {
     return this.#grants.idsOf(ownerUserId, agentId, options)
   }
 
+  /** The last changed first, for a reader who then takes the grants in parts. */
+  listAllAgentGrantIds(ownerUserId: string) {
+    return this.#grants.allIds(ownerUserId)
+  }
+
   getAgentGrant(ownerUserId: string, grantId: string) {
     return this.#grants.get(ownerUserId, grantId)
   }

@@ -15,6 +15,7 @@ import { assertGrantTarget } from '../../../records/targets.ts'
 import { LINEAGE_FIELDS } from '../../../validate/agent-records/grant-record.ts'
 import { assertGrantSpend, assertSpendCents } from '../../../validate/agent-records/grant-spend.ts'
 import { isIdTaken } from '../available-id.ts'
+import { createGrantLimit } from './grant-limit.ts'
 import { assertGrantUpdateOnlyNarrows } from './narrowing.ts'
 
 interface GrantRow {
@@ -63,6 +64,7 @@ export interface AgentGrants {
   readonly db: Database
   listAgentGrants: GrantStore['list']
   listAgentGrantIds: GrantStore['idsOf']
+  listAllAgentGrantIds: GrantStore['allIds']
   getAgentGrant: GrantStore['get']
   putAgentGrant: GrantStore['put']
   putChildAgentGrant: GrantStore['putChild']
@@ -74,6 +76,10 @@ export function createGrantStore(db: Database, now: () => number) {
   const findAll = query<GrantRow>(
     db,
     'SELECT record_json FROM vault_access_grants WHERE owner_user_id = ? ORDER BY updated_at DESC, id',
+  )
+  const findAllIds = query<{ id: string }>(
+    db,
+    'SELECT id FROM vault_access_grants WHERE owner_user_id = ? ORDER BY updated_at DESC, id',
   )
   const idsOfAgent = 'SELECT id FROM vault_access_grants WHERE owner_user_id = ? AND agent_id = ?'
   const findActiveOfAgent = query<{ id: string }>(
@@ -90,6 +96,7 @@ export function createGrantStore(db: Database, now: () => number) {
   const countAllBelow = query<{ count: number }>(db, COUNT_BELOW)
   const revokeOne = query(db, `${REVOKE_ACTIVE} AND id = ?3`)
   const saveUse = query(db, COUNT_USE)
+  const makeRoom = createGrantLimit(db)
 
   /** Returns the owner's grants, the last changed first. */
   function list(ownerUserId: string): AccessGrant[] {
@@ -99,6 +106,11 @@ export function createGrantStore(db: Database, now: () => number) {
   /** Returns the ids of the grants under one agent's name, in the order of `list`. */
   function idsOf(ownerUserId: string, agentId: string, { withRevoked }: { withRevoked: boolean }): string[] {
     return (withRevoked ? findAllOfAgent : findActiveOfAgent).all(ownerUserId, agentId).map(({ id }) => id)
+  }
+
+  /** Returns the ids of the owner's grants, in the order of `list`. */
+  function allIds(ownerUserId: string): string[] {
+    return findAllIds.all(ownerUserId).map(({ id }) => id)
   }
 
   function get(ownerUserId: string, grantId: string): AccessGrant | null {
@@ -139,6 +151,8 @@ export function createGrantStore(db: Database, now: () => number) {
       assertGrantUpdateOnlyNarrows(stored, record)
     } else if (record.usedCount !== 0) {
       throw new AccessDeniedError('new grant must start unused')
+    } else {
+      makeRoom(ownerUserId, isoNow())
     }
 
     save.run(
@@ -202,7 +216,7 @@ export function createGrantStore(db: Database, now: () => number) {
 
   const isoNow = () => new Date(now()).toISOString()
 
-  return { list, idsOf, get, put, putChild, revoke, revokeDescendants, countBelow, countUse }
+  return { list, allIds, idsOf, get, put, putChild, revoke, revokeDescendants, countBelow, countUse }
 }
 
 /** Revokes the owner's active grants and returns how many there were. `at` is an ISO time. */

@@ -1,6 +1,8 @@
+import type { IncomingMessage } from 'node:http'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import { keepTurn } from '../../../http/turns.ts'
 import { once, remember } from '../../../lib/remember.ts'
-import { placedTargets } from '../../../records/targets.ts'
+import { vaultOfTarget } from '../../../records/targets.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import type { DecisionLookups } from '../decision/decision-lookups.ts'
 import type { DecisionSources } from '../decision/use-decision.ts'
@@ -10,6 +12,11 @@ import { grantLineage } from '../lineage/child-grants.ts'
 import { type LimitsLeft, readLimitsLeft } from './snapshot/limits-left.ts'
 import { createSnapshotPassports, type SnapshotPassports } from './snapshot/snapshot-passports.ts'
 import { targetKey } from './snapshot/target-key.ts'
+
+/** They take some ten milliseconds. */
+const GRANTS_AT_ONCE = 2000
+/** They take a millisecond or two. */
+const GRANTS_IN_A_PART = 200
 
 /** What the store knows of the hosted endpoint. */
 export interface HostedConnections {
@@ -48,10 +55,15 @@ export interface AccessContext extends DecisionLookups {
   readonly limits: LimitsLeft
 }
 
-export function createAccessContext(sources: AccessSources, accountId: string): AccessContext {
+/** Without `given`, the grants are read when they are first needed. */
+export function createAccessContext(
+  sources: AccessSources,
+  accountId: string,
+  given?: readonly AccessGrant[],
+): AccessContext {
   const { store, credentials } = sources
   const now = sources.now()
-  const grants = once(() => store.listAgentGrants(accountId))
+  const grants = once(() => given ?? store.listAgentGrants(accountId))
   const grantsById = once(() => new Map(grants().map((grant) => [grant.id, grant])))
   // Without a prototype, since "constructor" is a possible id of a grant.
   const bindings = once((): Record<string, string> => credentials?.grantBindings(accountId) ?? Object.create(null))
@@ -59,9 +71,8 @@ export function createAccessContext(sources: AccessSources, accountId: string): 
   const installs = Map.groupBy(installNames.keys(), (agentUid) => installNames.get(agentUid))
   const connections = readConnections(sources, accountId)
   const passports = createSnapshotPassports(sources.passports, accountId)
-  const places = once(
-    () => new Map(placedTargets(store.db, accountId).map((target) => [targetKey(target), target.vaultId])),
-  )
+  // Only what the grants and passports name is looked up: an account can have a hundred thousand items.
+  const places = new Map<string, string | null>()
   const readGrant = { getAgentGrant: (_: string, id: string) => grantsById().get(id) ?? null }
 
   return {
@@ -79,9 +90,38 @@ export function createAccessContext(sources: AccessSources, accountId: string): 
     grantBoundTo: (grantId) => bindings()[grantId] ?? null,
     installsOf: (agentId) => installs.get(agentId) ?? [],
     lineage: remember((grant: AccessGrant) => grantLineage(readGrant, accountId, grant)),
-    vaultOf: (type, id) => places().get(targetKey({ type, id })) ?? null,
+    vaultOf(type, id) {
+      const key = targetKey({ type, id })
+      if (!places.has(key)) places.set(key, vaultOfTarget(store.db, accountId, type, id))
+      return places.get(key)!
+    },
     passportRule: passports.rule,
   }
+}
+
+/**
+ * Returns the same, but reads the grants in parts, with a turn for other requests after each: an account can have tens of
+ * thousands.
+ */
+export async function readAccessContext(
+  sources: AccessSources,
+  accountId: string,
+  request: IncomingMessage,
+): Promise<AccessContext> {
+  const { store } = sources
+  const ids = store.listAllAgentGrantIds(accountId)
+  // Reading them all at once takes half as long.
+  if (ids.length <= GRANTS_AT_ONCE) return createAccessContext(sources, accountId)
+  const grants: AccessGrant[] = []
+  const context = createAccessContext(sources, accountId, grants)
+  for (const [index, id] of ids.entries()) {
+    if (index % GRANTS_IN_A_PART === GRANTS_IN_A_PART - 1) await keepTurn(request)
+    const grant = store.getAgentGrant(accountId, id)
+    if (!grant) continue
+    grants.push(grant)
+    context.vaultOf(grant.target.type, grant.target.id)
+  }
+  return context
 }
 
 function readConnections({ store, credentials, now }: AccessSources, accountId: string) {

@@ -18,7 +18,7 @@ import { optsInToApprovalContract } from '../decision/approval-contract.ts'
 import { lookupsFromStores, type PassportRules } from '../decision/decision-lookups.ts'
 import { ownRecords } from '../own-records.ts'
 import type { ApprovalPosture } from '../posture/agent-shield-approval.ts'
-import { type AccessContext, type AccessSources, createAccessContext } from './access-context.ts'
+import { type AccessContext, type AccessSources, createAccessContext, readAccessContext } from './access-context.ts'
 import { describeAccess } from './access-rows.ts'
 import { grantViews, withoutLabels } from './grant-view.ts'
 
@@ -42,9 +42,9 @@ export const grantRoutes: readonly ApiRoute<GrantServices>[] = [
   route('GET',  '/api/agent/v1/passports/:id/access',  USER_ONLY,          readInstallAccess),
 ]
 
-function listGrants(asked: GrantRequest) {
-  const { principal, agentCredentials } = asked
-  const context = createAccessContext(sourcesOf(asked), principal.userId)
+async function listGrants(asked: GrantRequest) {
+  const { principal, agentCredentials, request } = asked
+  const context = await readAccessContext(sourcesOf(asked), principal.userId, request)
   const view = viewsOf(asked, context)
   function* views() {
     for (const grant of ownRecords(principal, context.grants(), context.bindings())) yield view(grant)
@@ -54,16 +54,18 @@ function listGrants(asked: GrantRequest) {
   return recordsInPieces({ bindings }, views())
 }
 
-function readGrant(asked: GrantRequest, grantId: string) {
-  const { principal, store, agentCredentials } = asked
+async function readGrant(asked: GrantRequest, grantId: string) {
+  const { principal, store, agentCredentials, request } = asked
   const grant = store.getAgentGrant(principal.userId, grantId)
   // Another agent's grant looks like one that doesn't exist.
   if (!grant || !isShownTo(principal, grant, agentCredentials)) throw new NotFoundError()
   const sources = sourcesOf(asked)
-  const context = createAccessContext(sources, principal.userId)
   // Agents read a grant before each use. One for an item is decided by itself, without the account's other records.
-  const lookups = grant.target.type === 'item' ? lookupsFromStores(sources, principal.userId) : null
-  return json(200, { record: viewsOf(asked, { ...context, ...lookups })(grant) })
+  const context =
+    grant.target.type === 'item'
+      ? { ...createAccessContext(sources, principal.userId), ...lookupsFromStores(sources, principal.userId) }
+      : await readAccessContext(sources, principal.userId, request)
+  return json(200, { record: viewsOf(asked, context)(grant) })
 }
 
 /** An agent that reads a grant under its name keeps it: no other install of that name sees it from then on. */
@@ -85,8 +87,11 @@ function revokeGrant({ principal, store }: GrantRequest, grantId: string) {
   return json(200, store.revokeAgentGrant(principal.userId, grantId))
 }
 
-function readInstallAccess(asked: GrantRequest, agentUid: string) {
-  const records = describeAccess(sourcesOf(asked), { accountId: asked.principal.userId, agentUid })
+async function readInstallAccess(asked: GrantRequest, agentUid: string) {
+  const accountId = asked.principal.userId
+  const sources = sourcesOf(asked)
+  const context = await readAccessContext(sources, accountId, asked.request)
+  const records = describeAccess(sources, { accountId, agentUid, context })
   return recordsInPieces({ version: 1 }, records)
 }
 
