@@ -4,6 +4,7 @@ import { assertShallow, isPlainObject, ValidationError } from '../validate/check
 import { assertQuickToParse, MAX_TINY_VALUES } from '../validate/quick-json.ts'
 import { countedAs, isStranger } from './callers.ts'
 import { hold } from './held-memory.ts'
+import { hasToRest, rest, watchWork } from './long-work.ts'
 import { takeTurn } from './turns.ts'
 
 /** Holds for every caller who hasn't proven who they are, whatever the route takes from others. */
@@ -79,15 +80,19 @@ function parseJson(text: string): unknown {
 
 export async function readBytes(request: IncomingMessage, maxBytesOfRoute: number): Promise<Buffer> {
   const body = await receiveBytes(request, maxBytesOfRoute)
+  const { group } = countedAs(request)
+  // Only what such routes take can mean long work.
+  const size = maxBytesOfRoute > MAX_JSON_BYTES ? body.length : 0
   // Many bodies can be complete at the same moment.
-  const turn = takeTurn(request)
-  if (turn) {
-    const { group } = countedAs(request)
+  let turn = takeTurn(request)
+  while (turn || hasToRest(group, size)) {
     // The request has ended, so what it holds counts for its connection.
     hold(request.socket, body.length, group)
-    await turn
+    await (turn ?? rest(request, group))
     hold(request.socket, 0, group)
+    turn = turn ? undefined : takeTurn(request)
   }
+  watchWork(group, size)
   return body
 }
 

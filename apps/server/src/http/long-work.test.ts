@@ -1,0 +1,54 @@
+import type { IncomingMessage } from 'node:http'
+import { Socket } from 'node:net'
+import { Readable } from 'node:stream'
+import { setImmediate } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { readBytes } from './bodies.ts'
+import { noteCaller } from './callers.ts'
+
+const now = performance.now.bind(performance)
+let passedMs = 0
+
+beforeEach(() => {
+  passedMs = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + passedMs)
+  vi.spyOn(process, 'threadCpuUsage').mockImplementation((before) => ({ user: before ? workMs * 1000 : 0, system: 0 }))
+})
+
+afterEach(() => void vi.restoreAllMocks())
+
+let workMs = 0
+
+/** Sends a body, and works on it for as long. Returns how long it had to wait. */
+async function work(userId: string, size: number, ms: number, socket = new Socket()) {
+  const arriving = Object.assign(Readable.from([Buffer.alloc(size)]), { headers: {}, socket })
+  const request = arriving as unknown as IncomingMessage
+  noteCaller(request, { kind: 'user', userId })
+  const sent = now()
+  await readBytes(request, 2_000_000)
+  workMs = ms
+  await setImmediate()
+  return now() - sent
+}
+
+it('whoever has held everybody up for some seconds waits with their next large request, and nobody else', async () => {
+  for (let times = 1; times <= 10; times++) expect(await work('ada', 200_000, 501)).toBeLessThan(90)
+  const refusal = 'There were too many large changes. Try again in'
+  passedMs = -20_000
+  await expect(work('ada', 200_000, 0)).rejects.toThrow(refusal)
+  expect(await work('ada', 1000, 0)).toBeLessThan(90)
+  expect(await work('bob', 200_000, 0)).toBeLessThan(90)
+
+  const socket = new Socket()
+  passedMs = 500
+  const waiting = work('ada', 200_000, 0, socket)
+  setTimeout(() => socket.destroy(), 20)
+  await expect(waiting).rejects.toThrow('the request broke off')
+
+  expect(await work('ada', 200_000, 0)).toBeGreaterThan(90)
+})
+
+it('quick work never has to wait, however much of it there is', async () => {
+  for (let times = 1; times <= 200; times++) await work('cleo', 200_000, 79)
+  expect(await work('cleo', 200_000, 0)).toBeLessThan(90)
+})
