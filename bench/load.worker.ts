@@ -5,7 +5,7 @@ import { parentPort } from 'node:worker_threads'
 import { type Sent, send } from './send.ts'
 
 export interface Load extends Pick<Sent, 'port' | 'headers'> {
-  requests: Pick<Sent, 'method' | 'path' | 'body'>[]
+  requests: Pick<Sent, 'method' | 'path' | 'body' | 'isForbidden'>[]
   /** How many requests are under way at the same time. */
   callers: number
 }
