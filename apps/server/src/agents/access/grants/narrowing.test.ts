@@ -67,6 +67,12 @@ describe('a stored grant', () => {
     ['no budget any more', limited, { missionBudgetCents: null }, 'grant lifetime budget can only decrease'],
     ['another item', limited, { target: { type: 'item', id: 'login-2' } }, 'grant target cannot change'],
     [
+      'a vault with the id of the item',
+      limited,
+      { target: { type: 'vault', id: 'login-1' } },
+      'grant target cannot change',
+    ],
+    [
       'one operation swapped for another',
       limited,
       { operations: ['USE', 'SHARE'] },
