@@ -52,6 +52,9 @@ describe('a token', () => {
     expect(ada.machines.revoke(ADA, machineUid)).toEqual({ machineUid, rotateAdvised: true })
     expect(() => ada.machines.authenticate(token)).toThrow('unauthorised')
     expect(() => ada.machines.use(principal, USE)).toThrow('unauthorised')
+    ada.clock.advance(1)
+    ada.machines.revoke(ADA, machineUid)
+    expect(ada.machines.list(ADA)).toMatchObject([{ revokedAt: '2027-01-01T12:00:00.000Z' }])
     // What the machine has done before, it may still report.
     expect(ada.machines.result(principal, handle, { result: 'ok' })).toMatchObject({ afterRevocation: true })
   })

@@ -46,6 +46,7 @@ function checkInput(operation: string, inputSummary: unknown, digest = inputDige
 it.each([
   ['a new grant', checkGrant({})],
   ['a grant that is used up', checkGrant({ usedCount: 5 })],
+  ['a revoked grant', checkGrant({ status: 'revoked' })],
   ['a grant with every limit and destination', checkGrant({ ...signed, dailySpendLimitCents: 0, expiresAt: NOON })],
   ['a stored grant without any amount', checkGrant({ unmetered: undefined }, { existing: grant })],
   ['a category where grants have them', checkGrant({ category: 'share-secret' }, { categoriesMode: true })],
@@ -64,6 +65,43 @@ it.each([
   ['a receipt', () => assertVaultExecutionReceipt(receipt, 'ada')],
 ])('accepts %s', (_case, check) => {
   expect(check).not.toThrow()
+})
+
+const EVENTS = ['grant.denied', 'approval.requested', 'grant.consume_failed', 'execution.started', 'authority.denied']
+
+it.each<[string, readonly string[], (value: string) => () => void]>([
+  [
+    'category of a grant',
+    ['money', 'login', 'share-secret', 'read', 'unknown'],
+    (category) => checkGrant({ category }, { categoriesMode: true }),
+  ],
+  [
+    'status of an approval',
+    ['pending', 'approved', 'denied', 'consumed'],
+    (status) => () => assertAgentApprovalRecord({ ...approval, status }, 'ada'),
+  ],
+  [
+    'event',
+    [...EVENTS, 'execution.succeeded', 'execution.failed'],
+    (eventType) => () => assertVaultAuditEvent({ ...event, eventType }, 'ada'),
+  ],
+  [
+    'status of an event',
+    ['denied', 'awaiting_approval', 'running', 'succeeded', 'failed'],
+    (status) => () => assertVaultAuditEvent({ ...event, status }, 'ada'),
+  ],
+  [
+    'field that can be edited',
+    ['title', 'password', 'notes', 'totpSecret', 'secret'],
+    (field) => checkInput('EDIT', { fields: [field], publicValues: field === 'title' ? { title: 'Bank' } : {} }),
+  ],
+])('accepts every %s', (_what, values, check) => {
+  for (const value of values) expect(check(value), value).not.toThrow()
+})
+
+it('checks the id of a grant also where no path names it', () => {
+  const check = () => assertAgentGrantRecord({ ...grant, id: 'a b' }, 'ada', 'a b', null, { categoriesMode: false })
+  expect(check).toThrow(new ValidationError('id must be an opaque id'))
 })
 
 it.each([

@@ -37,6 +37,7 @@ describe('a stored grant', () => {
 
   it.each<[string, AccessGrant, object, string]>([
     ['anything after its revocation', { ...limited, status: 'revoked' }, {}, 'revoked grants are final'],
+    ['another time of creation', limited, { createdAt: '2027-02-01T00:00:00.000Z' }, 'grant createdAt cannot change'],
     ['another agent', limited, { agentId: 'eve' }, 'grant agentId cannot change'],
     ['another purpose', limited, { purpose: 'Pay' }, 'grant purpose cannot change'],
     [

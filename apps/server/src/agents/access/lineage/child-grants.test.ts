@@ -37,10 +37,18 @@ describe('a request to hand on a grant', () => {
     ['a list', [], 'invalid delegation request'],
     ['another version', aRequest({ version: 2 }), 'invalid delegation request'],
     ['a field too many', aRequest({ purpose: 'Pay' }), 'invalid delegation request'],
+    ['a grant that is no id', aRequest({ parentGrantId: '' }), 'parentGrantId must be an opaque id'],
+    ['a run that is no id', aRequest({ runId: 'a b' }), 'runId must be an opaque id'],
     ['an install that is no id', aRequest({ childAgentUid: 'a b' }), 'childAgentUid must be an opaque id'],
     ['no revision', aRequest({ expectedRevision: undefined }), 'expectedRevision is invalid'],
     ['no uses', aRequest({ maxUses: 0 }), 'maxUses is invalid'],
-    ['null for the hosts', aRequest({ allowedHosts: null }), 'delegation scope cannot be null'],
+    ...['target', 'operations', 'allowedOrigins', 'allowedHosts', 'approvalMode'].map(
+      (name): [string, unknown, string] => [
+        `null for ${name}`,
+        aRequest({ [name]: null }),
+        'delegation scope cannot be null',
+      ],
+    ),
   ])('is refused with %s', (_case, request, refusal) => {
     expect(() => assertDelegationRequest(request)).toThrow(refusal)
   })

@@ -94,6 +94,15 @@ it('takes the best of several grants and lists what each decides', () => {
   ])
 })
 
+it.each<[string, Partial<AccessGrant>, string]>([
+  ['asks for an approval', { approvalMode: 'per_use' }, 'ask'],
+  ['depends on the use', { allowedHosts: ['api.example.com'] }, 'unknown'],
+])('a grant that %s is better than one that has ended', (_what, over, decision) => {
+  ada.addGrant({ id: '1-ended', status: 'revoked' })
+  ada.addGrant({ id: '2-better', ...over })
+  expect(rowsOf()).toMatchObject([{ decision, source: { grantId: '2-better' } }])
+})
+
 describe('what only the use itself can tell', () => {
   const MINUTE_AGO = NOON - 60_000
   const uses = (count: number, at: number, account = 'ada') => `
@@ -160,7 +169,9 @@ describe('an install that is connected in two ways', () => {
 
   it('has no hosted connection once its tokens have ended, and no other one without another credential', () => {
     expect(connectHosted(NOON).hostedInstalls).toEqual(new Set())
-    ada.store.db.exec(`UPDATE remote_mcp_tokens SET expires_at = ${NOON + 1}, credential_id = 'one'`)
+    ada.store.db.exec(`UPDATE remote_mcp_tokens SET expires_at = ${NOON + 1}, revoked_at = 1`)
+    expect(createAccessContext(ada.sources, 'ada').hostedInstalls).toEqual(new Set())
+    ada.store.db.exec("UPDATE remote_mcp_tokens SET revoked_at = NULL, credential_id = 'one'")
     ada.store.db.exec("DELETE FROM v1_agent_credentials WHERE credential_id = 'hosted'")
     const { hostedInstalls, nativeInstalls } = createAccessContext(ada.sources, 'ada')
     expect([hostedInstalls, nativeInstalls]).toEqual([new Set(['one']), new Set()])

@@ -258,6 +258,20 @@ it.each<[string, number, Rule]>([
   expect(ada.passports.latest('ada', 'one')?.rows).toEqual([rowOf(rule)])
 })
 
+it('each install has rules of its own, with their grants', () => {
+  const [kept] = ada.save(['item login-1 never', 'item login-2 allowed'], fresh, 'two').grants!
+  const ofTwo = () =>
+    query<object>(ada.store.db, "SELECT * FROM v1_agent_passport_denies WHERE agent_uid = 'two'").all()
+  const before = ofTwo()
+  expect(ada.passports.effectiveMode('ada', 'one', 'USE', 'item', 'login-1')).toBeNull()
+
+  const [own] = ada.save(['item login-1 never', 'item login-2 allowed']).grants!
+  ada.save([])
+  expect(ofTwo()).toEqual(before)
+  expect(ada.store.getAgentGrant('ada', own!.id)).toMatchObject({ status: 'revoked' })
+  expect(ada.store.getAgentGrant('ada', kept!.id)).toEqual(kept)
+})
+
 it('a refusal holds by itself, should the passport around it be lost', () => {
   ada.save(['vault personal never'])
   ada.store.db.exec('DELETE FROM v1_agent_passport_versions')

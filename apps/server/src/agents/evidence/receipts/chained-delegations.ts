@@ -28,7 +28,7 @@ export function createDelegationCheck(accountId: string) {
   /** Takes the signed claims of the next receipt, and its digest. Returns null when nothing speaks against it. */
   return function findBreak(claims: PlainObject, digest: string): DelegationBreak | null {
     const namesParent = claims.parentReceiptId != null
-    const above = namesParent ? byReceipt.get(claims.parentReceiptId) : undefined
+    const above = byReceipt.get(claims.parentReceiptId)
     if (namesParent && (!above || above.digest !== claims.parentReceiptDigest)) return 'delegation_parent_missing'
 
     if (claims.eventType === DELEGATION_EVENT) {

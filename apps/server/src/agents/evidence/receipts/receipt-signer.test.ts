@@ -94,6 +94,11 @@ it('refuses a signature that is written in another way, even under a digest that
   expect(verifyAttestation({ envelope, integrity: { ...integrity, sig, digest } }, publicKey)).toBe(false)
 })
 
+it('signs alike with a key that is written as PEM', () => {
+  const pem = privateKey.export({ type: 'pkcs8', format: 'pem' })
+  expect(createReceiptSigner({ privateKey: pem, keyId: 'key-1' }).attest(v1)).toEqual(signer.attest(v1))
+})
+
 it('takes only an Ed25519 key and a key id that can stand in other texts', () => {
   const ec = generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey
   expect(() => createReceiptSigner({ privateKey: ec, keyId: 'k' })).toThrow('the receipt signing key must be Ed25519')

@@ -92,7 +92,7 @@ it('finds the receipt of one use, and shows each account its own', () => {
   }
   save('bobs', { ownerUserId: 'bob' })
   save('of-another-grant', { grantId: 'grant-2' })
-  save('of-another-run', { runId: 'run-2' })
+  save('of-another-run', { runId: 'run-0' })
   save('of-another-use', { useOrdinal: 2 })
   const own = save('own')
   const use = { grantId: 'grant-1', runId: 'run-1', useOrdinal: 1 }
