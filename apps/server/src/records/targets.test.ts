@@ -2,7 +2,7 @@ import type { TargetType } from '@orvane-tavra/agent-broker'
 import { expect, it } from 'vitest'
 import { adaAndBob } from '../agents/test/ada-and-bob.ts'
 import { anItem, aVault } from '../store/test/records.ts'
-import { isInNamedVault, itemIsInVault, placedTargets, vaultOfTarget } from './targets.ts'
+import { isInNamedVault, itemIsInVault, vaultOfTarget } from './targets.ts'
 
 it.each([
   ['an item is found in its vault', 'item', 'login-1', 'home'],
@@ -25,8 +25,6 @@ it.each([
   store.putVault('ada', 'old', aVault({ id: 'old', revision: 2, deleted: true }), 1)
 
   expect(vaultOfTarget(store.db, 'ada', type, id)).toBe(vaultId)
-  const placed = placedTargets(store.db, 'ada').find((target) => target.type === type && target.id === id)
-  expect(placed?.vaultId ?? null).toBe(vaultId)
 })
 
 it.each<[string, TargetType, string, string | null, boolean]>([

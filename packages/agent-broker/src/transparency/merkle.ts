@@ -161,7 +161,7 @@ function climb(position: number, last: number, start: Hash, siblings: readonly H
       oldHead = nodeHash(sibling, oldHead)
       newHead = nodeHash(sibling, newHead)
       // A last node without a sibling moves up as it is.
-      while (!isOdd(position)) {
+      while (!isOdd(position) && position !== 0) {
         position = half(position)
         last = half(last)
       }
