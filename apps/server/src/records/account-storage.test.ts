@@ -43,6 +43,22 @@ it('lets the owner of a full account change keys, take access back and delete, b
   expect(() => store.putKeyBundle('ada', aKeyBundle({ revision: 2 }), 1)).toThrow(full)
 })
 
+it('counts bytes, also of what replaces something else', () => {
+  const store = twoFriends()
+  const before = Number(bytesOf(store, 'ada'))
+  const createdAt = '€'.repeat(1000)
+  for (const revision of [1, 2, 3]) {
+    const place = { itemId: 'ada-login', revision, createdAt }
+    store.putItemShare('ada', 'ada-login', 'cleo', anItemShare('cleo', place), revision - 1 || null)
+  }
+  const stored = anItemShare('cleo', { itemId: 'ada-login', revision: 3, createdAt })
+  expect(bytesOf(store, 'ada')).toBe(before + Buffer.byteLength(JSON.stringify(stored)))
+
+  store.putItem('ada', '€', anItem({ id: '€' }))
+  const item = Buffer.byteLength(JSON.stringify(anItem({ id: '€' })))
+  expect(bytesOf(store, 'ada')).toBe(before + Buffer.byteLength(JSON.stringify(stored)) + item)
+})
+
 it('counts what is stored before it was counted', () => {
   const store = twoFriends()
   store.commitVaultShare('ada', 'ada-home', aMembership('ben'), aVaultKeyEnvelope('ben'))

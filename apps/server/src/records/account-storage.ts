@@ -16,8 +16,8 @@ export const MAX_ACCOUNT_MEGABYTES = 400
 const RESERVED_BYTES = 100 * MEGABYTE
 
 const COUNT = `
-  INSERT INTO account_storage (user_id, bytes) VALUES (?, ?)
-  ON CONFLICT (user_id) DO UPDATE SET bytes = bytes + excluded.bytes RETURNING bytes`
+  INSERT INTO account_storage (user_id, bytes) VALUES (?1, max(0, ?2))
+  ON CONFLICT (user_id) DO UPDATE SET bytes = max(0, bytes + ?2) RETURNING bytes`
 
 export type AccountStorage = ReturnType<typeof createAccountStorage>
 

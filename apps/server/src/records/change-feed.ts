@@ -43,7 +43,7 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
   /** Appends the change of a record, and returns the values that the record's own row must hold too. */
   function append(userId: string, entityType: SyncChange['entityType'], id: string, record: SyncChange['record']) {
     const recordJson = JSON.stringify(record)
-    storage.count(userId, recordJson.length)
+    storage.count(userId, Buffer.byteLength(recordJson))
     const writtenAt = new Date().toISOString()
     const { lastInsertRowid } = insert.run(userId, entityType, id, record.revision, recordJson, writtenAt)
     return { syncSeq: lastInsertRowid, recordJson, writtenAt }

@@ -60,7 +60,7 @@ export function createItemShares(db: Database, storage: AccountStorage) {
 
     const writtenAt = new Date().toISOString()
     const recordJson = JSON.stringify(record)
-    storage.count(ownerUserId, recordJson.length - (stored?.bytes ?? 0))
+    storage.count(ownerUserId, Buffer.byteLength(recordJson) - (stored?.bytes ?? 0))
     save.run(itemId, recipientUserId, ownerUserId, revision, generation, status, recordJson, writtenAt)
     return { record }
   }

@@ -69,7 +69,7 @@ export function createVaultShares(db: Database, storage: AccountStorage) {
 
     const writtenAt = new Date().toISOString()
     const recordJson = JSON.stringify(record)
-    storage.count(ownerUserId, recordJson.length - (stored?.bytes ?? 0))
+    storage.count(ownerUserId, Buffer.byteLength(recordJson) - (stored?.bytes ?? 0))
     saveMembership.run(vaultId, memberUserId, ownerUserId, revision, generation, status, recordJson, writtenAt)
     return { record }
   }
@@ -88,7 +88,7 @@ export function createVaultShares(db: Database, storage: AccountStorage) {
     assertNoEnvelope(vaultId, recipientUserId, generation)
 
     const recordJson = JSON.stringify(record)
-    storage.count(ownerUserId, recordJson.length)
+    storage.count(ownerUserId, Buffer.byteLength(recordJson))
     saveEnvelope.run(vaultId, recipientUserId, generation, recordJson, new Date().toISOString())
     return { record }
   }
