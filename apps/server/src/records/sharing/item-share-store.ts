@@ -57,6 +57,7 @@ export function createItemShares(db: Database, storage: AccountStorage) {
     const stored = findShare.get(itemId, recipientUserId)
     assertNextRevision(stored?.revision ?? 0, ifRevision, revision)
     assertRoom(stored, { id: itemId, ownerUserId, userId: recipientUserId, status })
+    if (!stored) storage.assertReserve(ownerUserId)
 
     const writtenAt = new Date().toISOString()
     const recordJson = JSON.stringify(record)

@@ -2,7 +2,8 @@
  * Who is a member of a shared vault, and the Vault Key sealed to each member.
  *
  * A membership names the generation of the key that its member holds, and the member can read only the envelope of that
- * generation. An envelope is written once and never replaced. A revoked membership stays in its table.
+ * generation. An envelope is written once and never replaced, but when the owner's account has no room left, a new one
+ * takes the place of the earlier ones. A revoked membership stays in its table.
  */
 import type { VaultKeyEnvelope, VaultMembership } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
@@ -42,6 +43,11 @@ export function createVaultShares(db: Database, storage: AccountStorage) {
     db,
     'SELECT 1 FROM vault_key_envelopes WHERE vault_id = ? AND recipient_user_id = ? AND generation = ?',
   )
+  const removeEnvelopes = query<{ bytes: number }>(
+    db,
+    `DELETE FROM vault_key_envelopes WHERE vault_id = ? AND recipient_user_id = ?
+     RETURNING octet_length(record_json) AS bytes`,
+  )
   const saveMembership = query(db, SAVE_MEMBERSHIP)
   const saveEnvelope = query(db, SAVE_ENVELOPE)
   const assertRoom = createShareLimits(db, 'vault')
@@ -66,6 +72,7 @@ export function createVaultShares(db: Database, storage: AccountStorage) {
     const stored = findMembership.get(vaultId, memberUserId)
     assertNextRevision(stored?.revision ?? 0, ifRevision, revision)
     assertRoom(stored, { id: vaultId, ownerUserId, userId: memberUserId, status })
+    if (!stored) storage.assertReserve(ownerUserId)
 
     const writtenAt = new Date().toISOString()
     const recordJson = JSON.stringify(record)
@@ -88,7 +95,9 @@ export function createVaultShares(db: Database, storage: AccountStorage) {
     assertNoEnvelope(vaultId, recipientUserId, generation)
 
     const recordJson = JSON.stringify(record)
-    storage.count(ownerUserId, Buffer.byteLength(recordJson))
+    if (storage.count(ownerUserId, Buffer.byteLength(recordJson))) {
+      for (const { bytes } of removeEnvelopes.all(vaultId, recipientUserId)) storage.count(ownerUserId, -bytes)
+    }
     saveEnvelope.run(vaultId, recipientUserId, generation, recordJson, new Date().toISOString())
     return { record }
   }
