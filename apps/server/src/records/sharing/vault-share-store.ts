@@ -16,10 +16,14 @@ import { matches } from './matches.ts'
 import { type ListedRow, ROWS_AT_ONCE, recordListText, rowsInParts } from './record-list.ts'
 import { createShareLimits } from './share-limits.ts'
 
+/** Sharing again keeps the row, whose number tells who has shared the longest. */
 const SAVE_MEMBERSHIP = `
-  INSERT OR REPLACE INTO vault_memberships
+  INSERT INTO vault_memberships
     (vault_id, member_user_id, owner_user_id, revision, generation, status, record_json, updated_at)
-  VALUES (?, ?, ?, ?, ?, ?, ?, ?)`
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+  ON CONFLICT (vault_id, member_user_id) DO UPDATE SET
+    owner_user_id = excluded.owner_user_id, revision = excluded.revision, generation = excluded.generation,
+    status = excluded.status, record_json = excluded.record_json, updated_at = excluded.updated_at`
 
 const SAVE_ENVELOPE = `
   INSERT INTO vault_key_envelopes (vault_id, recipient_user_id, generation, record_json, created_at)
