@@ -20,7 +20,7 @@ it.each([
   ['a password alone', 'https://:secret@shop.example', null],
   ['a name in punycode', 'https://shop.xn--80ak6aa92e.example', null],
   ['a name that the URL parser writes in punycode', 'https://bücher.example', null],
-  ['no text', { href: 'https://shop.example' }, null],
+  ['no text', ['https://shop.example'], null],
 ])('reads the origin of an address with %s', (_what, address, origin) => {
   expect(destinationOrigin(address)).toBe(origin)
 })
@@ -138,7 +138,7 @@ describe('a destination', () => {
     ['an origin longer than any host name', { type: 'origin', value: `https://${'a.'.repeat(200)}example` }],
     ['an origin as a host', { type: 'host', value: 'https://shop.example' }],
     ['a wildcard as a host', { type: 'host', value: '*.shop.example' }],
-    ['another type', { type: 'url', value: 'https://shop.example' }],
+    ['another type', { type: 'url', value: 'shop.example' }],
     ['no value', { type: 'origin' }],
     ['no value that is the origin of nothing', { type: 'origin', value: null }],
     ['a third member', { type: 'host', value: 'api.example', port: 443 }],

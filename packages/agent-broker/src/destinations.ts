@@ -5,6 +5,7 @@
  * normalised first. Names with a label in punycode are refused: they can look like another name, and when an agent uses a
  * secret nobody is there to notice.
  */
+import { isPlainObject } from './field-checks.ts'
 import { GrantValidationError } from './grant-validation-error.ts'
 import type { Destination } from './records.ts'
 
@@ -57,8 +58,9 @@ export function assertDestination(destination: unknown): Destination {
 export function destinationMatchesMaterial(destination: unknown, material: unknown): boolean {
   if (!isDestination(destination)) return false
   const { kind, origin, endpoint } = (material ?? {}) as Record<string, unknown>
-  if (kind === 'login') return destination.type === 'origin' && destinationOrigin(origin) === destination.value
-  if (kind === 'api_secret') return destination.type === 'host' && webUrl(endpoint)?.hostname === destination.value
+  // No text is both an origin and a host name, so the value also says which of the two the destination is.
+  if (kind === 'login') return destinationOrigin(origin) === destination.value
+  if (kind === 'api_secret') return webUrl(endpoint)?.hostname === destination.value
   return false
 }
 
@@ -68,11 +70,9 @@ export function isExactOrigin(value: unknown): value is string {
 }
 
 export function isDestination(value: unknown): value is Destination {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return false
-  if (Object.keys(value).sort().join() !== 'type,value') return false
-  const destination = value as Record<string, unknown>
-  if (destination.type === 'origin') return isExactOrigin(destination.value)
-  return destination.type === 'host' && isHostName(destination.value)
+  if (!isPlainObject(value) || Object.keys(value).sort().join() !== 'type,value') return false
+  if (value.type === 'origin') return isExactOrigin(value.value)
+  return value.type === 'host' && isHostName(value.value)
 }
 
 /**

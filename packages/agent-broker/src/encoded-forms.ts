@@ -12,9 +12,6 @@ const MAX_COMPOSED_SECRET_BYTES = 4096
 /** The encoded forms of a shorter secret would be found everywhere by chance. */
 const MIN_ENCODED_SECRET_CHARS = 4
 
-const MIN_CORE_CHARS = 6
-const MIN_CORE_CHARS_SHORT_SECRET = 4
-
 /** What encoders for addresses escape. They differ in the characters that they leave as they are. */
 const PERCENT_POLICIES = [
   /[^A-Za-z0-9\-_.!~*'()]/g, // encodeURIComponent
@@ -47,7 +44,7 @@ export function secretVariants(secret: unknown, depth?: number): string[] {
   for (let level = 0; level < (depth ?? depthFor(secret)); level++) {
     const next: string[] = []
     for (const form of newest.flatMap((text) => ENCODERS.flatMap((encode) => encode(text)))) {
-      if (form === '' || forms.has(form)) continue
+      if (forms.has(form)) continue
       forms.add(form)
       next.push(form)
     }
@@ -102,13 +99,12 @@ function hex(bytes: string): string {
  * how many bytes stand before it in its group of three.
  */
 function base64Cores(bytes: string): string[] {
-  const minChars = bytes.length < 5 ? MIN_CORE_CHARS_SHORT_SECRET : MIN_CORE_CHARS
   return [0, 1, 2].flatMap((before) => {
     const encoded = btoa(`${'\0'.repeat(before)}${bytes}\0\0\0`)
     const first = Math.ceil((8 * before) / 6)
     const last = Math.floor((8 * (before + bytes.length) - 6) / 6)
     const core = encoded.slice(first, last + 1)
-    return core.length < minChars ? [] : [core, base64Url(core)]
+    return [core, base64Url(core)]
   })
 }
 

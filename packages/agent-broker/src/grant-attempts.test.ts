@@ -51,6 +51,7 @@ describe('the execution context', () => {
     ['trusted execution context is required', [context]],
     ['actorId must be an opaque id', {}],
     ['initiatingUserId must be an opaque id', { ...context, initiatingUserId: 7, agentId: 7 }],
+    ['agentId must be an opaque id', { ...context, agentId: '' }],
     ['traceId must be an opaque id', { ...context, traceId: 'a b', scope: null }],
     ['scope is required', { ...context, scope: null }],
     ['scope.type must be an opaque id', { ...context, scope: {} }],

@@ -54,6 +54,14 @@ it.each([
   expect(serializedContainsAnySecret(encoded, [secret])).toBe(false)
 })
 
+it('finds a secret in any script, and one that was written as JSON three times', () => {
+  const secret = '\u79d8\u5bc6 "\u{1f511}"'
+  for (const encoded of [base64(secret), JSON.stringify(JSON.stringify(secret))]) {
+    expect(serializedContainsAnySecret({ said: `<${encoded}>` }, [secret])).toBe(true)
+    expect(redactForPersistence(encoded, [secret])).toContain('[REDACTED]')
+  }
+})
+
 it('replaces the longest form first, and each in what the one before has left', () => {
   expect(redactForPersistence('hunter2hunter2 hunter2', ['hunter2', 'hunter2hunter2'])).toBe('[REDACTED] [REDACTED]')
   expect(redactForPersistence('hunter2', ['DACT', 'hunter2'])).toBe('[RE[REDACTED]ED]')
@@ -96,7 +104,7 @@ it.each([
   ['a secure note', { kind: 'secure_note', notes: 'n' }, []],
   [
     'lists, and members with names of their own',
-    { passwords: ['a', ['b'], ''], credentials: { id: 'c', pin: 1 } },
+    { passwords: ['a', ['b'], '', null], credentials: { id: 'c', pin: 1 }, secret: undefined },
     ['a', 'b'],
   ],
   ['a text alone', 'password', []],

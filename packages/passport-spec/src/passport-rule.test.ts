@@ -17,6 +17,16 @@ describe('the rule', () => {
   it.each([
     ['a vault is not decided by a rule for an item with its id', { targetType: 'vault', targetId: 'login-1' }, null],
     ['a vault is decided by its own rule', { targetType: 'vault', targetId: 'personal' }, 'ask'],
+    [
+      'a vault is not decided by the rule for another',
+      { targetType: 'vault', targetId: 'work', vaultId: 'personal' },
+      null,
+    ],
+    [
+      'an item is not decided by a rule for an item with its vault’s id',
+      { targetId: 'note', vaultId: 'login-1' },
+      null,
+    ],
     ['an item in no known vault is decided by its own rule', { targetId: 'login-1' }, 'allowed'],
     ['another operation has no rules', { operation: 'EDIT', targetId: 'login-1' }, null],
   ] as const)('%s', (_about, asked, mode) => {

@@ -1,4 +1,5 @@
-import { expect, it } from 'vitest'
+import type { LiveItemRecord, SyncChange } from '@orvane-tavra/web-core/records'
+import { beforeEach, describe, expect, it } from 'vitest'
 import { createAccountStorageTable } from '../database/schema/account-storage-table.ts'
 import { StorageLimitError } from '../lib/refusals.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
@@ -33,14 +34,97 @@ it('refuses whatever would make a full account larger, also another version of a
   store.putVault('bob', 'bob-home', aVault({ id: 'bob-home', userId: 'bob' }))
 })
 
-it('lets the owner of a full account change keys, take access back and delete, but not for ever', () => {
+describe.each([
+  ['full', 1e6],
+  ['fuller than full, by what a thief or an earlier release has stored', 500e6],
+])('the owner of an account that is %s', (_about, bytes) => {
+  let store: CiphertextStore
+  const stored = () => Number(bytesOf(store, 'ada'))
+  const tombstone = { kind: 'item', id: 'login', vaultId: 'ada-home', userId: 'ada', deleted: true } as const
+
+  beforeEach(() => {
+    store = aFullAccount()
+    store.commitVaultShare('ada', 'ada-home', aMembership('ben'), aVaultKeyEnvelope('ben'))
+    store.commitVaultShare('ada', 'ada-home', aMembership('cleo'), aVaultKeyEnvelope('cleo'))
+    store.putItemShare('ada', 'login', 'cleo', anItemShare('cleo'))
+    store.db.prepare('UPDATE account_storage SET bytes = ?').run(bytes)
+  })
+
+  it('can change the password, give vaults new keys, take access back and delete', () => {
+    store.putKeyBundle('ada', aKeyBundle({ revision: 2 }), 1)
+    store.commitVaultRotation('ada', 'ada-home', aVaultRotation(store, 'ben'))
+    const revoked = { revision: 3, generation: 2, status: 'revoked' } as const
+    store.putVaultMembership('ada', 'ada-home', 'cleo', aMembership('cleo', revoked), 2)
+    store.putItemShare('ada', 'login', 'cleo', anItemShare('cleo', revoked), 2)
+    store.putItem('ada', 'login', { ...tombstone, revision: 3 }, 2)
+    store.putVault('ada', 'ada-home', aVault({ revision: 3, deleted: true }), 2)
+    const newest = new Map(store.sync('ada').changes.map(({ entityType, revision }) => [entityType, revision]))
+    expect(Object.fromEntries(newest)).toEqual({ userKeyBundle: 2, item: 3, vault: 3 })
+  })
+
+  it('can save nothing under the name of a deletion', () => {
+    const { encryptedPayload } = anItem()
+    const disguised = { ...tombstone, encryptedPayload, revision: 2 }
+    expect(() => store.putItem('ada', 'login', disguised, 1)).toThrow(full)
+    expect(stored()).toBe(bytes)
+  })
+})
+
+it('an account whose reserve is used up grows no more, however often its keys change', () => {
   const store = aFullAccount()
   store.commitVaultShare('ada', 'ada-home', aMembership('ben'), aVaultKeyEnvelope('ben'))
-  store.commitVaultRotation('ada', 'ada-home', aVaultRotation(store, 'ben'))
-  const place = { kind: 'item', id: 'login', vaultId: 'ada-home', userId: 'ada', deleted: true } as const
-  store.putItem('ada', 'login', { ...place, revision: 3 }, 2)
-  store.db.exec('UPDATE account_storage SET bytes = 101e6')
-  expect(() => store.putKeyBundle('ada', aKeyBundle({ revision: 2 }), 1)).toThrow(full)
+  store.db.exec('UPDATE account_storage SET bytes = 500e6')
+  for (let revision = 2; revision < 12; revision++) {
+    store.putKeyBundle('ada', aKeyBundle({ revision }), revision - 1)
+    store.commitVaultRotation('ada', 'ada-home', aVaultRotation(store, 'nobody'))
+  }
+  expect(bytesOf(store, 'ada')).toBeLessThan(500e6 + 100)
+  expect(store.sync('ada').changes).toHaveLength(3)
+  expect(store.getVaultShare('ben', 'ada-home').envelope.generation).toBe(11)
+
+  const plan = aVaultRotation(store, 'nobody')
+  const [item] = plan.items as LiveItemRecord[]
+  item!.encryptedPayload.ciphertext += 'c2Vh'.repeat(10)
+  expect(() => store.commitVaultRotation('ada', 'ada-home', plan)).toThrow(full)
+  const tombstone = { kind: 'item', id: 'new', vaultId: 'ada-home', userId: 'ada', revision: 1, deleted: true } as const
+  expect(() => store.putItem('ada', 'new', tombstone)).toThrow(full)
+  const share = () => store.putItemShare('ada', 'login', 'cleo', anItemShare('cleo'))
+  expect(share).toThrow(full)
+})
+
+it('a device that reads a full account while its keys change gets the newest version of everything', () => {
+  const store = aFullAccount()
+  store.db.exec('UPDATE account_storage SET bytes = 0')
+  store.putItem('ada', 'next', anItem({ id: 'next' }))
+  store.db.exec('UPDATE account_storage SET bytes = 500e6')
+  const reading = store.syncText('ada')
+  const pieces = [reading.next().value]
+  store.putKeyBundle('ada', aKeyBundle({ revision: 2 }), 1)
+  store.commitVaultRotation('ada', 'ada-home', aVaultRotation(store, 'nobody'))
+  const { changes } = JSON.parse([...pieces, ...reading].join(''))
+  const newest = changes.slice(-4).map(({ entityType, revision }: SyncChange) => [entityType, revision])
+  expect(newest).toEqual([
+    ['userKeyBundle', 2],
+    ['vault', 2],
+    ['item', 2],
+    ['item', 2],
+  ])
+})
+
+it('counts bytes, also of what replaces something else', () => {
+  const store = twoFriends()
+  const before = Number(bytesOf(store, 'ada'))
+  const createdAt = '€'.repeat(1000)
+  for (const revision of [1, 2, 3]) {
+    const place = { itemId: 'ada-login', revision, createdAt }
+    store.putItemShare('ada', 'ada-login', 'cleo', anItemShare('cleo', place), revision - 1 || null)
+  }
+  const stored = anItemShare('cleo', { itemId: 'ada-login', revision: 3, createdAt })
+  expect(bytesOf(store, 'ada')).toBe(before + Buffer.byteLength(JSON.stringify(stored)))
+
+  store.putItem('ada', '€', anItem({ id: '€' }))
+  const item = Buffer.byteLength(JSON.stringify(anItem({ id: '€' })))
+  expect(bytesOf(store, 'ada')).toBe(before + Buffer.byteLength(JSON.stringify(stored)) + item)
 })
 
 it('counts what is stored before it was counted', () => {

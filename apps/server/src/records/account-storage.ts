@@ -4,6 +4,10 @@
  * Every version of a record stays in the change feed, so each one counts, and deleting an item frees nothing. Once an
  * account has no room left, it can't save more. For what keeps its owner safe there is a reserve: new keys, changes of the
  * password, deletions and taking access back.
+ *
+ * Whoever steals a session can use up the reserve too, and an account may have had more before there was a bound. So even
+ * then the owner's safety isn't refused. Instead it takes no more room: each new version replaces the one before it, also
+ * in the feed. Only an item that would grow, and sharing with somebody new, are refused.
  */
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
@@ -16,8 +20,8 @@ export const MAX_ACCOUNT_MEGABYTES = 400
 const RESERVED_BYTES = 100 * MEGABYTE
 
 const COUNT = `
-  INSERT INTO account_storage (user_id, bytes) VALUES (?, ?)
-  ON CONFLICT (user_id) DO UPDATE SET bytes = bytes + excluded.bytes RETURNING bytes`
+  INSERT INTO account_storage (user_id, bytes) VALUES (?1, max(0, ?2))
+  ON CONFLICT (user_id) DO UPDATE SET bytes = max(0, bytes + ?2) RETURNING bytes`
 
 export type AccountStorage = ReturnType<typeof createAccountStorage>
 
@@ -29,14 +33,29 @@ export function createAccountStorage(db: Database, maxMegabytes: number) {
 
   /** Refuses what would only make the vault larger. Needs the transaction that stores it. */
   function assertRoom(userId: string) {
-    if ((find.get(userId)?.bytes ?? 0) >= maxBytes) throw new StorageLimitError(refusal)
+    if (isFull(userId)) throw new StorageLimitError(refusal)
   }
 
-  /** Counts what the open transaction stores; with a negative number, what it replaces. */
-  function count(userId: string, bytes: number) {
-    const stored = addBytes.get(userId, bytes)!.bytes
-    if (bytes > 0 && stored > maxBytes + RESERVED_BYTES) throw new StorageLimitError(refusal)
+  function isFull(userId: string) {
+    return (find.get(userId)?.bytes ?? 0) >= maxBytes
   }
 
-  return { assertRoom, count }
+  /** Refuses what nobody's safety needs when the reserve is used up too. */
+  function assertReserve(userId: string) {
+    if (isOverReserve(find.get(userId)?.bytes ?? 0)) throw new StorageLimitError(refusal)
+  }
+
+  /**
+   * Counts what the open transaction stores; with a negative number, what it replaces. Returns whether the reserve is used
+   * up, so that earlier versions have to go.
+   */
+  function count(userId: string, bytes: number): boolean {
+    return isOverReserve(addBytes.get(userId, bytes)!.bytes)
+  }
+
+  function isOverReserve(bytes: number) {
+    return bytes > maxBytes + RESERVED_BYTES
+  }
+
+  return { isFull, assertRoom, assertReserve, count }
 }

@@ -9,13 +9,17 @@ import { deletedUpTo } from './delete-records.ts'
  *
  * Every accepted write of a key bundle, vault or item appends one row, in the same transaction as the record.
  * Devices read the feed from the start and keep the newest revision of each record, so rows are never rewritten.
- * They are deleted only all together, with the account's data. `seq` counts across all accounts and is never
- * reused: a cursor kept from before such a deletion can't skip a change made after it.
+ * They are deleted all together, with the account's data, and one by one when an account has no room left: then a
+ * change takes the place of the record's last one. `seq` counts across all accounts and is never reused: a cursor
+ * kept from before a deletion can't skip a change made after it.
  */
 export type ChangeFeed = ReturnType<typeof createChangeFeed>
 
 /** In characters: some 500 items. Longer pieces would make other requests wait; shorter pieces take longer in all. */
 export const PIECE_LENGTH = 500_000
+
+/** In bytes. The same item with new keys is no longer than before, but its revision can get more digits. */
+const MAX_GROWTH = 16
 
 const DELETED = 'the change feed was deleted while it was read'
 
@@ -33,6 +37,10 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
     `INSERT INTO sync_changes (user_id, entity_type, entity_id, revision, record_json, created_at)
      VALUES (?, ?, ?, ?, ?, ?)`,
   )
+  const remove = query<{ bytes: number }>(
+    db,
+    'DELETE FROM sync_changes WHERE seq = ? AND user_id = ? RETURNING octet_length(record_json) AS bytes',
+  )
   const findLast = query<{ seq: number | null }>(db, 'SELECT max(seq) AS seq FROM sync_changes WHERE user_id = ?')
   const findBetween = query<ChangeRow>(
     db,
@@ -40,10 +48,25 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
      WHERE user_id = ? AND seq > ? AND seq <= ? ORDER BY seq`,
   )
 
-  /** Appends the change of a record, and returns the values that the record's own row must hold too. */
-  function append(userId: string, entityType: SyncChange['entityType'], id: string, record: SyncChange['record']) {
+  /**
+   * Appends the change of a record, and returns the values that the record's own row must hold too. `lastSeq` is the
+   * record's last change.
+   */
+  function append(
+    userId: string,
+    entityType: SyncChange['entityType'],
+    id: string,
+    record: SyncChange['record'],
+    lastSeq: number | undefined,
+  ) {
     const recordJson = JSON.stringify(record)
-    storage.count(userId, recordJson.length)
+    const bytes = Buffer.byteLength(recordJson)
+    if (storage.count(userId, bytes)) {
+      const replaced = lastSeq === undefined ? 0 : (remove.get(lastSeq, userId)?.bytes ?? 0)
+      storage.count(userId, -replaced)
+      // There is one key bundle and a limited number of vaults, all of them small.
+      if (entityType === 'item' && bytes > replaced + MAX_GROWTH) storage.assertReserve(userId)
+    }
     const writtenAt = new Date().toISOString()
     const { lastInsertRowid } = insert.run(userId, entityType, id, record.revision, recordJson, writtenAt)
     return { syncSeq: lastInsertRowid, recordJson, writtenAt }
@@ -56,7 +79,8 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
 
   /**
    * Returns the same as JSON text, in pieces between which other work may run. Changes that are written meanwhile are
-   * left for the next call. When the account's data is deleted meanwhile, reading fails: the pieces that were sent must
+   * left for the next call, except in a full account: there they may have taken the place of some that weren't read yet.
+   * When the account's data is deleted meanwhile, reading fails: the pieces that were sent must
    * not pass for the whole feed.
    */
   function* readText(userId: string, after: number): Generator<string, void> {
@@ -65,16 +89,17 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
     const cursor = newest > start ? newest : after
     let text = `{"cursor":${cursor},"changes":[`
     let last = start
-    while (last < cursor) {
+    const findEnd = () => (storage.isFull(userId) ? Math.max(cursor, findLast.get(userId)?.seq ?? 0) : cursor)
+    for (let end = cursor; last < end; end = findEnd()) {
       if (deletedUpTo(db, userId) > last) throw new Error(DELETED)
       const pieceStart = last
-      for (const row of findBetween.iterate(userId, last, cursor)) {
+      for (const row of findBetween.iterate(userId, last, end)) {
         text += last === start ? changeText(row) : `,${changeText(row)}`
         last = row.seq
         if (text.length >= PIECE_LENGTH) break
       }
       if (last === pieceStart) throw new Error(DELETED)
-      if (last < cursor) {
+      if (last < end) {
         yield text
         text = ''
       }

@@ -15,9 +15,9 @@ const SAVE_ITEM = `
     sync_seq = excluded.sync_seq, updated_at = excluded.updated_at, deleted = excluded.deleted`
 
 export function createItemStore(db: Database, feed: ChangeFeed, storage: AccountStorage) {
-  const find = query<{ user_id: string; revision: number }>(
+  const find = query<{ user_id: string; revision: number; sync_seq: number }>(
     db,
-    'SELECT user_id, revision FROM vault_items WHERE id = ?',
+    'SELECT user_id, revision, sync_seq FROM vault_items WHERE id = ?',
   )
   const findVault = query<{ user_id: string }>(db, 'SELECT user_id FROM vaults WHERE id = ?')
   const write = query(db, SAVE_ITEM)
@@ -30,19 +30,27 @@ export function createItemStore(db: Database, feed: ChangeFeed, storage: Account
     if (findVault.get(record.vaultId)?.user_id !== userId) throw new NotFoundError()
     assertNextRevision(stored?.revision ?? 0, ifRevision, record.revision)
 
-    const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'item', id, record)
+    const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'item', id, record, stored?.sync_seq)
     const isDeleted = Number(record.deleted === true)
     write.run(id, record.vaultId, userId, record.revision, recordJson, syncSeq, writtenAt, isDeleted)
     return { record, syncSeq }
   }
 
-  /** Like `put`, for what a client saves by itself. Is refused when the account has no room left, unless it deletes. */
+  /**
+   * Like `put`, for what a client saves by itself. Is refused when the account has no room left, unless it deletes. A
+   * tombstone with ciphertext can be as large as any item, and counts as one.
+   */
   function save(userId: string, id: string, record: ItemRecord, ifRevision: number | null): WriteResult<ItemRecord> {
-    if (!record.deleted) storage.assertRoom(userId)
+    if (!isBareTombstone(record)) storage.assertRoom(userId)
     return put(userId, id, record, ifRevision)
   }
 
   return { put, save }
+}
+
+function isBareTombstone(record: ItemRecord): boolean {
+  const { encryptedItemKey, encryptedPayload } = record as Partial<LiveItemRecord>
+  return record.deleted === true && !encryptedItemKey && !encryptedPayload
 }
 
 /** Returns an item as it is stored. The caller has checked that it isn't deleted, and who may have it. */

@@ -12,7 +12,10 @@ const SAVE_KEY_BUNDLE = `
 
 export function createKeyBundleStore(db: Database, feed: ChangeFeed) {
   const findRecord = query<{ record_json: string }>(db, 'SELECT record_json FROM key_bundles WHERE user_id = ?')
-  const findRevision = query<{ revision: number }>(db, 'SELECT revision FROM key_bundles WHERE user_id = ?')
+  const findStored = query<{ revision: number; sync_seq: number }>(
+    db,
+    'SELECT revision, sync_seq FROM key_bundles WHERE user_id = ?',
+  )
   const save = query(db, SAVE_KEY_BUNDLE)
 
   function get(userId: string): KeyBundle | null {
@@ -22,9 +25,10 @@ export function createKeyBundleStore(db: Database, feed: ChangeFeed) {
 
   /** Stores the next revision of an account's key bundle, and the change. Needs an open transaction. */
   function put(userId: string, record: KeyBundle, ifRevision: number | null): WriteResult<KeyBundle> {
-    assertNextRevision(findRevision.get(userId)?.revision ?? 0, ifRevision, record.revision)
+    const stored = findStored.get(userId)
+    assertNextRevision(stored?.revision ?? 0, ifRevision, record.revision)
 
-    const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'userKeyBundle', userId, record)
+    const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'userKeyBundle', userId, record, stored?.sync_seq)
     save.run(userId, record.revision, recordJson, syncSeq, writtenAt)
     return { record, syncSeq }
   }

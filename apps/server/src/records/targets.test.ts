@@ -1,7 +1,8 @@
+import type { TargetType } from '@orvane-tavra/agent-broker'
 import { expect, it } from 'vitest'
 import { adaAndBob } from '../agents/test/ada-and-bob.ts'
 import { anItem, aVault } from '../store/test/records.ts'
-import { itemIsInVault, vaultOfTarget } from './targets.ts'
+import { isInNamedVault, itemIsInVault, vaultOfTarget } from './targets.ts'
 
 it.each([
   ['an item is found in its vault', 'item', 'login-1', 'home'],
@@ -24,6 +25,16 @@ it.each([
   store.putVault('ada', 'old', aVault({ id: 'old', revision: 2, deleted: true }), 1)
 
   expect(vaultOfTarget(store.db, 'ada', type, id)).toBe(vaultId)
+})
+
+it.each<[string, TargetType, string, string | null, boolean]>([
+  ['an item in its vault', 'item', 'login-1', 'home', true],
+  ['an item in another vault', 'item', 'login-1', 'work', false],
+  ['an item in whichever vault', 'item', 'login-1', null, true],
+  ['a vault, where no other vault counts', 'vault', 'home', 'work', true],
+])('an agent that names %s', (_what, targetType, targetId, targetVaultId, isThere) => {
+  const named = { targetType, targetId, targetVaultId }
+  expect(isInNamedVault(adaAndBob().db, 'ada', named)).toBe(isThere)
 })
 
 it('an item is in the vault to which its owner has moved it', () => {

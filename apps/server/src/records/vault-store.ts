@@ -16,7 +16,10 @@ const SAVE_VAULT = `
     sync_seq = excluded.sync_seq, updated_at = excluded.updated_at, deleted = excluded.deleted`
 
 export function createVaultStore(db: Database, feed: ChangeFeed, storage: AccountStorage) {
-  const find = query<{ user_id: string; revision: number }>(db, 'SELECT user_id, revision FROM vaults WHERE id = ?')
+  const find = query<{ user_id: string; revision: number; sync_seq: number }>(
+    db,
+    'SELECT user_id, revision, sync_seq FROM vaults WHERE id = ?',
+  )
   const findLeftover = query(
     db,
     'SELECT 1 FROM vault_items WHERE vault_id = ?1 UNION ALL SELECT 1 FROM vault_memberships WHERE vault_id = ?1',
@@ -36,7 +39,7 @@ export function createVaultStore(db: Database, feed: ChangeFeed, storage: Accoun
     }
     assertNextRevision(stored?.revision ?? 0, ifRevision, record.revision)
 
-    const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'vault', id, record)
+    const { syncSeq, recordJson, writtenAt } = feed.append(userId, 'vault', id, record, stored?.sync_seq)
     const isDeleted = Number(record.deleted === true)
     write.run(id, userId, record.revision, recordJson, syncSeq, writtenAt, isDeleted)
     return { record, syncSeq }

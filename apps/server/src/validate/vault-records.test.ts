@@ -39,14 +39,21 @@ const item = {
 
 const tenPasskeys = Array.from({ length: 10 }, (_, index) => ({ ...passkey, credentialId: `credential_id-0${index}` }))
 
-const longest = { ...passkey, credentialId: 'a'.repeat(1366), label: 'x'.repeat(64) }
+const tenLongest = tenPasskeys.map((entry, index) => ({
+  ...entry,
+  credentialId: `${index}`.repeat(1366),
+  label: '€'.repeat(64),
+}))
 
 it.each([
   ['an envelope with an empty nonce', () => assertEnvelope({ ...envelope, nonce: '' })],
   ['a key bundle with the weakest derivation allowed', () => assertKeyBundleRecord(keyBundle, 'ada')],
   ['null for no passkeys', () => assertKeyBundleRecord({ ...keyBundle, passkeys: null }, 'ada')],
   ['ten passkeys', () => assertKeyBundleRecord({ ...keyBundle, passkeys: tenPasskeys }, 'ada')],
-  ['the longest passkey id and label', () => assertKeyBundleRecord({ ...keyBundle, passkeys: [longest] }, 'ada')],
+  [
+    'ten passkeys with the longest ids and labels',
+    () => assertKeyBundleRecord({ ...keyBundle, passkeys: tenLongest }, 'ada'),
+  ],
   ['a live vault', () => assertVaultRecord(vault, 'ada', 'home')],
   [
     'a deleted vault without its key',
@@ -85,6 +92,7 @@ it.each([
   ['the bundle of somebody else', { userId: 'eve' }, 'userId mismatch'],
   ['revision 0', { revision: 0 }, 'revision must be a positive safe integer'],
   ['a salt that is no base64', { salt: 'salt!' }, 'salt must be base64'],
+  ['a salt that takes the room of items', { salt: 'salt'.repeat(8000) }, 'key bundle too large'],
   ['no derivation', { kdf: null }, 'kdf is required'],
   ['a list as derivation', { kdf: [19456, 2, 1] }, 'unexpected record fields: 0, 1, 2'],
   ['an empty list as derivation', { kdf: [] }, 'kdf.memoryKiB must be a positive integer'],

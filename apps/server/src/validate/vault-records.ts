@@ -22,6 +22,9 @@ const KDF_FIELDS = ['memoryKiB', 'iterations', 'parallelism'] as const
 /** In characters of JSON, some ten times what a vault has: its record holds one key and nothing else. */
 const MAX_VAULT_LENGTH = 4096
 
+/** In bytes of JSON, more than a key bundle with the most and the longest passkeys has. It is stored even without room. */
+const MAX_KEY_BUNDLE_BYTES = 32_000
+
 const MAX_PASSKEYS = 10
 /** The unpadded base64url lengths of 12 and 1024 bytes. */
 const CREDENTIAL_ID = /^[A-Za-z0-9_-]{16,1366}$/
@@ -74,6 +77,9 @@ export function assertKeyBundleRecord(
   assertRevision(record.recoveryRevision)
   assertEnvelope(record.recoveryWrappedUserKey, 'recoveryWrappedUserKey')
   if (record.passkeys !== undefined && record.passkeys !== null) assertPasskeyEntries(record.passkeys)
+  if (Buffer.byteLength(JSON.stringify(record)) > MAX_KEY_BUNDLE_BYTES) {
+    throw new ValidationError('key bundle too large')
+  }
 }
 
 function assertKdf(value: unknown, allowBelowFloor: boolean): asserts value is KdfParameters {

@@ -34,6 +34,14 @@ then you don't know what your problem is.
     const note = { body: text, signatures: signatureLines.map(readSignatureLine) }
     expect(await isSignedBy(note, { name, publicKey })).toBe(true)
     expect(await isSignedBy({ ...note, body: `${body}!` }, { name, publicKey })).toBe(false)
+    // The same signature, said to be of another key or under another name.
+    const [{ blob } = { blob: new Uint8Array() }] = note.signatures
+    for (const relabelled of [
+      { name, blob: blob.with(0, 0) },
+      { name: 'Neumann', blob },
+    ]) {
+      expect(await isSignedBy({ ...note, signatures: [relabelled] }, { name, publicKey })).toBe(false)
+    }
     expect(await isSignedBy(note, { name: 'Neumann', publicKey })).toBe(false)
     expect(await isSignedBy(note, { name, publicKey: (await aSigner()).key })).toBe(false)
     expect(await isSignedBy(note, { name, publicKey: 'no key' })).toBe(false)
@@ -92,7 +100,7 @@ describe('a checkpoint', async () => {
     const { note: once, witness } = await witnessed(note)
     const { note: twice, witness: second } = await witnessed(once.trimEnd(), 'second.example')
     const stranger = { ...witness, publicKey: second.publicKey }
-    expect(twice.startsWith(once)).toBe(true)
+    expect(once.startsWith(`${note}\u2014 `) && twice.startsWith(`${once}\u2014 `)).toBe(true)
 
     const verify = (witnesses: (typeof witness)[], minWitnesses?: number) =>
       verifyCheckpoint(twice, { publicKey, witnesses, minWitnesses })
@@ -106,7 +114,7 @@ describe('a checkpoint', async () => {
   it.each<[string, unknown, string]>([
     ['bytes', new Uint8Array(), 'a checkpoint note must be text'],
     ['no signatures', `${origin}\n${size}\n${root}\n`, 'a checkpoint note has no signature block'],
-    ['no origin', `\n${note}`, 'malformed checkpoint'],
+    ['no origin', note.replace(`${origin}\n`, '\n'), 'malformed checkpoint'],
     ['no root', `${origin}\n${size}\n\n${signature}\n`, 'malformed checkpoint'],
     ['a size with a leading zero', note.replace('\n3\n', '\n03\n'), 'malformed checkpoint'],
     ['a root without padding', note.replace(root!, root!.slice(0, -1)), 'malformed checkpoint root hash'],
@@ -119,7 +127,7 @@ describe('a checkpoint', async () => {
     expect(await verifyCheckpoint(malformed, { publicKey })).toEqual({ ok: false, reason: 'malformed' })
   })
 
-  it.each(['', 'two words', 'a+b', 'a\n'])('is signed by no witness named %j', (name) => {
+  it.each(['', 'two words', 'a+b', 'a\n', undefined as never])('is signed by no witness named %j', (name) => {
     const noSigner = { publicKeyInfo: { publicKey }, signBytes: () => new Uint8Array(64) }
     expect(() => cosignCheckpoint(note, { signer: noSigner, name })).toThrow(
       'a witness name has no spaces or plus signs',
@@ -128,6 +136,11 @@ describe('a checkpoint', async () => {
 })
 
 it('takes no key but an Ed25519 key', () => {
-  expect(() => publicKeyBytes(pemOf('').replace('MCow', 'MCow'.toLowerCase()))).toThrow(TypeError)
-  expect(() => publicKeyBytes('-----BEGIN PUBLIC KEY-----')).toThrow('the public key must be an Ed25519 key in PEM')
+  const noKey = new TypeError('the public key must be an Ed25519 key in PEM')
+  const key = bytesToBase64(new Uint8Array(32))
+  expect(publicKeyBytes(pemOf(key))).toHaveLength(32)
+  // X25519 keys are as long, and only their number tells them apart.
+  expect(() => publicKeyBytes(pemOf(key).replace('K2Vw', 'K2Vu'))).toThrow(noKey)
+  expect(() => publicKeyBytes(pemOf(key.slice(4)))).toThrow(noKey)
+  expect(() => publicKeyBytes('-----BEGIN PUBLIC KEY-----')).toThrow(noKey)
 })

@@ -136,6 +136,7 @@ it('a tree answers for every size that it had', async () => {
     expect(tree.consistencyProof(index, size)).toEqual(await generateMerkleConsistencyProof(earlier, index))
   }
   expect(() => tree.head(41)).toThrow(RangeError)
+  expect(() => tree.head(1.5)).toThrow(RangeError)
 })
 
 it('verifies a leaf of a tree whose size needs more than 32 bits', async () => {
@@ -158,18 +159,24 @@ describe('what a stranger may send', async () => {
   const headOfFour = await merkleTreeHead(leaves.slice(0, 4))
   const proof = await generateMerkleInclusionProof(leaves, 1)
   const toFive = await generateMerkleConsistencyProof(leaves, 4)
+  const headOfThree = await merkleTreeHead(leaves.slice(0, 3))
+  const fromThree = await generateMerkleConsistencyProof(leaves, 3)
   const longer = (hash: Uint8Array) => Uint8Array.of(...hash, 0)
 
   it.each<[string, unknown[]]>([
     ['an empty tree', [leaf, 0, 0, EMPTY_HEAD, []]],
     ['an index behind the last leaf', [leaf, 5, 5, head, proof]],
+    ['an index behind the only leaf', [leaf, 1, 1, await merkleLeafHash(leaf), []]],
     ['half an index', [leaf, 1.5, 5, head, proof]],
-    ['a negative index', [leaf, -1, 5, head, proof]],
+    ['half a size', [leaf, 1, 5.5, head, proof]],
+    ['a negative index', [leaves[0], -1, 5, head, await generateMerkleInclusionProof(leaves, 0)]],
     ['an index as text', [leaf, '1', 5, head, proof]],
     ['a size above 2^53 - 1', [leaf, 1, 2 ** 53, head, proof]],
-    ['a head of 31 bytes', [leaf, 1, 5, head.slice(1), proof]],
+    ['a head of 33 bytes', [leaf, 1, 5, longer(head), proof]],
     ['a proof element of 33 bytes', [leaf, 1, 5, head, proof.with(0, longer(proof[0]!))]],
     ['a proof with a hole', [leaf, 1, 5, head, new Array(3)]],
+    ['a proof that ends below the head', [leaf, 1, 5, await merkleLeafHash(leaf), []]],
+    ['a proof that goes on above the head', [leaf, 1, 5, await merkleNodeHash(head, head), [...proof, head]]],
     ['no proof', [leaf, 1, 5, head, null]],
     ['a leaf as text', ['leaf', 1, 5, head, proof]],
   ])('proves no leaf: %s', async (_what, given) => {
@@ -190,9 +197,13 @@ describe('what a stranger may send', async () => {
     ['two trees of one size', [5, 5, headOfFour, head, []], false],
     ['four leaves and five without a proof', [4, 5, headOfFour, head, []], false],
     ['three leaves and five without a proof', [3, 5, headOfFour, head, []], false],
+    ['three leaves and five', [3, 5, headOfThree, head, fromThree], true],
     ['a newer tree that is smaller', [5, 4, head, headOfFour, toFive], false],
-    ['half a size', [3.5, 5, headOfFour, head, toFive], false],
-    ['an old head of 31 bytes', [4, 5, headOfFour.slice(1), head, toFive], false],
+    ['two leaves and one with the same head', [2, 1, head, head, []], false],
+    ['half an old size', [3.5, 5, headOfThree, head, fromThree], false],
+    ['half a new size', [3, 5.5, headOfThree, head, fromThree], false],
+    ['an old head of 33 bytes', [3, 5, longer(headOfThree), head, fromThree], false],
+    ['a new head of 33 bytes', [3, 5, headOfThree, longer(head), fromThree], false],
     ['a proof element as text', [4, 5, headOfFour, head, ['hash']], false],
   ])('as consistent: %s', async (_what, given, isConsistent) => {
     const proved = verifyMerkleConsistencyProof(...(given as Parameters<typeof verifyMerkleConsistencyProof>))
@@ -213,6 +224,7 @@ it('refuses to prove what is not in the tree', async () => {
   await expect(generateMerkleInclusionProof(leavesOf(3), 1.5)).rejects.toThrow(noLeaf)
   const noSize = new RangeError('oldSize must be between zero and the tree size')
   await expect(generateMerkleConsistencyProof(leavesOf(3), 4)).rejects.toThrow(noSize)
+  await expect(generateMerkleConsistencyProof(leavesOf(3), 1.5)).rejects.toThrow(noSize)
   const noBytes = new TypeError('leaves must be a list of byte strings')
   await expect(merkleTreeHead(['leaf'] as never)).rejects.toThrow(noBytes)
   await expect(generateMerkleInclusionProof('leaf' as never, 9)).rejects.toThrow(noBytes)

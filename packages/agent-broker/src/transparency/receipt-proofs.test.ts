@@ -17,9 +17,12 @@ const signer = await aSigner()
 const log = await aLog(signer, 'ada')
 const ofBob = await aLog(signer, 'bob')
 const later = await aLog(signer, 'ada', 'b'.repeat(32))
+// Under the same name and as long, but with other receipts in it.
+const rewritten = await aLog(signer, 'ada', 'a'.repeat(32), { purpose: 'Read nothing' })
 const trust = { publicKey: signer.publicKey }
 const proven = { ok: true, reason: null }
 const refused = (reason: string) => ({ ok: false, reason })
+const withLogId = (id: string) => log.origin.slice(0, -id.length) + id
 const other = (digits: string) => `${digits.startsWith('0') ? '1' : '0'}${digits.slice(1)}`
 
 describe('that a receipt is in the log', async () => {
@@ -46,6 +49,7 @@ describe('that a receipt is in the log', async () => {
     ['checkpoint_not_enough_witnesses', receipt, {}, { minWitnesses: 1 }],
     ['checkpoint_origin_mismatch', receipt, await ofBob.inclusion(3), {}],
     ['checkpoint_origin_mismatch', receipt, { checkpoint: await log.checkpoint(5, 'another/log') }, {}],
+    ['checkpoint_origin_mismatch', receipt, { checkpoint: await log.checkpoint(5, withLogId('A'.repeat(32))) }, {}],
     ['checkpoint_origin_mismatch', receipt, {}, { expectedOrigin: later.origin }],
     ['proof_does_not_match_receipt', receipt, { leafIndex: 3 }, {}],
     ['proof_does_not_match_receipt', receipt, { sequence: 4 }, {}],
@@ -85,11 +89,13 @@ describe('that a receipt is in the log', async () => {
     })
 
     const { status: _status, ...withoutStatus } = stored
+    const { error: _error, ...withoutError } = stored
     it.each<[string, Record<string, unknown>]>([
       ...Object.keys(copies).map((name): [string, Record<string, unknown>] => [name, { ...stored, [name]: 'other' }]),
       ['a nested member', { ...stored, childGrant: { uses: [2] } }],
       ['one more member', { ...stored, afterRevocation: null }],
       ['one member less', withoutStatus],
+      ['one member less, which was signed as null', withoutError],
       ['the contract', { ...stored, contractVersion: RECEIPT_CONTRACT_VERSION_V1 }],
       ['whether it is signed', { ...stored, signed: false }],
     ])('changed: %s', async (_what, read) => {
@@ -126,16 +132,21 @@ describe('that the log only grew', async () => {
   it.each<[string, Partial<ConsistencyProof>, Partial<Options>]>([
     ['no_held_checkpoint', {}, { held: undefined }],
     ['expected_to_required', {}, { expectedTo: undefined }],
+    ['expected_to_required', {}, { expectedTo: 0 }],
     ['held_checkpoint_invalid', {}, { held: renamed(held) }],
     ['held_checkpoint_invalid', {}, { held: { ...remembered, rootHash: remembered.rootHash.toUpperCase() } }],
     ['held_checkpoint_invalid', {}, { held: { ...remembered, size: 2.5 } }],
+    ['bad_checkpoint', { fromCheckpoint: renamed(held) }, {}],
     ['bad_checkpoint', { toCheckpoint: renamed(answer.toCheckpoint) }, {}],
     ['bad_checkpoint', {}, { held: cosigned, witnesses: [witness], minWitnesses: 1 }],
     ['from_checkpoint_not_held', await log.consistency(4, 5), {}],
+    ['from_checkpoint_not_held', await rewritten.consistency(3, 5), {}],
+    ['from_checkpoint_not_held', {}, { held: { ...remembered, size: 2 } }],
     ['from_checkpoint_not_held', await later.consistency(3, 5), {}],
     ['from_checkpoint_not_held', {}, { held: { ...remembered, origin: later.origin } }],
     ['different_logs', { toCheckpoint: await later.checkpoint(5) }, {}],
     ['sizes_mismatch', { from: 2 }, {}],
+    ['sizes_mismatch', { to: 6 }, {}],
     ['sizes_mismatch', {}, { expectedTo: 6 }],
     // The server can't go on showing the old log to somebody who asks for a newer one.
     ['sizes_mismatch', await log.consistency(3, 3), {}],

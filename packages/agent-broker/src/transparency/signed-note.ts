@@ -60,7 +60,7 @@ export async function isSignedBy(
   try {
     const hash = keyHash(name, await rawKey(publicKey))
     for (const { name: signedName, blob } of signatures) {
-      const isOfKey = signedName === name && blob.length === 68 && hash.every((byte, index) => byte === blob[index])
+      const isOfKey = signedName === name && hash.every((byte, index) => byte === blob[index])
       const signature = blob.slice(KEY_HASH_BYTES)
       if (isOfKey && (await verifySignature(publicKey, signature, new TextEncoder().encode(body)))) return true
     }

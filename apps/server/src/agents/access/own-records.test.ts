@@ -13,9 +13,19 @@ const agent: AgentPrincipal = {
   session: null,
 }
 
+const machine: Principal = {
+  kind: 'machine',
+  userId: 'ada',
+  machineUid: 'mach_1',
+  environment: 'production',
+  tokenId: 'token',
+  session: null,
+}
+
 it.each<[string, Principal, string[]]>([
   ['everything to a person', { kind: 'user', userId: 'ada', session: null }, ['free', 'own', 'earlier', 'foreign']],
   ["an agent what is its own or nobody's yet", agent, ['free', 'own']],
+  ['a machine nothing', machine, []],
 ])('shows %s', (_case, principal, expected) => {
   const bindings = { own: 'agt_new', earlier: 'agt_old', foreign: 'agt_new' }
   const agentIds = { free: 'bot', own: 'bot', earlier: 'bot', foreign: 'other' }

@@ -5,7 +5,9 @@ import { accountSteps } from '../../api/all-account-steps.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { anItem } from '../../store/test/records.ts'
+import type { PassportRules } from '../access/decision/use-decision.ts'
 import { ADA } from '../uses/test/ada-with-agents.ts'
+import { Machines } from './machines.ts'
 import { adaWithMachines, aGrantRequest, aPublicKeyRecord } from './test/ada-with-machines.ts'
 
 const DAY_MS = 24 * 60 * 60_000
@@ -50,8 +52,34 @@ describe('a token', () => {
     expect(ada.machines.revoke(ADA, machineUid)).toEqual({ machineUid, rotateAdvised: true })
     expect(() => ada.machines.authenticate(token)).toThrow('unauthorised')
     expect(() => ada.machines.use(principal, USE)).toThrow('unauthorised')
+    ada.clock.advance(1)
+    ada.machines.revoke(ADA, machineUid)
+    expect(ada.machines.list(ADA)).toMatchObject([{ revokedAt: '2027-01-01T12:00:00.000Z' }])
     // What the machine has done before, it may still report.
     expect(ada.machines.result(principal, handle, { result: 'ok' })).toMatchObject({ afterRevocation: true })
+  })
+
+  // Each is enough, should a damaged database keep only one of them.
+  it.each([
+    ['the token was revoked', 'UPDATE v1_machine_tokens SET revoked_at = 1'],
+    ['the machine was revoked', 'UPDATE v1_machines SET revoked_at = 1'],
+    ['all agents were stopped', 'UPDATE accounts SET agent_stop_epoch = 1'],
+  ])('is dead when it is only known that %s', (_what, sql) => {
+    const { token, principal } = ada.aGrantedMachine()
+    ada.store.db.exec(sql)
+    expect(() => ada.machines.authenticate(token)).toThrow('unauthorised')
+    expect(() => ada.machines.use(principal, USE)).toThrow('unauthorised')
+  })
+
+  it('records its last use to the minute', () => {
+    const { principal } = ada.aGrantedMachine()
+    const usedAfter = (ms: number) => {
+      ada.clock.advance(ms)
+      ada.machines.use(principal, USE)
+      return ada.machines.list(ADA)[0]?.lastUsedAt
+    }
+    expect(usedAfter(59_999)).toBe('2027-01-01T12:00:00.000Z')
+    expect(usedAfter(1)).toBe('2027-01-01T12:01:00.000Z')
   })
 
   it('ends when the owner stops all agents, until the machine is enrolled again', () => {
@@ -72,6 +100,79 @@ describe('a token', () => {
     expect(() => ada.machines.reenrol(ADA, machineUid, { publicKeyRecord: aPublicKeyRecord() })).toThrow(
       'access denied',
     )
+  })
+})
+
+describe('a machine', () => {
+  it('and what is done with it changes nothing for another', () => {
+    const other = ada.aGrantedMachine()
+    ada.machines.use(other.principal, USE)
+    const stateOfOther = () =>
+      ['v1_machines', 'v1_machine_tokens', 'v1_machine_grants', 'v1_machine_uses'].flatMap((table) =>
+        query<object>(ada.store.db, `SELECT * FROM ${table} WHERE machine_uid = ?`).all(other.machineUid),
+      )
+    const before = stateOfOther()
+    ada.clock.advance(60_000)
+
+    const { machineUid, principal } = ada.aMachine({ label: 'Deploy server' })
+    expect(() => ada.machines.use(principal, USE)).toThrow('use_refused')
+    ada.grant(machineUid)
+    ada.grant(machineUid, { itemId: 'login-2' })
+    const { handle, item } = ada.machines.use(principal, { ...USE, itemId: 'login-2' })
+    expect(item.id).toBe('login-2')
+    ada.machines.result(principal, handle, { result: 'ok' })
+    ada.machines.deleteGrant(ADA, machineUid, 'login-1')
+    expect(ada.machines.use(principal, { ...USE, itemId: 'login-2' })).toMatchObject({ item: { id: 'login-2' } })
+    const again = ada.machines.reenrol(ADA, machineUid, { publicKeyRecord: aPublicKeyRecord() })
+    ada.machines.revoke(ADA, again.machineUid)
+
+    expect(stateOfOther()).toEqual(before)
+    expect(ada.machines.list(ADA).map(({ label }) => label)).toEqual(['Deploy server', 'Deploy server', 'Build server'])
+  })
+
+  it('of another account goes on when all agents of this one are stopped', () => {
+    ada.store.db.exec(`INSERT INTO accounts (id, email, password_record, created_at, credentials_updated_at)
+      VALUES ('bob', 'bob@example.org', '', 0, 0)`)
+    const bob = { accountId: 'bob', fresh: true }
+    const enrolment = {
+      environment: 'build',
+      label: 'Server',
+      publicKeyRecord: aPublicKeyRecord({ ownerUserId: 'bob' }),
+    }
+    const { token } = ada.machines.create(bob, enrolment)
+    ada.uses.stopAll(ADA)
+    expect(ada.machines.authenticate(token)).toMatchObject({ userId: 'bob' })
+    const later = ada.machines.create(bob, enrolment)
+    expect(ada.machines.authenticate(later.token)).toMatchObject({ userId: 'bob' })
+  })
+
+  it.each<[string, (machine: Machine) => unknown, string]>([
+    ['a machine', () => ada.machines.revoke(ADA, 'a b'), 'machineUid must be an opaque id'],
+    ['an item', ({ machineUid }) => ada.machines.deleteGrant(ADA, machineUid, 'a b'), 'itemId must be an opaque id'],
+    ['an item', ({ machineUid }) => ada.machines.grant(ADA, machineUid, 'a b', {}), 'itemId must be an opaque id'],
+    ['a grant', ({ machineUid }) => ada.machines.grant(ADA, machineUid, 'login-1', { uses: 1 }), 'unsupported fields'],
+    ['a vault', ({ machineUid }) => ada.machines.grant(ADA, machineUid, 'login-1', {}), 'vaultId must be an opaque id'],
+    [
+      'a mode',
+      ({ machineUid }) =>
+        ada.machines.grant(ADA, machineUid, 'login-1', { vaultId: 'home', mode: 'ask', generation: 1 }),
+      'mode must be allowed or never',
+    ],
+    ['a new key', ({ machineUid }) => ada.machines.reenrol(ADA, machineUid, { label: 'x' }), 'unsupported fields'],
+    ['a use', ({ principal }) => ada.machines.use(principal, { ...USE, purpose: 'x' }), 'unsupported fields'],
+    [
+      'an item',
+      ({ principal }) => ada.machines.use(principal, { ...USE, itemId: 'a b' }),
+      'itemId must be an opaque id',
+    ],
+    ['a run', ({ principal }) => ada.machines.use(principal, { ...USE, runId: '' }), 'runId must be an opaque id'],
+    [
+      'a report',
+      ({ principal }) => ada.machines.result(principal, '', { result: 'ok', more: 1 }),
+      'unsupported fields',
+    ],
+  ])('is not asked about what isn’t %s', (_what, ask, message) => {
+    expect(() => ask(ada.aGrantedMachine())).toThrow(message)
   })
 })
 
@@ -102,6 +203,8 @@ describe('the owner', () => {
     ['a key for elsewhere', { publicKeyRecord: aPublicKeyRecord({ environment: 'test' }) }, 'publicKeyRecord binding'],
     ['a key without an id', { publicKeyRecord: aPublicKeyRecord({ keyId: 'sha256:1' }) }, 'keyId is invalid'],
     ['a key that is no base64', { publicKeyRecord: aPublicKeyRecord({ signature: 'a b' }) }, 'signature is invalid'],
+    ['a key in a list', { publicKeyRecord: aPublicKeyRecord({ signature: ['a'] as never }) }, 'signature is invalid'],
+    ['a long key', { publicKeyRecord: aPublicKeyRecord({ signature: 'a'.repeat(4097) }) }, 'signature is invalid'],
     ['a huge key', { publicKeyRecord: aPublicKeyRecord({ signature: 'a'.repeat(8192) }) }, 'has unsupported fields or'],
   ])('enrols no machine with %s', (_what, over, message) => {
     expect(() => ada.aMachine(over)).toThrow(message)
@@ -122,6 +225,12 @@ describe('the owner', () => {
       (uid) => aGrantRequest(uid, { signerKeyId: `sha256:${'3'.repeat(64)}` }),
       'envelope key binding is invalid',
     ],
+    [
+      'of generation 0',
+      'login-1',
+      (uid) => ({ ...aGrantRequest(uid, { generation: 0 }), generation: 0 }),
+      'generation',
+    ],
     ['of another generation', 'login-1', (uid) => ({ ...aGrantRequest(uid), generation: 2 }), 'binding is invalid'],
     ['together with "never"', 'login-1', (uid) => ({ ...aGrantRequest(uid), mode: 'never' }), 'never cannot carry'],
     ['for no use at all', 'login-1', (uid) => ({ ...aGrantRequest(uid), dailyLimit: 0 }), 'dailyLimit is invalid'],
@@ -133,6 +242,9 @@ describe('the owner', () => {
       (uid) => ({ ...aGrantRequest(uid), vaultId: '__sharing' }),
       'access denied',
     ],
+    // Nothing else about these is looked at.
+    ['of what only clients use', '__history', () => ({ vaultId: 'home' }), 'access denied'],
+    ['of a vault that only clients use', 'login-1', () => ({ vaultId: '__sharing' }), 'access denied'],
   ])('gives a machine no key %s', (_what, itemId, request, message) => {
     const { machineUid } = ada.aMachine()
     expect(() => ada.machines.grant(ADA, machineUid, itemId, request(machineUid))).toThrow(message)
@@ -157,6 +269,7 @@ describe('the owner', () => {
     const { principal } = ada.aGrantedMachine()
     ada.machines.use(principal, USE)
     deleteIt()
+    expect(() => ada.machines.use(principal, USE)).toThrow('unauthorised')
     const tables = ['v1_machines', 'v1_machine_tokens', 'v1_machine_grants', 'v1_machine_uses']
     expect(tables.flatMap(rowsOf)).toEqual([])
   })
@@ -173,6 +286,7 @@ describe('a use', () => {
     expect(JSON.stringify(rowsOf('v1_machine_uses'))).not.toContain(handle)
 
     const receipt = ada.machines.result(principal, handle, { result: 'failed', reason: 'timeout' })
+    expect(rowsOf('v1_machine_uses')).toMatchObject([{ result: 'failed', reason: 'timeout' }])
     const { attestation, ...claims } = receipt
     expect(claims).toEqual({
       kind: 'vaultExecutionReceipt',
@@ -250,6 +364,14 @@ describe('a use', () => {
     expect([...rowsOf('v1_machine_uses'), ...ada.store.listAgentAudit('ada')]).toEqual([])
   })
 
+  it('is refused for what only clients use, and where a rule for all callers forbids it', () => {
+    const { principal } = ada.aGrantedMachine()
+    expect(() => ada.machines.use(principal, { ...USE, itemId: '__history' })).toThrow('access denied')
+    const passports: PassportRules = { effectiveMode: () => 'never', latest: () => null }
+    const machines = new Machines({ store: ada.store, passports, now: ada.clock.now })
+    expect(() => machines.use(principal, USE)).toThrow('use_refused')
+  })
+
   it('counts toward the limit of the day whatever the item, and whether or not it was reported', () => {
     const { principal, machineUid } = ada.aGrantedMachine()
     ada.grant(machineUid, { itemId: 'login-2', dailyLimit: 2 })
@@ -288,7 +410,9 @@ describe('a use', () => {
     const { principal } = ada.aGrantedMachine()
     const { handle } = ada.machines.use(principal, USE)
     expect(() => ada.machines.result(ada.aMachine().principal, handle, { result: 'ok' })).toThrow('not_found')
+    expect(() => ada.machines.result(principal, handle.toLowerCase(), { result: 'ok' })).toThrow('not_found')
     ada.machines.result(principal, handle, { result: 'ok' })
+    expect(rowsOf('v1_machine_uses')).toMatchObject([{ result: 'ok', reason: null }])
     expect(() => ada.machines.result(principal, handle, { result: 'ok' })).toThrow('result_already_recorded')
   })
 })

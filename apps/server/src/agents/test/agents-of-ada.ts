@@ -34,6 +34,16 @@ export function agentsOfAda() {
       VALUES (?1, 'ada', ?2, ?1, '', x'', 0, ?3, 0, 'cli')`).run(agentUid, agentId, NOON + 1)
   }
 
+  /** Connects an install through the hosted endpoint, with a token that ends at this time. */
+  function connectHosted(agentUid = 'one', expiresAt = NOON + 1) {
+    db.exec(`
+      INSERT INTO v1_agent_credentials (credential_id, account_id, agent_id, agent_uid, label, secret_hash, created_at,
+        expires_at, stop_epoch_at_issue, channel)
+      VALUES ('hosted', 'ada', 'bot', '${agentUid}', '', x'', 0, ${NOON + 1}, 0, 'mcp');
+      INSERT INTO remote_mcp_tokens (token_hash, kind, client_id, account_id, credential_id, expires_at)
+      VALUES ('', 'refresh', 'client', 'ada', 'hosted', ${expiresAt})`)
+  }
+
   /** Gives an install a passport, with rules such as "item login-1 never". */
   function setPassport(agentUid: string, ...rules: string[]) {
     passports.set(agentUid, { version: 1, rows: rules.map(ruleRow) })
@@ -49,7 +59,7 @@ export function agentsOfAda() {
   db.exec(`INSERT INTO accounts (id, email, password_record, created_at, credentials_updated_at)
     VALUES ('ada', 'ada@example.org', '', 0, 0)`)
   addInstall('one')
-  return { store, sources, credentials, addInstall, addGrant, setPassport }
+  return { store, sources, credentials, addInstall, addGrant, connectHosted, setPassport }
 }
 
 function ruleRow(rule: string) {

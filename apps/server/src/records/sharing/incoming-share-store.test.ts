@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
@@ -78,6 +81,31 @@ describe('when strangers share far more than a person can look through', () => {
       ['mallory', 1000],
     ])
   })
+})
+
+it('keeps showing what somebody has long shared when hundreds of strangers offer one vault each', () => {
+  const offer = (ownerUserId: string) => {
+    const place = { vaultId: `${ownerUserId}-home`, ownerUserId }
+    store.putVault(ownerUserId, place.vaultId, aVault({ id: place.vaultId, userId: ownerUserId }))
+    store.commitVaultShare(ownerUserId, place.vaultId, aMembership('ben', place), aVaultKeyEnvelope('ben', place))
+  }
+  immediate(store.db, () => {
+    const insert = query(store.db, "INSERT INTO vault_memberships VALUES (?, 'ben', ?, 1, 1, 'active', '{}', '')")
+    for (let n = 0; n < 400; n++) insert.run(`vault-${n}`, `stranger-${n}`)
+  })
+  offer('late')
+  for (const vaultId of ['home', 'work']) {
+    const place = { vaultId, revision: 2, generation: 2 }
+    store.commitVaultShare('ada', vaultId, aMembership('ben', place), aVaultKeyEnvelope('ben', place), 1)
+  }
+  expect(sharedVaults()).toEqual(['home', 'work'])
+  // A restored backup is such a copy.
+  const path = join(mkdtempSync(join(tmpdir(), 'shares-')), 'copy.sqlite')
+  query(store.db, 'VACUUM INTO ?').run(path)
+  store = new CiphertextStore(path)
+  expect(sharedVaults()).toEqual(['home', 'work'])
+  store.close()
+  rmSync(dirname(path), { recursive: true })
 })
 
 it('leaves a vault without its envelope out of the list, and says why when somebody asks for that vault', () => {

@@ -9,10 +9,14 @@ import { assertShareableVault } from './assert-shareable.ts'
 import { type ListedRow, ROWS_AT_ONCE, recordListText, rowsInParts } from './record-list.ts'
 import { createShareLimits } from './share-limits.ts'
 
+/** Sharing again keeps the row, whose number tells who has shared the longest. */
 const SAVE_SHARE = `
-  INSERT OR REPLACE INTO item_shares
+  INSERT INTO item_shares
     (item_id, recipient_user_id, owner_user_id, revision, generation, status, record_json, updated_at)
-  VALUES (?, ?, ?, ?, ?, ?, ?, ?)`
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+  ON CONFLICT (item_id, recipient_user_id) DO UPDATE SET
+    owner_user_id = excluded.owner_user_id, revision = excluded.revision, generation = excluded.generation,
+    status = excluded.status, record_json = excluded.record_json, updated_at = excluded.updated_at`
 
 /** Single items that people share, each with its Item Key sealed to the recipient. */
 export function createItemShares(db: Database, storage: AccountStorage) {
@@ -57,10 +61,11 @@ export function createItemShares(db: Database, storage: AccountStorage) {
     const stored = findShare.get(itemId, recipientUserId)
     assertNextRevision(stored?.revision ?? 0, ifRevision, revision)
     assertRoom(stored, { id: itemId, ownerUserId, userId: recipientUserId, status })
+    if (!stored) storage.assertReserve(ownerUserId)
 
     const writtenAt = new Date().toISOString()
     const recordJson = JSON.stringify(record)
-    storage.count(ownerUserId, recordJson.length - (stored?.bytes ?? 0))
+    storage.count(ownerUserId, Buffer.byteLength(recordJson) - (stored?.bytes ?? 0))
     save.run(itemId, recipientUserId, ownerUserId, revision, generation, status, recordJson, writtenAt)
     return { record }
   }

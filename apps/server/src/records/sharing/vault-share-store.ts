@@ -2,7 +2,8 @@
  * Who is a member of a shared vault, and the Vault Key sealed to each member.
  *
  * A membership names the generation of the key that its member holds, and the member can read only the envelope of that
- * generation. An envelope is written once and never replaced. A revoked membership stays in its table.
+ * generation. An envelope is written once and never replaced, but when the owner's account has no room left, a new one
+ * takes the place of the earlier ones. A revoked membership stays in its table.
  */
 import type { VaultKeyEnvelope, VaultMembership } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
@@ -15,10 +16,14 @@ import { matches } from './matches.ts'
 import { type ListedRow, ROWS_AT_ONCE, recordListText, rowsInParts } from './record-list.ts'
 import { createShareLimits } from './share-limits.ts'
 
+/** Sharing again keeps the row, whose number tells who has shared the longest. */
 const SAVE_MEMBERSHIP = `
-  INSERT OR REPLACE INTO vault_memberships
+  INSERT INTO vault_memberships
     (vault_id, member_user_id, owner_user_id, revision, generation, status, record_json, updated_at)
-  VALUES (?, ?, ?, ?, ?, ?, ?, ?)`
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+  ON CONFLICT (vault_id, member_user_id) DO UPDATE SET
+    owner_user_id = excluded.owner_user_id, revision = excluded.revision, generation = excluded.generation,
+    status = excluded.status, record_json = excluded.record_json, updated_at = excluded.updated_at`
 
 const SAVE_ENVELOPE = `
   INSERT INTO vault_key_envelopes (vault_id, recipient_user_id, generation, record_json, created_at)
@@ -41,6 +46,11 @@ export function createVaultShares(db: Database, storage: AccountStorage) {
   const findEnvelope = query(
     db,
     'SELECT 1 FROM vault_key_envelopes WHERE vault_id = ? AND recipient_user_id = ? AND generation = ?',
+  )
+  const removeEnvelopes = query<{ bytes: number }>(
+    db,
+    `DELETE FROM vault_key_envelopes WHERE vault_id = ? AND recipient_user_id = ?
+     RETURNING octet_length(record_json) AS bytes`,
   )
   const saveMembership = query(db, SAVE_MEMBERSHIP)
   const saveEnvelope = query(db, SAVE_ENVELOPE)
@@ -66,10 +76,11 @@ export function createVaultShares(db: Database, storage: AccountStorage) {
     const stored = findMembership.get(vaultId, memberUserId)
     assertNextRevision(stored?.revision ?? 0, ifRevision, revision)
     assertRoom(stored, { id: vaultId, ownerUserId, userId: memberUserId, status })
+    if (!stored) storage.assertReserve(ownerUserId)
 
     const writtenAt = new Date().toISOString()
     const recordJson = JSON.stringify(record)
-    storage.count(ownerUserId, recordJson.length - (stored?.bytes ?? 0))
+    storage.count(ownerUserId, Buffer.byteLength(recordJson) - (stored?.bytes ?? 0))
     saveMembership.run(vaultId, memberUserId, ownerUserId, revision, generation, status, recordJson, writtenAt)
     return { record }
   }
@@ -88,7 +99,9 @@ export function createVaultShares(db: Database, storage: AccountStorage) {
     assertNoEnvelope(vaultId, recipientUserId, generation)
 
     const recordJson = JSON.stringify(record)
-    storage.count(ownerUserId, recordJson.length)
+    if (storage.count(ownerUserId, Buffer.byteLength(recordJson))) {
+      for (const { bytes } of removeEnvelopes.all(vaultId, recipientUserId)) storage.count(ownerUserId, -bytes)
+    }
     saveEnvelope.run(vaultId, recipientUserId, generation, recordJson, new Date().toISOString())
     return { record }
   }

@@ -46,6 +46,7 @@ function checkInput(operation: string, inputSummary: unknown, digest = inputDige
 it.each([
   ['a new grant', checkGrant({})],
   ['a grant that is used up', checkGrant({ usedCount: 5 })],
+  ['a revoked grant', checkGrant({ status: 'revoked' })],
   ['a grant with every limit and destination', checkGrant({ ...signed, dailySpendLimitCents: 0, expiresAt: NOON })],
   ['a stored grant without any amount', checkGrant({ unmetered: undefined }, { existing: grant })],
   ['a category where grants have them', checkGrant({ category: 'share-secret' }, { categoriesMode: true })],
@@ -66,6 +67,43 @@ it.each([
   expect(check).not.toThrow()
 })
 
+const EVENTS = ['grant.denied', 'approval.requested', 'grant.consume_failed', 'execution.started', 'authority.denied']
+
+it.each<[string, readonly string[], (value: string) => () => void]>([
+  [
+    'category of a grant',
+    ['money', 'login', 'share-secret', 'read', 'unknown'],
+    (category) => checkGrant({ category }, { categoriesMode: true }),
+  ],
+  [
+    'status of an approval',
+    ['pending', 'approved', 'denied', 'consumed'],
+    (status) => () => assertAgentApprovalRecord({ ...approval, status }, 'ada'),
+  ],
+  [
+    'event',
+    [...EVENTS, 'execution.succeeded', 'execution.failed'],
+    (eventType) => () => assertVaultAuditEvent({ ...event, eventType }, 'ada'),
+  ],
+  [
+    'status of an event',
+    ['denied', 'awaiting_approval', 'running', 'succeeded', 'failed'],
+    (status) => () => assertVaultAuditEvent({ ...event, status }, 'ada'),
+  ],
+  [
+    'field that can be edited',
+    ['title', 'password', 'notes', 'totpSecret', 'secret'],
+    (field) => checkInput('EDIT', { fields: [field], publicValues: field === 'title' ? { title: 'Bank' } : {} }),
+  ],
+])('accepts every %s', (_what, values, check) => {
+  for (const value of values) expect(check(value), value).not.toThrow()
+})
+
+it('checks the id of a grant also where no path names it', () => {
+  const check = () => assertAgentGrantRecord({ ...grant, id: 'a b' }, 'ada', 'a b', null, { categoriesMode: false })
+  expect(check).toThrow(new ValidationError('id must be an opaque id'))
+})
+
 it.each([
   ['a grant', (record: unknown) => assertAgentGrantRecord(record, 'ada', 'grant-1', null, { categoriesMode: false })],
   ['an approval', (record: unknown) => assertAgentApprovalRecord(record, 'ada')],
@@ -78,6 +116,7 @@ it.each([
 
 it.each([
   ['a computed label', { effectiveMode: 'ask' }, 'unexpected record fields: effectiveMode'],
+  ['another kind', { kind: 'vaultApproval' }, 'invalid grant format'],
   ['another version', { version: 2 }, 'invalid grant format'],
   ['an agent that is no id', { agentId: 'a bot' }, 'agentId must be an opaque id'],
   ["another grant's id", { id: 'grant-2' }, 'grant identity mismatch'],
@@ -94,12 +133,14 @@ it.each([
   ['no operation', { operations: [] }, 'grant operations are invalid'],
   ['an operation twice', { operations: ['USE', 'USE'] }, 'grant operations are invalid'],
   ['an unknown operation', { operations: ['USE', 'DELETE'] }, 'invalid vault operation'],
-  ['no purpose', { purpose: '' }, 'purpose must be a short string'],
+  ['no purpose', { purpose: undefined }, 'purpose must be a short string'],
+  ['an empty purpose', { purpose: '' }, 'purpose must be a short string'],
   ['a purpose of 501 characters', { purpose: 'x'.repeat(501) }, 'purpose must be a short string'],
   ['two spaces in a purpose', { purpose: 'Read  invoices' }, 'purpose must be normalized'],
   ['a tab in a purpose', { purpose: 'Read\tinvoices' }, 'purpose must be normalized'],
   ['a space after a purpose', { purpose: 'Read ' }, 'purpose must be normalized'],
   ['an expiry that is no time', { expiresAt: 'never' }, 'expiresAt must be an ISO timestamp'],
+  ['a time in a list', { expiresAt: [NOON] }, 'expiresAt must be an ISO timestamp'],
   ['a time without a zone', { expiresAt: '2027-01-01T12:00:00' }, 'expiresAt must be an ISO timestamp'],
   ['a month that there is not', { expiresAt: '2027-13-01' }, 'expiresAt must be an ISO timestamp'],
   ['a time with a remark', { expiresAt: `${NOON} (${'x'.repeat(9)})` }, 'expiresAt must be an ISO timestamp'],
@@ -112,10 +153,12 @@ it.each([
   ['an unknown status', { status: 'paused' }, 'grant status is invalid'],
   ['revision 0', { revision: 0 }, 'revision must be a positive safe integer'],
   ['no time of creation', { createdAt: null }, 'createdAt must be an ISO timestamp'],
+  ['no time of its last change', { updatedAt: null }, 'updatedAt must be an ISO timestamp'],
   ['no origin', { allowedOrigins: [] }, 'allowedOrigins is invalid'],
   ['an origin with a slash', { allowedOrigins: ['https://bank.example/'] }, 'allowedOrigins is invalid'],
   ['an origin with a user', { allowedOrigins: ['https://ada@bank.example'] }, 'allowedOrigins is invalid'],
   ['an origin in punycode', { allowedOrigins: ['https://xn--bnk-rla.example'] }, 'allowedOrigins is invalid'],
+  ['a host without a list', { allowedHosts: 'a.io' }, 'allowedHosts is invalid'],
   ['a host twice', { allowedHosts: ['a.example', 'a.example'] }, 'allowedHosts is invalid'],
   ['21 hosts', { allowedHosts: [...twentyHosts, 'a.example'] }, 'allowedHosts is invalid'],
   ['a host in capitals', { allowedHosts: ['Bank.example'] }, 'allowedHosts is invalid'],
@@ -159,6 +202,10 @@ it.each([
   expect(() => assertGrantSpend(spend, null)).toThrow(new ValidationError(refusal))
 })
 
+it('a stored grant for signed uses still needs its amount', () => {
+  expect(() => assertGrantSpend({ ...signed, spendPerUseCents: 0 }, grant)).toThrow(new ValidationError(SIGNED_NEEDS))
+})
+
 it('takes whole cents up to ten million dollars', () => {
   for (const cents of [0, 1_000_000_000]) expect(() => assertSpendCents(cents)).not.toThrow()
   for (const value of [-1, 0.5, 1_000_000_001, '5', null, undefined]) {
@@ -176,6 +223,9 @@ it.each([
   ['no run', { ...reservation, runId: '' }, 'runId must be an opaque id'],
   ['an unknown operation', { ...reservation, operation: 'use' }, 'invalid vault operation'],
   ['an unknown target', { ...reservation, targetType: 'account' }, 'targetType is invalid'],
+  ['an agent that is no id', { ...reservation, agentId: '' }, 'agentId must be an opaque id'],
+  ['a target that is no id', { ...reservation, targetId: '' }, 'targetId must be an opaque id'],
+  ['a purpose in two lines', { ...reservation, purpose: 'Read\ninvoices' }, 'purpose must be normalized'],
   ['a vault that is no id', { ...reservation, targetVaultId: '' }, 'targetVaultId must be an opaque id'],
 ])('reservation: %s', (_case, body, refusal) => {
   expect(() => assertAgentUseReservationRequest(body)).toThrow(new ValidationError(refusal))
@@ -186,9 +236,15 @@ it.each([
   ['another kind', { kind: 'approval' }, 'invalid approval kind'],
   ['the approval of somebody else', { ownerUserId: 'eve' }, 'approval owner mismatch'],
   ['revision 0', { grantRevision: 0 }, 'grantRevision is invalid'],
+  ['an agent that is no id', { agentId: 'a bot' }, 'agentId must be an opaque id'],
+  ['an unknown operation', { operation: 'DELETE' }, 'invalid vault operation'],
+  ['an unknown target', { targetType: 'account' }, 'targetType is invalid'],
+  ['two spaces in a purpose', { purpose: 'Read  invoices' }, 'purpose must be normalized'],
+  ['no time of creation', { createdAt: null }, 'createdAt must be an ISO timestamp'],
   ['no summary', { inputSummary: null }, 'inputSummary is required'],
   ['an unknown status', { status: 'open' }, 'approval status is invalid'],
   ['a decision at no time', { decidedAt: 'now' }, 'decidedAt must be an ISO timestamp'],
+  ['a use at no time', { consumedAt: 'now' }, 'consumedAt must be an ISO timestamp'],
   ['a decider of 1001 characters', { decidedBy: 'x'.repeat(1001) }, 'decidedBy is invalid'],
   ['a credential as the decider', { decidedBy: 'BEARER \tabc' }, 'decidedBy appears to contain credential material'],
   ['a password as the decider', { decidedBy: 'Password : x' }, 'decidedBy appears to contain credential material'],
@@ -227,6 +283,7 @@ it.each<[string, string, object, string]>([
   ['a share with nobody', 'SHARE', { ...share, recipientUserId: '' }, 'inputSummary.recipientUserId must be an opaque id'],
   ['a share with any key', 'SHARE', { ...share, expectedRecipientKeyId: '' }, 'inputSummary.expectedRecipientKeyId must be a sharing key id'],
   ['an edit of nothing', 'EDIT', { ...edit, fields: [] }, 'inputSummary.fields is invalid'],
+  ['an edit of a field without a list', 'EDIT', { ...edit, fields: 'title' }, 'inputSummary.fields is invalid'],
   ['an edit of an unknown field', 'EDIT', { ...edit, fields: ['passkeys'] }, 'inputSummary.fields is invalid'],
   ['fields out of order', 'EDIT', { ...edit, fields: ['title', 'password'] }, 'inputSummary.fields must be sorted and unique'],
   ['a field twice', 'EDIT', { ...edit, fields: ['title', 'title'] }, 'inputSummary.fields must be sorted and unique'],
@@ -237,6 +294,7 @@ it.each<[string, string, object, string]>([
   ['a token as title', 'EDIT', { ...edit, publicValues: { title: 'token=x' } }, 'inputSummary.publicValues.title appears to contain credential material'],
   ['a use with a limit alone', 'USE', { maxSpendCents: 5 }, 'unexpected record fields: maxSpendCents'],
   ['a short intent hash', 'USE', { ...intent, intentHash: '0' }, 'inputSummary.intentHash is invalid'],
+  ['an intent hash in a list', 'USE', { ...intent, intentHash: [intent.intentHash] }, 'inputSummary.intentHash is invalid'],
   ['an intent without a limit', 'USE', { intentHash: intent.intentHash }, 'inputSummary.maxSpendCents is invalid'],
   ['a wildcard as destination', 'USE', { destination: { type: 'host', value: '*.bank.example' } }, 'inputSummary.destination is invalid'],
   ['a path as destination', 'USE', { destination: { type: 'origin', value: 'https://bank.example/pay' } }, 'inputSummary.destination is invalid'],
@@ -252,7 +310,12 @@ it('refuses a digest of anything but the summary that the owner reads', () => {
 
 it.each([
   ['the install, which only the server knows', { agentUid: 'uid-1' }, 'unexpected record fields: agentUid'],
+  ['another kind', { kind: 'vaultExecutionReceipt' }, 'invalid audit event'],
   ['another version', { version: 2 }, 'invalid audit event'],
+  ['an agent that is no id', { agentId: 'a bot' }, 'agentId must be an opaque id'],
+  ['an unknown operation', { operation: 'DELETE' }, 'invalid vault operation'],
+  ['an unknown target', { targetType: 'account' }, 'targetType is invalid'],
+  ['two spaces in a purpose', { purpose: 'Read  invoices' }, 'purpose must be normalized'],
   ['no trace', { traceId: null }, 'traceId must be an opaque id'],
   ['the event of somebody else', { ownerUserId: 'eve' }, 'audit owner mismatch'],
   ['an unknown event', { eventType: 'grant.created' }, 'audit event type is invalid'],
@@ -269,10 +332,18 @@ it.each([
 it.each([
   ['a signature, which only the server makes', { signed: true }, 'unexpected record fields: signed'],
   ['another kind', { kind: 'vaultAuditEvent' }, 'invalid receipt'],
+  ['another version', { version: 2 }, 'invalid receipt'],
   ['the receipt of somebody else', { ownerUserId: 'eve' }, 'receipt owner mismatch'],
   ['revision 0', { grantRevision: 0 }, 'grantRevision is invalid'],
+  ['an agent that is no id', { agentId: 'a bot' }, 'agentId must be an opaque id'],
+  ['an unknown operation', { operation: 'DELETE' }, 'invalid vault operation'],
+  ['an unknown target', { targetType: 'account' }, 'targetType is invalid'],
+  ['two spaces in a purpose', { purpose: 'Read  invoices' }, 'purpose must be normalized'],
+  ['no time of creation', { createdAt: null }, 'createdAt must be an ISO timestamp'],
   ['a denied use', { status: 'denied' }, 'receipt status is invalid'],
   ['use number 0', { useOrdinal: 0 }, 'useOrdinal is invalid'],
+  ['a token', { authorityRevision: 'token=x' }, 'authorityRevision appears to contain credential material'],
+  ['an approval that is no id', { approvalId: '' }, 'approvalId must be an opaque id'],
   ['an adapter that is no text', { runtimeAdapterId: 7 }, 'runtimeAdapterId is invalid'],
   ['no word about the secret', { plaintextDisclosed: null }, 'plaintextDisclosed must be boolean'],
   ['a secret in the error', { error: 'secret=x' }, 'error appears to contain credential material'],

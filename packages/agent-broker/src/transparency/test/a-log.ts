@@ -50,15 +50,15 @@ export async function aSigner() {
   return { publicKey, key: pair.publicKey, note, attest }
 }
 
-/** The log of an account with five receipts, and what the server answers about it. */
-export async function aLog(signer: Signer, accountId: string, logId = 'a'.repeat(32)) {
+/** The log of an account with five receipts, and what the server answers about it. `said` is what else each receipt says. */
+export async function aLog(signer: Signer, accountId: string, logId = 'a'.repeat(32), said: object = {}) {
   const origin = receiptLogOrigin({ keyId: KEY_ID, accountId, logId })
   const tree = new MerkleTree()
   const receipts: { attestation: Attestation }[] = []
   for (let sequence = 1; sequence <= 5; sequence++) {
     const previousDigest = receipts.at(-1)?.attestation.integrity.digest ?? null
-    const claims = { contractVersion: RECEIPT_CONTRACT_VERSION, ownerUserId: accountId, sequence, previousDigest }
-    receipts.push({ attestation: await signer.attest(claims) })
+    const place = { contractVersion: RECEIPT_CONTRACT_VERSION, ownerUserId: accountId, sequence, previousDigest }
+    receipts.push({ attestation: await signer.attest({ ...said, ...place }) })
     tree.add(hexToBytes(receipts.at(-1)!.attestation.integrity.digest))
   }
 

@@ -79,6 +79,7 @@ describe('a new credential', () => {
   it.each([
     ['no agent', { agentId: undefined }, 'agentId must be an opaque id'],
     ['an agent name with a space', { agentId: 'my worker' }, 'agentId must be an opaque id'],
+    ['a number for a label', { label: 7 }, 'label must be 1-80 printable characters'],
     ['an empty label', { label: '' }, 'label must be 1-80 printable characters'],
     ['a label that is too long', { label: 'a'.repeat(81) }, 'label must be 1-80 printable characters'],
     ['a label that ends in a space', { label: 'Laptop\u00a0' }, 'label must be 1-80 printable characters'],
@@ -149,25 +150,37 @@ describe('a credential', () => {
     const { credentialId, agentUid } = record
     accounts.clock.advance(1)
     expect(agents.isLive(credentialId)).toBe(true)
+    expect(agents.find(credentialId)).toMatchObject({ credentialId })
     expect(agents.liveAgentUids(ada.accountId)).toEqual([agentUid])
 
     end(credentialId)
     expect(refusal(() => agents.authenticate(credential))).toBe(message)
     expect(refusal(() => agents.assertLive(credentialId))).toBe(message)
     expect(agents.isLive(credentialId)).toBe(false)
+    expect(agents.find(credentialId)).toBeNull()
     expect(agents.identify(credential)).toMatchObject({ credentialId, live: false })
     expect(agents.list(ada).find((one) => one.credentialId === credentialId)).toMatchObject({ status })
     const successors = agents.list(ada).filter((one) => one.status === 'active')
     expect(agents.liveAgentUids(ada.accountId, 'worker')).toEqual(successors.map((one) => one.agentUid))
   })
 
+  it('that is gone doesn’t work', () => {
+    expect(agents.isLive('gone')).toBe(false)
+    expect(agents.find('gone')).toBeNull()
+    expect(refusal(() => agents.assertLive('gone'))).toBe(UNAUTHORISED)
+    expect(() => agents.noteUse('gone')).not.toThrow()
+  })
+
   it('records its last use to the minute', () => {
+    const writes = () => query<{ count: number }>(accounts.db, 'SELECT total_changes() AS count').get()!.count
     const { credential } = issue()
     accounts.clock.advance(90_000)
     agents.authenticate(credential)
     accounts.clock.advance(29_999)
+    const before = writes()
     agents.identify(credential)
     agents.authenticate(credential)
+    expect(writes()).toBe(before)
     expect(agents.list(ada)).toMatchObject([{ lastUsedAt: '2026-01-15T12:01:00.000Z', lastUsedChannel: 'cli' }])
     accounts.clock.advance(1)
     agents.authenticate(credential)
@@ -260,7 +273,34 @@ describe('an install', () => {
     expect(agents.bindGrant(eve.accountId, 'grant', 'agt_2')).toBe(true)
     expect(agents.grantBindings(accountId)).toEqual({ grant: 'agt_1' })
     expect(agents.grantBindings(accountId).constructor).toBeUndefined()
+    // With a full disk agents can still read what they may.
+    accounts.db.exec('PRAGMA query_only = true')
+    expect(agents.bindGrant(accountId, 'grant', 'agt_1')).toBe(true)
   })
+})
+
+it('what happens to one credential or install changes no other', () => {
+  const others = [issue({ agentId: 'helper' }), issue({}, eve)].map(({ record }) => record.agentUid)
+  const stateOfOthers = () =>
+    ['v1_agent_credentials', 'v1_agents'].flatMap((table) =>
+      query<object>(accounts.db, `SELECT * FROM ${table} WHERE agent_uid IN (?, ?)`).all(...others),
+    )
+  const before = stateOfOthers()
+
+  const { credential, record } = issue({ expiresInDays: 1 })
+  agents.authenticate(credential)
+  issue({ replaces: record.credentialId, expiresInDays: 1 })
+  agents.revoke(ada, record.credentialId)
+  accounts.clock.advance(DAY)
+  const { agentUid } = issue().record
+  expect(agents.install(ada.accountId, record.agentUid)).toMatchObject({ isRetired: true })
+  expect(issue().record.agentUid).toBe(agentUid)
+
+  expect(stateOfOthers()).toEqual(before)
+  expect(agents.list(eve).map((one) => one.agentUid)).toEqual(others.slice(1))
+  expect(agents.liveAgentUids(eve.accountId)).toEqual(others.slice(1))
+  expect([...agents.installNames(eve.accountId).keys()]).toEqual(others.slice(1))
+  expect(agents.install(eve.accountId, agentUid)).toBeNull()
 })
 
 it('stopping all agents ends every credential of one account, and later ones work', () => {
@@ -273,6 +313,7 @@ it('stopping all agents ends every credential of one account, and later ones wor
   for (const { credential } of before) expect(refusal(() => agents.authenticate(credential))).toBe(UNAUTHORISED)
   expect(agents.authenticate(others.credential)).toMatchObject({ accountId: eve.accountId })
   expect(agents.authenticate(issue().credential)).toMatchObject({ accountId: ada.accountId })
+  expect(agents.authenticate(issue({}, eve).credential)).toMatchObject({ accountId: eve.accountId })
 })
 
 it('what was issued before a stop stays dead, even if it was never revoked', () => {

@@ -37,8 +37,8 @@ export function createGrantBindings(db: Database) {
     if (!agentUid) return false
     const owner = boundTo(accountId, grantId)
     if (owner !== null) return owner === agentUid
-    const isAdded = add.run(accountId, grantId, agentUid, now).changes === 1
-    return isAdded || boundTo(accountId, grantId) === agentUid
+    add.run(accountId, grantId, agentUid, now)
+    return boundTo(accountId, grantId) === agentUid
   }
 
   return { boundTo, all, bind }

@@ -53,6 +53,16 @@ it('lets the oldest that have ended make room, but none above a grant that is st
   expect(store.listAgentGrants('ada').length).toBeLessThanOrEqual(MAX_GRANTS)
 })
 
+it('keeps a grant whose expiry only looks past, since it is written in another time zone', () => {
+  fill({ status: 'revoked' })
+  const expiresAt = new Date(Date.now() - 5 * 60 * 60_000).toISOString().replace(/\.\d+Z$/, '-10:00')
+  const setExpiry = "UPDATE vault_access_grants SET status = 'active', expires_at = ? WHERE id = 'old-0'"
+  query(store.db, setExpiry).run(expiresAt)
+  putNew('new')
+  expect(store.getAgentGrant('ada', 'old-0')).not.toBeNull()
+  expect(store.getAgentGrant('ada', 'old-1')).toBeNull()
+})
+
 it('lets an account that has more from before the limit get below it', () => {
   fill({ status: 'revoked' }, MAX_GRANTS + 5000)
   for (let n = 0; n < 3; n++) putNew(`new-${n}`)

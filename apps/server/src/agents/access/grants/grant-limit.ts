@@ -12,11 +12,14 @@ const AT_ONCE = 3000
 /** Owners whose count is remembered. */
 const MAX_REMEMBERED = 10_000
 
-/** Whoever reads a grant that was handed on also reads the one above it, so that one stays for as long. */
+/**
+ * Whoever reads a grant that was handed on also reads the one above it, so that one stays for as long. Clients write times
+ * in several ways, so their texts can't be compared.
+ */
 const FORGET_ENDED = `
   DELETE FROM vault_access_grants WHERE id IN (
     SELECT id FROM vault_access_grants AS ended
-    WHERE owner_user_id = ?1 AND (status <> 'active' OR used_count >= max_uses OR expires_at <= ?2)
+    WHERE owner_user_id = ?1 AND (status <> 'active' OR used_count >= max_uses OR unixepoch(expires_at) < unixepoch(?2))
       AND NOT EXISTS (
         SELECT 1 FROM vault_access_grants AS child
         WHERE child.owner_user_id = ?1 AND json_extract(child.record_json, '$.parentGrantId') = ended.id)

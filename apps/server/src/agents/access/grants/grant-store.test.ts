@@ -130,6 +130,62 @@ describe('what an agent hands on', () => {
   })
 })
 
+describe('a use', () => {
+  it('is counted on the grant that was read, as long as it has one left', () => {
+    grants.put('ada', aGrant({ maxUses: 2 }))
+    grants.put('ada', aGrant({ id: 'other' }))
+    const used = grants.countUse(grants.get('ada', 'grant-1')!, ONE)
+    expect(used).toEqual(aGrant({ maxUses: 2, usedCount: 1, revision: 2, updatedAt: ONE }))
+    expect(grants.get('ada', 'grant-1')).toEqual(used)
+    expect(grants.get('ada', 'other')).toEqual(aGrant({ id: 'other' }))
+
+    expect(grants.countUse({ ...used!, revision: 1 }, ONE)).toBeNull()
+    expect(grants.countUse({ ...used!, ownerUserId: 'bob' }, ONE)).toBeNull()
+    expect(grants.countUse(used!, ONE)?.usedCount).toBe(2)
+    expect(grants.countUse(grants.get('ada', 'grant-1')!, ONE)).toBeNull()
+  })
+
+  it('is not counted on a revoked grant', () => {
+    grants.put('ada', aGrant())
+    const { record } = grants.revoke('ada', 'grant-1')
+    expect(grants.countUse(record, ONE)).toBeNull()
+    expect(grants.get('ada', 'grant-1')).toEqual(record)
+  })
+})
+
+it('finds the grants under an agent’s name, also revoked ones when asked', () => {
+  for (const id of ['a', 'b', 'c']) grants.put('ada', aGrant({ id }))
+  grants.put('ada', aGrant({ id: 'others', agentId: 'other' }))
+  grants.put('bob', aGrant({ id: 'bobs', ownerUserId: 'bob', target: { type: 'vault', id: 'bobs-home' } }))
+  clock += 1
+  grants.revoke('ada', 'b')
+  expect(grants.idsOf('ada', 'bot', { withRevoked: false })).toEqual(['a', 'c'])
+  expect(grants.idsOf('ada', 'bot', { withRevoked: true })).toEqual(['b', 'a', 'c'])
+})
+
+it('counts what was handed on since then, without what was used and has ended', () => {
+  const before = '2027-01-01T11:59:59.999Z'
+  grants.put('ada', aGrant())
+  grants.put('ada', aGrant({ id: 'other' }))
+  handOn(
+    aChild('child', 'grant-1'),
+    aChild('below', 'child'),
+    aChild('revoked', 'grant-1', { status: 'revoked' }),
+    aChild('earlier', 'grant-1', { createdAt: before }),
+    aChild('below-earlier', 'earlier'),
+    aChild('others-child', 'other'),
+  )
+  const count = (since = before) => grants.countBelow('ada', 'grant-1', since)
+  expect([count(), count('2027-01-01T12:00:00.000Z'), grants.countBelow('bob', 'grant-1', before)]).toEqual([3, 0, 0])
+
+  grants.countUse(aChild('below', 'child'), ONE)
+  expect(count()).toBe(3)
+  for (const { id, revision } of grants.list('ada')) {
+    if (id === 'below') grants.put('ada', { ...grants.get('ada', id)!, maxUses: 1, revision: revision + 1 }, revision)
+  }
+  expect(count()).toBe(2)
+})
+
 const ONE = '2027-01-01T13:00:00.000Z'
 const revokedAt = (updatedAt: string) => ({ status: 'revoked' as const, updatedAt })
 

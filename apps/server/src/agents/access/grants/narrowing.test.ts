@@ -37,6 +37,7 @@ describe('a stored grant', () => {
 
   it.each<[string, AccessGrant, object, string]>([
     ['anything after its revocation', { ...limited, status: 'revoked' }, {}, 'revoked grants are final'],
+    ['another time of creation', limited, { createdAt: '2027-02-01T00:00:00.000Z' }, 'grant createdAt cannot change'],
     ['another agent', limited, { agentId: 'eve' }, 'grant agentId cannot change'],
     ['another purpose', limited, { purpose: 'Pay' }, 'grant purpose cannot change'],
     [
@@ -66,6 +67,12 @@ describe('a stored grant', () => {
     ['a false where nothing was said about signing', limited, { signedUse: false }, 'grant signedUse cannot change'],
     ['no budget any more', limited, { missionBudgetCents: null }, 'grant lifetime budget can only decrease'],
     ['another item', limited, { target: { type: 'item', id: 'login-2' } }, 'grant target cannot change'],
+    [
+      'a vault with the id of the item',
+      limited,
+      { target: { type: 'vault', id: 'login-1' } },
+      'grant target cannot change',
+    ],
     [
       'one operation swapped for another',
       limited,

@@ -103,6 +103,7 @@ describe('while signed uses are on', () => {
   it.each<[string, unknown]>([
     ['with its private half', generateKeyPairSync('ed25519').privateKey.export({ format: 'jwk' })],
     ['with an algorithm', { ...key, alg: 'EdDSA' }],
+    ['of another kind', { ...key, kty: 'EC' }],
     ['of another curve', { ...key, crv: 'X25519' }],
     ['written in another way', { ...key, x: otherWriting }],
     ['that is too short', { ...key, x: 'AAAA' }],
@@ -121,6 +122,18 @@ describe('while signed uses are on', () => {
       expect(await server.send(old, 'PUT', SIGNED_ONLY, body)).toEqual(invalid('invalid signed-only setting'))
     },
   )
+
+  it('neither does a body of another version', async () => {
+    const [one, key] = [{ version: 1 }, { publicKeyJwk: aKey() }]
+    const { credential } = server.anAgent()
+    expect(await server.send(credential, 'POST', KEYS, { ...one, ...key })).toEqual(invalid('invalid key registration'))
+    const decided = (body: object) => server.send(sessions.fresh, 'PUT', `${KEYS}/${'A'.repeat(43)}`, body)
+    expect(await decided({ version: 1, decision: 'deny' })).toEqual(invalid('invalid key decision'))
+    expect(await decided({ version: 2, decision: 'later' })).toEqual(invalid('invalid key decision'))
+    const setting = invalid('invalid signed-only setting')
+    expect(await server.send(sessions.old, 'PUT', SIGNED_ONLY, { ...one, signedOnly: true })).toEqual(setting)
+    expect(await server.send(sessions.old, 'PUT', SIGNED_ONLY, { version: 2, signedOnly: 1 })).toEqual(setting)
+  })
 
   it('an owner accepts only signed uses at any time, and unsigned ones after signing in again', async () => {
     const set = (session: string, signedOnly: boolean) =>

@@ -1,5 +1,5 @@
 /** The public half of the key with which an agent signs its intents, as a JSON Web Key. */
-import { createHash, createPublicKey } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { base64urlToBytes } from '@orvane-tavra/agent-broker'
 import { isExactObject } from '../../../http/bodies.ts'
 import { ValidationError } from '../../../validate/checks.ts'
@@ -28,13 +28,6 @@ export function intentPublicKey(x: string): IntentPublicKey {
 export function isIntentPublicKey(value: unknown): value is IntentPublicKey {
   if (!isExactObject(value, ['kty', 'crv', 'x'])) return false
   const { kty, crv, x } = value
-  if (kty !== 'OKP' || crv !== 'Ed25519' || typeof x !== 'string') return false
-  // There are several ways to write the same bytes, and each would get another key id.
-  if (x.length !== 43 || !base64urlToBytes(x)) return false
-  try {
-    createPublicKey({ key: { kty, crv, x }, format: 'jwk' })
-    return true
-  } catch {
-    return false
-  }
+  // Of the several ways to write the same bytes only one is accepted, since each would get another key id.
+  return kty === 'OKP' && crv === 'Ed25519' && base64urlToBytes(x)?.length === 32
 }

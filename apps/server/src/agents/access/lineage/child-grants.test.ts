@@ -37,10 +37,18 @@ describe('a request to hand on a grant', () => {
     ['a list', [], 'invalid delegation request'],
     ['another version', aRequest({ version: 2 }), 'invalid delegation request'],
     ['a field too many', aRequest({ purpose: 'Pay' }), 'invalid delegation request'],
+    ['a grant that is no id', aRequest({ parentGrantId: '' }), 'parentGrantId must be an opaque id'],
+    ['a run that is no id', aRequest({ runId: 'a b' }), 'runId must be an opaque id'],
     ['an install that is no id', aRequest({ childAgentUid: 'a b' }), 'childAgentUid must be an opaque id'],
     ['no revision', aRequest({ expectedRevision: undefined }), 'expectedRevision is invalid'],
     ['no uses', aRequest({ maxUses: 0 }), 'maxUses is invalid'],
-    ['null for the hosts', aRequest({ allowedHosts: null }), 'delegation scope cannot be null'],
+    ...['target', 'operations', 'allowedOrigins', 'allowedHosts', 'approvalMode'].map(
+      (name): [string, unknown, string] => [
+        `null for ${name}`,
+        aRequest({ [name]: null }),
+        'delegation scope cannot be null',
+      ],
+    ),
   ])('is refused with %s', (_case, request, refusal) => {
     expect(() => assertDelegationRequest(request)).toThrow(refusal)
   })
@@ -81,6 +89,10 @@ describe('a child grant', () => {
       delegationDepth: 1,
       delegationReceiptId: 'receipt-child',
     })
+  })
+
+  it('is made of a sound request only', () => {
+    expect(() => handOn(aGrant(), { purpose: 'Pay' })).toThrow('invalid delegation request')
   })
 
   it('ends with its parent when that is sooner', () => {
@@ -130,6 +142,72 @@ describe('a child grant', () => {
   })
 })
 
+describe('a scope', () => {
+  const origins = ['https://a.example.org', 'https://b.example.org']
+  const parent = aGrant({
+    target: { type: 'vault', id: 'home' },
+    operations: ['USE', 'EDIT'],
+    category: 'read',
+    allowedOrigins: origins,
+    allowedHosts: ['*.example.org'],
+    expiresAt: AN_HOUR_ON,
+  })
+  const isWithin = (child: object, outer: object = {}) =>
+    scopeOnlyNarrows({ ...parent, ...outer }, { ...parent, ...child }, itemInVault)
+
+  it.each<[string, object, object?]>([
+    ['the same', {}],
+    ['an item of the vault', { target: { type: 'item', id: 'login-1' } }],
+    ['one of two operations', { operations: ['EDIT'] }],
+    ['one of two sites', { allowedOrigins: origins.slice(1) }],
+    ['one host of a domain', { allowedHosts: ['a.example.org'] }],
+    ['uses that must ask', { approvalMode: 'per_use' }],
+    ['an earlier end', { expiresAt: '2027-01-01T12:30:00.000Z' }],
+    ['its first end', {}, { expiresAt: null }],
+    ['fewer uses', { maxUses: 1 }],
+  ])('takes in %s', (_what, child, outer) => {
+    expect(isWithin(child, outer)).toBe(true)
+  })
+
+  it.each<[string, object, object?]>([
+    ['the grant of somebody else', { ownerUserId: 'bob' }],
+    ['another purpose', { purpose: 'Pay the invoices' }],
+    ['another category', { category: 'money' }],
+    ['no category any more', { category: undefined }],
+    ['another vault', { target: { type: 'vault', id: 'work' } }],
+    ['the item of another vault', { target: { type: 'item', id: 'login-2' } }],
+    // An item may have the id of a vault.
+    ['a vault for an item', { target: { type: 'vault', id: 'login-1' } }, { target: { type: 'item', id: 'home' } }],
+    ['one more operation', { operations: ['USE', 'REVEAL'] }],
+    ['no operation', { operations: [] }],
+    ['one more site', { allowedOrigins: [...origins, 'https://example.com'] }],
+    ['no site', { allowedOrigins: [] }],
+    ['no list of sites any more', { allowedOrigins: undefined }],
+    ['a list of sites where there was none', {}, { allowedOrigins: undefined }],
+    ['one more host', { allowedHosts: ['a.example.org', 'example.com'] }],
+    ['no list of hosts any more', { allowedHosts: undefined }],
+    ['a list of hosts where there was none', {}, { allowedHosts: undefined }],
+    ['uses without asking', {}, { approvalMode: 'per_use' }],
+    ['another way of asking', { approvalMode: 'sometimes' }],
+    ['a later end', { expiresAt: '2027-01-01T13:00:00.001Z' }],
+    ['no end', { expiresAt: null }],
+    ['an end that nobody can read', { expiresAt: 'soon' }],
+    ['one more use', { maxUses: 6 }],
+    ['no use', { maxUses: 0 }],
+    ['half a use', { maxUses: 1.5 }],
+    ['a number of uses below a damaged one', {}, { maxUses: 5.5 }],
+  ])('leaves out %s', (_what, child, outer) => {
+    expect(isWithin(child, outer)).toBe(false)
+  })
+
+  it('takes in nothing where a grant is missing or damaged', () => {
+    expect(scopeOnlyNarrows(null, parent)).toBe(false)
+    expect(scopeOnlyNarrows(parent, undefined)).toBe(false)
+    expect(isWithin({}, { operations: 'USE,EDIT' })).toBe(false)
+    expect(isWithin({ operations: 'USE' })).toBe(false)
+  })
+})
+
 describe('a lineage', () => {
   const root = aGrant({ maxUses: 5 })
   const first = handOn(root, { maxUses: 3 }, 'first')
@@ -150,17 +228,24 @@ describe('a lineage', () => {
 
   it.each<[string, AccessGrant, AccessGrant[]]>([
     ['without one of its grants', second, [root]],
-    ['that leads back to itself', first, [{ ...first, id: 'grant-1', parentGrantId: 'first' }]],
+    ['that leads back to itself', first, [first, { ...first, id: 'grant-1', parentGrantId: 'first' }]],
     ['with a depth out of place', { ...first, delegationDepth: 2 }, [root]],
     ['of five grants', { ...second, id: 'fifth', parentGrantId: 'fourth' }, [root, first, second, fourth]],
   ])('%s is refused', (_case, grant, stored) => {
     expect(() => lineageOf(grant, stored)).toThrow('grant_unavailable')
   })
 
+  it('with a damaged grant is refused', () => {
+    const damaged = { version: 2 as never }
+    expect(() => lineageOf({ ...first, ...damaged }, [root])).toThrow('invalid grant format')
+    expect(() => lineageOf(first, [{ ...root, ...damaged }])).toThrow('invalid grant format')
+  })
+
   it.each<[string, Partial<AccessGrant>]>([
     ['revoked', { status: 'revoked' }],
     ['expired', { expiresAt: '2027-01-01T12:00:00.000Z' }],
     ['used up', { usedCount: 5 }],
+    ['damaged, so that nobody knows its uses', { usedCount: 0.5 }],
     ['narrowed to fewer uses than the child has', { maxUses: 2 }],
     ['given an earlier end than the child has', { expiresAt: '2027-01-01T12:59:59.000Z' }],
   ])('is dead when an ancestor is %s', (_case, change) => {

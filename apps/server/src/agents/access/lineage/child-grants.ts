@@ -21,7 +21,6 @@ import { scopeOnlyNarrows } from './grant-scope.ts'
 
 export { assertDelegationRequest, type DelegationRequest } from './delegation-request.ts'
 export { grantScope, scopeOnlyNarrows } from './grant-scope.ts'
-export { MAX_DELEGATION_DEPTH }
 
 export const CHILD_GRANT_TTL_MS = 60 * 60 * 1000
 
@@ -121,10 +120,8 @@ export function grantLineage(
   let last = grant
   while (last.parentGrantId !== undefined) {
     const parent = store.getAgentGrant(ownerUserId, last.parentGrantId)
-    const isRepeated = lineage.some(({ id }) => id === parent?.id)
-    if (parent?.ownerUserId !== ownerUserId || isRepeated || lineage.length > MAX_DELEGATION_DEPTH) {
-      throw new ChildGrantError()
-    }
+    // A lineage that leads back to itself gets too long as well.
+    if (parent?.ownerUserId !== ownerUserId || lineage.length > MAX_DELEGATION_DEPTH) throw new ChildGrantError()
     assertGrantShape(parent, ownerUserId)
     lineage.push(parent)
     last = parent

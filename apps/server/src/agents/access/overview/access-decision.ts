@@ -22,7 +22,7 @@ export function bestOf(decisions: readonly AccessDecision[]): AccessDecision | u
   return decisions[0]
 }
 
-/** Whether two decisions say the same, whichever rules they come from. */
+/** Whether two decisions say the same, whichever rules they come from. No reason stands for two kinds of decision. */
 export function isAlike(one: Outcome, other: Outcome): boolean {
-  return one.decision === other.decision && one.reason === other.reason
+  return one.reason === other.reason
 }

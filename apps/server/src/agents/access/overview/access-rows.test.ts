@@ -73,20 +73,40 @@ it('a passport refuses what no grant covers, even when it is deleted', () => {
   expect(rowsOf({ agentUid: 'unknown' })).toEqual([])
 })
 
+it('a passport says nothing about other operations than uses', () => {
+  ada.setPassport('one', 'item login-1 never')
+  const { passportRule } = createAccessContext(ada.sources, 'ada')
+  const login = { type: 'item', id: 'login-1', vaultId: 'home' } as const
+  expect(passportRule('one', 'USE', login)).toMatchObject({ mode: 'never' })
+  expect(passportRule('one', 'EDIT', login)).toBeNull()
+})
+
 it('takes the best of several grants and lists what each decides', () => {
-  ada.addGrant({ id: 'asks', approvalMode: 'per_use' })
-  ada.addGrant({ id: 'allows' })
-  ada.addGrant({ id: 'ended', status: 'revoked' })
+  ada.addGrant({ id: '1-ended', status: 'revoked' })
+  ada.addGrant({ id: '2-asks', approvalMode: 'per_use' })
+  ada.addGrant({ id: '3-allows' })
   const [row] = rowsOf({ includeGrantDecisions: true })
-  expect(row).toMatchObject({ decision: 'allow', source: { grantId: 'allows' } })
-  const reasons = row!.grantDecisions!.map(({ grantId, reason }) => [grantId, reason])
-  expect(Object.fromEntries(reasons)).toEqual({ allows: 'grant', asks: 'grant_per_use', ended: 'target_unavailable' })
+  expect(row).toMatchObject({ decision: 'allow', source: { grantId: '3-allows' } })
+  expect(row!.grantDecisions).toMatchObject([
+    { grantId: '1-ended', reason: 'target_unavailable' },
+    { grantId: '2-asks', reason: 'grant_per_use' },
+    { grantId: '3-allows', reason: 'grant' },
+  ])
+})
+
+it.each<[string, Partial<AccessGrant>, string]>([
+  ['asks for an approval', { approvalMode: 'per_use' }, 'ask'],
+  ['depends on the use', { allowedHosts: ['api.example.com'] }, 'unknown'],
+])('a grant that %s is better than one that has ended', (_what, over, decision) => {
+  ada.addGrant({ id: '1-ended', status: 'revoked' })
+  ada.addGrant({ id: '2-better', ...over })
+  expect(rowsOf()).toMatchObject([{ decision, source: { grantId: '2-better' } }])
 })
 
 describe('what only the use itself can tell', () => {
   const MINUTE_AGO = NOON - 60_000
-  const uses = (count: number, at: number) => `
-    INSERT INTO tavra_agent_cap_uses SELECT 'ada', 'bot', ${at} FROM
+  const uses = (count: number, at: number, account = 'ada') => `
+    INSERT INTO tavra_agent_cap_uses SELECT '${account}', 'bot', ${at} FROM
       (WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${count}) SELECT i FROM n)`
   const spent = (day: string, cents: number) =>
     `INSERT INTO tavra_account_grant_meter VALUES ('ada', '${day}', ${cents}, 0)`
@@ -103,12 +123,28 @@ describe('what only the use itself can tell', () => {
     ['a paused agent', {}, "INSERT INTO tavra_agent_cap_pauses VALUES ('ada', 'bot', 1)", 'unknown'],
     ["another agent's pause", {}, "INSERT INTO tavra_agent_cap_pauses VALUES ('ada', 'other', 1)", 'allow'],
     ['30 uses in the last minute', {}, uses(30, MINUTE_AGO + 1), 'unknown'],
+    ['30 uses by an agent of somebody else', {}, uses(30, MINUTE_AGO + 1, 'bob'), 'allow'],
+    ["the pause of somebody else's agent", {}, "INSERT INTO tavra_agent_cap_pauses VALUES ('bob', 'bot', 1)", 'allow'],
+    ['30 uses while the clock was ahead', {}, uses(30, NOON + 1), 'allow'],
     ['29 uses in the last minute', {}, uses(29, MINUTE_AGO + 1), 'allow'],
     ['30 uses a minute ago', {}, uses(30, MINUTE_AGO), 'allow'],
     ['a use that costs what is left of the day', costs40, spent('2027-01-01', 4960), 'allow'],
+    [
+      'what somebody else has spent',
+      costs40,
+      "INSERT INTO tavra_account_grant_meter VALUES ('bob', '2027-01-01', 5000, 0)",
+      'allow',
+    ],
     ['a use that costs a cent more', costs40, spent('2027-01-01', 4961), 'unknown'],
+    ['a use that costs nothing, when too much is spent', {}, spent('2027-01-01', 5001), 'allow'],
     ['a use on the day after', costs40, spent('2026-12-31', 5000), 'allow'],
     ["what is left of the grant's own day", { ...costs40, dailySpendLimitCents: 50 }, spentByGrant(10), 'allow'],
+    [
+      'what the grant has cost the day before',
+      { ...costs40, dailySpendLimitCents: 50 },
+      "INSERT INTO tavra_grant_daily_meter VALUES ('ada', 'grant-1', '2026-12-31', 50)",
+      'allow',
+    ],
     ["more than is left of the grant's day", { ...costs40, dailySpendLimitCents: 50 }, spentByGrant(11), 'unknown'],
   ])('%s', (_about, grant, sql, decision) => {
     ada.store.db.exec(sql)
@@ -119,14 +155,8 @@ describe('what only the use itself can tell', () => {
 })
 
 describe('an install that is connected in two ways', () => {
-  /** Connects the install through the hosted endpoint too, with a token that ends at this time. */
-  function connectHosted(expiresAt = NOON + 1) {
-    ada.store.db.exec(`
-      INSERT INTO v1_agent_credentials (credential_id, account_id, agent_id, agent_uid, label, secret_hash, created_at,
-        expires_at, stop_epoch_at_issue, channel)
-      VALUES ('hosted', 'ada', 'bot', 'one', '', x'', 0, ${NOON + 1}, 0, 'mcp');
-      INSERT INTO remote_mcp_tokens (token_hash, kind, client_id, account_id, credential_id, expires_at)
-      VALUES ('', 'refresh', 'client', 'ada', 'hosted', ${expiresAt})`)
+  function connectHosted(expiresAt?: number) {
+    ada.connectHosted('one', expiresAt)
     return createAccessContext(ada.sources, 'ada')
   }
 
@@ -139,10 +169,19 @@ describe('an install that is connected in two ways', () => {
 
   it('has no hosted connection once its tokens have ended, and no other one without another credential', () => {
     expect(connectHosted(NOON).hostedInstalls).toEqual(new Set())
-    ada.store.db.exec(`UPDATE remote_mcp_tokens SET expires_at = ${NOON + 1}, credential_id = 'one'`)
+    ada.store.db.exec(`UPDATE remote_mcp_tokens SET expires_at = ${NOON + 1}, revoked_at = 1`)
+    expect(createAccessContext(ada.sources, 'ada').hostedInstalls).toEqual(new Set())
+    ada.store.db.exec("UPDATE remote_mcp_tokens SET revoked_at = NULL, credential_id = 'one'")
     ada.store.db.exec("DELETE FROM v1_agent_credentials WHERE credential_id = 'hosted'")
     const { hostedInstalls, nativeInstalls } = createAccessContext(ada.sources, 'ada')
     expect([hostedInstalls, nativeInstalls]).toEqual([new Set(['one']), new Set()])
+  })
+
+  it('needs no other one to be shown', () => {
+    ada.connectHosted()
+    ada.store.db.exec("UPDATE v1_agent_credentials SET revoked_at = 1 WHERE credential_id = 'one'")
+    ada.addGrant()
+    expect(rowsOf()).toMatchObject([{ decision: 'ask', reason: 'hosted' }])
   })
 
   it('shows what both may do, and "unknown" where they differ', () => {
@@ -172,11 +211,44 @@ describe('an install that is connected in two ways', () => {
 })
 
 describe('items that are decided otherwise than their vault', () => {
-  function addItems(count: number) {
-    const ids = Array.from({ length: count }, (_, n) => `item-${n}`)
+  function addItems(count: number, name = 'item') {
+    const ids = Array.from({ length: count }, (_, n) => `${name}-${n}`)
     for (const id of ids) ada.store.putItem('ada', id, anItem({ id, vaultId: 'home' }))
     return ids
   }
+
+  it('are none that a passport names but decides alike', () => {
+    ada.addGrant({ target: home })
+    ada.setPassport('one', 'vault home ask', 'item login-1 ask')
+    expect(rowsOf()).toMatchObject([{ decision: 'ask', itemExceptions: [] }, { target: { id: 'login-1' } }])
+  })
+
+  // The hosted connection asks for every use: for the vault on its own account, and for an item because of its grant.
+  // What a passport allows makes no difference to it.
+  it.each([
+    [50, 50, false],
+    [101, 0, true],
+    [0, 101, true],
+    [60, 60, true],
+  ])('are %i through one connection and %i through the other', (hosted, native, itemExceptionsTruncated) => {
+    ada.connectHosted()
+    ada.addGrant({ target: home })
+    for (const id of addItems(hosted, 'asks'))
+      ada.addGrant({ id, target: { type: 'item', id }, approvalMode: 'per_use' })
+    ada.setPassport('one', ...addItems(native, 'allowed').map((id) => `item ${id} allowed`))
+    const row = rowsOf().find(({ target }) => target.type === 'vault')!
+    expect(row.itemExceptionsTruncated).toBe(itemExceptionsTruncated)
+    expect(row.itemExceptions).toHaveLength(100)
+    for (const { reason } of row.itemExceptions) expect(reason).toBe('credential_context_required')
+  })
+
+  it('are unknown where both connections ask or allow for reasons of their own', () => {
+    ada.connectHosted()
+    ada.addGrant({ id: 'for-home', target: home, approvalMode: 'per_use' })
+    ada.addGrant({ id: 'for-login-1' })
+    const unknown = { decision: 'unknown', reason: 'credential_context_required' }
+    expect(rowsOf()[0]).toMatchObject({ reason: 'grant_per_use', itemExceptions: [{ itemId: 'login-1', ...unknown }] })
+  })
 
   it.each([
     [100, false],

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { startTestServer } from '../../../../test/test-server.ts'
 import { query } from '../../../database/query.ts'
 import { type Agent, startAgentServer } from '../../test/agent-server.ts'
 import { aGrant } from '../../test/records.ts'
@@ -126,6 +127,13 @@ describe('the owner', () => {
   ])('gets a 400 for %s in place of a grant', async (_about, body, message) => {
     expect(await asOwner('PUT', `${GRANTS}/new`, body)).toEqual(invalid(message))
     expect(storedGrant('new')).toBeNull()
+  })
+
+  it('has no installs with the development token', async () => {
+    const plain = await startTestServer()
+    expect(await plain.send('GET', GRANTS)).toMatchObject({ status: 200, body: { records: [] } })
+    expect((await plain.send('GET', GRANTS)).body).not.toHaveProperty('bindings')
+    await plain.stop()
   })
 
   it('sees nothing of an install that the account never had', async () => {

@@ -35,6 +35,7 @@ it('shows a grant that allows no use as it is stored', () => {
 
 it('leads an agent to ask where the owner has to approve', () => {
   const grant = ada.addGrant()
+  expect(seen(grant, { principal: agentOf('one') })).toMatchObject({ effectiveMode: 'allowed', approvalMode: 'none' })
   ada.setPassport('one', 'item login-1 ask')
   const asks = { effectiveMode: 'ask', accessReason: 'passport_ask' }
   expect(seen(grant, { principal: agentOf('one') })).toMatchObject({ ...asks, approvalMode: 'per_use' })
@@ -45,6 +46,10 @@ it('leads an agent to ask where the owner has to approve', () => {
 it("takes an unbound grant's answer only from installs that agree", () => {
   ada.addInstall('two')
   const grant = ada.addGrant()
+  expect(seen(grant)).toMatchObject({ effectiveMode: 'allowed', accessReason: 'grant' })
+  // An install without a credential that works has no say.
+  ada.addInstall('ended')
+  ada.store.db.exec("UPDATE v1_agent_credentials SET revoked_at = 1 WHERE credential_id = 'ended'")
   expect(seen(grant)).toMatchObject({ effectiveMode: 'allowed', accessReason: 'grant' })
   ada.setPassport('two', 'vault home never')
   expect(seen(grant)).toMatchObject({ effectiveMode: 'unknown', accessReason: 'install_context_required' })
@@ -79,5 +84,14 @@ it.each<[string, Partial<AccessSources>, Partial<AccessGrant>]>([
     expect(withoutLabels(view)).toEqual(grant)
     expect(seen(grant, { knowsApprovals: true }, posture)).not.toHaveProperty('categoryApprovalRequired')
     expect(seen(grant)).not.toHaveProperty('categoryApprovalRequired')
+    expect(seen(grant, { principal: agentOf('one') }, posture)).not.toHaveProperty('categoryApprovalRequired')
   },
 )
+
+it('tells an older client so about a hosted agent, and not where the grant says it already', () => {
+  ada.connectHosted('one')
+  ada.store.db.exec("UPDATE v1_agent_credentials SET revoked_at = 1 WHERE credential_id = 'one'")
+  expect(seen(ada.addGrant({ id: 'silent' }))).toMatchObject({ accessReason: 'hosted', categoryApprovalRequired: true })
+  const asks = ada.addGrant({ id: 'asks', approvalMode: 'per_use' })
+  expect(seen(asks)).not.toHaveProperty('categoryApprovalRequired')
+})

@@ -71,7 +71,7 @@ export function grantViews(
       effectiveMode: EFFECTIVE_MODES[decision],
       accessDecision: decision,
       accessReason: reason,
-      hasItemExceptions: itemExceptionsTruncated || exceptions.some(({ itemExceptions }) => itemExceptions.length > 0),
+      hasItemExceptions: exceptions.some(({ itemExceptions }) => itemExceptions.length > 0),
       itemExceptionsTruncated,
       ...(seesOnlyRecord && (decision === 'ask' || asksOlderClient(grant)) && { categoryApprovalRequired: true }),
     }

@@ -117,6 +117,6 @@ function usableGrants(context: AccessContext, agentUid: string): AccessGrant[] {
 function dependsOnUse({ signedOnly, limits, lineage }: AccessContext, grant: AccessGrant): boolean {
   const links = lineage(grant)
   const isConditional = (link: AccessGrant) =>
-    link.signedUse || link.taskRunId || link.allowedHosts || link.allowedOrigins || link.missionBudgetCents
+    link.signedUse || link.taskRunId || link.allowedHosts || link.allowedOrigins
   return signedOnly || limits.wouldStop(links) || links.some(isConditional)
 }

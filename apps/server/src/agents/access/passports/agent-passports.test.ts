@@ -6,6 +6,7 @@ import { CiphertextStore } from '../../../store/ciphertext-store.ts'
 import { anItem } from '../../../store/test/records.ts'
 import { aGrant } from '../../test/records.ts'
 import { AgentCredentials } from '../credentials/agent-credentials.ts'
+import { deleteGrants } from '../delete-access.ts'
 import { AgentPassports } from './agent-passports.ts'
 import { adaAndHerAgent, fresh, type Rule, rowOf, stale, stored } from './test/ada-and-her-agent.ts'
 
@@ -111,6 +112,7 @@ describe('a save', () => {
     ['another version', { version: 2, rows: [] }, 'invalid passport request'],
     ['another member', { version: 1, rows: [], force: true }, 'invalid passport request'],
     ['null as its base', { version: 1, rows: [], baseVersion: null }, 'invalid passport request'],
+    ['a negative base', { version: 1, rows: [], baseVersion: -1 }, 'invalid passport request'],
     ['a negative zero as its base', { version: 1, rows: [], baseVersion: -0 }, 'invalid passport request'],
     ['no rows', { version: 1 }, 'passport rows must be an array'],
     ['too many rows', { version: 1, rows: Array(10_001).fill(null) }, 'passport rows must be an array'],
@@ -215,6 +217,7 @@ describe('a rule that changes its mode', () => {
 describe('a rule whose grant has ended can only be saved after it was gone for a version', () => {
   const endings: [string, () => void][] = [
     ['by "Stop all agents"', () => ada.store.stopAgentAccess('ada', 'user:ada', '2026-01-15T12:00:00.000Z')],
+    ['with its record', () => ada.store.db.exec('DELETE FROM vault_access_grants')],
     ['by its owner', () => ada.store.revokeAgentGrant('ada', grants()[0]!.id)],
     [
       'by its last use',
@@ -241,6 +244,39 @@ describe('a rule whose grant has ended can only be saved after it was gone for a
       expect.objectContaining({ maxUses: 10_000, usedCount: 0 }),
     ])
   })
+})
+
+it.each<[string, number, Rule]>([
+  ['a moment later', 1, 'item login-2 never'],
+  ['in the same moment', 0, 'vault work never'],
+])('no version is taken for another that was saved %s, after the vault’s data was deleted', (_when, ms, rule) => {
+  ada.save(['item login-1 never'])
+  expect(ada.passports.latest('ada', 'one')?.rows).toEqual([rowOf('item login-1 never')])
+  immediate(ada.store.db, () => deleteGrants(ada.store.db, 'ada'))
+  ada.clock.advance(ms)
+  expect(ada.save([rule])).toMatchObject({ version: 1 })
+  expect(ada.passports.latest('ada', 'one')?.rows).toEqual([rowOf(rule)])
+})
+
+it('each install has rules of its own, with their grants', () => {
+  const [kept] = ada.save(['item login-1 never', 'item login-2 allowed'], fresh, 'two').grants!
+  const ofTwo = () =>
+    query<object>(ada.store.db, "SELECT * FROM v1_agent_passport_denies WHERE agent_uid = 'two'").all()
+  const before = ofTwo()
+  expect(ada.passports.effectiveMode('ada', 'one', 'USE', 'item', 'login-1')).toBeNull()
+
+  const [own] = ada.save(['item login-1 never', 'item login-2 allowed']).grants!
+  ada.save([])
+  expect(ofTwo()).toEqual(before)
+  expect(ada.store.getAgentGrant('ada', own!.id)).toMatchObject({ status: 'revoked' })
+  expect(ada.store.getAgentGrant('ada', kept!.id)).toEqual(kept)
+})
+
+it('a refusal holds by itself, should the passport around it be lost', () => {
+  ada.save(['vault personal never'])
+  ada.store.db.exec('DELETE FROM v1_agent_passport_versions')
+  expect(ada.passports.effectiveMode('ada', 'one', 'USE', 'item', 'login-1')).toBe('never')
+  expect(ada.passports.effectiveMode('ada', 'one', 'USE', 'item', 'login-3')).toBeNull()
 })
 
 it('after any row of changes, grants and refusals are those of the newest version', () => {

@@ -1,7 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import { startTestServer } from '../../../../test/test-server.ts'
 import { anAccountService } from '../../../accounts/test/an-account-service.ts'
-import { agentUseCategory, createApprovalPosture, requiresAgentShieldApproval } from './agent-shield-approval.ts'
+import {
+  agentUseCategory,
+  askReason,
+  createApprovalPosture,
+  requiresAgentShieldApproval,
+} from './agent-shield-approval.ts'
 
 it('takes nothing but true and false from a host', () => {
   const text = 'false' as unknown as boolean
@@ -27,6 +32,21 @@ it.each([
   ['none of these', { approvalMode: 'none', category: 'money' }, {}, false, false, false],
 ] as const)('asks the owner as it must with %s', (_about, grant, principal, strictMode, categoriesMode, asks) => {
   expect(requiresAgentShieldApproval(grant, principal, strictMode, categoriesMode)).toBe(asks)
+})
+
+it('asks about no category where there is no grant', () => {
+  expect(askReason(null, false, { strictMode: false, categoriesMode: true })).toBeNull()
+  expect(askReason(null, false, { strictMode: true, categoriesMode: true })).toBe('shield_strict')
+})
+
+it.each<[string, unknown[]]>([
+  ['grant', [null, {}]],
+  ['principal', [{ approvalMode: 'none' }, null]],
+  ['strict mode', [{ approvalMode: 'none' }, {}, 'false']],
+  ['categories', [{ approvalMode: 'none' }, {}, false, 0]],
+])('decides nothing without a sound %s', (_what, given) => {
+  const decide = () => requiresAgentShieldApproval(...(given as Parameters<typeof requiresAgentShieldApproval>))
+  expect(decide).toThrow(new TypeError('trusted grant, principal and strict approval mode are required'))
 })
 
 describe('the server', () => {

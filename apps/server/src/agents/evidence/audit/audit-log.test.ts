@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Database } from '../../../database/open-database.ts'
 import { CiphertextStore } from '../../../store/ciphertext-store.ts'
 import { anAuditEvent } from '../../test/records.ts'
-import { approvalRequesters } from './approval-requesters.ts'
+import { approvalRequesters, isRequestToldOften } from './approval-requesters.ts'
 import { type AuditFilter, createAuditLog } from './audit-log.ts'
 
 let db: Database
@@ -76,6 +76,16 @@ describe('who asked for an approval', () => {
     expect([...approvalRequesters(db, 'ada', ids)]).toEqual([['named', 'agt_1']])
     expect(approvalRequesters(db, 'bob', ids).size).toBe(0)
   })
+})
+
+it('an account is told ten times that an agent asks for the same approval', () => {
+  const ask = { approvalId: 'one', eventType: 'approval.requested', status: 'awaiting_approval' } as const
+  log.append('bob', anAuditEvent({ ...ask, id: 'bobs', ownerUserId: 'bob' }))
+  append({ ...ask, id: 'other', approvalId: 'two' }, { id: 'used', approvalId: 'one' })
+  for (let count = 1; count <= 9; count++) append({ ...ask, id: `event-${count}` })
+  expect(isRequestToldOften(db, 'ada', 'one')).toBe(false)
+  append({ ...ask, id: 'event-10' })
+  expect(isRequestToldOften(db, 'ada', 'one')).toBe(true)
 })
 
 it.each<[string, () => void, string]>([

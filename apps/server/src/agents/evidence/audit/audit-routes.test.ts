@@ -53,12 +53,19 @@ it('shows the owner every event, and each install only its own', async () => {
   const later = server.anAgent(earlier.agentId)
   await ask(later)
 
-  const seenBy = async (bearer: string) => (await server.send(bearer, 'GET', AUDIT)).body.records
+  const seenBy = async (bearer: string, filter = '') =>
+    (await server.send(bearer, 'GET', `${AUDIT}${filter}`)).body.records
   const grantsSeenBy = async (bearer: string) =>
     (await seenBy(bearer)).map(({ grantId }: { grantId: string }) => grantId)
   expect(await grantsSeenBy(server.sessionToken)).toEqual([later.grantId, other.grantId, earlier.grantId])
   expect(await grantsSeenBy(later.credential)).toEqual([later.grantId])
   expect(await grantsSeenBy(other.credential)).toEqual([other.grantId])
+
+  // What wasn't refused, the agent reads as the owner does.
+  const own = [(await seenBy(server.sessionToken))[0]]
+  expect(await seenBy(later.credential)).toEqual(own)
+  expect(await seenBy(later.credential, `?agent=${later.agentId}`)).toEqual(own)
+  expect(await seenBy(later.credential, `?agent=${other.agentId}`)).toEqual([])
 })
 
 it('tells an agent neither what others do nor which grants there are', async () => {
@@ -130,6 +137,7 @@ it.each([
   ['agent=dated&channel=machine', []],
   // A date alone is its first moment in UTC.
   ['agent=dated&to=2026-03-01', ['2026-03-01T00:00:00.000Z']],
+  ['agent=dated&from=2026-03-01&to=2026-03-01', ['2026-03-01T00:00:00.000Z']],
   ['agent=dated&result=running&from=2026-03-02T10:00:00%2B10:00', ['2026-03-02T00:00:00.000Z']],
 ])('filters by %s', async (filter, times) => {
   for (const createdAt of ['2026-03-01T00:00:00.000Z', '2026-03-01T12:00:00.000Z', '2026-03-02T00:00:00.000Z']) {

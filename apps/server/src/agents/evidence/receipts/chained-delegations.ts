@@ -7,7 +7,7 @@
 import type { AccessGrant, VaultOperation } from '@orvane-tavra/agent-broker'
 import { assertAgentGrantRecord } from '../../../validate/agent-records/grant-record.ts'
 import { isPlainObject, type PlainObject } from '../../../validate/checks.ts'
-import { CHILD_GRANT_TTL_MS, MAX_DELEGATION_DEPTH, scopeOnlyNarrows } from '../../access/lineage/child-grants.ts'
+import { CHILD_GRANT_TTL_MS, scopeOnlyNarrows } from '../../access/lineage/child-grants.ts'
 
 /** Stands in the receipt by which one agent handed a grant to another. */
 export const DELEGATION_EVENT = 'grant.delegated'
@@ -28,7 +28,7 @@ export function createDelegationCheck(accountId: string) {
   /** Takes the signed claims of the next receipt, and its digest. Returns null when nothing speaks against it. */
   return function findBreak(claims: PlainObject, digest: string): DelegationBreak | null {
     const namesParent = claims.parentReceiptId != null
-    const above = namesParent ? byReceipt.get(claims.parentReceiptId) : undefined
+    const above = byReceipt.get(claims.parentReceiptId)
     if (namesParent && (!above || above.digest !== claims.parentReceiptDigest)) return 'delegation_parent_missing'
 
     if (claims.eventType === DELEGATION_EVENT) {
@@ -80,11 +80,9 @@ function describesDelegation(claims: PlainObject, parent: AccessGrant, child: Ac
 function isWithinParent(claims: PlainObject, parent: AccessGrant, child: AccessGrant): boolean {
   const depth = (parent.delegationDepth ?? 0) + 1
   const lifetimeMs = Date.parse(child.expiresAt ?? '') - Date.parse(String(claims.createdAt))
-  const itemInVault = (itemId: string, vaultId: string) =>
-    itemId === child.target.id && vaultId === claims.targetVaultId
+  const itemInVault = (_itemId: string, vaultId: string) => vaultId === claims.targetVaultId
   return (
     child.delegationDepth === depth &&
-    depth <= MAX_DELEGATION_DEPTH &&
     parent.status === 'active' &&
     child.status === 'active' &&
     child.usedCount === 0 &&

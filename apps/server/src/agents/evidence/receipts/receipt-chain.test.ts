@@ -1,3 +1,4 @@
+import { createPublicKey } from 'node:crypto'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { describe, expect, it } from 'vitest'
 import { immediate } from '../../../database/transaction.ts'
@@ -31,12 +32,14 @@ describe('a chain of three uses', () => {
   const [one, two, three] = log.chain as [ChainLink, ChainLink, ChainLink]
   const { attestation, ...copies } = two.receipt as ServerReceipt & { attestation: { envelope: object } }
   const forged = { ...attestation, envelope: { ...attestation.envelope, purpose: 'Read nothing' } }
+  const twoIds = logOf(aReceipt('id', { receiptId: 'x' })).chain[0]!
   const ofAnotherChain = logOf(aReceipt('other'), aReceipt('two')).chain[1]!
 
   it('is sound as a whole, and from any link that is trusted already', () => {
     const store = { readReceiptLog: () => log }
     const { head } = log
     expect(verifyAccountChain(store, 'ada', publicKey)).toEqual({ ok: true, checked: 3, head, firstBreak: null })
+    expect(verifyReceiptChain([one], createPublicKey(publicKey), { accountId: 'ada' })).toMatchObject({ ok: true })
     expect(verifyReceiptChain([three], publicKey, { accountId: 'ada', anchor: two })).toMatchObject({ ok: true, head })
     expect(verifyReceiptChain([], publicKey, { accountId: 'ada' })).toMatchObject({ ok: true, checked: 0, head: null })
   })
@@ -61,6 +64,8 @@ describe('a chain of three uses', () => {
     ['a receipt comes from another chain', { chain: [one, ofAnotherChain] }, 2, 'two', 'previous_digest_mismatch'],
     ['the digest of a link was changed', { chain: [{ ...one, digest: 'a'.repeat(64) }] }, 1, 'one', 'digest_mismatch'],
     ['a link names another receipt', { chain: [one, { ...two, receiptId: 'x' }] }, 2, 'x', 'receipt_id_mismatch'],
+    ['the first of its two ids is another', { chain: [{ ...twoIds, receiptId: 'x' }] }, 1, 'x', 'receipt_id_mismatch'],
+    ['the second is another', { chain: [twoIds] }, 1, 'id', 'receipt_id_mismatch'],
     ...[{ sequence: 3 }, { purpose: 'Read nothing' }, { status: 'denied' as const }, { more: null }].map(
       (changed): [string, Partial<ReceiptLog>, number, string, string] => [
         `beside the signed claims stands ${JSON.stringify(changed)}`,
@@ -80,6 +85,8 @@ describe('a chain of three uses', () => {
     ['the last link is gone', { chain: [one, two] }, 3, null, 'head_mismatch'],
     ['all links are gone', { chain: [] }, 1, null, 'head_mismatch'],
     ['the head is gone', { head: null }, 4, null, 'head_mismatch'],
+    ['the head has another place', { head: { ...log.head!, sequence: 4 } }, 4, null, 'head_mismatch'],
+    ['the head has another digest', { head: { ...log.head!, digest: one.digest } }, 4, null, 'head_mismatch'],
   ])('shows when %s', (_what, damage, sequence, receiptId, reason) => {
     const found = verifyLogSnapshot({ ...log, ...damage }, publicKey, 'ada')
     expect(found).toMatchObject({ ok: false, firstBreak: { sequence, receiptId, reason } })
@@ -116,6 +123,7 @@ describe('a chain with grants that agents handed on', () => {
   const found = (...receipts: Parameters<typeof logOf>) => verifyLogSnapshot(logOf(...receipts), publicKey, 'ada')
 
   it('is sound when each agent stayed within what it had', () => {
+    const whole = { ...child, id: 'whole', target: root.target, delegationReceiptId: 'delegation-3' }
     const log = logOf(
       aReceipt('own-use'),
       aDelegationReceipt(root, child),
@@ -123,8 +131,10 @@ describe('a chain with grants that agents handed on', () => {
       (proofOf) => aDelegationReceipt({ ...child, usedCount: 0 }, grandchild, proofOf('delegation-1')),
       (proofOf) => aDelegatedUse('use-2', grandchild, proofOf('delegation-2')),
       aReceipt('another-own-use'),
+      aDelegationReceipt(root, whole),
+      (proofOf) => ({ ...aDelegatedUse('use-3', whole, proofOf('delegation-3')), targetId: 'login-1' }),
     )
-    expect(verifyLogSnapshot(log, publicKey, 'ada')).toMatchObject({ firstBreak: null, checked: 6 })
+    expect(verifyLogSnapshot(log, publicKey, 'ada')).toMatchObject({ firstBreak: null, checked: 8 })
 
     // Whoever begins after a delegation can't know what it allowed.
     const later = verifyReceiptChain(log.chain.slice(2), publicKey, { accountId: 'ada', anchor: log.chain[1]! })
@@ -141,28 +151,50 @@ describe('a chain with grants that agents handed on', () => {
     ['a used grant', {}, { usedCount: 1 }, {}],
     ['a grant too deep', {}, { delegationDepth: 2 }, {}],
     ['a revoked grant', { status: 'revoked' }, {}, {}],
-    ['a grant that is no grant', {}, { operations: [] }, {}],
+    ['a grant that is revoked from the start', {}, { status: 'revoked' }, {}],
+    ['a part of what is no grant', { version: 2 as never }, {}, {}],
+    ['what is no grant', {}, { version: 2 as never }, {}],
     ['a grant of somebody else', { ownerUserId: 'bob' }, { ownerUserId: 'bob' }, {}],
     ['the item of another vault', {}, {}, { targetVaultId: 'vault-2' }],
     ['the grant of another agent', {}, {}, { agentId: 'stranger' }],
     ['a grant for another run', {}, {}, { runId: 'run-2' }],
     ['a secret', {}, {}, { plaintextDisclosed: true }],
-    ['what its receipt doesn’t say', {}, {}, { targetId: 'login-2' }],
+    ['another grant than its receipt says', {}, {}, { grantId: 'grant-9' }],
+    ['a part of another grant than its receipt says', {}, {}, { parentGrantId: 'grant-9' }],
+    ['a part of another grant', {}, { parentGrantId: 'grant-9' }, {}],
+    ['what another receipt tells of', {}, {}, { id: 'other', receiptId: 'other' }],
+    ['another item than its receipt says', {}, {}, { targetId: 'login-2' }],
+    ['an item as if it were a vault', {}, {}, { targetType: 'vault' }],
+    ['something by using it', {}, {}, { operation: 'USE' }],
+    ['something and failed', {}, {}, { status: 'failed' }],
     ['the owner’s grant as if an agent had handed it on', {}, {}, { parentReceiptDigest: 'a'.repeat(64) }],
+    ['the owner’s grant without saying so', {}, {}, { parentReceiptId: undefined }],
   ])('shows when an agent handed on %s', (_what, parent, handedOn, said) => {
     const receipt = aDelegationReceipt({ ...root, ...parent }, { ...child, ...handedOn })
     expect(found({ ...receipt, ...said }).firstBreak?.reason).toBe('delegation_scope_invalid')
   })
 
-  it.each<[string, Partial<AccessGrant>]>([
-    ['another agent’s', { agentId: 'stranger' }],
-    ['wider than it had', { maxUses: 3 }],
-    ['from another delegation', { delegationReceiptId: 'delegation-0' }],
-  ])('shows when a grant that was handed on twice was %s in between', (_what, changed) => {
+  it.each<[string, Partial<AccessGrant>, Partial<AccessGrant>]>([
+    ['was another agent’s in between', { agentId: 'stranger' }, {}],
+    ['was wider than it had been', { maxUses: 3 }, {}],
+    ['was from another delegation', { delegationReceiptId: 'delegation-0' }, {}],
+    ['was from another grant', { parentGrantId: 'grant-9' }, {}],
+    ['was another grant in between', { id: 'grant-9' }, { parentGrantId: 'grant-9' }],
+    ['was for another run in between', { taskRunId: 'run-2' }, { taskRunId: 'run-2' }],
+    ['was deeper than it had been', { delegationDepth: 2 }, { delegationDepth: 3 }],
+    ['ended in another run', {}, { taskRunId: 'run-2' }],
+  ])('shows when a grant that was handed on twice %s', (_what, between, last) => {
     const { firstBreak } = found(aDelegationReceipt(root, child), (proofOf) =>
-      aDelegationReceipt({ ...child, ...changed }, grandchild, proofOf('delegation-1')),
+      aDelegationReceipt({ ...child, ...between }, { ...grandchild, ...last }, proofOf('delegation-1')),
     )
     expect(firstBreak).toEqual({ sequence: 2, receiptId: 'delegation-2', reason: 'delegation_scope_invalid' })
+  })
+
+  it('shows when what an agent had handed on doesn’t lead back to the owner', () => {
+    const withoutProof = aDelegationReceipt(child, grandchild)
+    expect(found(aDelegationReceipt(root, child), withoutProof).firstBreak?.reason).toBe('delegation_scope_invalid')
+    const unknown = aReceipt('use', { parentGrantId: root.id })
+    expect(found(unknown).firstBreak?.reason).toBe('delegation_use_mismatch')
   })
 
   it('shows when one grant came of two delegations', () => {
@@ -173,13 +205,20 @@ describe('a chain with grants that agents handed on', () => {
   it.each<[string, Partial<ServerReceipt>, string]>([
     ['once too often', { useOrdinal: 3 }, 'delegation_use_mismatch'],
     ['without a number', { useOrdinal: null, status: 'denied' }, 'delegation_use_mismatch'],
+    ['half a time', { useOrdinal: 1.5 }, 'delegation_use_mismatch'],
+    ['for the time before the first', { useOrdinal: 0 }, 'delegation_use_mismatch'],
     ['by another agent', { agentId: 'stranger' }, 'delegation_use_mismatch'],
     ['in another run', { runId: 'run-2' }, 'delegation_use_mismatch'],
+    ['in another run of its task', { taskRunId: 'run-2' }, 'delegation_use_mismatch'],
     ['for another item', { targetId: 'login-2' }, 'delegation_use_mismatch'],
+    ['for a vault', { targetType: 'vault' }, 'delegation_use_mismatch'],
     ['for another purpose', { purpose: 'Read everything' }, 'delegation_use_mismatch'],
     ['to reveal a secret', { operation: 'REVEAL' }, 'delegation_use_mismatch'],
     ['as if the owner had given it', { parentReceiptId: null, parentGrantId: undefined }, 'delegation_use_mismatch'],
+    ['as if it came of another grant', { parentGrantId: 'grant-9' }, 'delegation_use_mismatch'],
+    ['as if it had been handed on twice', { delegationDepth: 2 }, 'delegation_use_mismatch'],
     ['under another grant', { grantId: 'grant-1' }, 'delegation_use_mismatch'],
+    ['under the owner’s grant', { grantId: 'grant-1', parentGrantId: undefined }, 'delegation_use_mismatch'],
     ['after a delegation that never was', { parentReceiptId: 'delegation-0' }, 'delegation_parent_missing'],
     ['after another delegation', { parentReceiptDigest: 'a'.repeat(64) }, 'delegation_parent_missing'],
   ])('shows when a grant that was handed on was used %s', (_how, said, reason) => {

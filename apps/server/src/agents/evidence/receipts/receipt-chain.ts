@@ -72,9 +72,7 @@ type IsGenuine = (attestation: unknown) => attestation is Attestation
  * chain can be checked in parts. After the first break, no more links are looked at.
  */
 export function createChainWalk(isGenuine: IsGenuine, { accountId, anchor = null }: ChainOptions) {
-  if (typeof accountId !== 'string' || accountId === '') {
-    throw new TypeError('verifyReceiptChain needs the accountId the chain is for')
-  }
+  if (!accountId) throw new TypeError('verifyReceiptChain needs the accountId the chain is for')
   const walk = { isGenuine, accountId, findDelegationBreak: createDelegationCheck(accountId) }
   let head = anchor
   let checked = 0

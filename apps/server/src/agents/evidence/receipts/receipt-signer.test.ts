@@ -1,5 +1,11 @@
 import { createHash, generateKeyPairSync, verify } from 'node:crypto'
-import { type Attestation, RECEIPT_CONTRACT_VERSION, RECEIPT_CONTRACT_VERSION_V1 } from '@orvane-tavra/agent-broker'
+import {
+  type Attestation,
+  RECEIPT_CONTRACT_VERSION,
+  RECEIPT_CONTRACT_VERSION_V1,
+  receiptDigest,
+  signedBytes,
+} from '@orvane-tavra/agent-broker'
 import { expect, it } from 'vitest'
 import { createReceiptSigner, verifyAttestation } from './receipt-signer.ts'
 
@@ -30,7 +36,8 @@ it('accepts its own receipts from their public key, also after they were stored'
   }
   const other = generateKeyPairSync('ed25519').publicKey
   expect(verifyAttestation(signer.attest(v1), other)).toBe(false)
-  expect(verifyAttestation(signer.attest(v1), generateKeyPairSync('ec', { namedCurve: 'P-256' }).publicKey)).toBe(false)
+  // A key that can't sign at all would otherwise throw.
+  expect(verifyAttestation(signer.attest(v1), generateKeyPairSync('x25519').publicKey)).toBe(false)
   expect(() => verifyAttestation(signer.attest(v1), 'no key')).toThrow()
 })
 
@@ -42,7 +49,9 @@ it.each([
   ['half a place', { ...v2, sequence: 1.5 }],
   ['a place outside a chain', { ...v1, sequence: 1 }],
   ['a null where a member may not be', { ...v1, previousDigest: null }],
-  ['an unknown contract', { ...v1, contractVersion: 'orvane.tavra.usage-receipt.v3' }],
+  ['a place before the first', { ...v2, sequence: 0 }],
+  ['a digest in a list', { ...v2, previousDigest: [DIGEST] }],
+  ['an unknown contract', { ...v2, contractVersion: 'orvane.tavra.usage-receipt.v3' }],
 ])('refuses signed claims with %s', (_what, claims) => {
   expect(verifyAttestation(signer.attest(claims), publicKey)).toBe(false)
 })
@@ -57,15 +66,24 @@ const changed =
 it.each([
   ['is missing', () => undefined],
   ['has no proof', ({ envelope }: Attestation) => ({ envelope })],
+  ['has no claims', ({ integrity }: Attestation) => ({ integrity })],
   ['says something else', changed({ purpose: 'Zahl die Gebuhr' })],
   ['says more', changed({ more: null })],
   ['names another key', changed({}, { keyId: 'key-2' })],
   ['names another algorithm', changed({}, { algorithm: 'RSA' })],
   ['has the digest of another', changed({}, { digest: DIGEST })],
-  ['has no signature', changed({}, { sig: '' })],
+  ['has no signature', changed({}, { sig: undefined })],
+  ['has an empty signature', changed({}, { sig: '' })],
   ['has the signature of another', changed({}, { sig: signer.attest(v1).integrity.sig })],
 ])('refuses a receipt that %s', (_what, change) => {
   expect(verifyAttestation(change(signer.attest(v2)), publicKey)).toBe(false)
+})
+
+it.each([{ algorithm: 'RSA' }, { keyId: 'key-2' }])('refuses signed claims that say %j beside another', (said) => {
+  const envelope = { ...v1, keyId: 'key-1', algorithm: 'Ed25519', ...said }
+  const sig = Buffer.from(signer.signBytes(signedBytes(envelope))).toString('base64url')
+  const integrity = { keyId: 'key-1', algorithm: 'Ed25519', sig, digest: receiptDigest(envelope, sig) }
+  expect(verifyAttestation({ envelope, integrity }, publicKey)).toBe(false)
 })
 
 it('refuses a signature that is written in another way, even under a digest that fits it', () => {
@@ -76,10 +94,15 @@ it('refuses a signature that is written in another way, even under a digest that
   expect(verifyAttestation({ envelope, integrity: { ...integrity, sig, digest } }, publicKey)).toBe(false)
 })
 
+it('signs alike with a key that is written as PEM', () => {
+  const pem = privateKey.export({ type: 'pkcs8', format: 'pem' })
+  expect(createReceiptSigner({ privateKey: pem, keyId: 'key-1' }).attest(v1)).toEqual(signer.attest(v1))
+})
+
 it('takes only an Ed25519 key and a key id that can stand in other texts', () => {
   const ec = generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey
   expect(() => createReceiptSigner({ privateKey: ec, keyId: 'k' })).toThrow('the receipt signing key must be Ed25519')
-  for (const keyId of ['', 'a/b', 'a b', 'a'.repeat(129)]) {
+  for (const keyId of ['', 'a/b', 'a b', 'a'.repeat(129), undefined as never]) {
     expect(() => createReceiptSigner({ privateKey, keyId })).toThrow('the receipt key id must be 1-128 characters')
   }
 })

@@ -6,7 +6,7 @@ import { CiphertextStore } from '../../../store/ciphertext-store.ts'
 import { deleteEvidence } from '../delete-evidence.ts'
 import { verifyLogSnapshot } from './receipt-chain.ts'
 import { verifyAttestation } from './receipt-signer.ts'
-import { createReceiptWriter, proofOfRefusal } from './receipt-writer.ts'
+import { createReceiptWriter, proofOfRefusal, type ServerReceipt } from './receipt-writer.ts'
 import { aReceipt, aSigner } from './test/sample-receipts.ts'
 
 function setUp() {
@@ -54,16 +54,23 @@ it('keeps receipts out of the chain that stand alone or carry no signature', () 
 it('gives the next place only to a receipt that commits to it, in the transaction of its caller', () => {
   const { db, store, signer, write } = setUp()
   write(aReceipt('one'))
-  const build = (sequence: number) => (place: object) => {
-    const claims = { contractVersion: RECEIPT_CONTRACT_VERSION, ...aReceipt('two'), ...place, sequence }
-    return { ...aReceipt('two'), attestation: signer.attest(claims) }
-  }
-  expect(() => store.saveChainedAgentReceipt('ada', build(2))).toThrow('RECEIPT_CHAIN_TRANSACTION_REQUIRED')
-  expect(() => immediate(db, () => store.saveChainedAgentReceipt('ada', build(3)))).toThrow(
-    'RECEIPT_CHAIN_LINK_MISMATCH',
-  )
+  const build =
+    (committed: object, integrity: object = {}) =>
+    (place: object) => {
+      const claims = { contractVersion: RECEIPT_CONTRACT_VERSION, ...aReceipt('two'), ...place, ...committed }
+      const attestation = signer.attest(claims)
+      return {
+        ...aReceipt('two'),
+        attestation: { ...attestation, integrity: { ...attestation.integrity, ...integrity } },
+      }
+    }
+  const save = (next: ReturnType<typeof build>) => immediate(db, () => store.saveChainedAgentReceipt('ada', next))
+  expect(() => store.saveChainedAgentReceipt('ada', build({}))).toThrow('RECEIPT_CHAIN_TRANSACTION_REQUIRED')
+  expect(() => save(build({ sequence: 3 }))).toThrow('RECEIPT_CHAIN_LINK_MISMATCH')
+  expect(() => save(build({ previousDigest: 'a'.repeat(64) }))).toThrow('RECEIPT_CHAIN_LINK_MISMATCH')
+  expect(() => save(build({}, { digest: 'no digest' }))).toThrow('RECEIPT_CHAIN_LINK_MISMATCH')
   expect(store.listAgentReceipts('ada')).toHaveLength(1)
-  expect(immediate(db, () => store.saveChainedAgentReceipt('ada', build(2)))).toMatchObject({ sequence: 2 })
+  expect(save(build({}))).toMatchObject({ sequence: 2 })
   expect(() => db.exec('UPDATE vault_agent_receipt_chain SET digest = digest')).toThrow('RECEIPT_CHAIN_IMMUTABLE')
 })
 
@@ -75,6 +82,26 @@ it('refuses an id that is taken, and the receipt of somebody else', () => {
   expect(() => store.saveAgentReceipt('bob', aReceipt('two'))).toThrow(AccessDeniedError)
   expect(store.readReceiptLog('ada').chain).toHaveLength(1)
   expect(store.readReceiptLog('bob').chain).toHaveLength(0)
+})
+
+it('finds the receipt of one use, and shows each account its own', () => {
+  const { store } = setUp()
+  const save = (id: string, over: Partial<ServerReceipt> = {}) => {
+    const receipt = aReceipt(id, over)
+    return store.saveAgentReceipt(receipt.ownerUserId, receipt).record
+  }
+  save('bobs', { ownerUserId: 'bob' })
+  save('of-another-grant', { grantId: 'grant-2' })
+  save('of-another-run', { runId: 'run-0' })
+  save('of-another-use', { useOrdinal: 2 })
+  const own = save('own')
+  const use = { grantId: 'grant-1', runId: 'run-1', useOrdinal: 1 }
+  expect(store.getUseReceipt('ada', use)).toEqual(own)
+  expect(store.getUseReceipt('ada', { ...use, useOrdinal: 3 })).toBeNull()
+  expect(store.getAgentReceiptText('ada', 'own')).toBe(JSON.stringify(own))
+  expect(store.getAgentReceiptText('ada', 'bobs')).toBeNull()
+  expect(store.listAgentReceipts('bob').map(({ id }) => id)).toEqual(['bobs'])
+  expect(store.listAgentReceipts('bob', 9, 'bot').map(({ id }) => id)).toEqual(['bobs'])
 })
 
 it('begins another chain after the account’s data was deleted', () => {

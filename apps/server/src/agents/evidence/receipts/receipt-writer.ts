@@ -84,7 +84,7 @@ export function refusalReceipt(
     error,
     afterRevocation: false,
     spendCents: 0,
-    ...(attemptedSpendCents !== undefined && { attemptedSpendCents }),
+    attemptedSpendCents,
     currency: 'AUD',
   }
 }

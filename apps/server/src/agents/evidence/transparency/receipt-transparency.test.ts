@@ -81,10 +81,13 @@ it('answers for the sizes that the log has had', async () => {
   expect(await log.checkpoint('ada', 0)).toMatchObject({ origin, size: 0, rootHash: EMPTY_HEAD })
   expect(await log.checkpoint('ada', 5)).toEqual(await log.checkpoint('ada'))
   await expect(log.checkpoint('ada', 6)).rejects.toThrow(NotFoundError)
-  await expect(log.checkpoint('ada', 1.5)).rejects.toThrow(new ValidationError('size is invalid'))
+  for (const size of [1.5, -1]) {
+    await expect(log.checkpoint('ada', size)).rejects.toThrow(new ValidationError('size is invalid'))
+  }
   await expect(log.inclusionProof('ada', 'ada-3', 2)).rejects.toThrow(NotFoundError)
   await expect(log.consistencyProof('ada', 4, 3)).rejects.toThrow(ValidationError)
   await expect(log.consistencyProof('ada', 0)).rejects.toThrow(ValidationError)
+  await expect(log.consistencyProof('ada', 1.5)).rejects.toThrow(ValidationError)
 
   const same = await log.consistencyProof('ada', 5)
   expect(same).toMatchObject({ from: 5, to: 5, proof: [] })
@@ -236,4 +239,5 @@ describe('while a long log is read', () => {
 it('needs a store and a signer', () => {
   const message = 'a receipt transparency log needs a store and a signer'
   expect(() => new ReceiptTransparency({ store, signer: null as never })).toThrow(message)
+  expect(() => new ReceiptTransparency({ store: null as never, signer })).toThrow(message)
 })

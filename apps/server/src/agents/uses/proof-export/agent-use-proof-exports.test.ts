@@ -2,6 +2,7 @@ import {
   type AccessGrant,
   type Attestation,
   type UseProofExport,
+  type UseSnapshot,
   type VaultApproval,
   verifyProofExport,
 } from '@orvane-tavra/agent-broker'
@@ -14,13 +15,14 @@ import { sha256Hex } from '../../../lib/tokens.ts'
 import { createOrvaneTavraServer } from '../../../server.ts'
 import type { PassportRules } from '../../access/decision/decision-lookups.ts'
 import type { ReceiptRecord } from '../../evidence/receipts/receipt-store.ts'
-import { createReceiptWriter } from '../../evidence/receipts/receipt-writer.ts'
+import { createReceiptWriter, type ServerReceipt } from '../../evidence/receipts/receipt-writer.ts'
 import { ReceiptTransparency } from '../../evidence/transparency/receipt-transparency.ts'
 import { anApproval } from '../../test/records.ts'
 import { AgentUses } from '../agent-uses.ts'
 import { deleteApprovals } from '../delete-uses.ts'
 import { adaWithAgents, aUseOf } from '../test/ada-with-agents.ts'
 import { AgentUseProofExports } from './agent-use-proof-exports.ts'
+import type { CapturedUse } from './use-snapshot.ts'
 
 type Ada = ReturnType<typeof adaWithAgents>
 
@@ -42,13 +44,39 @@ const use = (grant: AccessGrant, over: object = {}) => ada.uses.use(bot.principa
 const report = (handle: string) =>
   ada.uses.result(ada.credentials.identify(bot.credential), handle, { version: 1, status: 'succeeded' })
 
-/** A use that the owner has approved, and its result. */
+/** A use that the owner has approved. */
 function anApprovedUse() {
-  const grant = giveGrant({ approvalMode: 'per_use' })
+  const grant = giveGrant({ approvalMode: 'per_use', category: 'read' })
   const { id: approvalId } = ada.store.requestAgentApproval('ada', anApproval({ grantId: grant.id })).record
   ada.store.decideAgentApproval('ada', approvalId, 'approve', 'user:ada')
   const handle = use(grant, { approvalId })
-  return { handleHash: sha256Hex(handle), receipt: report(handle) }
+  return { grant, approvalId, handle, handleHash: sha256Hex(handle) }
+}
+
+/** A use for which the owner has let a paused agent go on. */
+function aUseAfterAPause() {
+  ada.store.accountGrantCaps.setLimits('ada', { version: 1, dailySpendLimitCents: 100, agentUsesPerMinute: 1 })
+  use(giveGrant())
+  const grant = giveGrant()
+  expect(() => use(grant)).toThrow('agent_velocity_paused')
+  const [stepUp] = ada.store.listAgentApprovals('ada', 'pending')
+  ada.store.decideAgentApproval('ada', stepUp!.id, 'approve', 'user:ada')
+  return { handle: use(grant), capApprovalId: stepUp!.id }
+}
+
+/** Puts another snapshot in the place of the one that was taken, as a server of another version would have. */
+function replaceSnapshot(handleHash: string, change: (snapshot: UseSnapshot) => void, version: string) {
+  const { db } = ada.store
+  const taken = query<{ snapshot_json: string }>(
+    db,
+    'DELETE FROM v1_agent_use_proof_exports WHERE handle_hash = ? RETURNING snapshot_json',
+  ).get(handleHash)
+  const snapshot: UseSnapshot = JSON.parse(taken!.snapshot_json)
+  change(snapshot)
+  query(
+    db,
+    `INSERT INTO v1_agent_use_proof_exports (handle_hash, account_id, version, snapshot_json) VALUES (?, 'ada', ?, ?)`,
+  ).run(handleHash, version, JSON.stringify(snapshot))
 }
 
 function exported(handleHash: string) {
@@ -64,36 +92,40 @@ const load = (handle: string) => () => proofs.loadCompleted('ada', sha256Hex(han
 describe('a use', () => {
   it('can be proven with its receipt and the server’s public key alone', async () => {
     report(use(giveGrant()))
-    const { handleHash, receipt } = anApprovedUse()
+    const { grant, approvalId, handle, handleHash } = anApprovedUse()
+    const receipt = report(handle)
     const proof = await exported(handleHash)
+    const { unmetered, ...shownGrant } = grant
+    const { kind, inputSummary, inputDigest, decidedBy, ...shownApproval } = ada.store.getAgentApproval(
+      'ada',
+      approvalId,
+    )!
     expect(proof).toMatchObject({
       version: 'orvane.tavra.agent-use-proof-export.v2',
       captureVersion: 'orvane.tavra.reservation-capture.v2',
-      snapshot: {
-        grant: { usedCount: 0, revision: 1, approvalMode: 'per_use' },
-        policy: { strictMode: false, categoriesMode: false },
-        reservation: { reservedAt: ada.clock.now(), useOrdinal: 1, grantRevision: 2 },
-        approval: { status: 'consumed', runId: 'run-1' },
-        capApproval: null,
-      },
       receipt,
       chain: { sequence: 2, inclusion: { treeSize: 2 } },
+    })
+    const { purpose } = grant
+    expect(proof.snapshot).toEqual({
+      grant: shownGrant,
+      request: { ownerUserId: 'ada', agentId: 'bot', itemId: 'login-1', purpose, runId: 'run-1', operation: 'USE' },
+      principal: { userId: 'ada', agentId: 'bot', hosted: false },
+      policy: { strictMode: false, categoriesMode: false },
+      reservation: { reservedAt: ada.clock.now(), useOrdinal: 1, grantRevision: 2 },
+      approval: shownApproval,
+      capApproval: null,
     })
     const sent: UseProofExport = JSON.parse(JSON.stringify(proof))
     expect(await verify(sent, { requireChain: true })).toEqual({ ok: true, chained: true, reason: null })
   })
 
   it('that let a paused agent go on is proven with the approval for it', async () => {
-    ada.store.accountGrantCaps.setLimits('ada', { version: 1, dailySpendLimitCents: 100, agentUsesPerMinute: 1 })
-    use(giveGrant())
-    const grant = giveGrant()
-    expect(() => use(grant)).toThrow('agent_velocity_paused')
-    const [stepUp] = ada.store.listAgentApprovals('ada', 'pending')
-    ada.store.decideAgentApproval('ada', stepUp!.id, 'approve', 'user:ada')
-    const handle = use(grant)
+    const { handle, capApprovalId } = aUseAfterAPause()
     report(handle)
     const proof = await exported(sha256Hex(handle))
-    expect(proof.snapshot).toMatchObject({ approval: null, capApproval: { id: stepUp!.id, status: 'consumed' } })
+    expect(proof.snapshot).toMatchObject({ approval: null, capApproval: { id: capApprovalId, status: 'consumed' } })
+    expect(proof.snapshot.capApproval).not.toHaveProperty('inputSummary')
     expect(await verify(proof)).toMatchObject({ ok: true, chained: true })
   })
 
@@ -150,6 +182,30 @@ describe('a use', () => {
   })
 })
 
+describe('the snapshot of an older server', () => {
+  const older = 'orvane.tavra.reservation-capture.v1'
+
+  it('gets no receipt with an approval that it can’t know', () => {
+    const { handle } = aUseAfterAPause()
+    replaceSnapshot(sha256Hex(handle), (snapshot) => delete snapshot.capApproval, older)
+    expect(() => report(handle)).toThrow('PROOF_RECEIPT_BINDING_MISMATCH')
+  })
+
+  it('doesn’t say where the secret may go, so the grant is asked', () => {
+    const grant = giveGrant()
+    const handle = use(grant)
+    const { id } = giveGrant({ allowedOrigins: ['https://example.org'] })
+    replaceSnapshot(sha256Hex(handle), (snapshot) => Object.assign(snapshot.grant, { id }), older)
+    expect(load(handle)).toThrow('PROOF_CAPTURE_UNSUPPORTED:UNSUPPORTED_DESTINATION_BOUND_GRANT')
+  })
+
+  it('is read only in a version that is known', () => {
+    const handle = use(giveGrant())
+    replaceSnapshot(sha256Hex(handle), () => {}, 'orvane.tavra.reservation-capture.v3')
+    expect(load(handle)).toThrow('PROOF_CAPTURE_VERSION_UNSUPPORTED')
+  })
+})
+
 describe('a snapshot', () => {
   it('never changes, and keeps its first receipt', () => {
     const handle = use(giveGrant())
@@ -177,39 +233,87 @@ describe('a snapshot', () => {
       'SELECT grant_id AS grantId FROM v1_agent_uses WHERE handle_hash = ?',
     ).get(sha256Hex(one))!
     expect(() => bind(writeAnother({ grantId, spendCents: -1 }))).toThrow('PROOF_RECEIPT_SPEND_INVALID')
+    // Everything in it is signed, but as the content of another receipt.
+    const borrowed = store.saveAgentReceipt('ada', { ...writeAnother({ grantId }), id: 'borrowed' }).record
+    expect(() => bind(borrowed)).toThrow('PROOF_RECEIPT_BINDING_MISMATCH')
 
     const own = report(one)
     expect([bind(own), bind(own)]).toEqual([{ status: 'completed' }, { status: 'completed' }])
     expect(() => bind(writeAnother({ grantId }))).toThrow('PROOF_RECEIPT_MISMATCH')
   })
 
-  it('is only taken of the use that was reserved', () => {
+  it('is exported without a place in the log when its receipt stands alone, and not without its receipt', async () => {
+    const { store, signer } = ada
     const grant = giveGrant()
-    const handleHash = sha256Hex(use(grant))
-    ada.store.db.exec('DELETE FROM v1_agent_use_proof_exports')
-    const captured = {
-      grant,
-      request: {
-        ownerUserId: 'ada',
-        agentId: 'bot',
-        itemId: 'login-1',
-        purpose: grant.purpose,
-        runId: 'run-1',
-        operation: 'USE',
-      },
-      principal: { userId: 'ada', agentId: 'bot', hosted: false },
-      policy: { strictMode: false, categoriesMode: false, passportMode: null },
-      reservation: { reservedAt: ada.clock.now(), useOrdinal: 1, grantRevision: 2 },
-    } as const
-    const capture = (over: object = {}) =>
-      immediate(ada.store.db, () => proofs.capture('ada', handleHash, { ...captured, ...over }))
+    const handle = use(grant)
+    const { attestation, sequence, previousDigest, signed, ...receipt } = report(use(giveGrant()))
+    const write = createReceiptWriter({ receipts: store, signer })
+    const own = { ...receipt, id: 'alone', grantId: grant.id } as ServerReceipt
+    immediate(store.db, () => proofs.bindReceipt('ada', sha256Hex(handle), write(own, 'alone')))
+    expect(await exported(sha256Hex(handle))).toMatchObject({ chain: null, checkpoint: null })
 
-    expect(() => capture({ grant: { ...grant, usedCount: 1 } })).toThrow('PROOF_CAPTURE_RESERVATION_MISMATCH')
-    expect(() => capture({ request: { ...captured.request, runId: 'run-2' } })).toThrow('RESERVATION_MISMATCH')
-    expect(() => capture({ policy: { ...captured.policy, strictMode: 1 } })).toThrow('PROOF_CAPTURE_POLICY_INVALID')
-    expect(capture({ approval: anApproval() })).toEqual({
-      status: 'unsupported',
-      reason: 'UNCONSUMED_APPROVAL_REFERENCE',
+    store.db.exec("DELETE FROM vault_agent_receipts WHERE id = 'alone'")
+    expect(load(handle)).toThrow('PROOF_RECEIPT_NOT_FOUND')
+  })
+
+  describe('is only taken', () => {
+    let captured: CapturedUse
+    let capture: (over?: object, accountId?: string) => unknown
+    let handleHash: string
+    beforeEach(() => {
+      const { grant, approvalId, ...used } = anApprovedUse()
+      handleHash = used.handleHash
+      ada.store.db.exec('DELETE FROM v1_agent_use_proof_exports')
+      const { purpose } = grant
+      captured = {
+        grant,
+        request: { ownerUserId: 'ada', agentId: 'bot', itemId: 'login-1', purpose, runId: 'run-1', operation: 'USE' },
+        principal: { userId: 'ada', agentId: 'bot', hosted: false },
+        policy: { strictMode: false, categoriesMode: false, passportMode: null },
+        reservation: { reservedAt: ada.clock.now(), useOrdinal: 1, grantRevision: 2 },
+        approval: ada.store.getAgentApproval('ada', approvalId),
+        capApproval: null,
+      }
+      capture = (over = {}, accountId = 'ada') =>
+        immediate(ada.store.db, () => proofs.capture(accountId, handleHash, { ...captured, ...over }))
+    })
+
+    it.each<[keyof CapturedUse, object]>([
+      ['grant', { ownerUserId: 'bob' }],
+      ['grant', { id: 'grant-2' }],
+      ['grant', { revision: 2 }],
+      ['grant', { usedCount: 1 }],
+      ['request', { ownerUserId: 'bob' }],
+      ['request', { agentId: 'eve' }],
+      ['request', { itemId: 'login-2' }],
+      ['request', { purpose: 'Pay' }],
+      ['request', { runId: 'run-2' }],
+      ['request', { operation: 'REVEAL' }],
+      ['principal', { userId: 'bob' }],
+      ['principal', { agentId: 'eve' }],
+      ['reservation', { reservedAt: 0 }],
+      ['reservation', { useOrdinal: 2 }],
+      ['reservation', { grantRevision: 3 }],
+    ])('of the use that was reserved, and not with another %s: %j', (part, other) => {
+      expect(() => capture({ [part]: { ...captured[part], ...other } })).toThrow('PROOF_CAPTURE_RESERVATION_MISMATCH')
+    })
+
+    it('of the account’s own use, and under switches that are on or off', () => {
+      expect(() => capture({}, 'bob')).toThrow('PROOF_CAPTURE_RESERVATION_MISMATCH')
+      expect(() => capture({ policy: { ...captured.policy, strictMode: 1 } })).toThrow('PROOF_CAPTURE_POLICY_INVALID')
+      expect(() => proofs.capture('ada', handleHash, captured)).toThrow('PROOF_CAPTURE_TRANSACTION_REQUIRED')
+      expect(capture()).toEqual({ status: 'captured', reason: null })
+    })
+
+    it.each<[string, (approval: VaultApproval) => object]>([
+      ['is missing', () => ({ approval: null })],
+      ['is another', (approval) => ({ approval: { ...approval, id: 'approval-2' } })],
+      ['wasn’t consumed', (approval) => ({ approval: { ...approval, status: 'approved' } })],
+      ['was consumed at no time', (approval) => ({ approval: { ...approval, consumedAt: null } })],
+      ['let no pause end', (approval) => ({ capApproval: approval })],
+    ])('with the approvals that the use has consumed, and not when one %s', (_what, over) => {
+      const reason = 'UNCONSUMED_APPROVAL_REFERENCE'
+      expect(capture(over(captured.approval!))).toEqual({ status: 'unsupported', reason })
     })
   })
 })
@@ -217,7 +321,9 @@ describe('a snapshot', () => {
 describe('an export', () => {
   let proof: UseProofExport
   beforeEach(async () => {
-    proof = structuredClone(await exported(anApprovedUse().handleHash))
+    const { handle, handleHash } = anApprovedUse()
+    report(handle)
+    proof = structuredClone(await exported(handleHash))
   })
 
   const legacy = 'orvane.tavra.reservation-capture.v1'

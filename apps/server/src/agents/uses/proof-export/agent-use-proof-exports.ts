@@ -46,7 +46,6 @@ type Binding =
 
 type CompletedCapture = UseSnapshot & { receipt: UseProofExport['receipt'] }
 
-const HANDLE_HASH = /^[0-9a-f]{64}$/
 const CAPTURE_VERSIONS = [PROOF_CAPTURE_VERSION, LEGACY_PROOF_CAPTURE_VERSION]
 
 export class AgentUseProofExports {
@@ -69,10 +68,7 @@ export class AgentUseProofExports {
       `INSERT INTO v1_agent_use_proof_exports (handle_hash, account_id, version, snapshot_json, unsupported_reason)
        VALUES (?, ?, ?, ?, ?)`,
     )
-    this.#saveReceipt = query(
-      db,
-      'UPDATE v1_agent_use_proof_exports SET receipt_id = ? WHERE handle_hash = ? AND receipt_id IS NULL',
-    )
+    this.#saveReceipt = query(db, 'UPDATE v1_agent_use_proof_exports SET receipt_id = ? WHERE handle_hash = ?')
   }
 
   /** Takes the snapshot of a use, in the transaction that has just recorded it. */
@@ -123,9 +119,7 @@ export class AgentUseProofExports {
     const snapshot: UseSnapshot = JSON.parse(String(snapshot_json))
     // Older snapshots have left out the lists. Since these never change, the grant still has them.
     const grant = this.#store.getAgentGrant(accountId, String(snapshot.grant.id))
-    if (destinationBound(snapshot.grant) || (grant && destinationBound(grant))) {
-      throw unsupported(UNSUPPORTED_DESTINATION_BOUND_GRANT)
-    }
+    if (grant && destinationBound(grant)) throw unsupported(UNSUPPORTED_DESTINATION_BOUND_GRANT)
     if (receipt_id === null) throw new Error('PROOF_CAPTURE_INCOMPLETE')
     const receipt = this.#store.getAgentReceiptText(accountId, receipt_id)
     if (receipt === null) throw new Error('PROOF_RECEIPT_NOT_FOUND')
@@ -152,7 +146,7 @@ export class AgentUseProofExports {
   }
 
   #capture(accountId: string, handleHash: string): CaptureRow {
-    const row = HANDLE_HASH.test(handleHash) ? this.#find.get(handleHash, accountId) : undefined
+    const row = this.#find.get(handleHash, accountId)
     if (!row) throw new Error('PROOF_CAPTURE_NOT_FOUND')
     if (!CAPTURE_VERSIONS.includes(row.version)) throw new Error('PROOF_CAPTURE_VERSION_UNSUPPORTED')
     return row

@@ -19,8 +19,8 @@ export interface CapturedUse {
   policy: UseSnapshot['policy'] & { passportMode: PassportMode | null }
   reservation: UseSnapshot['reservation']
   /** The approvals that the use has consumed. */
-  approval?: VaultApproval | null
-  capApproval?: VaultApproval | null
+  approval: VaultApproval | null
+  capApproval: VaultApproval | null
 }
 
 export type UnsupportedReason =
@@ -84,7 +84,7 @@ export function snapshotOf(captured: CapturedUse, use: UseRow): UseSnapshot | Un
     policy: pick(policy, ['strictMode', 'categoriesMode']),
     reservation: pick(reservation, ['reservedAt', 'useOrdinal', 'grantRevision']),
     approval: approval ? pick(approval, APPROVAL_FIELDS) : null,
-    ...(capApproval !== undefined && { capApproval: capApproval && pick(capApproval, APPROVAL_FIELDS) }),
+    capApproval: capApproval ? pick(capApproval, APPROVAL_FIELDS) : null,
   } as UseSnapshot
   // Receipts are redacted before they are signed, so this snapshot would never fit its receipt.
   const isRedacted = JSON.stringify(redactForPersistence(snapshot)) !== JSON.stringify(snapshot)
@@ -95,20 +95,18 @@ function findUnsupported({ grant, policy, approval, capApproval }: CapturedUse, 
   if (policy.passportMode !== null) return 'UNSUPPORTED_PASSPORT_POLICY'
   if (destinationBound(grant)) return UNSUPPORTED_DESTINATION_BOUND_GRANT
   if (grant.parentGrantId !== undefined) return 'UNSUPPORTED_DELEGATED_GRANT'
-  const isForItem = grant.target.type === 'item' && use.target_type === 'item'
-  if (!isForItem || !grant.expiresAt) return 'UNSUPPORTED_GRANT_SCOPE'
+  if (grant.target.type !== 'item' || !grant.expiresAt) return 'UNSUPPORTED_GRANT_SCOPE'
   if (grant.operations.join() !== 'USE') return 'UNSUPPORTED_GRANT_OPERATIONS'
   const areConsumed = isConsumed(approval, use.approval_id) && isConsumed(capApproval, use.cap_approval_id)
   return areConsumed ? null : 'UNCONSUMED_APPROVAL_REFERENCE'
 }
 
 /** Whether this is the approval that the use names, and the use has consumed it. */
-function isConsumed(approval: VaultApproval | null | undefined, usedId: string | null): boolean {
+function isConsumed(approval: VaultApproval | null, usedId: string | null): boolean {
   if (!approval) return usedId === null
   return approval.id === usedId && approval.status === 'consumed' && approval.consumedAt !== null
 }
 
 function pick<Source extends object, Field extends keyof Source>(source: Source, fields: readonly Field[]) {
-  const present = fields.filter((field) => source[field] !== undefined)
-  return structuredClone(Object.fromEntries(present.map((field) => [field, source[field]]))) as Pick<Source, Field>
+  return structuredClone(Object.fromEntries(fields.map((field) => [field, source[field]]))) as Pick<Source, Field>
 }
