@@ -52,3 +52,14 @@ it('quick work never has to wait, however much of it there is', async () => {
   for (let times = 1; times <= 200; times++) await work('cleo', 200_000, 79)
   expect(await work('cleo', 200_000, 0)).toBeLessThan(90)
 })
+
+it('what others do just afterwards isn’t counted for the one who sent the request', async () => {
+  for (let times = 1; times <= 11; times++) {
+    const others = setImmediate().then(() => {
+      workMs = 501
+    })
+    const sent = work('dan', 200_000, 0)
+    await others
+    expect(await sent).toBeLessThan(90)
+  }
+})

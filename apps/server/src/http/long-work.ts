@@ -59,7 +59,8 @@ export function watchWork(group: string, size: number): void {
   if (size < LARGE_REQUEST) return
   const before = process.threadCpuUsage()
   atWork.add(group)
-  setImmediate(() => {
+  // Runs before anything that others do.
+  process.nextTick(() => {
     atWork.delete(group)
     const { user, system } = process.threadCpuUsage(before)
     const workMs = (user + system) / 1000

@@ -338,9 +338,9 @@ export class CiphertextStore implements AgentStore {
     return this.#approvals.pages(ownerUserId, filter)
   }
 
-  /** To be called after an agent's request is stored. Returns false when it asks too much. */
-  makeRoomForApproval(ownerUserId: string, agentId: string, kept: { has: (approvalId: string) => boolean }) {
-    return this.#approvals.makeRoom(ownerUserId, agentId, kept)
+  /** To be called between storing an agent's request and logging it. Returns false when the agent asks too much. */
+  makeRoomForApproval(agent: AgentPrincipal, kept: { has: (approvalId: string) => boolean }) {
+    return this.#approvals.makeRoom(agent, kept)
   }
 
   decideAgentApproval(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {

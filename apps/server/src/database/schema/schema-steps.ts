@@ -8,6 +8,7 @@ import { createFirstTables } from './first-tables.ts'
 import { createGuessTables } from './guess-tables.ts'
 import { createLiveItemIndex } from './live-item-index.ts'
 import { createReceiptAgentIndex } from './receipt-agent-index.ts'
+import { addRefreshChain } from './refresh-chain-column.ts'
 import { addRefreshKey } from './refresh-key-column.ts'
 import { createShareListIndexes } from './share-list-indexes.ts'
 import { createSharerIndexes } from './sharer-indexes.ts'
@@ -34,6 +35,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createAccountStorageTable, // 9
   createSharerIndexes, // 10
   createDeletedVaultTable, // 11
+  addRefreshChain, // 12
 ]
 
 const LATER_RELEASE =

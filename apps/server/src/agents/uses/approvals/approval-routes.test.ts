@@ -114,6 +114,19 @@ it('an agent can bury its owner neither in requests nor in words that look like 
   expect(await ask(agent, again)).toEqual({ status: 200, body: { record: again } })
 })
 
+it('an agent that asks without end takes no place from what somebody else of its name asked', async () => {
+  const agent = server.anAgent()
+  // An older client asks under the session of its owner.
+  const others = server.aRequestOf(agent, { runId: 'run-of-other' })
+  await asOwner('POST', APPROVALS, { record: others })
+  const statuses = new Set<number>()
+  for (let run = 0; run < 170; run++) {
+    statuses.add((await ask(agent, server.aRequestOf(agent, { runId: `run-${run}` }))).status)
+  }
+  expect([...statuses]).toEqual([200, 429])
+  expect(server.store.getAgentApproval(server.accountId, others.id)).toMatchObject({ status: 'pending' })
+})
+
 describe('a request that can lead to nothing any more is withdrawn, and the owner can’t approve it', () => {
   it.each<[string, Partial<VaultApproval>, (agent: Agent) => void]>([
     [

@@ -15,6 +15,7 @@ import {
 } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
+import type { AgentPrincipal } from '../../../http/callers.ts'
 import { createMinuteCounts } from '../../../lib/minute-counts.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
 import { isIdTaken } from '../../access/available-id.ts'
@@ -25,7 +26,7 @@ export const EXPIRED = 'system:expired'
 
 /** Far more than an owner would read. */
 const MAX_WAITING = 100
-/** An agent that asks without end leaves no more requests than these in a minute. */
+/** An install that asks without end leaves no more requests than these in a minute. */
 const MAX_GIVING_WAY = 60
 
 interface ApprovalRow {
@@ -174,18 +175,26 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
   }
 
   /**
-   * To be called after an agent's request is stored. An agent that asks without end would bury what the owner is really
-   * asked, so its oldest request gives way, except for those in `kept`. Returns false when too many have given way: then the
-   * new request must not stay.
+   * To be called between storing an agent's request and logging it. An agent that asks without end would bury what the owner
+   * is really asked, so the oldest request of this very agent gives way, except for those in `kept`. Returns false when too
+   * many have given way: then the new request must not stay.
    */
-  function makeRoom(ownerUserId: string, agentId: string, kept: { has: (approvalId: string) => boolean }): boolean {
-    const waiting = findPending.all(ownerUserId, agentId)
+  function makeRoom(
+    { userId, agentId, agentUid }: AgentPrincipal,
+    kept: { has: (approvalId: string) => boolean },
+  ): boolean {
+    const waiting = findPending.all(userId, agentId)
     if (waiting.length <= MAX_WAITING) return true
-    const oldest = waiting.slice(0, -1).find(({ id, ends_pause }) => !ends_pause && !kept.has(id))
-    const agent = `${ownerUserId} ${agentId}`
-    if (!oldest || givenWay.of(agent) >= MAX_GIVING_WAY) return false
-    givenWay.add(agent)
-    decide(ownerUserId, oldest.id, 'deny', STALE)
+    // Others can have asked under the same name, such as a program with the owner's own session.
+    const ids = waiting.map(({ id }) => id)
+    const requesters = approvalRequesters(db, userId, ids)
+    const earlier = waiting.filter(({ id }) => requesters.get(id) === agentUid)
+    if (earlier.length < MAX_WAITING) return true
+    const oldest = earlier.find(({ id, ends_pause }) => !ends_pause && !kept.has(id))
+    const install = `${userId} ${agentUid}`
+    if (!oldest || givenWay.of(install) >= MAX_GIVING_WAY) return false
+    givenWay.add(install)
+    decide(userId, oldest.id, 'deny', STALE)
     return true
   }
 

@@ -20,10 +20,10 @@ export function newApproval(use: VaultUse, now: number): VaultApproval {
   }
 }
 
-/** To be called after an agent's request is stored: its oldest one may have to give way. */
-export function makeRoomForApproval(store: AgentStore, { userId, agentId }: AgentPrincipal) {
+/** To be called between storing an agent's request and logging it: its oldest one may have to give way. */
+export function makeRoomForApproval(store: AgentStore, principal: AgentPrincipal) {
   // An agent behind the hosted endpoint has few requests, and would take this for the owner's answer.
-  if (!store.makeRoomForApproval(userId, agentId, store.approvalOrigins(userId))) {
+  if (!store.makeRoomForApproval(principal, store.approvalOrigins(principal.userId))) {
     throw new AuthError('too many requests wait for the owner', 429, 'rate_limited')
   }
 }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openDatabase } from '../../../database/open-database.ts'
+import { query } from '../../../database/query.ts'
 import { SCHEMA_STEPS, upgradeSchema } from '../../../database/schema/schema-steps.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { CiphertextStore } from '../../../store/ciphertext-store.ts'
@@ -25,4 +26,23 @@ it('a token that a client spent just before an upgrade can be used again with th
   upgradeSchema(db)
   const tokens = createConnectionTokens(db, () => 1500, 'https://vault.example/mcp')
   expect([tokens.spendRefresh('spent', 'other'), tokens.spendRefresh('spent', 'key')]).toEqual([false, true])
+})
+
+it('of the tokens that a connection had before an upgrade, one goes on', () => {
+  using db = openDatabase()
+  upgradeSchema(db, SCHEMA_STEPS.slice(0, 11))
+  const insert = query(
+    db,
+    `INSERT INTO remote_mcp_tokens (token_hash, kind, client_id, account_id, credential_id, expires_at)
+     VALUES (?, 'refresh', 'app', 'ada', ?, 90000)`,
+  )
+  for (const [token, credentialId] of Object.entries({ own: 'one', thiefs: 'one', other: 'two' })) {
+    insert.run(sha256Hex(token), credentialId)
+  }
+  upgradeSchema(db)
+  let now = 1000
+  const tokens = createConnectionTokens(db, () => now, 'https://vault.example/mcp')
+  expect(tokens.spendRefresh('own', null)).toBe(true)
+  now += 30_001
+  expect([tokens.spendRefresh('thiefs', null), tokens.spendRefresh('other', null)]).toEqual([false, true])
 })

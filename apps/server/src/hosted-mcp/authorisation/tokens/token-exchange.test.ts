@@ -114,6 +114,22 @@ describe('a refresh token', () => {
   })
 
   it.each([
+    ['once', 0],
+    ['after the client has refreshed again', 1],
+  ])('that a thief uses at once as well, %s, ends the connection when both go on', async (_when, more) => {
+    const { refresh_token: stolen } = await client.connect()
+    let { body: own } = await client.refresh(stolen)
+    for (let times = 0; times < more; times++) own = (await client.refresh(own.refresh_token)).body
+    const { body: thiefs } = await client.refresh(stolen)
+
+    server.clock.advance(DAY)
+    expect(refusalOf(await client.refresh(own.refresh_token))).toBe('200')
+    server.clock.advance(REUSE + 1)
+    expect(refusalOf(await client.refresh(thiefs.refresh_token))).toBe(REUSED)
+    expect(refusalOf(await client.refresh(own.refresh_token))).toBe(INVALID_REFRESH)
+  })
+
+  it.each([
     ['with a key that the first use had not', [false, true]],
     ['without the key of the first use', [true, false]],
   ])('that comes again at once %s ends the connection', async (_how, hasKeys) => {
