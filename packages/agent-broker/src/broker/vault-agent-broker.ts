@@ -129,8 +129,9 @@ export class VaultAgentBroker {
     const allowed = await this.#assertAllowed(request, grant)
     let approvalId: string | undefined
     if (operationRequiresApproval(grant, request.operation)) {
-      const answer = await this.#findOrRequestApproval(await this.#recheckAuthority(allowed, 'pre_approval'))
-      if (answer.status === 'awaiting_approval') return answer
+      const attempt = await this.#recheckAuthority(allowed, 'pre_approval')
+      const answer = await this.#findOrRequestApproval(attempt, mayLookAgain)
+      if (answer.status !== 'approved') return answer
       approvalId = answer.approvalId
     }
     const attempt = await this.#recheckAuthority(allowed, 'pre_execution')
@@ -177,7 +178,23 @@ export class VaultAgentBroker {
   }
 
   /** Returns the owner's approval of exactly this attempt, or that it is being waited for. */
-  async #findOrRequestApproval(attempt: AllowedAttempt): Promise<AwaitingApproval | Approved> {
+  async #findOrRequestApproval(
+    attempt: AllowedAttempt,
+    mayLookAgain: boolean,
+  ): Promise<AwaitingApproval | Approved | Outdated> {
+    try {
+      return await this.#approvalOf(attempt)
+    } catch (error) {
+      if (!mayLookAgain || codeOf(error) === 'APPROVAL_DENIED') throw error
+      // An approval is for the grant as it stands, and another job may have used this one meanwhile.
+      const { id, revision } = attempt.grant
+      const current = await this.#governance.getGrant(id)
+      if (current?.revision === revision) throw error
+      return { status: 'outdated' }
+    }
+  }
+
+  async #approvalOf(attempt: AllowedAttempt): Promise<AwaitingApproval | Approved> {
     const { binding } = attempt
     const asked = await this.#governance.findApproval(binding)
     if (!asked) {
@@ -199,9 +216,9 @@ export class VaultAgentBroker {
     attempt: AllowedAttempt,
     mayLookAgain: boolean,
   ): Promise<AwaitingApproval | ReservedUse | Outdated> {
-    let answer: AwaitingApproval | Approved | ReservedUse
+    let answer: AwaitingApproval | Approved | ReservedUse | Outdated
     try {
-      answer = await this.#reserveOrAsk(attempt)
+      answer = await this.#reserveOrAsk(attempt, mayLookAgain)
     } catch (error) {
       if (error instanceof BrokerDeniedError) throw error
       if (mayLookAgain && codeOf(error) === 'revision_conflict') return { status: 'outdated' }
@@ -221,7 +238,10 @@ export class VaultAgentBroker {
    * Returns the reserved use, or what the owner has to answer first. A paused agent goes on only with the use about which
    * they were asked, so it has to come back with the same run.
    */
-  async #reserveOrAsk(attempt: AllowedAttempt): Promise<AwaitingApproval | Approved | ReservedUse> {
+  async #reserveOrAsk(
+    attempt: AllowedAttempt,
+    mayLookAgain: boolean,
+  ): Promise<AwaitingApproval | Approved | ReservedUse | Outdated> {
     const { grant, context, operation, target, destination, binding, approvalId } = attempt
     try {
       const reservation = await this.#governance.reserveUse({
@@ -247,7 +267,7 @@ export class VaultAgentBroker {
       if (approvalId !== undefined || codeOf(error) !== 'approval_required') throw error
     }
     // The server can want an approval where the grant doesn't: the owner may have set a single item to ask.
-    return this.#findOrRequestApproval(attempt)
+    return this.#findOrRequestApproval(attempt, mayLookAgain)
   }
 
   async #carryOut(use: ReservedUse): Promise<CarriedOut> {

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAgentServer } from '../../../../apps/server/src/agents/test/agent-server.ts'
 import { anItem, aVault } from '../../../web-core/test/a-vault.ts'
 import { connect } from '../test/clients.ts'
+import type { UseCredentialResult } from '../tools/tool-results.ts'
 import { createOrvaneTavraMcpHandler } from '../transports/http-handlers.ts'
 import { type CompanionOptions, type ConnectionContext, createUnlockedOrvaneTavraMcpCompanion } from './companion.ts'
 import { createOrvaneTavraMcpHost, type McpHostOptions } from './host.ts'
@@ -140,6 +141,38 @@ it.each([
   await owner.decideAgentApproval((paused as { approval: { id: string } }).approval.id, 'approve')
   expect(await use(handle)).toMatchObject({ status: 'succeeded', receipt: { useOrdinal: 2 } })
   server.store.accountGrantCaps.setLimits(owner.userId, { ...limits, agentUsesPerMinute: 30 })
+})
+
+it.each([
+  ["the agent's own credential", {}],
+  ["the owner's session", { agentApi: null }],
+])(
+  'with %s, an agent that remembers nothing between its tries still gets each use that its owner approves',
+  async (_with, over) => {
+    const limits = { version: 1, dailySpendLimitCents: 0, agentUsesPerMinute: 1 }
+    server.store.accountGrantCaps.setLimits(owner.userId, limits)
+    const { use } = await anAgent({ ...over, clock: () => new Date(server.now()) })
+    const outcomes: string[] = []
+    for (let tries = 0; tries < 5; tries++) {
+      const answer = (await use()) as UseCredentialResult
+      outcomes.push(answer.status)
+      if (answer.status === 'awaiting_approval') await owner.decideAgentApproval(answer.approval.id, 'approve')
+    }
+    // The second use needs two answers: one for itself, and one because the agent was too fast.
+    const [waits, isUsed] = ['awaiting_approval', 'succeeded']
+    expect(outcomes).toEqual([waits, isUsed, waits, waits, isUsed])
+    server.store.accountGrantCaps.setLimits(owner.userId, { ...limits, agentUsesPerMinute: 30 })
+  },
+)
+
+it('an approval counts for a new try only as long as the owner can remember what it was for', async () => {
+  let isLate = false
+  const { use, anApprovedUse } = await anAgent({ clock: () => new Date(server.now() + (isLate ? 10 * 60_000 : 0)) })
+  await anApprovedUse()
+  isLate = true
+  expect(await use()).toMatchObject({ status: 'awaiting_approval' })
+  isLate = false
+  expect(await use()).toMatchObject({ status: 'succeeded' })
 })
 
 it('nothing is answered while the vault is locked, and an approved use goes on after the next unlock', async () => {

@@ -15,6 +15,9 @@ export interface McpHostOptions extends GivenMembers {
   getWebMcpTools?: McpHost['getWebMcpTools'] | null
 }
 
+/** An approval that waits longer than these for its use is one that nobody comes back for. */
+const NEWEST_APPROVED = 100
+
 /** Connects the tools to the owner's account through the vault server's API. */
 export function createOrvaneTavraMcpHost(options: McpHostOptions): McpHost {
   const { api, grantReadApi = api, getProfile, getTrustedContextSeed, requestAccess, getWebMcpTools } = options
@@ -28,6 +31,7 @@ export function createOrvaneTavraMcpHost(options: McpHostOptions): McpHost {
     listGrants: () => grantReadApi.listAgentGrants(),
     getGrant: (grantId) => grantReadApi.getAgentGrant(grantId),
     revokeGrant: (grantId) => api.revokeAgentGrant(grantId),
+    listApproved: () => grantReadApi.listAgentApprovals('approved', NEWEST_APPROVED),
     listAudit: (limit) => api.listAgentAudit(limit),
     listReceipts: (limit) => api.listAgentReceipts(limit),
   }

@@ -2,9 +2,12 @@
 import {
   type AccessGrant,
   type AwaitingApproval,
+  approvalIsFor,
   type BrokerRequest,
   type CarriedOut,
   COMPANION_RUN,
+  COMPANION_WAIT_MS,
+  useUnder,
   type VaultAgentBroker,
   VaultOperation,
 } from '@orvane-tavra/agent-broker'
@@ -29,20 +32,23 @@ interface CredentialUsesOptions {
 export class CredentialUses {
   readonly #broker
   readonly #host
+  readonly #clock
   readonly #idFactory
   readonly #handles
 
   constructor({ broker, host, clock, idFactory, handleTtlMs }: CredentialUsesOptions) {
     this.#broker = broker
     this.#host = host
+    this.#clock = clock
     this.#idFactory = idFactory
     this.#handles = new OperationHandles<BrokerRequest>({ clock, idFactory, ttlMs: handleTtlMs })
   }
 
   /** The grant is the connection's own, and allows uses. */
-  start(grant: AccessGrant, itemId: string, connection: ConnectionIdentity): Promise<UseCredentialResult> {
+  async start(grant: AccessGrant, itemId: string, connection: ConnectionIdentity): Promise<UseCredentialResult> {
     // Every use of a grant that was handed on belongs to the run it was handed on for.
-    const runId = grant.taskRunId ?? `${COMPANION_RUN}${this.#idFactory()}`
+    const runId =
+      grant.taskRunId ?? (await this.#findApprovedRun(grant, itemId)) ?? `${COMPANION_RUN}${this.#idFactory()}`
     const vault = grant.target.type === 'vault' ? { vaultId: grant.target.id } : {}
     return this.#execute({
       grantId: grant.id,
@@ -52,6 +58,21 @@ export class CredentialUses {
       context: { ...connection, runId, traceId: `mcp-trace-${this.#idFactory()}` },
       input: {},
     })
+  }
+
+  /**
+   * Returns the run in which the owner has just approved this use. An agent that is started anew for each try has lost its
+   * handle: in a run of its own, each try would only ask the owner again.
+   */
+  async #findApprovedRun(grant: AccessGrant, itemId: string): Promise<string | undefined> {
+    const approved = (await this.#host.listApproved?.()) ?? []
+    const since = this.#clock().getTime() - COMPANION_WAIT_MS
+    return approved.find(({ decidedAt, ...asked }) => {
+      const { runId, inputSummary } = asked
+      const use = { runId, inputSummary, operation: 'USE', targetType: 'item', targetId: itemId } as const
+      const isRecent = decidedAt !== null && Date.parse(decidedAt) > since
+      return isRecent && runId.startsWith(COMPANION_RUN) && approvalIsFor(asked, useUnder(grant, use))
+    })?.runId
   }
 
   resume(operationHandle: string): Promise<UseCredentialResult> {

@@ -1,4 +1,4 @@
-import type { AccessGrant, ExecutionReceipt, VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, ExecutionReceipt, VaultApproval, VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import type { ConnectionIdentity } from './connection-identity.ts'
 
 type Answer<T> = T | Promise<T>
@@ -16,6 +16,8 @@ export interface McpHost {
   revokeGrant(grantId: string): Answer<{ record: AccessGrant } | AccessGrant | null>
   listAudit(limit: number): Answer<VaultAuditEvent[]>
   listReceipts(limit: number): Answer<ExecutionReceipt[]>
+  /** Lists what the owner has approved and no use has needed yet. */
+  listApproved?(): Answer<VaultApproval[]>
   requestAccess?(request: AccessQuestion): Answer<AccessAnswer>
   /** Lists the tools that the page open in the owner's browser offers. */
   getWebMcpTools?(request: { agentId: string }): Answer<unknown>

@@ -119,6 +119,7 @@ beforeEach(() => {
     listGrants: vi.fn(() => [grant]),
     getGrant: vi.fn(async () => grant),
     revokeGrant: vi.fn(() => ({ record: { ...grant, status: 'revoked' as const, revision: 3 } })),
+    listApproved: vi.fn(() => []),
     listAudit: vi.fn(() => [event]),
     listReceipts: vi.fn(() => [receipt]),
     requestAccess: vi.fn(() => ({ status: 'pending' as const, requestId: 'request-1' })),

@@ -98,6 +98,37 @@ describe.each([
     await expect(fillIn(agent, store)).rejects.toMatchObject({ code: 'GRANT_DENIED' })
   })
 
+  it('a use about which the owner is asked just when the grant changes is asked about under the changed grant', async () => {
+    const agent = server.anAgent(undefined, { approvalMode: 'per_use' })
+    let change = () => {
+      const grant = server.store.getAgentGrant(server.accountId, agent.grantId)!
+      server.store.putAgentGrant(server.accountId, { ...grant, maxUses: 4, revision: 2 }, 1)
+      change = () => {}
+    }
+    const store = storeOf(agent, (url, init) => {
+      if (init?.method === 'POST' && String(url).endsWith('/approvals')) change()
+      return fetch(url, init)
+    })
+    const asked = { status: 'awaiting_approval', approval: { grantRevision: 2, status: 'pending' } }
+    expect(await fillIn(agent, store)).toMatchObject(asked)
+  })
+
+  it('an approval that another try has used meanwhile is no refusal: the owner is asked again', async () => {
+    const agent = server.anAgent(undefined, { approvalMode: 'per_use' })
+    const waiting = await fillIn(agent, storeOf(agent))
+    if (waiting.status !== 'awaiting_approval') throw new Error('the owner has to approve the use')
+    await apiOf(server.sessionToken).decideAgentApproval(waiting.approval.id, 'approve')
+
+    const others: Awaited<ReturnType<typeof fillIn>>[] = []
+    const store = storeOf(agent, async (url, init) => {
+      const isFirst = others.length === 0 && String(url).includes('/approvals?')
+      if (isFirst) others.push(await fillIn(agent, storeOf(agent)))
+      return fetch(url, init)
+    })
+    expect(await fillIn(agent, store)).toMatchObject({ status: 'awaiting_approval', approval: { grantRevision: 2 } })
+    expect(others).toMatchObject([{ status: 'succeeded' }])
+  })
+
   it('a use reads none of the approvals of earlier runs', async () => {
     const agent = server.anAgent(undefined, { approvalMode: 'per_use' })
     const runs = Array.from({ length: 50 }, (_, run) => `earlier-${run}`)

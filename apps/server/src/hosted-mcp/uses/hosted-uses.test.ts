@@ -4,6 +4,7 @@ import { HOSTED_REFUSALS } from '@orvane-tavra/tavra-mcp/hosted-refusals'
 import { waitsForOwner } from '@orvane-tavra/tavra-mcp/tools'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { fresh } from '../../agents/access/passports/test/ada-and-her-agent.ts'
+import { denyIfStale } from '../../agents/uses/approvals/stale-approvals.ts'
 import { ADA } from '../../agents/uses/test/ada-with-agents.ts'
 import { query } from '../../database/query.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
@@ -281,17 +282,19 @@ describe('the owner', () => {
     const waiting = await ada.begin(claude, { grantId })
     const approved = await ada.begin(claude, { grantId })
     ada.decide(approved.approvalId)
+    const withdrawn = await ada.begin(claude, { grantId })
     const grant = ada.store.getAgentGrant('ada', grantId)!
     ada.store.putAgentGrant('ada', { ...grant, maxUses: 4, revision: 2 }, 1)
+    denyIfStale(ada.store, 'ada', withdrawn.approvalId, ada.clock.now())
 
-    for (const { operationHandle, approvalId } of [waiting, approved]) {
+    for (const { operationHandle, approvalId } of [waiting, approved, withdrawn]) {
       const again = await ada.call(claude, { operationHandle })
       expect(again).toMatchObject({ approval: { grantRevision: 2, status: 'pending' } })
       expect(again).not.toMatchObject({ approval: { id: approvalId } })
     }
     const stale = ada.store.getAgentApproval('ada', waiting.approvalId)
     expect(stale).toMatchObject({ status: 'denied', decidedBy: 'system:stale' })
-    expect([pendingApprovals().length, usedCount(grantId)]).toEqual([2, 0])
+    expect([pendingApprovals().length, usedCount(grantId)]).toEqual([3, 0])
   })
 
   it('lets an agent go on that was too fast', async () => {

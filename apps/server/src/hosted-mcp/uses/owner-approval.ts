@@ -2,7 +2,7 @@
  * What the owner has to approve before a use is reserved: the use itself and, if the agent was paused for being too fast,
  * that it goes on (the step-up).
  */
-import { type AccessGrant, approvalIsFor, type VaultApproval } from '@orvane-tavra/agent-broker'
+import { type AccessGrant, approvalIsFor, STALE, type VaultApproval } from '@orvane-tavra/agent-broker'
 import { newApproval } from '../../agents/uses/approvals/new-approval.ts'
 import { UseRefusal } from '../../agents/uses/reservation/reserve-decided.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
@@ -23,12 +23,14 @@ export function createOwnerApproval({ store, credentials, now }: HostedUseParts,
 
   function useApproval(principal: AgentPrincipal, operation: OperationRow, grant: AccessGrant): VaultApproval {
     const { userId } = principal
-    const asked = operation.approval_id === null ? null : store.getAgentApproval(userId, operation.approval_id)
+    const named = operation.approval_id === null ? null : store.getAgentApproval(userId, operation.approval_id)
+    // What the server has withdrawn by itself is no answer of the owner.
+    const asked = named?.decidedBy === STALE ? null : named
     if (asked?.status === 'denied') throw deniedByOwner()
     if (asked && approvalIsFor(asked, useOfOperation(operation, grant))) return asked
 
     // The owner approves a use under the grant as it stands, so after any change of it they are asked again.
-    if (asked?.status === 'pending') store.decideAgentApproval(userId, asked.id, 'deny', 'system:stale')
+    if (asked?.status === 'pending') store.decideAgentApproval(userId, asked.id, 'deny', STALE)
     return askOwner(principal, operation, grant)
   }
 

@@ -158,6 +158,17 @@ describe('a request that can lead to nothing any more is withdrawn, and the owne
     expect(await approvalsSeenBy(server.sessionToken)).toContainEqual(expect.objectContaining(withdrawn))
   })
 
+  it('since its grant has changed, also when it was asked through the hosted endpoint', async () => {
+    const agent = server.anAgent()
+    const record = server.aRequestOf(agent)
+    server.store.requestAgentApproval(server.accountId, record)
+    noteOperation(agent, record.id)
+    const grant = server.store.getAgentGrant(server.accountId, agent.grantId)!
+    server.store.putAgentGrant(server.accountId, { ...grant, maxUses: 4, revision: 2 }, 1)
+    const answer = await asOwner('PUT', `${APPROVALS}/${record.id}`, { decision: 'approve' })
+    expect(answer).toMatchObject({ status: 409, body: { error: 'request_expired' } })
+  })
+
   it('but not while its agent can come back, however late the answer is', async () => {
     const agent = server.anAgent()
     const record = server.aRequestOf(agent)

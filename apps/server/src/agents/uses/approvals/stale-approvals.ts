@@ -5,7 +5,7 @@
  * its agent can't come back to the use: a companion has forgotten it, or the intent that the agent signed has expired.
  * Whoever still wants the use asks again.
  *
- * What was asked through the hosted endpoint ends there: see `denyOverdueApprovals`.
+ * What was asked through the hosted endpoint also ends with its operation there: see `denyOverdueApprovals`.
  */
 import { COMPANION_RUN, COMPANION_WAIT_MS, isUsable, STALE, type VaultApproval } from '@orvane-tavra/agent-broker'
 import { sharedQuery } from '../../../database/query.ts'
@@ -39,16 +39,15 @@ export function denyIfStale(store: AgentStore, accountId: string, approvalId: st
 }
 
 function denyStale(store: AgentStore, rows: readonly WaitingRow[], now: number) {
-  const stale = rows
-    .map(({ record_json, asked_at }) => ({ approval: JSON.parse(record_json) as VaultApproval, asked_at }))
-    .filter(
-      ({ approval, asked_at }) =>
-        now - Date.parse(asked_at) >= longestWaitMs(approval) || !isOfCurrentGrant(store, approval, now),
-    )
-  if (stale.length === 0) return
-  const hosted = store.approvalOrigins(stale[0]!.approval.ownerUserId)
-  for (const { approval } of stale) {
-    if (!hosted.has(approval.id)) store.decideAgentApproval(approval.ownerUserId, approval.id, 'deny', STALE)
+  const waiting = rows.map(({ record_json, asked_at }) => ({
+    approval: JSON.parse(record_json) as VaultApproval,
+    asked_at,
+  }))
+  for (const { approval, asked_at } of waiting) {
+    const isLate = now - Date.parse(asked_at) >= longestWaitMs(approval)
+    if (isLate || !isOfCurrentGrant(store, approval, now)) {
+      store.decideAgentApproval(approval.ownerUserId, approval.id, 'deny', STALE)
+    }
   }
 }
 
