@@ -339,8 +339,8 @@ export class CiphertextStore implements AgentStore {
   }
 
   /** To be called between storing an agent's request and logging it. Returns false when the agent asks too much. */
-  makeRoomForApproval(agent: AgentPrincipal, kept: { has: (approvalId: string) => boolean }) {
-    return this.#approvals.makeRoom(agent, kept)
+  makeRoomForApproval(agent: AgentPrincipal) {
+    return this.#approvals.makeRoom(agent)
   }
 
   decideAgentApproval(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {

@@ -176,13 +176,10 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
 
   /**
    * To be called between storing an agent's request and logging it. An agent that asks without end would bury what the owner
-   * is really asked, so the oldest request of this very agent gives way, except for those in `kept`. Returns false when too
-   * many have given way: then the new request must not stay.
+   * is really asked, so the oldest request of this very agent gives way. Returns false when too many have given way: then the
+   * new request must not stay.
    */
-  function makeRoom(
-    { userId, agentId, agentUid }: AgentPrincipal,
-    kept: { has: (approvalId: string) => boolean },
-  ): boolean {
+  function makeRoom({ userId, agentId, agentUid }: AgentPrincipal): boolean {
     const waiting = findPending.all(userId, agentId)
     if (waiting.length <= MAX_WAITING) return true
     // Others can have asked under the same name, such as a program with the owner's own session.
@@ -190,7 +187,7 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     const requesters = approvalRequesters(db, userId, ids)
     const earlier = waiting.filter(({ id }) => requesters.get(id) === agentUid)
     if (earlier.length < MAX_WAITING) return true
-    const oldest = earlier.find(({ id, ends_pause }) => !ends_pause && !kept.has(id))
+    const oldest = earlier.find(({ ends_pause }) => !ends_pause)
     const install = `${userId} ${agentUid}`
     if (!oldest || givenWay.of(install) >= MAX_GIVING_WAY) return false
     givenWay.add(install)

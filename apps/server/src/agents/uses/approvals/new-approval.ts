@@ -22,8 +22,7 @@ export function newApproval(use: VaultUse, now: number): VaultApproval {
 
 /** To be called between storing an agent's request and logging it: its oldest one may have to give way. */
 export function makeRoomForApproval(store: AgentStore, principal: AgentPrincipal) {
-  // An agent behind the hosted endpoint has few requests, and would take this for the owner's answer.
-  if (!store.makeRoomForApproval(principal, store.approvalOrigins(principal.userId))) {
+  if (!store.makeRoomForApproval(principal)) {
     throw new AuthError('too many requests wait for the owner', 429, 'rate_limited')
   }
 }
