@@ -314,6 +314,8 @@ it('finds everything by an index, however much the account’s agents have done'
   expect(plans).toContainEqual(expect.stringContaining('idx_tavra_cap_uses_age (account_id=? AND used_at<?)'))
   // First the open approvals, then their tags: of these, an agent may have got thousands.
   expect(plans).toContainEqual(expect.stringMatching(/^SEARCH approval USING INDEX idx_vault_approvals_owner_status/))
+  // Of the requests that gave way, only those for the same use.
+  expect(plans).toContainEqual(expect.stringMatching(/^SEARCH \w+ USING INDEX idx_vault_approvals_binding .*<expr>=/))
   // Which requests are old is found without reading them.
   expect(plans).toContainEqual(expect.stringContaining('USING COVERING INDEX idx_vault_approvals_owner_agent'))
 })

@@ -28,8 +28,9 @@ const WITHDRAW = `
     record_json = json_set(record_json, '$.status', 'denied', '$.decidedBy', '${SUPERSEDED}', '$.decidedAt', ?1)
   WHERE id = ?2 AND status IN ('pending', 'approved')`
 
+// By itself, SQLite would read every approval of the account for the few of this use.
 const FIND_SUPERSEDED = `
-  SELECT record_json FROM vault_agent_approvals
+  SELECT record_json FROM vault_agent_approvals INDEXED BY idx_vault_approvals_binding
   WHERE owner_user_id = ? AND grant_id = ? AND grant_revision = ? AND run_id = ? AND operation = ? AND target_type = ?
     AND target_id = ? AND json_extract(record_json, '$.inputDigest') = ?
     AND json_extract(record_json, '$.decidedBy') = '${SUPERSEDED}'
