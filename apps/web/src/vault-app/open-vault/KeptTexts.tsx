@@ -35,7 +35,7 @@ function KeptTextBanner({ app, text }: { app: App; text: KeptText }) {
       {asks && (
         <LeaveQuestion
           title="Discard what you typed?"
-          description={`What you typed in ${name} will be lost, and with it a password that you made there.`}
+          description={`What you typed in ${name} will be lost, and with it any password that you made there.`}
           stay="Keep it"
           leave="Discard"
           onStay={() => setAsks(false)}
