@@ -8,7 +8,7 @@ import { VaultsPanel } from '../../screens/vaults/VaultsPanel.tsx'
 import { addUnlockPasskey, removeUnlockPasskey } from '../account/unlock-passkeys.ts'
 import { loadAgentsPanel } from '../agents/load-agent-pages.ts'
 import { findBreaches } from '../health/find-breaches.ts'
-import { importItems } from '../items/add-items.ts'
+import { findMissing, importItems } from '../items/add-items.ts'
 import { KeptItemEditor } from '../items/KeptItemEditor.tsx'
 import { saveVaultItem } from '../items/save-vault-item.ts'
 import { AllSettings } from '../settings/AllSettings.tsx'
@@ -107,6 +107,7 @@ function SharedWithMe({ app, state }: PanelProps) {
 function Import({ app }: PanelProps) {
   return (
     <ImportScreen
+      onFindMissing={(payloads) => findMissing(app, payloads)}
       onImport={(payloads, onProgress) => importItems(app, payloads, onProgress)}
       onViewItems={() => setListFilter(app, ALL_ITEMS)}
       onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
