@@ -15,7 +15,7 @@ export function RefusedExport({ found, onImportRest }: RefusedExportProps) {
     <>
       {count > 0 ? (
         <div className="banner banner-warn" role="alert">
-          <p>Part of this export can't be imported. Look at what is missing, then import the rest.</p>
+          <p>Part of this export can't be imported. Look at what would be missing, then import the rest.</p>
         </div>
       ) : (
         <div className="banner banner-danger" role="alert">
