@@ -120,6 +120,24 @@ it('tells a phone to replace an API secret that was saved elsewhere, and fetched
   await phone.getByText('All agents stopped. 1 secret needs rotating.').waitFor()
   await phone.getByRole('button', { name: 'Open Deploy key' }).tap()
   await phone.getByText(/^An agent saw this value \(mach_/).waitFor()
+
+  // The reminder outlasts the lock, and goes with the old secret.
+  await phone.reload()
+  await signInHere(phone, 'noor@example.org')
+  await phone.getByRole('button', { name: 'Agents view' }).tap()
+  const reminder = phone.getByRole('heading', { name: 'Secrets to rotate' })
+  await reminder.waitFor()
+  const { y, height } = (await reminder.boundingBox())!
+  expect(y + height).toBeLessThan(664)
+  await phone.getByRole('button', { name: 'Open Deploy key' }).tap()
+  await phone.getByRole('button', { name: 'Enter new value' }).tap()
+  await phone.getByRole('textbox', { name: 'Secret' }).fill('sk-7742')
+  await phone.getByRole('button', { name: 'Save encrypted' }).tap()
+  await phone.getByText('Saved', { exact: true }).waitFor()
+  await phone.getByRole('button', { name: 'Close item' }).tap()
+  await phone.getByRole('button', { name: 'Agents view' }).tap()
+  await phone.getByText('Your agents').or(phone.getByText('Give your first agent access')).waitFor()
+  expect(await reminder.count()).toBe(0)
 })
 
 /** Saves an API secret, and lets a new machine fetch it. */

@@ -67,7 +67,7 @@ it('imports what it can of an export, with one working link for a login of sever
   expect(browser.complaints).toEqual([])
 })
 
-it('asks before an import is left, and says how far it came when its page was closed', async () => {
+it('asks before an import is left, says how far it came when its page was closed, and saves the rest later', async () => {
   const { browser, vault } = journey
   const { page, email } = await aNewPerson(await browser.newDevice(), vault, 'many@example.org')
   let sent = 0
@@ -103,5 +103,13 @@ it('asks before an import is left, and says how far it came when its page was cl
   expect(asked).toEqual(['beforeunload'])
   await signIn(page, vault, email)
   await page.getByText('Your import or restore stopped when its page was closed: 3 of 10 items were saved.').waitFor()
+
+  await page.unroute('**/api/items/*')
+  await page.getByRole('button', { name: 'Import', exact: true }).click()
+  await page.locator('input[type=file]').setInputFiles(file)
+  await page.getByText('Your vault already has 3 of the 10 items in this file.').waitFor()
+  await page.getByRole('button', { name: 'Import the rest: 7 items' }).click()
+  await page.getByRole('button', { name: 'View items' }).click()
+  await expect.poll(() => page.getByRole('option').count()).toBe(10)
   expect(browser.complaints).toEqual([])
 })

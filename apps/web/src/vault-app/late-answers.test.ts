@@ -17,6 +17,7 @@ import { type App, createApp, update } from './app.ts'
 import { consentCalls } from './consent/consent-requests.ts'
 import { readDevCode } from './entry/sign-up-flow.ts'
 import { findBreaches } from './health/find-breaches.ts'
+import { findMissing } from './items/add-items.ts'
 import { lockVault } from './lock-vault.ts'
 import { giveAccess, takeAccess } from './sharing/change-access.ts'
 import { listIncomingShares, openShare, readTitle } from './sharing/incoming-shares.ts'
@@ -102,6 +103,7 @@ it.each<[string, () => Promise<App>, RegExp, (app: App) => Promise<unknown>]>([
   ['a share',                    anasApp, /sync/,      (app) => giveAccess(app, vaultOf(app), toBen)],
   ['a share at its first step',  anasApp, /members$/, (app) => giveAccess(app, vaultOf(app), toBen)],
   ['a revocation',               anasApp, /sync/,      (app) => takeAccess(app, vaultOf(app), [ben.userId], access())],
+  ['what an import lacks',       anasApp, /sync/,      (app) => findMissing(app, logins.map(({ payload }) => payload))],
   ['what others share',          bensApp, /incoming/,  (app) => listIncomingShares(app)],
   ['the title of a shared item', bensApp, /identity/,  (app) => readTitle(app, sharedItemId)],
   ['a shared item',              bensApp, /identity/,  (app) => openShare(app, fromAna('item', sharedItemId))],

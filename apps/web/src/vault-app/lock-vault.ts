@@ -24,7 +24,10 @@ async function tellDesktop({ desktop }: App, isSignOut: boolean) {
   await (isSignOut && keys?.signOut ? keys.signOut() : keys?.lock?.())
 }
 
-/** Ends everything under way, and forgets what was open, typed or copied. */
+/**
+ * Ends everything under way, and forgets what was open, typed or copied. What was typed into an item's editor stays in the
+ * browser, sealed: `items/kept-text.ts`.
+ */
 export function closeVault(app: App) {
   const { unlocked, passwordPrompt, api, state } = app
   app.unlocked = null

@@ -13,6 +13,7 @@ import type { IncomingVaultShare, ItemShare, KeyBundle } from '@orvane-tavra/web
 import type { PrivateSharingIdentity } from '@orvane-tavra/web-core/sharing'
 import { ALL_ITEMS, type ListFilter, type NewItemType } from '../lib/places.ts'
 import type { ShareTarget } from '../lib/sharing-views.ts'
+import type { EditorState } from '../screens/editor/editor-state.ts'
 
 export interface AppState {
   /** The server either has accounts, and every lock signs out, or knows everybody by one development token. */
@@ -61,9 +62,11 @@ export interface OpenVault {
   /** The id of the open panel or item. */
   panel: string | null
   /** The item as it was when its editor opened: what another device writes meanwhile must not be overwritten. */
-  editing: { item: DecryptedItem; isRotating: boolean; isForCode?: boolean } | null
+  editing: (EditorText & { item: DecryptedItem; isRotating: boolean; isForCode?: boolean }) | null
   /** The new item that was begun last. Its record gets the same id. */
-  newItem: { id: string; type: NewItemType }
+  newItem: EditorText & { type: NewItemType }
+  /** What an earlier editor has left unsaved, until the person goes on with it or discards it. */
+  keptTexts: readonly { id: string; title: string; isNew: boolean; typedAt: string }[]
   /** The open place holds something that the person would lose, or lose sight of, by leaving. */
   isUnsaved: boolean
   /** Where the person wants to go from such a place. They get there once they agree to leave. */
@@ -86,6 +89,13 @@ export interface OpenVault {
   incomingShares: readonly (IncomingVaultShare | ItemShare)[]
   /** How many questions of agents wait for the person. */
   waitingQuestions: number
+}
+
+interface EditorText {
+  /** What is typed into the editor is kept under this id. */
+  id: string
+  /** What the editor starts with when the person goes on with a text that was kept. */
+  typed?: EditorState
 }
 
 export interface ConflictPair {
@@ -113,6 +123,7 @@ export const nothingOpen: OpenVault = {
   panel: null,
   editing: null,
   newItem: { id: '', type: 'login' },
+  keptTexts: [],
   isUnsaved: false,
   leavingFor: null,
   isAddingItems: false,

@@ -3,11 +3,11 @@ import { passportRowKey } from '@orvane-tavra/passport-spec'
 import cases from '@orvane-tavra/passport-spec/reference-cases.json' with { type: 'json' }
 import { describe, expect, it } from 'vitest'
 import type { ItemRecord } from '../records/index.ts'
+import { ownedTombstoneIds } from './deleted-items.ts'
 import {
   buildPassportSaveRows,
   describePassportChanges,
   expandPassportRows,
-  ownedTombstoneIds,
   type PassportSource,
   passportSaveAction,
   samePassportRows,

@@ -14,7 +14,6 @@ import {
 } from '@orvane-tavra/passport-spec'
 import { type ItemPayload, inCollection, normaliseCollection, textOf } from '../item-types/index.ts'
 import type { ItemRecord } from '../records/index.ts'
-import type { VaultSession } from '../vault/index.ts'
 
 /** What one line of the editor stands for. */
 export type PassportSource =
@@ -126,11 +125,6 @@ export function retainUnseenPassportRows(
     return row.mode !== 'allowed' || !removed.has(passportRowKey(row))
   })
   return sortPassportRows([...byKey([...unseen, ...editedRows]).values()])
-}
-
-/** Returns the ids of deleted items in the vaults that the session can open. */
-export function ownedTombstoneIds(session: Pick<VaultSession, 'hasVault'>, records: readonly ItemRecord[]): string[] {
-  return records.filter(({ deleted, vaultId }) => deleted && session.hasVault(vaultId)).map(({ id }) => id)
 }
 
 /** Returns what the save button says, or null when there is nothing to save. */

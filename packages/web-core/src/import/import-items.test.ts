@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { aVault } from '../../test/a-vault.ts'
 import type { ItemRecord } from '../records/index.ts'
 import { decryptItemRecords } from '../vault/index.ts'
-import { importItems } from './index.ts'
+import { importItems, missingItems } from './index.ts'
 
 it('saves items with the date of their save and with one-time codes that work', async () => {
   const { session } = await aVault()
@@ -40,4 +40,23 @@ it('saves the first website of several addresses as the link, and the others in 
     ['https://bank.example/login', 'androidapp://com.bank\nbank.example'],
     ['https://a.example/?at=1,2', undefined],
   ])
+})
+
+it('finds what an import that broke off has not saved, whatever became of the saved items', async () => {
+  const { session } = await aVault()
+  const putItem = async (record: ItemRecord) => ({ record, syncSeq: 1 })
+  const logins = ['Bank', 'Mail', 'Shop'].map((title) => ({
+    type: 'login',
+    title,
+    username: 'ada',
+    password: 'x',
+    notes: '',
+    totpSecret: 'otpauth://totp/A?secret=jbswy3dpehpk3pxp',
+    collection: 'Imported',
+  }))
+  const records = await importItems({ api: { putItem }, session, items: logins.slice(0, 2) })
+  const [bank, mail] = (await decryptItemRecords(session, records)).map(({ payload }) => payload)
+  expect(missingItems(logins, [bank!, mail!])).toEqual([logins[2]])
+  const edited = { ...bank, notes: undefined, collection: 'Money', pinned: true }
+  expect(missingItems(logins, [edited, { ...mail, password: 'changed' }])).toEqual(logins.slice(1))
 })

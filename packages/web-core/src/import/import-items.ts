@@ -9,8 +9,10 @@ export function importItems({ items, ...options }: NewItems) {
 
 /** Prepares each payload only when it is about to be saved, so that its date is that of its own save. */
 function* readyToSave(items: Iterable<ItemPayload>): Generator<ItemPayload, void> {
-  for (const item of items) yield stampPayload(withOneAddress(withTotpSecret(item)))
+  for (const item of items) yield stampPayload(asSaved(item))
 }
+
+export const asSaved = (item: ItemPayload): ItemPayload => withOneAddress(withTotpSecret(item))
 
 /** Exports often hold a whole authenticator link, but codes are made from its secret. An unreadable link stays. */
 function withTotpSecret(item: ItemPayload): ItemPayload {

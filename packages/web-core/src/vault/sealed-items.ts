@@ -120,7 +120,12 @@ function decrypt<Key>({ adapter }: Keyring<Key>, itemKey: Key, record: LiveItemR
   return adapter.decrypt(itemKey, record.encryptedPayload, itemPayloadContext(record))
 }
 
-async function sealUnderNewKey<Key>(adapter: KeyAdapter<Key>, vaultKey: Key, place: ItemPlace, plaintext: Bytes) {
+export async function sealUnderNewKey<Key>(
+  adapter: KeyAdapter<Key>,
+  vaultKey: Key,
+  place: ItemPlace,
+  plaintext: Bytes,
+) {
   return withKey(adapter, await adapter.randomKey('ItemKey'), (itemKey) =>
     sealItem(adapter, vaultKey, itemKey, place, plaintext),
   )
@@ -139,7 +144,7 @@ async function sealItem<Key>(
   }
 }
 
-function encodePayload(payload: object): Bytes {
+export function encodePayload(payload: object): Bytes {
   return utf8(JSON.stringify(payload))
 }
 

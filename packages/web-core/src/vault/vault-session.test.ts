@@ -47,6 +47,21 @@ describe.each(adapters)('a session with %s', (_keys, adapter) => {
     }
   })
 
+  it('seals for the device what only the same person opens, under the same name, whatever their vaults have become', async () => {
+    const { session } = await opened()
+    const sealed = await session.sealForDevice('note', { title: 'ß€𝄞', at: 1 })
+    const later = await onAnotherDevice(owner, adapter, [])
+    for (const reader of [later.session, owner.session]) {
+      expect(await reader.openFromDevice('note', sealed)).toEqual({ title: 'ß€𝄞', at: 1 })
+    }
+    const { session: stranger } = await aVault()
+    const refusal = 'ciphertext authentication failed'
+    await expect(stranger.openFromDevice('note', sealed)).rejects.toThrow(refusal)
+    await expect(session.openFromDevice('other', sealed)).rejects.toThrow(refusal)
+    session.lock()
+    await expect(session.openFromDevice('note', sealed)).rejects.toThrow('vault is locked')
+  })
+
   it('keeps the Item Key of an updated item, and replaces that of a re-keyed one', async () => {
     const { session } = await opened()
     const itemKeyOf = (record: LiveItemRecord) => session.withItemKey(record, bytesToBase64)

@@ -10,6 +10,7 @@ import type {
   LiveItemRecord,
   VaultRecord,
 } from '../records/index.ts'
+import { openFromDevice, type SealedForDevice, sealForDevice } from './device-seal.ts'
 import type { AdapterKind, KeyAdapter } from './key-adapter.ts'
 import {
   type NewPasskey,
@@ -274,6 +275,17 @@ export class VaultSession {
   deleteItem(record: ItemRecord): ItemTombstone {
     this.assertUnlocked()
     return tombstoneOf(record)
+  }
+
+  // What this device keeps for itself
+
+  /** Seals something that only this person's own session opens again, and only under the same name. */
+  sealForDevice(name: string, content: object): Promise<SealedForDevice> {
+    return this.#withKeys((keys) => sealForDevice(keys, this.userId, name, content))
+  }
+
+  openFromDevice(name: string, sealed: SealedForDevice): Promise<object> {
+    return this.#withKeys((keys) => openFromDevice(keys, this.userId, name, sealed))
   }
 
   // The key bundle

@@ -9,6 +9,7 @@ import { EditorActions } from './EditorActions.tsx'
 import './editor.css'
 import {
   type EditorStart,
+  type EditorState,
   leaveTitle,
   pickedType,
   pickType,
@@ -32,6 +33,7 @@ export interface ItemEditorProps extends EditorStart {
   onShare?: () => void
   onCancel: () => void
   onUnsavedChange?: (isUnsaved: boolean) => void
+  onType?: (typed: EditorState | null) => void
   /** Asks the person before a passkey is removed. */
   confirm?: (question: string) => boolean
 }

@@ -38,12 +38,15 @@ export interface EditorStart {
   initialType?: NewItemType
   initialTotpOpen?: boolean
   initialGenerate?: boolean
+  /** What was typed before the vault was locked. */
+  typed?: EditorState
 }
 
 const CLOSED_SETUP: EditorState['setup'] = { open: false, method: 'paste', text: '', error: '' }
 
 export function startEditing(start: EditorStart): EditorState {
-  const { item, initialType = 'login', initialTotpOpen = false, initialGenerate = false } = start
+  const { item, initialType = 'login', initialTotpOpen = false, initialGenerate = false, typed } = start
+  if (typed) return { ...typed, cardNumberShown: false, titleLeft: false }
   const codeFirst = !item && initialType === 'one_time_code'
   const payload = item ? { ...item.payload } : blankPayload(savedType(initialType))
   if (initialGenerate && payload.type === 'login') payload.password = generatePassword({ length: 24 })

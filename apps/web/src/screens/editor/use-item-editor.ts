@@ -1,5 +1,5 @@
 import type { ItemPayload } from '@orvane-tavra/web-core'
-import { useState } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useFeedback } from '../../ui/use-feedback.ts'
 import { type OnUnsavedChange, useUnsaved } from '../../ui/use-unsaved.ts'
 import { type EditorStart, type EditorState, finishEditing, hasUnsavedChanges, startEditing } from './editor-state.ts'
@@ -14,14 +14,18 @@ interface EditorOptions extends EditorStart {
   onSave: (payload: ItemPayload) => unknown
   onDelete?: () => unknown
   onUnsavedChange?: OnUnsavedChange
+  /** Called after every change with what is unsaved, and with null when nothing is any more. */
+  onType?: (typed: EditorState | null) => void
 }
 
 /** The working copy of the item, and how it is saved or deleted. */
-export function useItemEditor({ onSave, onDelete, onUnsavedChange, ...start }: EditorOptions) {
+export function useItemEditor({ onSave, onDelete, onUnsavedChange, onType, ...start }: EditorOptions) {
   const [state, setState] = useState(() => startEditing(start))
   const { busy, feedback, run } = useFeedback()
 
-  useUnsaved(hasUnsavedChanges(state, start.item), onUnsavedChange)
+  const isUnsaved = hasUnsavedChanges(state, start.item)
+  useUnsaved(isUnsaved, onUnsavedChange)
+  useUnsavedText(isUnsaved ? state : null, onType)
 
   /** Ignores what is typed during a save: it would be lost when the editor closes. */
   const change: Change = (move, ...rest) => {
@@ -37,4 +41,13 @@ export function useItemEditor({ onSave, onDelete, onUnsavedChange, ...start }: E
   }
 
   return { state, change, save, remove: () => void run(() => onDelete?.()), busy, feedback }
+}
+
+function useUnsavedText(typed: EditorState | null, onType: EditorOptions['onType']) {
+  const told = useRef<EditorState | null>(null)
+  const tell = useEffectEvent((news: EditorState | null) => {
+    if (news !== told.current) onType?.(news)
+    told.current = news
+  })
+  useLayoutEffect(() => tell(typed), [typed])
 }

@@ -30,7 +30,8 @@ export function HealthScreen(props: HealthScreenProps) {
         {report && (report.length > 0 || strength === 'known') && (
           <p className="quiet">
             {report.length} {report.length === 1 ? 'login needs' : 'logins need'} attention. Fix opens the site so you
-            can change the password, then saves the new one here.
+            can change the password. Then open the login here, press Edit and save the new one: that doesn't happen by
+            itself.
           </p>
         )}
       </header>

@@ -12,8 +12,8 @@ export function DropZone({ state, onFile }: DropZoneProps) {
   const chooser = useRef<HTMLInputElement>(null)
   const [isOver, setIsOver] = useState(false)
   const isBusy = state.step === 'busy'
-  // Only one button on the page is the main one: "View items" or "Import the rest" once it is there, else this one.
-  const isMainButton = state.step !== 'done' && !(state.step === 'refused' && state.found?.items.length)
+  // Only one button on the page is the main one: the one that leads on from the file, once it is there, else this one.
+  const leadsOn = 'found' in state ? Boolean(state.found?.items.length) : state.step === 'done'
 
   const take = (files: FileList | null) => {
     const file = files?.[0]
@@ -67,7 +67,7 @@ export function DropZone({ state, onFile }: DropZoneProps) {
       <p className="note">{(isBusy && state.progress) || 'CSV or JSON · 1Password, Bitwarden, Chrome exports'}</p>
       <button
         type="button"
-        className={isMainButton ? 'button button-main' : 'button'}
+        className={leadsOn ? 'button' : 'button button-main'}
         disabled={isBusy}
         onClick={() => chooser.current?.click()}
       >

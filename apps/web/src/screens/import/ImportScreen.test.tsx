@@ -1,3 +1,4 @@
+import type { ComponentProps } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -5,7 +6,7 @@ import '@orvane-tavra/tavra-ui/tokens.css'
 import '../../components.css'
 import { ImportCard } from './ImportCard.tsx'
 import { ImportScreen } from './ImportScreen.tsx'
-import type { OnImport } from './use-import.ts'
+import type { OnFindMissing, OnImport } from './use-import.ts'
 
 beforeEach(() => localStorage.clear())
 
@@ -25,6 +26,11 @@ function pausedImport() {
   return { end, onImport }
 }
 
+/** The import screen of an empty vault, unless the test says what the vault lacks. */
+const Import = (props: Partial<ComponentProps<typeof ImportScreen>>) => (
+  <ImportScreen onFindMissing={async (items) => items} onImport={async () => {}} onViewItems={() => {}} {...props} />
+)
+
 const choose = (file: File) => page.getByLabelText('Password export').upload(file)
 
 function drop(file: File) {
@@ -42,7 +48,7 @@ function drop(file: File) {
 it('imports one file at a time, says how far it is, and keeps the keyboard', async () => {
   const { end, onImport } = pausedImport()
   const onViewItems = vi.fn()
-  await render(<ImportScreen onImport={onImport} onViewItems={onViewItems} />)
+  await render(<Import onImport={onImport} onViewItems={onViewItems} />)
   await button('Bitwarden').click()
   await userEvent.keyboard('{Tab}')
   await expect.element(button('Choose a file')).toHaveFocus()
@@ -63,12 +69,12 @@ it('imports one file at a time, says how far it is, and keeps the keyboard', asy
 
 it('says how much was saved when the import stops halfway, and takes the same file again', async () => {
   const { end, onImport } = pausedImport()
-  await render(<ImportScreen onImport={onImport} onViewItems={() => {}} />)
+  await render(<Import onImport={onImport} />)
   expect(drop(anExport(2)).defaultPrevented).toBe(true)
   await expect.element(page.getByText('Importing 1 of 2…')).toBeVisible()
   const failure = 'Saved 1 of 2 items, then the server could not be reached.'
   end.reject(new Error(failure))
-  await expect.element(page.getByRole('alert')).toHaveTextContent(failure)
+  await expect.element(page.getByRole('alert')).toMatchTextContent(failure)
   expect(localStorage.length).toBe(0)
 
   onImport.mockResolvedValue(undefined)
@@ -77,14 +83,42 @@ it('says how much was saved when the import stops halfway, and takes the same fi
   expect(page.getByRole('alert').query()).toBeNull()
 })
 
+it('saves nothing twice after an import that stopped halfway', async () => {
+  const missing = [{ title: 'Login 1' }]
+  const onFindMissing = vi.fn<OnFindMissing>(async (items) => items)
+  const onImport = vi
+    .fn<OnImport>()
+    .mockRejectedValueOnce(new Error('Saved 1 of 2 items, then there was no room left.'))
+  await render(<Import onImport={onImport} onFindMissing={onFindMissing} />)
+  await choose(anExport(2))
+  onFindMissing.mockResolvedValue(missing)
+  await button('Continue the import').click()
+  await expect.element(page.getByText(/^1 item imported/)).toBeVisible()
+  expect(onImport.mock.lastCall?.[0]).toEqual(missing)
+
+  await choose(anExport(2))
+  const news = page.getByRole('alert')
+  await expect.element(news).toMatchTextContent('Your vault already has 1 of the 2 items in this file.')
+  await button('Import the rest: 1 item').click()
+  await expect.element(page.getByText(/^1 item imported/)).toBeVisible()
+  expect(onImport).toHaveBeenCalledTimes(3)
+  expect(onImport.mock.lastCall?.[0]).toEqual(missing)
+
+  onFindMissing.mockResolvedValue([])
+  await choose(anExport(2))
+  await expect.element(news).toMatchTextContent('Your vault already has everything in this file: 2 items.')
+  expect(onImport).toHaveBeenCalledTimes(3)
+})
+
 const REFUSAL = 'We could not read that export. Check that it is a supported CSV or JSON file and try again.'
 
 it('saves a part of an export only once somebody has seen what is left out', async () => {
   const onImport = vi.fn<OnImport>(async () => {})
-  await render(<ImportScreen onImport={onImport} onViewItems={() => {}} />)
+  await render(<Import onImport={onImport} />)
   const text = 'name,login_uri,login_password,type,fields\nBank,,x,login,PIN: 1234\nVisa,,,card,\nShop,,y,login,\n'
   await choose(new File([text], 'export.csv'))
-  await expect.element(page.getByRole('alert')).toHaveTextContent(REFUSAL)
+  await expect.element(page.getByRole('alert')).toMatchTextContent("Part of this export can't be imported.")
+  await expect.element(page.getByText(REFUSAL)).not.toBeInTheDocument()
   const leftOut = page.getByRole('region', { name: "What can't be imported" }).getByRole('listitem')
   await expect.element(leftOut.first()).toHaveTextContent('Bitwarden card not imported: row 3')
   await expect.element(leftOut.last()).toHaveTextContent('Custom fields not imported: row 2')
@@ -102,7 +136,7 @@ it('shows on a phone how to import the rest, however long the list of what is le
   await page.viewport(390, 844)
   const screen = await render(
     <div className="page" style={{ height: '100vh' }}>
-      <ImportScreen onImport={async () => {}} onViewItems={() => {}} />
+      <Import />
     </div>,
   )
   await button('Bitwarden').click()
@@ -118,7 +152,7 @@ it('shows on a phone how to import the rest, however long the list of what is le
 
 it('tells what to bring instead of a file that it cannot read', async () => {
   const { onImport } = pausedImport()
-  await render(<ImportScreen onImport={onImport} onViewItems={() => {}} />)
+  await render(<Import onImport={onImport} />)
   await choose(new File(['{"encrypted":true}'], 'export.json'))
   await expect.element(page.getByRole('alert')).toHaveTextContent(REFUSAL)
   await expect.element(page.getByText(/^What works best is the unencrypted CSV file/)).toBeVisible()
@@ -127,14 +161,14 @@ it('tells what to bring instead of a file that it cannot read', async () => {
 
 it('refuses a file that is no export by its name', async () => {
   const { onImport } = pausedImport()
-  await render(<ImportScreen onImport={onImport} onViewItems={() => {}} />)
+  await render(<Import onImport={onImport} />)
   drop(anExport(1, 'export.txt'))
   await expect.element(page.getByRole('alert')).toHaveTextContent('Choose a CSV or JSON password export.')
   expect(onImport).not.toHaveBeenCalled()
 })
 
 it('tells how to get an export out of the manager that was picked', async () => {
-  await render(<ImportScreen onImport={async () => {}} onViewItems={() => {}} />)
+  await render(<Import />)
   await button('Bitwarden').click()
   await button('Apple').click()
   await expect.element(button('Apple')).toHaveAttribute('aria-pressed', 'true')
@@ -148,7 +182,7 @@ it('suggests an import until there was one with items in it, or somebody closes 
   const both = (
     <>
       <ImportCard onImport={onImport} />
-      <ImportScreen onImport={async () => {}} onViewItems={() => {}} />
+      <Import />
     </>
   )
   const screen = await render(both)
@@ -176,7 +210,7 @@ it('saves nothing of a file that was still being read when the screen closed', a
   const onImport = vi.fn<OnImport>(async () => {})
   const bytes = Promise.withResolvers<ArrayBuffer>()
   const read = vi.spyOn(File.prototype, 'arrayBuffer').mockReturnValue(bytes.promise)
-  const screen = await render(<ImportScreen onImport={onImport} onViewItems={vi.fn()} />)
+  const screen = await render(<Import onImport={onImport} onViewItems={vi.fn()} />)
   await choose(anExport(1))
   await expect.poll(() => read.mock.calls.length).toBe(1)
   read.mockRestore()

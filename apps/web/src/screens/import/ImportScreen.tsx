@@ -2,22 +2,23 @@ import { itemCount } from '@orvane-tavra/tavra-ui'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { type OnUnsavedChange, useUnsaved } from '../../ui/use-unsaved.ts'
 import { DropZone } from './DropZone.tsx'
+import { HeldItems } from './HeldItems.tsx'
 import { importFormatLabels } from './import-format-labels.ts'
 import { LeftOut } from './LeftOut.tsx'
 import { ProviderSteps } from './ProviderSteps.tsx'
 import { RefusedExport } from './RefusedExport.tsx'
-import type { ReadExport } from './read-export-file.ts'
-import { type ImportState, type OnImport, useImport } from './use-import.ts'
+import { type ImportState, type OnFindMissing, type OnImport, useImport } from './use-import.ts'
 import './import.css'
 
 interface ImportScreenProps {
   onImport: OnImport
+  onFindMissing: OnFindMissing
   onViewItems: () => void
   onUnsavedChange?: OnUnsavedChange
 }
 
-export function ImportScreen({ onImport, onViewItems, onUnsavedChange }: ImportScreenProps) {
-  const { state, importFile, save } = useImport(onImport)
+export function ImportScreen({ onImport, onFindMissing, onViewItems, onUnsavedChange }: ImportScreenProps) {
+  const { state, importFile, ...ways } = useImport(onImport, onFindMissing)
   // While the file is only being read, nothing is lost.
   useUnsaved(state.step === 'busy' && state.progress !== '', onUnsavedChange)
   const keptFocus = useKeptFocus<HTMLDivElement>()
@@ -30,28 +31,34 @@ export function ImportScreen({ onImport, onViewItems, onUnsavedChange }: ImportS
       <ProviderSteps />
       <div {...keptFocus} className="group">
         <DropZone state={state} onFile={importFile} />
-        <Outcome state={state} onImportRest={save} onViewItems={onViewItems} />
+        <Outcome state={state} {...ways} onViewItems={onViewItems} />
       </div>
     </div>
   )
 }
 
-interface OutcomeProps {
+interface OutcomeProps extends Pick<ReturnType<typeof useImport>, 'start' | 'goOn' | 'save'> {
   state: ImportState
-  onImportRest: (found: ReadExport) => void
   onViewItems: () => void
 }
 
-function Outcome({ state, onImportRest, onViewItems }: OutcomeProps) {
+function Outcome({ state, start, goOn, save, onViewItems }: OutcomeProps) {
   if (state.step === 'idle' || state.step === 'busy') return null
+  const found = 'found' in state ? state.found : null
   return (
     <div ref={bringIntoSight} className="group">
       {state.step === 'failed' && (
         <div className="banner banner-danger" role="alert">
           <p>{state.error}</p>
+          {found && (
+            <button type="button" className="button button-main" onClick={() => goOn(found)}>
+              Continue the import
+            </button>
+          )}
         </div>
       )}
-      {state.step === 'refused' && <RefusedExport found={state.found} onImportRest={onImportRest} />}
+      {state.step === 'refused' && <RefusedExport found={state.found} onImportRest={start} />}
+      {state.step === 'held' && <HeldItems {...state} onImport={save} onViewItems={onViewItems} />}
       {state.step === 'done' && (
         <>
           <div className="banner banner-ok" role="status">

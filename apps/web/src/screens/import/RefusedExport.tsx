@@ -13,9 +13,15 @@ export function RefusedExport({ found, onImportRest }: RefusedExportProps) {
   const count = found?.items.length ?? 0
   return (
     <>
-      <div className="banner banner-danger" role="alert">
-        <p>We could not read that export. Check that it is a supported CSV or JSON file and try again.</p>
-      </div>
+      {count > 0 ? (
+        <div className="banner banner-warn" role="alert">
+          <p>Part of this export can't be imported. Look at what would be missing, then import the rest.</p>
+        </div>
+      ) : (
+        <div className="banner banner-danger" role="alert">
+          <p>We could not read that export. Check that it is a supported CSV or JSON file and try again.</p>
+        </div>
+      )}
       {found ? (
         <LeftOut
           title="What can't be imported"

@@ -2,6 +2,7 @@ import { forgetLastEmail } from '../../lib/last-email.ts'
 import { takePendingStopAll } from '../../lib/pending-stop-all.ts'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import type { App } from '../app.ts'
+import { dropAllTexts } from '../items/kept-text.ts'
 import { lockVault } from '../lock-vault.ts'
 import { explainFailure, stepsOf } from '../steps.ts'
 import { forgetSeen } from '../sync/freshness.ts'
@@ -20,6 +21,7 @@ export async function deleteVaultAccount(app: App, password: string): Promise<vo
   // This happens even after a lock: the account is gone, so this browser must forget it.
   forgetSeen(userId)
   forgetAllUnconfirmed(userId)
+  dropAllTexts(userId)
   takePendingStopAll(userId)
   forgetLastEmail()
   if (app.api.token !== token) return

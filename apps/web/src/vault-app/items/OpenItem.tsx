@@ -1,16 +1,16 @@
 import { type DecryptedItem, type ItemPayload, textOf } from '@orvane-tavra/web-core'
 import { writeStored } from '../../lib/browser-storage.ts'
 import { PANELS } from '../../lib/places.ts'
-import { ItemEditor } from '../../screens/editor/ItemEditor.tsx'
 import { ItemDetail } from '../../screens/items/detail/ItemDetail.tsx'
 import { ItemSecurityPanel } from '../../screens/items/detail/ItemSecurityPanel.tsx'
 import { isUnconfirmed } from '../account/unconfirmed-recovery-key.ts'
 import { type App, updateOpen } from '../app.ts'
 import type { PanelProps } from '../open-vault/panel-props.ts'
-import { closeEditor, editItem, openPanel, openTotpSetup, setUnsaved } from '../open-vault/selection.ts'
+import { closeEditor, editItem, openPanel, openTotpSetup } from '../open-vault/selection.ts'
 import { confirmPreviousSecret, togglePin } from './change-newest-version.ts'
 import { copyToClipboard } from './copy-to-clipboard.ts'
 import { deleteVaultItem } from './delete-vault-item.ts'
+import { KeptItemEditor } from './KeptItemEditor.tsx'
 import { saveVaultItem } from './save-vault-item.ts'
 
 interface OpenItemProps extends PanelProps {
@@ -26,11 +26,14 @@ export function OpenItem({ app, state, view, preferences, onClose }: OpenItemPro
   const { activeItem, isOpened, isEdited, conflict } = view
 
   if (editing && isEdited) {
-    const { item, isRotating, isForCode } = editing
+    const { id, item, isRotating, isForCode, typed } = editing
     return (
-      <ItemEditor
-        key={item.record.id}
+      <KeptItemEditor
+        key={id}
+        app={app}
+        textId={id}
         item={item}
+        typed={typed}
         initialTotpOpen={lacksOneTimeCode(item.payload)}
         isForCode={isForCode}
         initialGenerate={isRotating}
@@ -39,7 +42,6 @@ export function OpenItem({ app, state, view, preferences, onClose }: OpenItemPro
         onDelete={() => deleteVaultItem(app, item)}
         onShare={share(activeItem ?? item)}
         onCancel={() => closeEditor(app)}
-        onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
       />
     )
   }

@@ -3,7 +3,7 @@ import { PANELS } from '../../lib/places.ts'
 import { update } from '../app.ts'
 import { lockVault } from '../lock-vault.ts'
 import { closePanel, openPanel } from '../open-vault/selection.ts'
-import { importItems, tellStoppedRun } from './add-items.ts'
+import { findMissing, importItems, tellStoppedRun } from './add-items.ts'
 import { aPersonForEachTest, loseConnection } from './test/a-person-for-each-test.ts'
 
 const { person, openVault } = aPersonForEachTest()
@@ -22,6 +22,8 @@ it('says how far an import came, and shows what it saved', async () => {
     [2, 3],
   ])
   expect(person.titles()).toEqual(['Bank', 'Mail'])
+  vi.restoreAllMocks()
+  expect(await findMissing(app, threeLogins)).toEqual([threeLogins[2]])
 })
 
 it.each([

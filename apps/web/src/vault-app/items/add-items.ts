@@ -9,15 +9,17 @@ import { itemCount } from '@orvane-tavra/tavra-ui'
 import {
   type ItemPayload,
   importItems as importAll,
+  missingItems,
   type restoreBackupItems,
   type VaultSession,
 } from '@orvane-tavra/web-core'
 import { readStored, writeStored } from '../../lib/browser-storage.ts'
 import { PANELS } from '../../lib/places.ts'
+import { sentenceOf } from '../../lib/sentence-of.ts'
 import { type App, addNotice, updateOpen } from '../app.ts'
 import { whatHappened } from '../connection.ts'
 import { heldSession } from '../held-session.ts'
-import { LockedMeanwhile, stepsOf } from '../steps.ts'
+import { explainFailure, LockedMeanwhile, stepsOf } from '../steps.ts'
 import { refreshAfterWrite } from '../sync/refresh-after-write.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
 
@@ -40,6 +42,13 @@ const storageKey = (userId: string) => `orvane-tavra:stopped-run:${userId}`
 /** Saves what was read from another password manager's export. */
 export async function importItems(app: App, payloads: ItemPayload[], onProgress?: OnProgress): Promise<void> {
   await addItems(app, importAll, payloads, onProgress)
+}
+
+/** Returns the payloads that the vault lacks. It has some of them when an earlier import of the same file broke off. */
+export async function findMissing(app: App, payloads: ItemPayload[]): Promise<ItemPayload[]> {
+  await explainFailure(stepsOf(app)(refreshVault(app)), sentenceOf)
+  const held = app.state.get().open.items.map(({ payload }) => payload)
+  return missingItems(payloads, held)
 }
 
 /** Called when the page goes away, and with it the run that is under way. */

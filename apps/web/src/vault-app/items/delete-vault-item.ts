@@ -13,24 +13,27 @@ const CHANGED_MEANWHILE = 'This item changed on another device, so it was not de
 /** The version that a person was told to review, by the version in their editor. Their next "Delete" there means it. */
 const toReview = new WeakMap<DecryptedItem, DecryptedItem>()
 
-/** Deletes an item for good, unless another device has changed what the person sees of it. */
-export async function deleteVaultItem(app: App, item: DecryptedItem): Promise<void> {
-  await runFlow(app, async (step) => {
+/** Deletes an item for good, unless another device has changed what the person sees of it. Returns whether it is gone. */
+export async function deleteVaultItem(app: App, item: DecryptedItem): Promise<boolean> {
+  const isGone = await runFlow(app, async (step) => {
     const known = toReview.get(item) ?? item
     const goTo = fromHere(app)
-    if (await deleteRecord(app, step, known, goTo)) return
-    if (!(await refreshAfterWrite(app, step, CHANGED_MEANWHILE))) return
+    if (await deleteRecord(app, step, known, goTo)) return true
+    if (!(await refreshAfterWrite(app, step, CHANGED_MEANWHILE))) return false
 
     const newest = shownItem(app, item.record.id)
     // The item may be gone, even by this device's own deletion: the answer to an earlier try may have been lost.
     if (!newest) {
       goTo(null)
       sayDeleted(app)
-    } else if (differs(known.payload, newest.payload) || !(await deleteRecord(app, step, newest, goTo))) {
-      toReview.set(item, newest)
-      updateOpen(app, { notice: CHANGED_MEANWHILE })
+      return true
     }
+    if (!differs(known.payload, newest.payload) && (await deleteRecord(app, step, newest, goTo))) return true
+    toReview.set(item, newest)
+    updateOpen(app, { notice: CHANGED_MEANWHILE })
+    return false
   })
+  return isGone ?? false
 }
 
 /** Returns false when the server holds a newer revision. */

@@ -14,6 +14,7 @@ import type { AppState } from '../state.ts'
 import { runFlow } from '../steps.ts'
 import { acceptServerData } from '../sync/accept-server-data.ts'
 import { unreadableVaults } from '../vaults/renew-vault-keys.ts'
+import { KeptTexts } from './KeptTexts.tsx'
 
 const ONLY_AFTER_RESTORE =
   'Do this only right after a backup of the server was restored or your vault was set up again; otherwise somebody may be showing you old data.'
@@ -37,6 +38,7 @@ export function Banners({ app, state }: { app: App; state: AppState }) {
           <span>Your items are still being added. Keep this page open until they're saved.</span>
         </p>
       )}
+      <KeptTexts app={app} open={state.open} />
       {notice && (
         <div className="banner" role="status">
           <p>{notice}</p>

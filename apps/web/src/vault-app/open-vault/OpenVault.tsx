@@ -11,6 +11,7 @@ import { AppShell } from '../../screens/shell/AppShell.tsx'
 import { paletteActions } from '../../screens/shell/palette/palette-actions.ts'
 import { type App, updateOpen } from '../app.ts'
 import { rememberStoppedRun, tellStoppedRun } from '../items/add-items.ts'
+import { findKeptTexts } from '../items/kept-text.ts'
 import { lockVault } from '../lock-vault.ts'
 import { runFlow } from '../steps.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
@@ -42,6 +43,7 @@ export function OpenVault({ app, preferences }: OpenVaultProps) {
 
   useEffect(() => {
     tellStoppedRun(app)
+    findKeptTexts(app).catch(() => {}) // fails only when the vault is locked meanwhile
     const remember = () => rememberStoppedRun(app)
     window.addEventListener('pagehide', remember)
     return () => window.removeEventListener('pagehide', remember)

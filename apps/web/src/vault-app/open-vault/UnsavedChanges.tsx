@@ -2,6 +2,7 @@ import { PANELS } from '../../lib/places.ts'
 import { LeaveQuestion, type LeaveWords, RECOVERY_CODES_SHOWN } from '../../ui/LeaveQuestion.tsx'
 import { useAskBeforeUnload } from '../../ui/use-ask-before-unload.ts'
 import { type App, updateOpen } from '../app.ts'
+import { dropText, openTextId } from '../items/kept-text.ts'
 import type { OpenVault } from '../state.ts'
 import { leaveUnsaved } from './selection.ts'
 
@@ -34,7 +35,9 @@ export function UnsavedChanges({ app, open }: { app: App; open: OpenVault }) {
 
   if (!leavingFor) return null
   const words = WORDS.get(panel) ?? ITEM
-  return (
-    <LeaveQuestion {...words} onStay={() => updateOpen(app, { leavingFor: null })} onLeave={() => leaveUnsaved(app)} />
-  )
+  function leave() {
+    dropText(app, openTextId(open))
+    leaveUnsaved(app)
+  }
+  return <LeaveQuestion {...words} onStay={() => updateOpen(app, { leavingFor: null })} onLeave={leave} />
 }

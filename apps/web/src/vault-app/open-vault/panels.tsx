@@ -1,6 +1,5 @@
 import { lazy, type ReactNode, Suspense } from 'react'
 import { ALL_ITEMS, PANELS, type PanelId } from '../../lib/places.ts'
-import { ItemEditor } from '../../screens/editor/ItemEditor.tsx'
 import { HealthScreen } from '../../screens/health/HealthScreen.tsx'
 import { ImportScreen } from '../../screens/import/ImportScreen.tsx'
 import { SettingsScreen } from '../../screens/settings/SettingsScreen.tsx'
@@ -9,7 +8,8 @@ import { VaultsPanel } from '../../screens/vaults/VaultsPanel.tsx'
 import { addUnlockPasskey, removeUnlockPasskey } from '../account/unlock-passkeys.ts'
 import { loadAgentsPanel } from '../agents/load-agent-pages.ts'
 import { findBreaches } from '../health/find-breaches.ts'
-import { importItems } from '../items/add-items.ts'
+import { findMissing, importItems } from '../items/add-items.ts'
+import { KeptItemEditor } from '../items/KeptItemEditor.tsx'
 import { saveVaultItem } from '../items/save-vault-item.ts'
 import { AllSettings } from '../settings/AllSettings.tsx'
 import { listIncomingShares, openShare, readTitle } from '../sharing/incoming-shares.ts'
@@ -47,13 +47,15 @@ function Agents(props: PanelProps) {
 function NewItem({ app, state, view }: PanelProps) {
   const { newItem } = state.open
   return (
-    <ItemEditor
+    <KeptItemEditor
       key={newItem.id}
+      app={app}
+      textId={newItem.id}
       initialType={newItem.type}
+      typed={newItem.typed}
       collections={view.collections}
       onSave={(payload) => saveVaultItem(app, payload, null, { draft: newItem })}
       onCancel={() => closePanel(app)}
-      onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
     />
   )
 }
@@ -105,6 +107,7 @@ function SharedWithMe({ app, state }: PanelProps) {
 function Import({ app }: PanelProps) {
   return (
     <ImportScreen
+      onFindMissing={(payloads) => findMissing(app, payloads)}
       onImport={(payloads, onProgress) => importItems(app, payloads, onProgress)}
       onViewItems={() => setListFilter(app, ALL_ITEMS)}
       onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}

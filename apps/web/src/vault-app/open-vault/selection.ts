@@ -9,7 +9,7 @@ import { showToast } from '../toast.ts'
 import { personalVault } from '../vaults/personal-vault.ts'
 
 /** Every way to another place leads through here, so that nobody loses anything unsaved without being asked. */
-function goTo(app: App, place: Partial<OpenVault>): void {
+export function goTo(app: App, place: Partial<OpenVault>): void {
   const { open } = app.state.get()
   const isElsewhere = Object.entries(place).some(([key, value]) => open[key as keyof OpenVault] !== value)
   updateOpen(app, open.isUnsaved && isElsewhere ? { leavingFor: place } : place)
@@ -86,7 +86,7 @@ export function search(app: App, query: string): void {
 
 export function editItem(app: App, item: DecryptedItem, { isRotating = false, isForCode = false } = {}): void {
   if (isBeingSaved(app, item)) tellStillSaving(app, item)
-  else goTo(app, { panel: item.record.id, editing: { item, isRotating, isForCode } })
+  else goTo(app, { panel: item.record.id, editing: { id: crypto.randomUUID(), item, isRotating, isForCode } })
 }
 
 /** Opens a login in the editor, at the setup of its one-time code. */

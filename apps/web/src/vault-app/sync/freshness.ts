@@ -19,25 +19,15 @@ import {
   watermarkStorageKey,
 } from '@orvane-tavra/web-core'
 import type { SyncChange } from '@orvane-tavra/web-core/records'
-import { readStored, writeStored } from '../../lib/browser-storage.ts'
+import { isOnlyHere, readLasting, writeLasting } from '../../lib/lasting-storage.ts'
 
-/** What the browser refuses to store. This page still remembers it. */
-const keptByThisPage = new Map<string, string>()
-
-const storage: TextStorage = {
-  getItem: (key) => keptByThisPage.get(key) ?? readStored('local', key),
-  setItem(key, text) {
-    writeStored('local', key, text)
-    if (readStored('local', key) === text) keptByThisPage.delete(key)
-    else keptByThisPage.set(key, text)
-  },
-}
+const storage: TextStorage = { getItem: readLasting, setItem: writeLasting }
 
 /** Remembers these revisions, unless newer ones are remembered. Returns everything that is remembered now. */
 export function rememberSeen(userId: string, revisions: Revisions): Revisions {
   const store = createWatermarkStore(storage, userId)
   const remembered: Record<string, number> = store.load()
-  let isStored = !keptByThisPage.has(watermarkStorageKey(userId))
+  let isStored = !isOnlyHere(watermarkStorageKey(userId))
   for (const key of Object.keys(revisions)) {
     const revision = revisions[key]!
     // A server can name Infinity. It would be stored as null, and after that any revision would pass.
@@ -57,9 +47,7 @@ export function hasSeen(userId: string): boolean {
 
 /** Forgets what this device has seen of a person's vault. The server may then show any state of it. */
 export function forgetSeen(userId: string): void {
-  const key = watermarkStorageKey(userId)
-  keptByThisPage.delete(key)
-  writeStored('local', key, null)
+  writeLasting(watermarkStorageKey(userId), null)
 }
 
 /** Returns the revisions of records that the server has shown. */

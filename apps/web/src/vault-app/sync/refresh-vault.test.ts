@@ -225,7 +225,7 @@ it('closes an item that was deleted elsewhere, but neither a panel nor an editor
 
   for (const [panel, editing, panelAfterwards] of [
     ['__security__', null, '__security__'],
-    [id, { item, isRotating: false }, id],
+    [id, { item, isRotating: false, id: 'text' }, id],
     [id, null, null],
   ] as const) {
     updateOpen(app, { panel, editing })

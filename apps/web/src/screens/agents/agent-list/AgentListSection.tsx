@@ -1,3 +1,4 @@
+import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { ConnectAgentCard } from '../connect/ConnectAgentCard.tsx'
 import type { AgentData } from '../console/agent-data.ts'
@@ -8,6 +9,7 @@ import { RotationGroup } from '../stop-all/RotationGroup.tsx'
 import type { SecretsToRotate } from '../stop-all/use-stop-all.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { AgentCardList } from './AgentCardList.tsx'
+import { secretsToRotate } from './secrets-to-rotate.ts'
 
 const RECENT_EVENTS = 8
 
@@ -17,6 +19,7 @@ interface AgentListSectionProps extends Pick<AgentOverview, 'agentIds' | 'instal
   accountsMode: boolean
   data: Pick<AgentData, 'bindings' | 'audit'>
   tokens: Pick<AgentTokens, 'isUnknown'>
+  items: readonly DecryptedItem[]
   targets: AgentTargets
   /** Null until all agents were stopped. */
   toRotate: SecretsToRotate | null
@@ -26,9 +29,10 @@ interface AgentListSectionProps extends Pick<AgentOverview, 'agentIds' | 'instal
 }
 
 export function AgentListSection(props: AgentListSectionProps) {
-  const { agentIds, installs, activeGrants, data, targets, toRotate } = props
+  const { agentIds, installs, activeGrants, data, targets } = props
   return (
     <>
+      <RotationCard items={props.items} afterStop={props.toRotate} onOpen={props.onOpenItem} />
       {agentIds.length === 0 ? (
         <FirstAgent onGiveAccess={props.onGiveAccess} />
       ) : (
@@ -47,7 +51,6 @@ export function AgentListSection(props: AgentListSectionProps) {
           />
         </section>
       )}
-      {toRotate && <RotationCard {...toRotate} onOpen={props.onOpenItem} />}
       <div className="group">
         <ConnectAgentCard calls={props.calls} />
         <p className="note">
@@ -133,18 +136,26 @@ function FirstAgent({ onGiveAccess }: { onGiveAccess: () => void }) {
   )
 }
 
-interface RotationCardProps extends SecretsToRotate {
+interface RotationCardProps {
+  items: readonly DecryptedItem[]
+  /** Null until all agents were stopped. */
+  afterStop: SecretsToRotate | null
   onOpen: (itemId: string) => void
 }
 
-function RotationCard({ touched, flagged, isComplete, onOpen }: RotationCardProps) {
-  const { now = [], later = [] } = Object.groupBy([...touched, ...flagged], ({ operations }) =>
+/** Stands first, so that it is in sight on a phone, and stays until each secret is changed. */
+function RotationCard({ items, afterStop, onOpen }: RotationCardProps) {
+  const secrets = secretsToRotate(items, afterStop)
+  if (secrets.length === 0 && !afterStop) return null
+  const { now = [], later = [] } = Object.groupBy(secrets, ({ operations }) =>
     operations.includes('REVEAL') || operations.includes('EDIT') ? 'now' : 'later',
   )
+  // Only right after a stop the page knows that no other secrets are left.
+  const isComplete = afterStop?.isComplete ?? false
   return (
-    <section className="card">
-      <h2>Secrets to rotate</h2>
-      {!isComplete && <p className="note">We couldn’t check all of your secrets.</p>}
+    <section className="card" aria-labelledby="to-rotate">
+      <h2 id="to-rotate">Secrets to rotate</h2>
+      {afterStop && !isComplete && <p className="note">We couldn’t check all of your secrets.</p>}
       {(isComplete || now.length > 0) && (
         <RotationGroup title="Rotate now" entries={now} empty="No secrets need immediate rotation." onOpen={onOpen} />
       )}

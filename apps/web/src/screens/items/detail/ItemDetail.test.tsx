@@ -150,6 +150,12 @@ it('keeps the previous secret until the new one is confirmed', async () => {
   await render(<Detail payload={{ ...payload, secretHistory }} onConfirmPrevious={onConfirmPrevious} />)
   await expect.element(article).toMatchTextContent(/Previous value•{8}replaced 4 Aug 2025/)
   await button('Confirm it works').click()
+  const question = page.getByRole('alertdialog', { name: 'Delete the previous password?' })
+  await question.getByRole('button', { name: 'Keep it' }).click()
+  expect(onConfirmPrevious).not.toHaveBeenCalled()
+  await button('Confirm it works').click()
+  await question.getByRole('button', { name: 'Delete previous password' }).click()
+  await expect.element(question).not.toBeInTheDocument()
   expect(onConfirmPrevious).toHaveBeenCalledExactlyOnceWith(payload)
 })
 

@@ -8,7 +8,9 @@ import {
   listOf,
   textOf,
 } from '@orvane-tavra/web-core'
+import { useState } from 'react'
 import { formatItemDate } from '../../../lib/item-texts.ts'
+import { DeletePreviousDialog } from './DeletePreviousDialog.tsx'
 import { FieldRow } from './FieldRow.tsx'
 import { OneTimeCodeRow } from './OneTimeCodeRow.tsx'
 
@@ -70,6 +72,7 @@ interface PreviousSecretProps extends Pick<ItemFieldsProps, 'payload' | 'onCopy'
 
 /** The previous secret, which is kept until the person confirms that the current one works. */
 function PreviousSecret({ payload, onCopy, onConfirm }: PreviousSecretProps) {
+  const [asks, setAsks] = useState(false)
   const [previous] = listOf(payload.secretHistory)
   const value = textOf(previous?.value)
   if (!value) return null
@@ -81,9 +84,16 @@ function PreviousSecret({ payload, onCopy, onConfirm }: PreviousSecretProps) {
       meta={previous?.replacedAt && `replaced ${formatItemDate(previous.replacedAt)}`}
       onCopy={onCopy}
     >
-      <button type="button" className="button" onClick={() => onConfirm(confirmSecretChange(payload))}>
+      <button type="button" className="button" onClick={() => setAsks(true)}>
         Confirm it works
       </button>
+      {asks && (
+        <DeletePreviousDialog
+          what={payload.type === 'login' ? 'password' : 'secret'}
+          onDelete={() => onConfirm(confirmSecretChange(payload))}
+          onClose={() => setAsks(false)}
+        />
+      )}
     </FieldRow>
   )
 }

@@ -40,6 +40,7 @@ it('shows how far a restore has come, and what has stopped it', async () => {
   await render(<BackupSection onExport={nothing} onRestore={onRestore} />)
   await page.getByLabelText('Backup file').upload(file)
   await expect.element(restorePassword).toHaveFocus()
+  await expect.element(page.getByText(/^A restore adds the items of this backup beside those/)).toBeVisible()
   await restorePassword.fill('a password')
   await button('Restore').click()
   await expect.element(page.getByText('Restoring 12 of 40…')).toBeVisible()

@@ -59,6 +59,10 @@ export function BackupSection({ onExport, ...actions }: BackupSectionProps) {
           }}
         >
           <p>Backup file: {file.name}</p>
+          <p className="note">
+            A restore adds the items of this backup beside those in your vault. It replaces nothing, so whatever is
+            still in your vault will be there twice.
+          </p>
           <Field
             label="Password for this backup"
             type="password"

@@ -34,6 +34,7 @@ it('signs out one device after a question, and keeps the keyboard where it was',
   await expect.element(page.getByText('Sign out all 2 other devices?')).not.toBeInTheDocument()
   await userEvent.keyboard('{Tab}')
   await expect.element(button('Confirm sign out Phone')).toHaveFocus()
+  await expect.element(page.getByText(/^A vault that is open there stays open/)).toBeVisible()
 
   actions.onSignOut.mockRejectedValueOnce(new Error('session not found'))
   await userEvent.keyboard('{Enter}')

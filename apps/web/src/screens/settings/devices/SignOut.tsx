@@ -14,7 +14,10 @@ interface SignOutProps {
   onConfirm: () => void
 }
 
-/** A button that, once pressed, is replaced by a question. */
+/**
+ * A button that, once pressed, is replaced by a question. The server can't close a vault: its device learns of the sign-out
+ * with its next request.
+ */
 export function SignOut(props: SignOutProps) {
   const { action, name = action, question, confirm, confirmName, keepName, busy, isAsking, onAsk, onConfirm } = props
   const keptFocus = useKeptFocus<HTMLFieldSetElement>()
@@ -22,7 +25,10 @@ export function SignOut(props: SignOutProps) {
     <fieldset className="actions sign-out" aria-label={isAsking ? question : name} {...keptFocus}>
       {isAsking ? (
         <>
-          <p>{question}</p>
+          <div>
+            <p>{question}</p>
+            <p className="note">A vault that is open there stays open until that device next saves or syncs.</p>
+          </div>
           <div className="actions">
             <button
               type="button"
