@@ -6,7 +6,7 @@ import { query } from '../database/query.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
 import { aGrantRequest, aPublicKeyRecord } from './machines/test/ada-with-machines.ts'
 import { type Agent, startAgentServer } from './test/agent-server.ts'
-import { anApproval, anAuditEvent } from './test/records.ts'
+import { anApproval, anAuditEvent, aReservationRequest } from './test/records.ts'
 import { aUseOf } from './uses/test/ada-with-agents.ts'
 
 const REFUSED = {
@@ -143,6 +143,24 @@ it('only whoever floods is stopped, can still report what it had begun, and the 
   expect(told.map(({ detail }) => detail)).toEqual([
     'not_tried_after_many_uses; further refusals within a minute are not listed',
   ])
+})
+
+it('an older client can still write down a use that it had reserved', async () => {
+  const write = async () => {
+    const record = anAuditEvent({ id: randomUUID(), ownerUserId: server.accountId })
+    return asOwner('POST', '/api/agent/audit', { record })
+  }
+  async function useAsOwner() {
+    const { agentId } = bot
+    const request = aReservationRequest({ agentId, expectedRevision: grantOf(bot).revision })
+    const reserved = await asOwner('POST', `/api/agent/grants/${bot.grantId}/reserve`, request)
+    if (reserved.status !== 200) return reserved
+    expect(await write()).toMatchObject({ status: 200 })
+    expect(await asOwner('POST', '/api/agent/receipts', { record: aReceipt() })).toMatchObject({ status: 200 })
+    return write()
+  }
+  expect(await flood(useAsOwner)).toEqual(REFUSED)
+  expect(await write()).toMatchObject({ status: 200 })
 })
 
 function aReceipt(): ExecutionReceipt {

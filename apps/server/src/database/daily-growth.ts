@@ -28,6 +28,7 @@ type Growth = ReturnType<typeof createDailyGrowth>
 const DAY_MS = 24 * 60 * 60_000
 /** Of what an account may add in a day. One use in a minute, day and night, takes half of it. */
 const LITTLE = 1 / 8
+const MORE_TO_FINISH = 1.1
 /** How much more a record about agents takes on the disk than its text, with the rows of other tables that belong to it. */
 const WITH_INDEXES = 2.3
 const OTHER_COLUMNS = 100
@@ -51,8 +52,9 @@ export function countRecord(db: Database, accountId: string, who: string, record
   countGrowth(db, accountId, who, WITH_INDEXES * (OTHER_COLUMNS + Buffer.byteLength(recordJson)))
 }
 
-export function growsTooFast(db: Database, accountId: string, who: string): boolean {
-  return growths.get(db)?.isTooFast(accountId, who) ?? false
+/** `isUnderWay` is for what belongs to something that was allowed before. */
+export function growsTooFast(db: Database, accountId: string, who: string, isUnderWay = false): boolean {
+  return growths.get(db)?.isTooFast(accountId, who, isUnderWay) ?? false
 }
 
 /** The clock never goes back: with one that is set, an account might have to wait for the time to come again. */
@@ -81,11 +83,12 @@ export function createDailyGrowth(maxBytesADay: number, now: () => number = () =
     }
   }
 
-  function isTooFast(accountId: string, who: string): boolean {
+  function isTooFast(accountId: string, who: string, isUnderWay = false): boolean {
+    const most = isUnderWay ? MORE_TO_FINISH * maxBytesADay : maxBytesADay
     const account = accounts.get(accountId)
     const total = countingNow(account)
-    if (total < maxBytesADay) return false
-    return total >= 2 * maxBytesADay || countingNow(account?.by.get(who)) >= LITTLE * maxBytesADay
+    if (total < most) return false
+    return total >= 2 * most || countingNow(account?.by.get(who)) >= LITTLE * most
   }
 
   return { add, isTooFast }

@@ -18,9 +18,10 @@ export class TooMuchStored extends AgentUseError {
 }
 
 /**
- * To be called before anything begins that leaves rows for good. What has begun may always be finished, so that no result
- * of a use is lost.
+ * To be called before anything begins that leaves rows for good. What has begun is always finished, so that no result of a
+ * use is lost. Where it can't be told whether something belongs to a use that was allowed, `isUnderWay` lets a little more
+ * pass.
  */
-export function assertMayStoreMore(db: Database, accountId: string, who: string) {
-  if (growsTooFast(db, accountId, who)) throw new TooMuchStored()
+export function assertMayStoreMore(db: Database, accountId: string, who: string, { isUnderWay = false } = {}) {
+  if (growsTooFast(db, accountId, who, isUnderWay)) throw new TooMuchStored()
 }

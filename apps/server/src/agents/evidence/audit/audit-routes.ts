@@ -61,7 +61,7 @@ async function appendEvent(asked: AuditRequest) {
   const body = await readCallerJson(asked)
   const record = isPlainObject(body) ? body.record : undefined
   assertVaultAuditEvent(record, principal.userId)
-  assertMayStoreMore(store.db, principal.userId, OWNER)
+  assertMayStoreMore(store.db, principal.userId, OWNER, { isUnderWay: true })
   return json(200, store.appendAgentAudit(principal.userId, record, OWNER))
 }
 

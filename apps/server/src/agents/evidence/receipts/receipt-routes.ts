@@ -53,6 +53,6 @@ async function saveReceipt(asked: ReceiptRequest) {
   const body = await readCallerJson(asked)
   const record = isPlainObject(body) ? body.record : undefined
   assertVaultExecutionReceipt(record, principal.userId)
-  assertMayStoreMore(store.db, principal.userId, OWNER)
+  assertMayStoreMore(store.db, principal.userId, OWNER, { isUnderWay: true })
   return json(200, store.saveAgentReceipt(principal.userId, record, OWNER))
 }
