@@ -2,7 +2,7 @@ import type { Database } from './open-database.ts'
 import { sharedQuery } from './query.ts'
 
 /** How many rows one transaction deletes of a table that can have millions. They take some 20 ms. */
-const PART = 1000
+const PART = 400
 
 /**
  * Deletes some of an account's rows, and returns whether any may be left. `ownerColumn` holds the account's id. Needs an
