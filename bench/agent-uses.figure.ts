@@ -29,7 +29,8 @@ type Account = Awaited<ReturnType<typeof startAccount>>
 
 /** An account on a server of its own, whose database is a file. Its agents may use a login as much as they like. */
 async function startAccount(folder: string, name: string) {
-  const store = new CiphertextStore(join(folder, `${name}.sqlite`))
+  // Far more uses than an account may make in a day.
+  const store = new CiphertextStore(join(folder, `${name}.sqlite`), undefined, { maxMegabytes: 10_000 })
   const server = await startAgentServer({}, { store, receiptSigner: signer })
   const { accountId } = server
   const port = Number(new URL(server.url).port)

@@ -6,8 +6,8 @@ import { isBeingDeleted } from '../accounts-site/deletion/pending-deletion.ts'
 import { deleteOpenIdGrants } from '../accounts-site/openid/delete-openid-grants.ts'
 import { deleteResourceGrants, endResourceGrants } from '../accounts-site/resource-tokens/end-resource-grants.ts'
 import { deleteAgents } from '../agents/access/delete-access.ts'
-import { deleteUses } from '../agents/uses/delete-uses.ts'
 import { rememberDeletedAccount } from '../data-deletion/deleted-accounts.ts'
+import { deleteLogOfDeleted } from '../data-deletion/long-logs.ts'
 import { vaultDataSteps } from '../data-deletion/vault-data-steps.ts'
 import { deleteConnections } from '../hosted-mcp/delete-connections.ts'
 import { deleteMemberships } from '../memberships/app-memberships.ts'
@@ -21,11 +21,11 @@ export const accountSteps: AccountSteps = {
   beforeDeletion: [refuseLastOwner],
   deletion: [
     ...vaultDataSteps,
+    deleteLogOfDeleted,
     deleteTokenCounts,
     deleteMemberships,
     rememberDeletedAccount,
     deleteConnections,
-    deleteUses,
     deleteAgents,
     deleteDelegations,
     deleteOpenIdGrants,

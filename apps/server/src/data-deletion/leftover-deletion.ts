@@ -1,6 +1,6 @@
 import type { Database } from '../database/open-database.ts'
 import { errorName } from '../lib/error-name.ts'
-import { deleteNextRecords } from '../records/delete-records.ts'
+import { deleteNextLeftovers } from './long-logs.ts'
 
 /** Others are served between two parts. */
 const PAUSE_MS = 30
@@ -17,7 +17,7 @@ export function createLeftoverDeletion(db: Database) {
   function deleteNext() {
     let isAnyLeft = false
     try {
-      isAnyLeft = db.isOpen && deleteNextRecords(db)
+      isAnyLeft = db.isOpen && deleteNextLeftovers(db)
     } catch (error) {
       console.error('The records of a deleted account could not be deleted:', errorName(error))
     }

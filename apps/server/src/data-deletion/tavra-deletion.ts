@@ -11,6 +11,7 @@ import { immediate } from '../database/transaction.ts'
 import { OperationConflictError } from '../lib/refusals.ts'
 import { sha256Hex } from '../lib/tokens.ts'
 import { changeMembership } from '../memberships/app-memberships.ts'
+import { deleteLog } from './long-logs.ts'
 import { vaultDataSteps } from './vault-data-steps.ts'
 
 export interface TavraDeletion {
@@ -27,7 +28,10 @@ interface ReceiptRow {
   completed_at: number
 }
 
-/** `assertAllowed` throws to refuse the deletion. Nobody can write between its check and the deletion. */
+/**
+ * `assertAllowed` throws to refuse the deletion. Nobody can write between its check and the deletion. Throws a `LongLogError`
+ * while the log of the account's agents has to be deleted first.
+ */
 export function deleteTavraData(
   db: Database,
   accountId: string,
@@ -43,6 +47,7 @@ export function deleteTavraData(
     const earlier = findTavraDeletion(db, accountId, operationId)
     if (earlier) return earlier
     assertAllowed()
+    deleteLog(db, accountId)
 
     const removed = vaultDataSteps.map((deleteData) => deleteData(db, accountId)).includes(true)
     resetVaultSetup(db, accountId)

@@ -1,5 +1,4 @@
 import { deleteGrants } from '../agents/access/delete-access.ts'
-import { deleteEvidence } from '../agents/evidence/delete-evidence.ts'
 import { deleteMachines } from '../agents/machines/delete-machines.ts'
 import { deleteApprovals } from '../agents/uses/delete-uses.ts'
 import type { Database } from '../database/open-database.ts'
@@ -9,13 +8,12 @@ import { deleteRecords } from '../records/delete-records.ts'
 /**
  * What each room deletes with an account's vault, be it with the whole account or without it. What agents may use there,
  * and what they have used, means nothing without the vault. A step that returns true has deleted a part of the vault, or
- * access to it.
+ * access to it. What agents have left there goes by `long-logs.ts`.
  */
 export const vaultDataSteps: readonly ((db: Database, accountId: string) => unknown)[] = [
   deleteRecords,
   deleteGrants,
   deleteMachines,
-  deleteEvidence,
   deleteApprovals,
   deleteHostedUses,
 ]

@@ -71,13 +71,26 @@ export function deleteRecords(db: Database, accountId: string): boolean {
   let deleted = 0
   for (const sql of DELETE_FIRST) deleted += sharedQuery(db, sql).run(accountId).changes
   sharedQuery(db, BEGIN).run(accountId)
-  return deletePart(db, accountId, FIRST_PART) || deleted > 0
+  return deletePart(db, accountId, FIRST_PART) < FIRST_PART || deleted > 0
 }
 
-/** Deletes a further part of what is left of deleted vaults. Returns false when nothing is left. */
-export function deleteNextRecords(db: Database): boolean {
+/** Lets `deleteNextRecords` come to the account again, although no record is left. */
+export function keepDeleting(db: Database, accountId: string) {
+  sharedQuery(db, 'INSERT INTO deleted_vaults VALUES (?, 0) ON CONFLICT DO NOTHING').run(accountId)
+}
+
+/**
+ * Deletes a further part of what is left of deleted vaults. Returns false when nothing is left. After the records of an
+ * account comes what `deleteMore` deletes, for as long as that returns true.
+ */
+export function deleteNextRecords(db: Database, deleteMore: (accountId: string) => boolean = () => false): boolean {
   const next = sharedQuery<{ account_id: string }>(db, 'SELECT account_id FROM deleted_vaults LIMIT 1').get()
-  if (next) immediate(db, () => deletePart(db, next.account_id, LATER_PART))
+  if (next) {
+    immediate(db, () => {
+      const { account_id: accountId } = next
+      if (deletePart(db, accountId, LATER_PART) > 0 && deleteMore(accountId)) keepDeleting(db, accountId)
+    })
+  }
   return next !== undefined
 }
 
@@ -87,8 +100,8 @@ export function deletedUpTo(db: Database, accountId: string): number {
   return find.get(accountId)?.up_to_seq ?? 0
 }
 
-/** Returns whether there was anything to delete. */
-function deletePart(db: Database, accountId: string, size: number): boolean {
+/** Deletes so much, and returns how much less there was. */
+function deletePart(db: Database, accountId: string, size: number): number {
   let left = size
   function deleteAll(deleteNext: () => { bytes: number } | undefined) {
     while (left > 0) {
@@ -105,7 +118,7 @@ function deletePart(db: Database, accountId: string, size: number): boolean {
   deleteAll(() => sharedQuery<{ bytes: number }>(db, DELETE_ITEM_SHARE).get(accountId))
   deleteAll(() => deleteMembership(db, accountId))
   if (left > 0) sharedQuery(db, 'DELETE FROM deleted_vaults WHERE account_id = ?').run(accountId)
-  return left < size
+  return Math.max(left, 0)
 }
 
 /** Also deletes the keys that were sealed to the member. */

@@ -36,6 +36,7 @@ import { stopAgentAccess } from '../agents/uses/stop-all/stop-steps.ts'
 import { isAccountDeleted } from '../data-deletion/deleted-accounts.ts'
 import { createDeletionIntentUses } from '../data-deletion/deletion-intents.ts'
 import { deleteTavraData, type TavraDeletion } from '../data-deletion/tavra-deletion.ts'
+import { limitGrowth } from '../database/daily-growth.ts'
 import { type Database, openDatabase } from '../database/open-database.ts'
 import { upgradeSchema } from '../database/schema/schema-steps.ts'
 import { immediate, joinOrBegin } from '../database/transaction.ts'
@@ -86,11 +87,12 @@ export class CiphertextStore implements AgentStore {
 
   /**
    * Opens the database file at `path` and upgrades its schema; without a path, opens a private database in memory.
-   * `maxMegabytes` is how much each account may store.
+   * `maxMegabytes` is how much each account may store in its vaults. Beside them, half of that may be added in a day.
    */
   constructor(path?: string, now: () => number = Date.now, { maxMegabytes = MAX_ACCOUNT_MEGABYTES } = {}) {
     const db = openUpgraded(path)
     this.db = db
+    limitGrowth(db, maxMegabytes / 2)
     const storage = createAccountStorage(db, maxMegabytes)
     this.#feed = createChangeFeed(db, storage)
     this.#keyBundles = createKeyBundleStore(db, this.#feed)
@@ -371,8 +373,8 @@ export class CiphertextStore implements AgentStore {
 
   // What agents did
 
-  appendAgentAudit(ownerUserId: string, record: VaultAuditEvent) {
-    return this.#audit.append(ownerUserId, record)
+  appendAgentAudit(ownerUserId: string, record: VaultAuditEvent, storedBy?: string) {
+    return this.#audit.append(ownerUserId, record, storedBy)
   }
 
   /** Newest first. A number is the limit. */
@@ -381,8 +383,8 @@ export class CiphertextStore implements AgentStore {
   }
 
   /** Stores a receipt outside the chain. */
-  saveAgentReceipt<Saved extends ReceiptRecord>(ownerUserId: string, record: Saved) {
-    return this.#receipts.save(ownerUserId, record)
+  saveAgentReceipt<Saved extends ReceiptRecord>(ownerUserId: string, record: Saved, storedBy?: string) {
+    return this.#receipts.save(ownerUserId, record, storedBy)
   }
 
   /** Stores the receipt that `build` has signed for the next place of the account's chain. */

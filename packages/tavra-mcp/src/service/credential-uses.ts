@@ -133,7 +133,7 @@ function wordsForAgent(error: unknown): OrvaneTavraMcpError {
   if (Object(error).code === 'rate_limited') {
     return new OrvaneTavraMcpError(
       'RATE_LIMITED',
-      'Too many requests wait for the account owner. Ask them to open Orvane Tavra and answer, then retry.',
+      'There were too many requests. Ask the account owner to open Orvane Tavra and answer any that wait, or retry in a few minutes.',
     )
   }
   switch (error instanceof Error && error.name) {

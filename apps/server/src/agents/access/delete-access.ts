@@ -1,10 +1,8 @@
 import type { Database } from '../../database/open-database.ts'
-import { query } from '../../database/query.ts'
+import { query, sharedQuery } from '../../database/query.ts'
 
 const ACCESS_TABLES = [
   'v1_agent_passport_denies',
-  'v1_agent_passport_grants',
-  'v1_agent_passport_versions',
   'tavra_agent_intent_keys',
   'tavra_use_intent_settings',
   'tavra_account_grant_limits',
@@ -19,6 +17,41 @@ export function deleteGrants(db: Database, accountId: string): boolean {
   const { changes } = query(db, 'DELETE FROM vault_access_grants WHERE owner_user_id = ?').run(accountId)
   for (const table of ACCESS_TABLES) query(db, `DELETE FROM ${table} WHERE account_id = ?`).run(accountId)
   return changes > 0
+}
+
+/** Deleting a short row takes as long as deleting so many bytes of a long one. */
+const BYTES_FOR_ROW = 2000
+/** What one transaction deletes of former passports. Each can have 10,000 rules. */
+const PART_OF_PASSPORTS = 2_000_000
+const DELETE_FORMER_PASSPORT = `
+  DELETE FROM v1_agent_passport_versions WHERE rowid = (
+    SELECT rowid FROM v1_agent_passport_versions AS former
+    WHERE account_id = ? AND EXISTS (
+      SELECT 1 FROM v1_agent_passport_versions AS later
+      WHERE later.account_id = former.account_id AND later.agent_uid = former.agent_uid
+        AND later.version > former.version)
+    LIMIT 1)
+  RETURNING agent_uid, version, octet_length(rows_json) AS bytes`
+const DELETE_FORMER_GRANTS =
+  'DELETE FROM v1_agent_passport_grants WHERE account_id = ? AND agent_uid = ? AND passport_version = ?'
+
+/** Deletes some of the passports that no longer count, and returns whether any may be left. */
+export function deletePartOfPassports(db: Database, accountId: string): boolean {
+  const deleteFormer = sharedQuery<{ agent_uid: string; version: number; bytes: number }>(db, DELETE_FORMER_PASSPORT)
+  for (let bytes = 0; bytes < PART_OF_PASSPORTS; ) {
+    const former = deleteFormer.get(accountId)
+    if (!former) return false
+    sharedQuery(db, DELETE_FORMER_GRANTS).run(accountId, former.agent_uid, former.version)
+    bytes += former.bytes + BYTES_FOR_ROW
+  }
+  return true
+}
+
+/** Deletes what the owner lets each agent use without asking, after asking, or never. */
+export function deletePassports(db: Database, accountId: string) {
+  for (const table of ['v1_agent_passport_grants', 'v1_agent_passport_versions']) {
+    query(db, `DELETE FROM ${table} WHERE account_id = ?`).run(accountId)
+  }
 }
 
 /** Deletes the agents themselves. Until then they can still report how a use went that they had begun. */

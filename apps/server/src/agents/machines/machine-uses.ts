@@ -15,6 +15,7 @@ import { readItem } from '../../records/item-store.ts'
 import { AgentUseError } from '../access/agent-use-error.ts'
 import { decideUse, type PassportRules } from '../access/decision/use-decision.ts'
 import type { AgentGrants } from '../access/grants/grant-store.ts'
+import { assertMayStoreMore } from '../access/growth-refusal.ts'
 import { accountSignedOnly } from '../access/intent-keys/signed-only.ts'
 import type { AgentAudit } from '../evidence/audit/audit-log.ts'
 import { createAuditWriter } from '../evidence/audit/audit-writer.ts'
@@ -93,6 +94,7 @@ export function createMachineUses({ store, passports, signer, now, tokens, grant
     const { envelopeRecord, generation, dailyLimit } = grant
     const usesToday = countUses.get(machineUid, usedAt - DAY_MS, usedAt + DAY_MS)!.count
     if (usesToday >= dailyLimit) throw new AgentUseError('daily_limit', 403)
+    assertMayStoreMore(db, accountId, machineUid)
 
     const handle = randomToken()
     insertUse.run(sha256Hex(handle), machineUid, itemId, runId, usedAt)

@@ -1,9 +1,11 @@
 import type { MachineUse } from '@orvane-tavra/web-core/records'
+import { countRecord } from '../../database/daily-growth.ts'
 import { immediate } from '../../database/transaction.ts'
 import type { AccountSession, MachinePrincipal } from '../../http/callers.ts'
 import { requireFresh } from '../../http/fresh.ts'
 import { assertOpaqueId } from '../../validate/checks.ts'
 import type { PassportRules } from '../access/decision/use-decision.ts'
+import { assertMayStoreMore, OWNER } from '../access/growth-refusal.ts'
 import type { ReceiptSigner } from '../evidence/receipts/receipt-signer.ts'
 import type { ServerReceipt } from '../evidence/receipts/receipt-writer.ts'
 import { createEnrolments, type EnrolledMachine, type MachineView } from './enrolment.ts'
@@ -54,7 +56,7 @@ export class Machines {
   create(session: OwnerSession, body: unknown): EnrolledMachine {
     assertMayManage(session)
     const enrolment = readEnrolment(body)
-    return this.#write((now) => this.#enrolments.enrol(session.accountId, enrolment, now))
+    return this.#store(session, body, (now) => this.#enrolments.enrol(session.accountId, enrolment, now))
   }
 
   /** Returns every machine that the account ever had, newest first. */
@@ -73,7 +75,7 @@ export class Machines {
   grant(session: OwnerSession, machineUid: string, itemId: string, body: unknown) {
     assertMayManage(session)
     const request = readGrantRequest(itemId, body)
-    return this.#write((now) => this.#grants.put(session.accountId, machineUid, itemId, request, now))
+    return this.#store(session, body, (now) => this.#grants.put(session.accountId, machineUid, itemId, request, now))
   }
 
   deleteGrant(session: OwnerSession, machineUid: string, itemId: string) {
@@ -87,7 +89,9 @@ export class Machines {
   reenrol(session: OwnerSession, machineUid: string, body: unknown): EnrolledMachine {
     assertMayManage(session)
     const publicKeyRecord = readReenrolment(body)
-    return this.#write((now) => this.#enrolments.reenrol(session.accountId, machineUid, publicKeyRecord, now))
+    return this.#store(session, body, (now) =>
+      this.#enrolments.reenrol(session.accountId, machineUid, publicKeyRecord, now),
+    )
   }
 
   // For the machine
@@ -107,6 +111,14 @@ export class Machines {
   result(machine: MachinePrincipal, handle: string, body: unknown): ServerReceipt {
     const result = readUseResult(body)
     return this.#write(() => this.#uses.report(machine, handle, result))
+  }
+
+  /** Stores what the owner has sent about a machine. */
+  #store<T>({ accountId }: OwnerSession, body: unknown, work: (now: number) => T): T {
+    assertMayStoreMore(this.#db, accountId, OWNER)
+    const stored = this.#write(work)
+    countRecord(this.#db, accountId, OWNER, JSON.stringify(body))
+    return stored
   }
 
   #write<T>(work: (now: number) => T): T {

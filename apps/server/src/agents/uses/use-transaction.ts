@@ -14,6 +14,7 @@ import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { isInNamedVault } from '../../records/targets.ts'
 import type { AgentCredentials } from '../access/credentials/agent-credentials.ts'
 import { decideUse, type PassportRules, type UseDecision } from '../access/decision/use-decision.ts'
+import { assertMayStoreMore } from '../access/growth-refusal.ts'
 import { accountSignedOnly } from '../access/intent-keys/signed-only.ts'
 import { type ApprovalPosture, agentUseCategory } from '../access/posture/agent-shield-approval.ts'
 import type { ReceiptSigner } from '../evidence/receipts/receipt-signer.ts'
@@ -147,8 +148,9 @@ export function createUseTransaction(parts: UseParts) {
     return record(attempt, grant, reserved, reservedAt)
   }
 
-  /** Refuses another use after many refusals. Comes first, since every other refusal may leave a line in the log. */
+  /** Refuses another use after many uses or refusals. Comes first, since every other refusal may leave a line in the log. */
   function assertMayTry(attempt: Attempt, grant: AccessGrant | null) {
+    assertMayStoreMore(db, attempt.principal.userId, attempt.principal.agentId)
     attempt.countedAs = refusalRates.countFor({ ...attempt, grant })
     refusalRates.assertMayTry(attempt)
   }

@@ -6,6 +6,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { fresh } from '../../agents/access/passports/test/ada-and-her-agent.ts'
 import { denyIfStale } from '../../agents/uses/approvals/stale-approvals.ts'
 import { ADA } from '../../agents/uses/test/ada-with-agents.ts'
+import { limitGrowth } from '../../database/daily-growth.ts'
 import { query } from '../../database/query.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { adaWithConnections } from './test/ada-with-connections.ts'
@@ -32,6 +33,22 @@ it('a grant that the owner gave unasked belongs to the install that first asks f
   const { id: grantId } = ada.giveGrant({ allowedHosts: ['example.com'] })
   await ada.begin(claude, { grantId, site: 'https://example.com' })
   expect(ada.credentials.grantBoundTo('ada', grantId)).toBe(claude.agentUid)
+})
+
+it('an agent whose account has stored too much is told to wait, and then goes on where it was', async () => {
+  const { requestId } = ada.giveAccess(claude)
+  const { operationHandle, approvalId } = await ada.begin(claude, { requestId })
+  ada.decide(approvalId)
+  limitGrowth(ada.store.db, 0)
+  const TOO_MUCH = 'RATE_LIMITED: Credentials were used too often. Wait a few minutes, then retry.'
+  expect(await ada.call(claude, { requestId })).toBe(TOO_MUCH)
+  expect(await ada.call(claude, { operationHandle })).toBe(TOO_MUCH)
+
+  limitGrowth(ada.store.db, 1)
+  await ada.call(claude, { operationHandle })
+  limitGrowth(ada.store.db, 0)
+  ada.fillAll()
+  expect(await ada.call(claude, { operationHandle })).toMatchObject({ status: 'succeeded' })
 })
 
 /** A use that Ada has approved and that waits for her browser. */

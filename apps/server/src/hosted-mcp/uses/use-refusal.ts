@@ -21,6 +21,7 @@ export function refusalFor(error: unknown, grant: AccessGrant | null, now: numbe
   if (error instanceof AccountCapRefusal) {
     return error.code === 'agent_velocity_paused' ? tooFast() : hostedRefusal('SPEND_CAP_REACHED')
   }
+  if (error instanceof AgentUseError && error.code === 'rate_limited') return tooOften()
   const reason = error instanceof UseRefusal ? error.reason : null
   if (reason === 'approval_denied') return deniedByOwner()
   if (reason === 'passport_never') return hostedRefusal('PASSPORT_NEVER')
@@ -50,6 +51,10 @@ function tooFast() {
     'RATE_LIMITED',
     'This agent is using credentials too fast. Ask the account owner to open Orvane Tavra and approve, then retry.',
   )
+}
+
+function tooOften() {
+  return new OrvaneTavraMcpError('RATE_LIMITED', 'Credentials were used too often. Wait a few minutes, then retry.')
 }
 
 export function tooManyWait() {

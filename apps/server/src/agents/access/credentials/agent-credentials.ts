@@ -1,10 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import type { AgentCredentialRecord } from '@orvane-tavra/agent-broker'
+import { countGrowth } from '../../../database/daily-growth.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { AuthError } from '../../../http/auth-error.ts'
 import type { AccountSession, AgentPrincipal } from '../../../http/callers.ts'
 import { requireFresh } from '../../../http/fresh.ts'
 import { type PlainObject, ValidationError } from '../../../validate/checks.ts'
+import { assertMayStoreMore, OWNER } from '../growth-refusal.ts'
 import { type AgentIdentity, createBearerMatch, identityOf } from './bearer-match.ts'
 import { createCredentialRows, recordOf } from './credential-rows.ts'
 import { isCredentialId } from './credential-text.ts'
@@ -26,6 +28,9 @@ interface AgentCredentialsOptions {
   /** Lets owners create credentials. Those that exist work without it too. */
   issueEnabled?: boolean
 }
+
+/** What a credential takes on the disk, with its install. */
+const CREDENTIAL_BYTES = 1200
 
 type OwnerSession = Pick<AccountSession, 'accountId' | 'fresh'>
 
@@ -69,7 +74,10 @@ export class AgentCredentials {
       throw new AuthError("agent credentials aren't available yet", 403, 'agent_credentials_unavailable')
     }
     requireFresh(session, 'sign in again to create an agent credential')
-    return this.#issue(session.accountId, readIssueRequest(input), this.#now())
+    const request = readIssueRequest(input)
+    assertMayStoreMore(this.db, session.accountId, OWNER)
+    countGrowth(this.db, session.accountId, OWNER, CREDENTIAL_BYTES)
+    return this.#issue(session.accountId, request, this.#now())
   }
 
   /** Returns every credential of the account, newest first. Those that no longer work are included. */

@@ -6,7 +6,7 @@ import { CiphertextStore } from '../../../store/ciphertext-store.ts'
 import { anItem } from '../../../store/test/records.ts'
 import { aGrant } from '../../test/records.ts'
 import { AgentCredentials } from '../credentials/agent-credentials.ts'
-import { deleteGrants } from '../delete-access.ts'
+import { deletePassports } from '../delete-access.ts'
 import { AgentPassports } from './agent-passports.ts'
 import { adaAndHerAgent, fresh, type Rule, rowOf, stale, stored } from './test/ada-and-her-agent.ts'
 
@@ -252,7 +252,7 @@ it.each<[string, number, Rule]>([
 ])('no version is taken for another that was saved %s, after the vault’s data was deleted', (_when, ms, rule) => {
   ada.save(['item login-1 never'])
   expect(ada.passports.latest('ada', 'one')?.rows).toEqual([rowOf('item login-1 never')])
-  immediate(ada.store.db, () => deleteGrants(ada.store.db, 'ada'))
+  immediate(ada.store.db, () => deletePassports(ada.store.db, 'ada'))
   ada.clock.advance(ms)
   expect(ada.save([rule])).toMatchObject({ version: 1 })
   expect(ada.passports.latest('ada', 'one')?.rows).toEqual([rowOf(rule)])

@@ -1,6 +1,8 @@
 import type { PassportRow, PassportVersion } from '@orvane-tavra/web-core/records'
+import { countRecord } from '../../../database/daily-growth.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
+import { assertMayStoreMore, OWNER } from '../growth-refusal.ts'
 
 interface VersionRow {
   version: number
@@ -98,7 +100,10 @@ export function createPassportVersions(db: Database) {
   }
 
   function add(accountId: string, agentUid: string, { version, rows, createdAt }: PassportVersion) {
-    insert.run(accountId, agentUid, version, JSON.stringify(rows), createdAt)
+    assertMayStoreMore(db, accountId, OWNER)
+    const rowsJson = JSON.stringify(rows)
+    insert.run(accountId, agentUid, version, rowsJson, createdAt)
+    countRecord(db, accountId, OWNER, rowsJson)
   }
 
   return { listText, newest, add }

@@ -4,6 +4,7 @@
  * Events are only ever added. They go with the account, or with its vault data.
  */
 import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import { countRecord } from '../../../database/daily-growth.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
@@ -38,11 +39,14 @@ export interface AuditFilter {
 export function createAuditLog(db: Database) {
   const insert = query(db, INSERT)
 
-  function append(ownerUserId: string, record: VaultAuditEvent) {
+  /** `storedBy` is who has caused the event, by default the agent that it names. */
+  function append(ownerUserId: string, record: VaultAuditEvent, storedBy = record.agentId) {
     if (record.ownerUserId !== ownerUserId) throw new AccessDeniedError()
     if (isIdTaken(db, 'vault_agent_audit', record.id, ownerUserId)) throw new RevisionConflictError(0)
     const { id, grantId, runId, eventType, createdAt } = record
-    insert.run(id, ownerUserId, grantId, runId, eventType, JSON.stringify(record), comparableTime(createdAt))
+    const recordJson = JSON.stringify(record)
+    insert.run(id, ownerUserId, grantId, runId, eventType, recordJson, comparableTime(createdAt))
+    countRecord(db, ownerUserId, storedBy, recordJson)
     return { record }
   }
 

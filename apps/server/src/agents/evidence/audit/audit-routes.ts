@@ -1,5 +1,6 @@
 /** The routes of the audit log. Older clients also write to it, under a person's session. */
 import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
+import type { Database } from '../../../database/open-database.ts'
 import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { type AgentPrincipal, LEGACY_USER, USER_AND_OWN_AGENT } from '../../../http/callers.ts'
@@ -7,10 +8,11 @@ import { route } from '../../../http/routes.ts'
 import { AUDIT_STATUSES, assertVaultAuditEvent } from '../../../validate/agent-records/audit-event.ts'
 import { assertOneOf, assertOpaqueId, isPlainObject, ValidationError } from '../../../validate/checks.ts'
 import { AGENT_CHANNELS, type AgentCredentials } from '../../access/credentials/agent-credentials.ts'
+import { assertMayStoreMore, OWNER } from '../../access/growth-refusal.ts'
 import { type AgentAudit, type AuditFilter, DEFAULT_LIMIT, MAX_LIMIT } from './audit-log.ts'
 
 interface AuditServices {
-  store: AgentAudit
+  store: AgentAudit & { readonly db: Database }
   /** Null with the development token: then only people call. */
   agentCredentials: AgentCredentials | null
 }
@@ -59,7 +61,8 @@ async function appendEvent(asked: AuditRequest) {
   const body = await readCallerJson(asked)
   const record = isPlainObject(body) ? body.record : undefined
   assertVaultAuditEvent(record, principal.userId)
-  return json(200, store.appendAgentAudit(principal.userId, record))
+  assertMayStoreMore(store.db, principal.userId, OWNER, { isUnderWay: true })
+  return json(200, store.appendAgentAudit(principal.userId, record, OWNER))
 }
 
 function auditFilter(query: URLSearchParams): AuditFilter {

@@ -1,4 +1,5 @@
 /** The routes of receipts, and of the key with which anybody can check them. */
+import type { Database } from '../../../database/open-database.ts'
 import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { LEGACY_USER, USER_AND_OWN_AGENT } from '../../../http/callers.ts'
@@ -7,13 +8,14 @@ import { ANYBODY, route } from '../../../http/routes.ts'
 import { assertVaultExecutionReceipt } from '../../../validate/agent-records/execution-receipt.ts'
 import { isPlainObject } from '../../../validate/checks.ts'
 import type { AgentCredentials } from '../../access/credentials/agent-credentials.ts'
+import { assertMayStoreMore, OWNER } from '../../access/growth-refusal.ts'
 import { ownRecords } from '../../access/own-records.ts'
 import { ReceiptChainError } from './receipt-chain.ts'
 import type { ReceiptSigner } from './receipt-signer.ts'
 import type { AgentReceipts } from './receipt-store.ts'
 
 export interface ReceiptServices {
-  store: AgentReceipts
+  store: AgentReceipts & { readonly db: Database }
   /** Null with the development token: then only people call. */
   agentCredentials: AgentCredentials | null
   receiptSigner: ReceiptSigner | null
@@ -51,5 +53,6 @@ async function saveReceipt(asked: ReceiptRequest) {
   const body = await readCallerJson(asked)
   const record = isPlainObject(body) ? body.record : undefined
   assertVaultExecutionReceipt(record, principal.userId)
-  return json(200, store.saveAgentReceipt(principal.userId, record))
+  assertMayStoreMore(store.db, principal.userId, OWNER, { isUnderWay: true })
+  return json(200, store.saveAgentReceipt(principal.userId, record, OWNER))
 }

@@ -9,6 +9,7 @@
  */
 import { randomBytes } from 'node:crypto'
 import { type Attestation, isReceiptDigest } from '@orvane-tavra/agent-broker'
+import { countRecord } from '../../../database/daily-growth.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import { savepoint } from '../../../database/transaction.ts'
@@ -160,14 +161,16 @@ export function createReceiptStore(db: Database) {
   const findChain = query<LinkRow>(db, FIND_CHAIN)
   const findChained = query<LinkRow & { record_json: string | null }>(db, FIND_CHAINED)
 
-  /** Stores a receipt outside the chain. */
-  function save<Saved extends ReceiptRecord>(ownerUserId: string, record: Saved) {
+  /** Stores a receipt outside the chain. `storedBy` is who has caused it, by default the agent that it names. */
+  function save<Saved extends ReceiptRecord>(ownerUserId: string, record: Saved, storedBy = record.agentId) {
     if (record.ownerUserId !== ownerUserId) throw new AccessDeniedError()
     if (isIdTaken(db, 'vault_agent_receipts', record.id, ownerUserId)) throw new RevisionConflictError(0)
     const { id, grantId, runId, status, createdAt } = record
     // Clients may write times in several ways. In this one, texts compare as the times do.
     const sortableTime = new Date(createdAt).toISOString()
-    insert.run(id, ownerUserId, grantId, runId, status, JSON.stringify(record), sortableTime)
+    const recordJson = JSON.stringify(record)
+    insert.run(id, ownerUserId, grantId, runId, status, recordJson, sortableTime)
+    countRecord(db, ownerUserId, storedBy, recordJson)
     return { record }
   }
 

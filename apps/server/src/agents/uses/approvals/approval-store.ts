@@ -13,12 +13,14 @@ import {
   useUnder,
   type VaultApproval,
 } from '@orvane-tavra/agent-broker'
+import { countRecord } from '../../../database/daily-growth.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import { createMinuteCounts } from '../../../lib/minute-counts.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
 import { isIdTaken } from '../../access/available-id.ts'
+import { assertMayStoreMore } from '../../access/growth-refusal.ts'
 import { approvalRequesters } from '../../evidence/audit/approval-requesters.ts'
 
 /** The decider of a request that the owner didn't answer in time. */
@@ -133,13 +135,16 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     const earlier = fresh ? null : find(ownerUserId, record)
     if (earlier && earlier.decidedBy !== STALE) return { record: earlier, created: false }
 
+    assertMayStoreMore(db, ownerUserId, record.agentId)
     const isTaken = isIdTaken(db, 'vault_agent_approvals', record.id, ownerUserId)
     if (isTaken || findTag.get(record.id)) throw new RevisionConflictError(0)
     const { id, grantId, grantRevision, runId, operation, targetType, targetId, purpose, status } = record
     const place = [ownerUserId, grantId, grantRevision, runId, operation, targetType, targetId]
     // Clients may write times in several ways, and only one of them sorts.
     const createdAt = new Date(record.createdAt).toISOString()
-    insert.run(id, ...place, purpose, status, JSON.stringify(record), createdAt, new Date(now()).toISOString())
+    const recordJson = JSON.stringify(record)
+    insert.run(id, ...place, purpose, status, recordJson, createdAt, new Date(now()).toISOString())
+    countRecord(db, ownerUserId, record.agentId, recordJson)
     return { record, created: true }
   }
 

@@ -19,6 +19,7 @@ import type { AgentUseRequest } from '@orvane-tavra/web-core/records'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import { createMinuteCounts } from '../../../lib/minute-counts.ts'
 import { RevisionConflictError } from '../../../lib/refusals.ts'
+import { TooMuchStored } from '../../access/growth-refusal.ts'
 import type { AgentStore } from '../agent-store.ts'
 import { AccountCapRefusal } from '../caps/account-cap-refusal.ts'
 import type { VerifiedIntent } from '../signed-uses/verify-use-intent.ts'
@@ -91,6 +92,7 @@ export function createRefusalRates(store: AgentStore, now: () => number) {
     // The log tells of the pause already.
     if (refusal instanceof TooManyRefusals && countedAs === pausesOf(principal)) return null
     if (refusal instanceof TooManyRefusals) return limited(`${countedAs} not tried`, 1, text)
+    if (refusal instanceof TooMuchStored) return limited(`${principal.credentialId} has stored much`, 1, text)
     if (refusal instanceof RevisionConflictError) {
       return limited(`${principal.credentialId} has conflicts`, MAX_PER_MINUTE, text)
     }

@@ -3,6 +3,7 @@ import { AuthError } from '../../../http/auth-error.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
 import { AgentUseError } from '../../access/agent-use-error.ts'
 import type { DecisionSource } from '../../access/decision/use-decision.ts'
+import { TooMuchStored } from '../../access/growth-refusal.ts'
 import { ChildGrantError } from '../../access/lineage/child-grants.ts'
 import { AccountCapRefusal } from '../caps/account-cap-refusal.ts'
 import { ApprovalRequiredError, UseRefusal } from '../reservation/reserve-decided.ts'
@@ -49,6 +50,7 @@ function isRefusal(error: unknown): error is Error {
 export function refusalDetail(error: unknown, { citation, source }: RefusalNotes): string | null {
   if (error instanceof AuthError) return joinNotes('credential_not_live', citation)
   if (error instanceof TooManyRefusals) return joinNotes('not_tried_after_many_refusals', citation)
+  if (error instanceof TooMuchStored) return joinNotes('not_tried_after_many_uses', citation)
   if (!isRefusal(error)) return null
   // Agents read the log too. One more word, and they could tell a login that is missing from one that isn't theirs.
   if (error instanceof UseRefusal && error.reason === 'target_unavailable') return 'use_refused'

@@ -14,6 +14,7 @@ import { assertAgentUseReservationRequest } from '../../../validate/agent-record
 import type { AgentCredentials } from '../../access/credentials/agent-credentials.ts'
 import { optsInToApprovalContract } from '../../access/decision/approval-contract.ts'
 import { decideUse, type PassportRules } from '../../access/decision/use-decision.ts'
+import { assertMayStoreMore, OWNER } from '../../access/growth-refusal.ts'
 import { type ApprovalPosture, agentUseCategory } from '../../access/posture/agent-shield-approval.ts'
 import type { ReceiptSigner } from '../../evidence/receipts/receipt-signer.ts'
 import type { AgentStore } from '../agent-store.ts'
@@ -39,6 +40,7 @@ async function reserveUse(asked: ReserveRequest, grantId: string) {
   const { request, principal, store, posture, receiptSigner, now } = asked
   const body = await readCallerJson(asked)
   assertAgentUseReservationRequest(body)
+  assertMayStoreMore(store.db, principal.userId, OWNER)
   if (body.operation !== 'USE') {
     if (posture.categoriesMode) throw new AccessDeniedError('legacy category reservations only support USE')
     const context = { now: now(), signer: receiptSigner }

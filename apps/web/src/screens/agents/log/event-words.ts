@@ -24,6 +24,7 @@ export function verbOfEvent(event: Pick<VaultAuditEvent, 'eventType' | 'detail'>
   }
   if (hadToAsk(event)) return 'had to ask first'
   if (detail.startsWith('not_tried_after_many_refusals')) return 'was refused too often and had to wait'
+  if (detail.startsWith('not_tried_after_many_uses')) return 'did too much within a day and had to wait'
   return 'was refused'
 }
 
