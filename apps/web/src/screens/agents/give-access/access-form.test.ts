@@ -31,3 +31,11 @@ it.each<[string, Partial<AccessForm>, boolean]>([
   const choice = readAccessForm(form, targetOptions(ITEMS, null), ITEMS, canConnect)
   expect(isComplete(form, choice)).toBe(canBeGiven)
 })
+
+it('tells logins with the same title apart by their usernames', () => {
+  const ada = anItem('ada', { title: 'Shop', username: 'ada' })
+  const bea = anItem('bea', { title: 'Shop', username: 'bea' })
+  const nameless = anItem('nameless', { title: 'Shop' })
+  const options = targetOptions([ada, RAIL, bea, nameless], null)
+  expect(options.map(({ label }) => label)).toEqual(['Shop (ada)', RAIL.payload.title, 'Shop (bea)', 'Shop'])
+})
