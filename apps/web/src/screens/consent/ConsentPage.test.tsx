@@ -67,7 +67,7 @@ it.each<[string, Partial<ConsentCalls>, string]>([
   [
     'holds a token',
     { listAgentCredentials: async () => [aToken({ agentId: CLAUDE, expiresAt: '2999-01-01T00:00:00.000Z' })] },
-    'This connection gets all the access that Claude already has.',
+    'This connection also gets the access that you have given Claude yourself.',
   ],
   [
     'holds a grant',
@@ -77,12 +77,12 @@ it.each<[string, Partial<ConsentCalls>, string]>([
         bindings: {},
       }),
     },
-    'This connection gets all the access that Claude already has.',
+    'This connection also gets the access that you have given Claude yourself.',
   ],
   [
     'may have access',
     { listAgentCredentials: () => Promise.reject(new Error('lost')) },
-    "We couldn't check what Claude may do already. This connection gets all of it.",
+    "We couldn't check what Claude may do already. This connection also gets what you have given it yourself.",
   ],
 ])('takes no name for an identity where that agent %s', async (_state, answers, warning) => {
   const { calls } = await open(answers)
@@ -105,7 +105,9 @@ it('asks once more when the agent has got access since the page was opened', asy
     .toHaveTextContent(
       'This agent may have got access meanwhile. Read what this connection would get before you connect it.',
     )
-  await expect.element(page.getByText('This connection gets all the access that Claude already has.')).toBeVisible()
+  await expect
+    .element(page.getByText('This connection also gets the access that you have given Claude yourself.'))
+    .toBeVisible()
   expect(calls.approve).not.toHaveBeenCalled()
   await connect.click()
   await expect.element(heading).toHaveTextContent('Connected')

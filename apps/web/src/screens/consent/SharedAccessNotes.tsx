@@ -14,12 +14,14 @@ export function SharedAccessNotes({ agent: { id, name }, earlier }: SharedAccess
       {id === AgentId.CLAUDE && <p className="note">Shares permissions with Claude Code on your computer.</p>}
       {!earlier && (
         <p className="banner banner-warn">
-          <span>We couldn't check what {name} may do already. This connection gets all of it.</span>
+          <span>
+            We couldn't check what {name} may do already. This connection also gets what you have given it yourself.
+          </span>
         </p>
       )}
       {earlier?.isShared && (
         <p className="banner banner-warn">
-          <span>This connection gets all the access that {name} already has.</span>
+          <span>This connection also gets the access that you have given {name} yourself.</span>
         </p>
       )}
       {earlier?.losesNeverRules && (

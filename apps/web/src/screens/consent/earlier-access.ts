@@ -1,9 +1,9 @@
 /**
  * What a new connection has in common with the earlier ones of the same agent.
  *
- * While one of the agent's tokens works, a new connection joins it: it gets the same grants and the same passport. Once
- * all tokens have ended, it begins anew, without the old passport. Grants that no connection has used yet go to the next
- * one.
+ * While one of the agent's tokens works, a new connection joins it: it gets the same passport and the same grants, but for
+ * those that answer another connection's request. Once all tokens have ended, it begins anew, without the old passport.
+ * Grants that were given unasked, and that no connection has used yet, go to the next one.
  */
 
 import type { AgentCalls } from '../../lib/agent-calls.ts'
@@ -18,7 +18,7 @@ export type AccessCalls = Pick<
 export interface EarlierAccess {
   /** The agent holds a token that works, or a grant. */
   hasAccess: boolean
-  /** A new connection gets what the agent has. */
+  /** A new connection gets what the agent was given unasked. */
   isShared: boolean
   /** The agent's last passport had Never rules, and a new connection begins without them. */
   losesNeverRules: boolean

@@ -41,7 +41,8 @@ export function RefusedExport({ found, onImportRest }: RefusedExportProps) {
       ) : (
         <p className="note">
           What works best is the unencrypted CSV file of your password manager, just as it was saved. Pick the manager
-          above to see how to get it. Archives, Bitwarden's JSON and files with more than 10,000 items can't be read.
+          above to see how to get it. Archives, Bitwarden's JSON and files with more than 10,000 items or 10 MB can't be
+          read.
         </p>
       )}
     </>

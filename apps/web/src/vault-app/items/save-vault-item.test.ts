@@ -1,7 +1,7 @@
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { expect, it, vi } from 'vitest'
 import { PANELS } from '../../lib/places.ts'
-import { closePanel, editItem, openPanel, setUnsaved } from '../open-vault/selection.ts'
+import { closePanel, editItem, leaveUnsaved, openPanel, setUnsaved } from '../open-vault/selection.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
 import { togglePin } from './change-newest-version.ts'
 import { deleteVaultItem } from './delete-vault-item.ts'
@@ -48,6 +48,18 @@ it('keeps the editor open when an edit could not be saved', async () => {
   expect(await saveVaultItem(app, { ...item.payload, username: 'laptop' }, item)).toBeUndefined()
   expect(app.state.get().error).toBe("The server can't be reached. Check your connection and try again.")
   expect(openVault().editing?.item).toBe(item)
+})
+
+it('says no more why an item could not be saved once the person has discarded it', async () => {
+  const { app } = person
+  openPanel(app, PANELS.newItem)
+  setUnsaved(app, true)
+  loseConnection('PUT')
+  await saveVaultItem(app, { type: 'login', title: 'Bank' }, null)
+  closePanel(app)
+  expect(app.state.get().error).not.toBe('')
+  leaveUnsaved(app)
+  expect(app.state.get().error).toBe('')
 })
 
 it.each([

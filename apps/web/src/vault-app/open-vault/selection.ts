@@ -2,7 +2,7 @@
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { PIECE_MISSING } from '../../lib/missing-piece.ts'
 import { ALL_ITEMS, isPanel, type ListFilter, type NewItemType, PANELS } from '../../lib/places.ts'
-import { type App, updateOpen } from '../app.ts'
+import { type App, update, updateOpen } from '../app.ts'
 import { isBeingSaved, tellStillSaving } from '../items/saves-under-way.ts'
 import type { AppState, OpenVault } from '../state.ts'
 import { showToast } from '../toast.ts'
@@ -15,8 +15,12 @@ export function goTo(app: App, place: Partial<OpenVault>): void {
   updateOpen(app, open.isUnsaved && isElsewhere ? { leavingFor: place } : place)
 }
 
-/** Discards what the person has not saved, and goes where they wanted to go. */
+/**
+ * Discards what the person has not saved, and goes where they wanted to go. Why it couldn't be saved goes too: beside the
+ * next thing that they do, it would read as if that had failed.
+ */
 export function leaveUnsaved(app: App): void {
+  update(app, { error: '' })
   updateOpen(app, { ...app.state.get().open.leavingFor, leavingFor: null, isUnsaved: false })
 }
 
