@@ -3,7 +3,7 @@ import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 import { aNewPerson } from './support/person.ts'
 
 const FULL =
-  'Your account has used up the 1 MB that it can store on this server, so nothing more can be saved. Ask whoever runs the server for more.'
+  'Your account has used up the 1 MB that it can store on this server, so nothing more can be saved. Deleting items frees no room: ask whoever runs the server for more.'
 
 const journey = aVaultAndBrowser({ ORVANE_TAVRA_MAX_ACCOUNT_MB: '1' })
 

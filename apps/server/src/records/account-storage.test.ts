@@ -8,7 +8,7 @@ import { aKeyBundle, anItem, aVault } from '../store/test/records.ts'
 import { twoFriends } from '../store/test/two-friends.ts'
 
 const full = new StorageLimitError(
-  'Your account has used up the 1 MB that it can store on this server, so nothing more can be saved. Ask whoever runs the server for more.',
+  'Your account has used up the 1 MB that it can store on this server, so nothing more can be saved. Deleting items frees no room: ask whoever runs the server for more.',
 )
 const bytesOf = ({ db }: CiphertextStore, userId: string) =>
   db.prepare('SELECT bytes FROM account_storage WHERE user_id = ?').get(userId)?.bytes

@@ -29,7 +29,7 @@ export function createAccountStorage(db: Database, maxMegabytes: number) {
   const find = query<{ bytes: number }>(db, 'SELECT bytes FROM account_storage WHERE user_id = ?')
   const addBytes = query<{ bytes: number }>(db, COUNT)
   const maxBytes = maxMegabytes * MEGABYTE
-  const refusal = `Your account has used up the ${maxMegabytes} MB that it can store on this server, so nothing more can be saved. Ask whoever runs the server for more.`
+  const refusal = `Your account has used up the ${maxMegabytes} MB that it can store on this server, so nothing more can be saved. Deleting items frees no room: ask whoever runs the server for more.`
 
   /** Refuses what would only make the vault larger. Needs the transaction that stores it. */
   function assertRoom(userId: string) {

@@ -125,6 +125,13 @@ it.each<[string, () => Promise<unknown>, string]>([
   })
 })
 
+it('says what to do when a vault is too large for new keys', async () => {
+  await share(vault, ben)
+  vi.spyOn(app.api, 'commitVaultRotation').mockRejectedValueOnce(new Error('request body too large'))
+  const { text } = (await revoke(vault, ben.userId))!
+  expect(text).toMatch(/nobody has lost access\. Delete large notes/)
+})
+
 it("gives no advice to share with oneself when the person's own key has changed", () => {
   const error = Object.assign(new Error('your own sharing key changed: nothing was revoked'), { userId: ana.userId })
   expect(whyNotRevoked(error, ana.userId, [ben.userId], [])).toEqual({ text: error.message })

@@ -4,6 +4,9 @@ import type { ChangeProblem, People } from '../../lib/sharing-views.ts'
 /** How the server says that another device has changed the same thing meanwhile. */
 const OVERTAKEN: readonly unknown[] = ['revision_conflict', 'forbidden']
 
+const TOO_LARGE =
+  'This is too large to get new keys in one step, so nobody has lost access. Delete large notes that you can spare, and try again.'
+
 /** Why access was neither given nor taken. */
 export function whyNotChanged(error: unknown): ChangeProblem {
   const isOvertaken = OVERTAKEN.includes(Object(error).code)
@@ -18,6 +21,7 @@ export function whyNotRevoked(
   seenUserIds: readonly string[],
 ): ChangeProblem {
   const { message, userId, isKeyUnusable } = Object(error)
+  if (message === 'request body too large') return { text: TOO_LARGE }
   // The person's own key can be the reason as well. The advice below would then ask them to share with themselves.
   if (!userId || userId === ownUserId) return whyNotChanged(error)
 
