@@ -1,7 +1,7 @@
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { AgentAccessRequest, AgentApprovalView } from '@orvane-tavra/web-core/records'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '@orvane-tavra/tavra-ui/tokens.css'
 import '../../../components.css'
@@ -246,28 +246,69 @@ it('shows what the others ask before an agent that asks without end, and draws o
   await expect.element(button('Show more (80 left)')).toBeVisible()
 })
 
-it('holds still for a moment after a question has gone', async () => {
-  approvals = [anApproval({ id: 'use-1' }), anApproval({ id: 'use-2' })]
-  await open()
+it('takes no answer to a question that has only just come to its place', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
   const answer = page.getByRole('button', { name: /^Approve/ })
-  await expect.poll(() => answer.elements()).toHaveLength(2)
-  /** Whether a press in the middle of the button would reach it. */
-  const canBePressed = () => {
-    const element = answer.first().element()
-    const { x, y, width, height } = element.getBoundingClientRect()
-    return document.elementFromPoint(x + width / 2, y + height / 2) === element
+  /** Which questions a finger could answer, in the order of the page. */
+  const canBePressed = () => answer.elements().map((element) => getComputedStyle(element).pointerEvents !== 'none')
+  /** The page asks the server by itself, every four seconds. */
+  async function list(...ids: string[]) {
+    approvals = ids.map((id) => anApproval({ id, runId: id }))
+    vi.advanceTimersByTime(4000)
+    await expect.poll(() => answer.elements()).toHaveLength(ids.length)
   }
-  // Another page may have brought this one to the front, under a finger that was about to press there.
-  expect(canBePressed()).toBe(false)
-  await expect.poll(canBePressed, { timeout: 3000 }).toBe(true)
+  const calls = await open()
+  await expect.element(page.getByText('No requests waiting.')).toBeVisible()
 
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await list('first')
+  expect(canBePressed()).toEqual([false])
+  answer.element().focus()
+  await userEvent.keyboard('{Enter}')
+  vi.advanceTimersByTime(999)
+  expect(canBePressed()).toEqual([false])
+  expect(calls.decideAgentApproval).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1)
+  await expect.poll(canBePressed).toEqual([true])
+  await expect.element(answer).toHaveFocus()
+
+  await list('second', 'first')
+  expect(canBePressed()).toEqual([true, false])
+  vi.advanceTimersByTime(1000)
+  await expect.poll(canBePressed).toEqual([true, true])
+  await list('second')
+  expect(canBePressed()).toEqual([false])
+  vi.advanceTimersByTime(1000)
+  await expect.poll(canBePressed).toEqual([true])
+  await answer.click()
+  expect(calls.decideAgentApproval).toHaveBeenCalledExactlyOnceWith('second', 'approve')
+})
+
+it('takes no answer while the page has only just come to the front', async () => {
+  approvals = [anApproval()]
+  const calls = await open()
+  const deny = button(/^Deny gemini/)
+  await expect.element(deny).toBeVisible()
+  window.dispatchEvent(new Event('focus'))
+  deny.element().focus()
+  await userEvent.keyboard('{Enter}')
+  expect(calls.decideAgentApproval).not.toHaveBeenCalled()
+})
+
+it('tells a screen reader which question stands first now', async () => {
+  approvals = [anApproval({ id: 'use-1' }), anApproval({ id: 'use-2' })]
+  requests = [anAccessRequest()]
+  await open()
+  const news = page.getByText(/^First question: /)
+  await expect.element(news).toHaveTextContent('First question: Gemini wants to use Northline Rail.')
+  const before = news.element()
   approvals = [anApproval({ id: 'use-2' })]
   refresh()
-  await expect.poll(() => answer.elements()).toHaveLength(1)
-  expect(canBePressed()).toBe(false)
-  vi.advanceTimersByTime(500)
-  await expect.poll(canBePressed).toBe(true)
+  // The words are the same, so only a new element is read out.
+  await expect.poll(() => news.element()).not.toBe(before)
+  approvals = []
+  refresh()
+  const next = 'First question: ChatGPT wants to use a login on catalogue.fremantlelibrary.example.'
+  await expect.element(news).toHaveTextContent(next)
 })
 
 it('never brings an answered question back with an answer that took long', async () => {

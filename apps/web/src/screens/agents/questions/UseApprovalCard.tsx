@@ -15,9 +15,9 @@ import { ApprovalInputSummary } from './ApprovalInputSummary.tsx'
 import { Ask } from './Ask.tsx'
 import { Claim } from './Claim.tsx'
 import type { QuestionData } from './QuestionCard.tsx'
-import { type AnswerEvents, useAnswer } from './use-answer.ts'
+import { type QuestionPlace, useAnswer } from './use-answer.ts'
 
-interface UseApprovalCardProps extends AnswerEvents {
+interface UseApprovalCardProps extends QuestionPlace {
   approval: AgentApprovalView
   data: QuestionData
   targets: AgentTargets
@@ -27,8 +27,8 @@ interface UseApprovalCardProps extends AnswerEvents {
 }
 
 /** An agent asks before it uses, reveals, edits or shares something, once. */
-export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...events }: UseApprovalCardProps) {
-  const { sending, error, send, refuse } = useAnswer({ ...events, lateCode: 'forbidden' })
+export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...place }: UseApprovalCardProps) {
+  const { sending, error, isTooSoon, send, refuse } = useAnswer({ ...place, lateCode: 'forbidden' })
   const { id, agentId, agentUid, operation, purpose, createdAt } = approval
   const target = { type: approval.targetType, id: approval.targetId }
   const payload = targets.payload(target)
@@ -102,7 +102,7 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
           This agent may no longer use it, so there is nothing to approve.
         </p>
       )}
-      <Answers who={who} sending={sending} error={error} onDeny={deny}>
+      <Answers who={who} sending={sending} error={error} isTooSoon={isTooSoon} onDeny={deny}>
         <button
           type="button"
           className={operation === 'SHARE' ? 'button button-danger' : 'button'}
