@@ -31,3 +31,9 @@ it.each<[string, Partial<AccessForm>, boolean]>([
   const choice = readAccessForm(form, targetOptions(ITEMS, null), ITEMS, canConnect)
   expect(isComplete(form, choice)).toBe(canBeGiven)
 })
+
+it('tells logins of one title apart by their user names', () => {
+  const hub = (username: string) => anItem(username, { title: 'hub.example', username })
+  const labels = targetOptions([hub('maya'), hub('work'), RAIL], null).map(({ label }) => label)
+  expect(labels).toEqual(['hub.example, maya', 'hub.example, work', 'Northline Rail'])
+})

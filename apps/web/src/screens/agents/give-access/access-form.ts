@@ -1,6 +1,7 @@
 /** What the owner fills in to give an agent access, and what a grant will say of it. */
 import type { GrantTarget, VaultOperation } from '@orvane-tavra/agent-broker'
-import { type DecryptedItem, type ItemPayload, titleOf } from '@orvane-tavra/web-core'
+import type { DecryptedItem, ItemPayload } from '@orvane-tavra/web-core'
+import { itemNames } from '@orvane-tavra/web-core/agent-console'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { type ExpiryChoice, readLimits, type TermsForm, type TypedLimits } from '../grants/grant-terms.ts'
 import { isAtProvider, normaliseAgentId } from '../identities/agent-presets.ts'
@@ -54,11 +55,10 @@ export function targetOptions(
   items: readonly DecryptedItem[],
   vault: Pick<VaultRecord, 'id'> | null,
 ): readonly TargetOption[] {
-  const options = items
-    .filter(({ payload }) => AGENT_ITEMS.has(payload.type))
-    .map(({ record: { id }, payload }): TargetOption => {
-      return { value: itemValue(id), label: titleOf(payload), target: { type: 'item', id } }
-    })
+  const offered = items.filter(({ payload }) => AGENT_ITEMS.has(payload.type))
+  const options = Array.from(itemNames(offered), ([id, label]): TargetOption => {
+    return { value: itemValue(id), label, target: { type: 'item', id } }
+  })
   if (!vault) return options
   const { id } = vault
   return [...options, { value: vaultValue(id), label: 'Every item in your vault', target: { type: 'vault', id } }]

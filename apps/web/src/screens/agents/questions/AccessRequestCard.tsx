@@ -59,7 +59,7 @@ export function AccessRequestCard({ data, targets, focus = false, ...asked }: Ac
         <b>
           <SiteName host={host} />
         </b>{' '}
-        {login && !asksForLogin && <small>Login: {login.title}</small>}
+        {target && !asksForLogin && <small>Login: {targets.label(target)}</small>}
       </Ask>
       <Claim purpose={request.purpose} />
       <p className="note">

@@ -452,6 +452,7 @@ it('keeps the questions when they can’t be read again, and tries again on requ
 
 it('tells logins of one name apart', async () => {
   requests = [lookup('hub')]
+  approvals = [anApproval({ targetId: 'work' })]
   const hub = (username: string) => anItem(username, { title: 'Hub', username, url: 'https://hub.example' })
   await open({ items: [hub('maya'), hub('work')] })
   const names = () =>
@@ -460,4 +461,5 @@ it('tells logins of one name apart', async () => {
       .elements()
       .map(({ textContent }) => textContent)
   await expect.poll(names).toEqual(expect.arrayContaining(['Hub, maya (hub.example)', 'Hub, work (hub.example)']))
+  await expect.element(page.getByRole('article')).toMatchTextContent('wants to use Hub, work hub.example')
 })
