@@ -168,15 +168,17 @@ it('tells the owner’s own answer when it counts and only the server’s word o
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
-it('doesn’t take a question that the server has withdrawn for one that the owner has denied', async () => {
+it('says of a question that the server has withdrawn that it has expired, and not that the owner has denied it', async () => {
   approvals = [anApproval()]
   await open({
-    decideAgentApproval: () => Promise.reject(refusal(403, 'forbidden')),
+    decideAgentApproval: () => Promise.reject(refusal(409, 'request_expired')),
     listAgentApprovals: async (status) =>
       status ? approvals : [anApproval({ status: 'denied', decidedBy: 'system:stale' })],
   })
   await button(/^Approve gemini/).click()
-  await expect.element(page.getByRole('alert')).toHaveTextContent('This request was already answered or has expired.')
+  await expect
+    .element(page.getByRole('status'))
+    .toHaveTextContent('That request has expired. Ask the agent to try again.')
 })
 
 it.each([
@@ -191,6 +193,22 @@ it.each([
   await expect.element(page.getByRole('alert')).toHaveTextContent(reason)
   expect(calls.decideAgentApproval).not.toHaveBeenCalled()
   await expect.element(button(/^Deny gemini/)).toBeEnabled()
+  await expect.element(button(/^Approve gemini/)).toBeDisabled()
+})
+
+it.each([
+  ['before the page was read', 2],
+  ['while the owner looked at the question', 1],
+])('never says that a use is allowed when the access has changed since it was asked, %s', async (_when, revision) => {
+  approvals = [anApproval()]
+  const calls = await open({
+    listAgentGrantsWithBindings: async () => ({ records: [aGrant({ expiresAt: null, revision })], bindings: {} }),
+    getAgentGrant: async () => aGrant({ expiresAt: null, revision: 2 }),
+  })
+  if (revision === 1) await button(/^Approve gemini/).click()
+  const reason = 'The access has changed since this was asked, so it can’t be approved any more.'
+  await expect.element(page.getByRole('alert')).toMatchTextContent(reason)
+  expect(calls.decideAgentApproval).not.toHaveBeenCalled()
   await expect.element(button(/^Approve gemini/)).toBeDisabled()
 })
 

@@ -40,7 +40,7 @@ export interface QuestionCardProps {
   onDecided: (message: string, questionId: string) => void
   /** Called when nobody knows whether the owner's answer has arrived. */
   onLost: (question: Question) => void
-  /** Called when the question has its answer already. Returns whether the owner was told which. */
+  /** Called when the question takes no answer any more. Returns whether the owner was told what became of it. */
   onLate: (question: Question) => Promise<boolean>
   /** Told beside the rest when an agent gets access. */
   afterAccess?: string

@@ -50,7 +50,7 @@ export function QuestionList({ questions, headingOf, namedId, ...shared }: Quest
                 focus={question.id === namedId}
                 {...shared}
                 onLost={lost.remember}
-                onLate={lost.tellAnswer}
+                onLate={lost.tellKnownFate}
                 onDecided={onDecided}
               />
             </Fragment>

@@ -10,8 +10,8 @@ export interface QuestionPlace {
   /** Called when nothing has come back: the answer may have arrived all the same. */
   onLost: () => void
   /**
-   * Called when the server says that the question has its answer. That may be the owner's own: a browser repeats a request
-   * by itself when the connection breaks. Returns whether the owner was told which answer counts.
+   * Called when the server says that the question takes no answer any more. It may have the owner's own: a browser repeats a
+   * request by itself when the connection breaks. Returns whether the owner was told what became of it.
    */
   onLate: () => Promise<boolean>
 }
