@@ -52,7 +52,9 @@ export function RuleLine({ line, saved, modes, agentId, onPick }: RuleLineProps)
 
 function aboutCollection({ logins }: CollectionLine, mode: ReturnType<typeof modeOfLine>): string {
   const count = `${logins.length} ${logins.length === 1 ? 'login' : 'logins'}`
-  return mode === 'mixed' ? `${count} with different rules` : count
+  if (mode === 'mixed') return `${count} with different rules`
+  // A rule belongs to a login, and nothing sets one for those that the collection gets later.
+  return mode ? `${count} · logins added later won’t have this rule` : count
 }
 
 function CollectionTile({ name }: { name: string }) {
