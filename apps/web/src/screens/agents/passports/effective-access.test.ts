@@ -29,6 +29,11 @@ it.each<[string, Partial<AgentAccessRow>, string | null, string?]>([
   expect(rows).toMatchObject([{ key: 'item:rail', grants: [grant], mode }])
 })
 
+it('asks for an agent at its provider also before that is connected', () => {
+  expect(effectiveAccessRows(AGENT, [aGrant()], null, false)).toMatchObject([{ mode: 'ask' }])
+  expect(effectiveAccessRows('tax-helper', [aGrant()], null, false)).toMatchObject([{ mode: null }])
+})
+
 it('knows only the targets of the grants until the server has answered', () => {
   const grants = [aGrant(), aGrant({ id: 'grant-2' }), aGrant({ target: { type: 'vault', id: 'personal' } })]
   const rows = effectiveAccessRows(AGENT, grants, null)

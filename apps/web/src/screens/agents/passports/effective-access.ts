@@ -18,16 +18,22 @@ export interface EffectiveAccessRow {
 
 const keyOf = ({ type, id }: GrantTarget) => `${type}:${id}`
 
-/** Without an access view, all that is known are the targets of the grants. */
+/**
+ * Without an access view, all that is known are the targets of the grants. An agent that isn't connected has no passport,
+ * and the grants alone decide.
+ */
 export function effectiveAccessRows(
   agentId: string,
   grants: readonly AgentGrantView[],
   access: readonly AgentAccessRow[] | null,
+  hasPassport = true,
 ): EffectiveAccessRow[] {
+  const isAsking = ({ accessDecision }: AgentGrantView) => decisionFor(agentId, accessDecision) === 'ask'
   if (!access) {
     const byTarget = Map.groupBy(grants, ({ target }) => keyOf(target))
     return Array.from(byTarget, ([key, grants]) => {
-      return { key, target: grants[0]!.target, grants, mode: null, neverItems: [], itemExceptionsTruncated: false }
+      const mode = !hasPassport && grants.every(isAsking) ? 'ask' : null
+      return { key, target: grants[0]!.target, grants, mode, neverItems: [], itemExceptionsTruncated: false }
     })
   }
   const byId = new Map(grants.map((grant) => [grant.id, grant]))
