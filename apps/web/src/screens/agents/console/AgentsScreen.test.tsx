@@ -37,6 +37,7 @@ const flagAll: FlagForRotation = async (touched) => ({ flagged: touched.map(({ i
 function Console({
   calls = withAnAgent(),
   requestDrafts = noDrafts,
+  waitingQuestions = 0,
   onRefreshItems = async () => [RAIL],
   onFlagForRotation = flagAll,
   onOpenItem = vi.fn(),
@@ -50,6 +51,7 @@ function Console({
         deletedItemIds: [],
         personalVault: null,
         requestDrafts,
+        waitingQuestions,
         onChanged: vi.fn(),
         onRefreshItems,
         onFlagForRotation,
@@ -246,6 +248,28 @@ it('shows a new question also where the answers take longer than the time betwee
   await new Promise((resolve) => setTimeout(resolve, 50))
   answers[0]?.()
   await expect.element(page.getByRole('button', { name: /^Approve/ })).toBeVisible()
+})
+
+it('counts a new question in every section, and keeps the count in sight on a phone', async () => {
+  await page.viewport(390, 664)
+  const calls = withAnAgent()
+  const shell = document.createElement('div')
+  shell.className = 'shell'
+  document.body.append(shell)
+  const { rerender } = await render(<Console calls={calls} />, { container: shell })
+  await tab('Tokens').click()
+  await expect.element(tab('Approvals')).toHaveTextContent('3 Approvals None waiting')
+
+  calls.listAgentApprovals = async (status) => (status === 'pending' ? [anApproval()] : [])
+  await rerender(<Console calls={calls} waitingQuestions={1} />)
+  const count = tab('Approvals').getByText('1', { exact: true })
+  for (const section of ['Agent list', 'Access map', 'Audit log']) {
+    await tab(section).click()
+    await expect.element(count).toBeInViewport({ ratio: 0.99 })
+    await expect.element(tab(section)).toBeInViewport({ ratio: 0.99 })
+  }
+  shell.remove()
+  await page.viewport(414, 896)
 })
 
 it('revokes a token, and says why if it can’t', async () => {

@@ -41,6 +41,8 @@ export interface LoginsHalfProps extends HalfProps {
   items: readonly DecryptedItem[]
   deletedItemIds: readonly string[]
   personalVault: VaultRecord | null
+  /** How many questions wait for the owner, as far as the vault around the console knows. */
+  waitingQuestions: number
   requestDrafts: RequestDrafts
   onChanged: () => void
   /** Returns the items as the server has them now. */
