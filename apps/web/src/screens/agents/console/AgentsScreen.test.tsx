@@ -109,10 +109,10 @@ it('shows a tab that is called from elsewhere, also over Shield and over the pag
   openTab('access')
 
   await button(`Open agent ${AGENT}`).click()
-  await expect.element(page.getByRole('heading', { name: AGENT })).toBeVisible()
+  await expect.element(page.getByRole('heading', { name: 'Gemini' })).toBeVisible()
   openTab('approvals')
   await expect.element(page.getByRole('heading', { name: 'Waiting for you' })).toBeVisible()
-  await expect.element(page.getByRole('heading', { name: AGENT })).not.toBeInTheDocument()
+  await expect.element(page.getByRole('heading', { name: 'Gemini' })).not.toBeInTheDocument()
 })
 
 it('returns to the agent whose page was open', async () => {
@@ -270,6 +270,15 @@ it('counts a new question in every section, and keeps the count in sight on a ph
   }
   shell.remove()
   await page.viewport(414, 896)
+})
+
+it('calls a build server by the name that its owner has given it', async () => {
+  const calls = withAnAgent()
+  calls.listAgentAudit = async () => [anEvent({ channel: 'machine', agentId: 'mach_build' })]
+  calls.listMachines = async () => [{ machineUid: 'mach_build', label: 'Build server' }]
+  await render(<Console calls={calls} />)
+  await tab('Audit log').click()
+  await expect.element(page.getByRole('listitem')).toMatchTextContent('Build server use Northline Railmach_build')
 })
 
 it('revokes a token, and says why if it can’t', async () => {
@@ -486,6 +495,6 @@ it('says the same of an agent on its own page as on the map of all access', asyn
   await expect.element(page.getByRole('cell', { name: 'Allowed', exact: true })).toBeVisible()
   await tab('Agent list').click()
   await button(`Open agent ${AGENT}`).click()
-  await expect.element(page.getByRole('heading', { name: AGENT })).toBeVisible()
+  await expect.element(page.getByRole('heading', { name: 'Gemini' })).toBeVisible()
   await expect.element(page.getByText('Allowed', { exact: true })).toBeVisible()
 })

@@ -2,6 +2,7 @@ import { ExposureLine } from '../exposure/ExposureLine.tsx'
 import { AskEachTime } from '../grants/AskEachTime.tsx'
 import { termsOf } from '../grants/grant-terms.ts'
 import { TermsPreview } from '../grants/TermsFields.tsx'
+import { agentName } from '../identities/agent-names.ts'
 import { isAtProvider } from '../identities/agent-presets.ts'
 import type { GiveAccess } from './use-give-access.ts'
 
@@ -16,7 +17,7 @@ export function AccessOutcome({ giveAccess }: { giveAccess: GiveAccess }) {
       <div className="group" aria-live="polite">
         <TermsPreview
           form={form}
-          agentId={form.agentId}
+          agentId={agentName(form.agentId)}
           targetLabel={option?.label}
           operations={form.operations}
           approvalMode={asksAlways ? 'per_use' : form.approvalMode}

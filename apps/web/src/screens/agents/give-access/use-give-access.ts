@@ -8,7 +8,7 @@ import { readStored, writeStored } from '../../../lib/browser-storage.ts'
 import type { AgentActions } from '../console/agent-data.ts'
 import { grantOnTerms } from '../grants/grant-terms.ts'
 import { passportRefusal } from '../grants/passport-refusal.ts'
-import { askingName } from '../identities/agent-names.ts'
+import { agentName } from '../identities/agent-names.ts'
 import { agentCanConnect } from '../identities/agent-presets.ts'
 import {
   type AccessForm,
@@ -69,7 +69,7 @@ export function useGiveAccess({ items, personalVault, activeTokens, calls, actio
       setIsOpen(false)
       return passportRefusal(calls, grant.id)
     }
-    await actions.run('create', save, (refusal) => `Grant saved for ${askingName(agentId)}.${refusal}`)
+    await actions.run('create', save, (refusal) => `Grant saved for ${agentName(agentId)}.${refusal}`)
   }
 
   return {

@@ -2,7 +2,7 @@ import type { PassportMode } from '@orvane-tavra/passport-spec'
 import { BrandTile } from '@orvane-tavra/tavra-ui'
 import { collectionColour } from '@orvane-tavra/web-core'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
-import { askingName } from '../identities/agent-names.ts'
+import { agentName } from '../identities/agent-names.ts'
 import { isAtProvider, isHostedOnly } from '../identities/agent-presets.ts'
 import { PASSPORT_MODE_LABELS } from './mode-labels.ts'
 import { type CollectionLine, type Modes, modeOfLine, type PassportLine } from './passport-lines.ts'
@@ -37,7 +37,7 @@ export function RuleLine({ line, saved, modes, agentId, onPick }: RuleLineProps)
         <small>
           {isLogin ? line.collection || 'Login' : aboutCollection(line, mode)}
           {removed && ` · ${PASSPORT_MODE_LABELS[removed]} rule will be removed`}
-          {isAtProvider(agentId) && mode === 'ask' && ` · ${askingName(agentId)} will still ask for the site`}
+          {isAtProvider(agentId) && mode === 'ask' && ` · ${agentName(agentId)} will still ask for the site`}
         </small>
       </span>
       <ChoiceGroup

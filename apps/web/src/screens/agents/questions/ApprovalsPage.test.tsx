@@ -479,5 +479,5 @@ it('tells logins of one name apart', async () => {
       .elements()
       .map(({ textContent }) => textContent)
   await expect.poll(names).toEqual(expect.arrayContaining(['Hub, maya (hub.example)', 'Hub, work (hub.example)']))
-  await expect.element(page.getByRole('article')).toMatchTextContent('wants to use Hub, work hub.example')
+  await expect.element(page.getByRole('article')).toMatchTextContent('wants to use Hub work · hub.example')
 })

@@ -51,7 +51,8 @@ it.each([
   const question = page.getByRole('article')
   await expect.element(question.getByRole('heading')).toHaveTextContent(title)
   await expect.element(question).toMatchTextContent(text)
-  await expect.element(question).toMatchTextContent('Purpose: Top up the travel card · run-1')
+  await expect.element(question).toMatchTextContent('Purpose: Top up the travel card')
+  await expect.element(question).not.toMatchTextContent('run-1')
   await expect.element(question).toMatchTextContent('Worst case if this agent is compromised: not metered')
 })
 

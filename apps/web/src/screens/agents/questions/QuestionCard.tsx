@@ -2,7 +2,7 @@ import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { AgentAccessRequest, AgentApprovalView } from '@orvane-tavra/web-core/records'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import type { AgentData } from '../console/agent-data.ts'
-import { askingName } from '../identities/agent-names.ts'
+import { agentName } from '../identities/agent-names.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { AccessRequestCard } from './AccessRequestCard.tsx'
 import type { RequestDrafts } from './access-request.ts'
@@ -17,9 +17,9 @@ export const requestQuestion = (request: AgentAccessRequest): Question => ({ id:
 export const approvalQuestion = (approval: AgentApprovalView): Question => ({ id: approval.id, approval })
 
 export function questionInWords({ request, approval }: Question, targets: Pick<AgentTargets, 'label'>): string {
-  if (request) return `${askingName(request.agentId)} wants to use a login on ${request.host}`
+  if (request) return `${agentName(request.agentId)} wants to use a login on ${request.host}`
   const { agentId, operation, targetType: type, targetId: id } = approval
-  return `${askingName(agentId)} wants to ${operation.toLowerCase()} ${targets.label({ type, id })}`
+  return `${agentName(agentId)} wants to ${operation.toLowerCase()} ${targets.label({ type, id })}`
 }
 
 export interface QuestionData extends Pick<AgentData, 'grants' | 'tokens'> {

@@ -1,5 +1,6 @@
 import { approvalIsFor } from '@orvane-tavra/agent-broker'
 import { PERMISSION_LABELS } from '@orvane-tavra/tavra-ui'
+import { titleOf } from '@orvane-tavra/web-core'
 import type { AgentApprovalView, AgentGrantView } from '@orvane-tavra/web-core/records'
 import { useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
@@ -40,6 +41,7 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
   const who = install ? `${agentId} (${install})` : agentId
   const verb = operation.toLowerCase()
   const site = savedSite(payload)
+  const username = targets.username(target)
   const unsaved = otherSite(approval, grant, payload)
   const isAgain = !whyVoid && isAskedAgain(approval, data.approved)
   const isLoginUse = operation === 'USE' && payload?.type === 'login'
@@ -80,14 +82,20 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
         wants={`wants to ${verb}`}
         tile={<TargetTile targets={targets} target={target} />}
       >
-        <b>{targets.label(target)}</b> <small>{site && <SiteName host={site} />}</small>
+        {/* A long name is cut, and the user name must not be. */}
+        <b>{payload ? titleOf(payload) : targets.label(target)}</b>{' '}
+        <small>
+          {username}
+          {username && site && ' · '}
+          {site && <SiteName host={site} />}
+        </small>
       </Ask>
       {unsaved && (
         <p className="error" role="alert">
           It wants to use this on <SiteName host={unsaved} />, which isn’t the saved site. Tavra won’t use it there.
         </p>
       )}
-      <Claim purpose={purpose} runId={approval.runId} isAgreed={purpose === grant?.purpose} />
+      <Claim purpose={purpose} isAgreed={purpose === grant?.purpose} />
       {(isLoginUse || isAgain) && (
         <p className="note">
           {isLoginUse && 'Tavra fills the password into the site. It never goes to the agent.'}{' '}

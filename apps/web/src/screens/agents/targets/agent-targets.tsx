@@ -2,12 +2,14 @@
 import type { GrantTarget } from '@orvane-tavra/agent-broker'
 import { BrandTile } from '@orvane-tavra/tavra-ui'
 import type { DecryptedItem, ItemPayload } from '@orvane-tavra/web-core'
-import { itemNames } from '@orvane-tavra/web-core/agent-console'
+import { itemNames, tellingUsernames } from '@orvane-tavra/web-core/agent-console'
 
 export interface AgentTargets {
   /** "Deleted item" for an item that isn't there any more. */
   label(target: GrantTarget): string
   payload(target: GrantTarget): ItemPayload | undefined
+  /** The user name where the title alone is that of several items, or else an empty text. The label has it too. */
+  username(target: GrantTarget): string
   /** Whether both are the same, or one is the vault in which the other lies. */
   overlap(one: GrantTarget, other: GrantTarget): boolean
 }
@@ -15,11 +17,13 @@ export interface AgentTargets {
 export function agentTargets(items: readonly DecryptedItem[]): AgentTargets {
   const payloads = new Map(items.map(({ record, payload }) => [record.id, payload]))
   const names = itemNames(items)
+  const usernames = tellingUsernames(items)
   const vaultIds = new Map(items.map(({ record }) => [record.id, record.vaultId]))
   const vaultOf = ({ type, id }: GrantTarget) => (type === 'vault' ? id : vaultIds.get(id))
   const payload = ({ type, id }: GrantTarget) => (type === 'item' ? payloads.get(id) : undefined)
   return {
     payload,
+    username: ({ type, id }) => (type === 'item' && usernames.get(id)) || '',
     label: ({ type, id }) => (type === 'vault' ? 'Entire vault' : (names.get(id) ?? 'Deleted item')),
     overlap: (one, other) => (one.type === other.type ? one.id === other.id : vaultOf(one) === vaultOf(other)),
   }
