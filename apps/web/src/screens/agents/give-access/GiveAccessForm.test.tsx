@@ -71,6 +71,7 @@ it('takes no access without a cost, or the word that it has none', async () => {
   await expect.element(page.getByRole('alert')).toHaveTextContent(needsAmount)
   await expect.element(page.getByText('Worst case')).not.toBeInTheDocument()
   await expect.element(button('Give access')).toBeDisabled()
+  await expect.element(button('Give access')).toHaveAccessibleDescription(needsAmount)
 
   await field('Unmetered').click()
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()

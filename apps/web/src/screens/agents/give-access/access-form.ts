@@ -113,8 +113,13 @@ function siteOfLogin(agentId: string, payload: ItemPayload | undefined): string 
   return (payload && isAtProvider(agentId) && loginHost(payload)) || ''
 }
 
-export function isComplete({ operations, purpose }: AccessForm, choice: AccessChoice): boolean {
+/** Returns what keeps the owner from giving this access, in the order of the form, or an empty text. */
+export function whatIsMissing({ operations, purpose }: AccessForm, choice: AccessChoice): string {
   const { option, agentId, canConnect, spendError, hostsError, targetProblem } = choice
-  const isValid = !spendError && !hostsError && !targetProblem && agentId !== '' && canConnect
-  return isValid && option !== undefined && operations.length > 0 && purpose.trim() !== ''
+  if (!agentId) return 'Choose an agent.'
+  if (!canConnect) return 'This agent can’t be given access yet.'
+  if (!option) return 'Choose an item.'
+  if (operations.length === 0) return 'Choose what it can do.'
+  if (!purpose.trim()) return 'Add a purpose.'
+  return spendError || hostsError || targetProblem
 }
