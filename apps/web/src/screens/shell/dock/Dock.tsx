@@ -89,7 +89,7 @@ export function Dock(props: DockProps) {
             >
               <Icon name={name} />
               {isWaitedFor && (
-                <span className="tag tag-warn dock-count" id={waitingId}>
+                <span className="tag dock-count" id={waitingId}>
                   {approvals > MOST_COUNTED ? `${MOST_COUNTED}+` : approvals} <span className="unseen">waiting</span>
                 </span>
               )}
