@@ -59,6 +59,7 @@ const CONSOLE = (
       deletedItemIds: [],
       personalVault: null,
       requestDrafts: new Map(),
+      waitingQuestions: 0,
       onChanged: ignore,
       onRefreshItems: async () => items,
       onFlagForRotation: async () => ({ flagged: [], skipped: [] }),

@@ -45,6 +45,9 @@ export interface AgentCalls {
   listAgentCredentials(): Promise<AgentCredentialRecord[]>
   revokeAgentCredential(credentialId: string): Promise<unknown>
 
+  /** The owner's build servers, also those that were revoked. */
+  listMachines(): Promise<{ machineUid: string; label: string }[]>
+
   listAgentPassportVersions(agentUid: string): Promise<PassportVersion[]>
   listAgentPassportAccess(agentUid: string): Promise<AgentAccessRow[]>
   /** `latest` is the version that the owner has changed, or none before the first. */

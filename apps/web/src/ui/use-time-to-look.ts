@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 
 /** Longer than the two presses of a double click are apart. */
-const LOOK_MS = 1_000
+export const LOOK_MS = 1_000
 
 /**
  * Whether the page has been in front for long enough to see what a press would do. Another site can bring this page to

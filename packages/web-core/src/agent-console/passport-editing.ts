@@ -12,19 +12,15 @@ import {
   STRICTEST_FIRST,
   sortPassportRows,
 } from '@orvane-tavra/passport-spec'
-import { type ItemPayload, inCollection, normaliseCollection, textOf } from '../item-types/index.ts'
+import { inCollection, normaliseCollection } from '../item-types/index.ts'
 import type { ItemRecord } from '../records/index.ts'
+import { itemNames, loginTitle, type NamedItem } from './item-names.ts'
 
 /** What one line of the editor stands for. */
 export type PassportSource =
   | { sourceType: 'collection'; collection: string }
   | { sourceType: 'item'; itemId: string }
   | { sourceType: 'vault'; vaultId: string }
-
-interface OpenItem {
-  record: Pick<ItemRecord, 'id'>
-  payload: ItemPayload
-}
 
 export interface PassportEdit {
   /** The rows of the newest saved version. */
@@ -35,7 +31,7 @@ export interface PassportEdit {
    */
   sources: readonly (PassportSource & { key: string })[]
   /** The logins that the editor shows. */
-  logins: readonly OpenItem[]
+  logins: readonly NamedItem[]
   /** The owner's choice for each source, by its key. */
   chosen: Readonly<Record<string, PassportMode | undefined>>
   /** The keys of saved rules that the owner has removed. */
@@ -79,7 +75,7 @@ export function buildPassportSaveRows({
 /** Returns the rows for the chosen sources. Where several of them cover an item, the strictest one holds. */
 export function expandPassportRows(
   choices: readonly (PassportSource & { mode: PassportMode })[],
-  items: readonly OpenItem[],
+  items: readonly NamedItem[],
 ): PassportRow[] {
   if (!Array.isArray(choices) || !Array.isArray(items)) throw new TypeError('passport rows and items must be arrays')
   const rows = choices.flatMap((choice) => {
@@ -91,7 +87,10 @@ export function expandPassportRows(
   return sortPassportRows([...byKey(loosestFirst).values()])
 }
 
-function targetsOf(source: PassportSource, items: readonly OpenItem[]): Pick<PassportRow, 'targetType' | 'targetId'>[] {
+function targetsOf(
+  source: PassportSource,
+  items: readonly NamedItem[],
+): Pick<PassportRow, 'targetType' | 'targetId'>[] {
   if (source.sourceType === 'collection') {
     // Items without a collection would match a blank name.
     if (!normaliseCollection(source.collection)) throw new TypeError('collection is required')
@@ -155,9 +154,9 @@ export function samePassportRows(rows: readonly PassportRow[] = [], others: read
 export function describePassportChanges(
   previousRows: readonly PassportRow[] = [],
   nextRows: readonly PassportRow[] = [],
-  items: readonly OpenItem[] = [],
+  items: readonly NamedItem[] = [],
 ): PassportChange[] {
-  const titles = new Map(items.map(({ record, payload }) => [record.id, textOf(payload.title) || 'Untitled login']))
+  const titles = itemNames(items, loginTitle)
   return changesBetween(byKey(previousRows), nextRows)
     .sort((a, b) => Number(a.key > b.key) - Number(a.key < b.key))
     .map(({ row: { targetType, targetId }, from, to }) => {

@@ -116,6 +116,14 @@ it('goes to a section first and opens its flyout when it is already there', asyn
   expect(itemTypes().query()).toBeNull()
 })
 
+it('shows on the robot how many agents wait', async () => {
+  const { rerender } = await render(<Vault approvals={2} />)
+  await expect.element(button('Agents view')).toHaveTextContent('2 waiting')
+  await expect.element(button('Agents view')).toHaveAccessibleDescription('2 waiting')
+  await rerender(<Vault approvals={0} />)
+  await expect.element(button('Agents view')).toHaveTextContent('')
+})
+
 it('opens a flyout under the mouse and closes it when the mouse leaves', async () => {
   await render(<Vault approvals={2} />)
   await button('Agents view').hover()

@@ -18,6 +18,7 @@ export function AgentsPanel({ app, state, view }: PanelProps) {
         items: view.userItems,
         deletedItemIds: state.open.deletedItemIds,
         personalVault: personalVault(app),
+        waitingQuestions: state.open.waitingQuestions,
         requestDrafts: app.requestDrafts,
         onChanged: () => void refreshPendingCounts(app),
         onRefreshItems: async () => (await refreshVault(app)).decrypted,

@@ -11,6 +11,8 @@ const SIGN_IN_TO_STOP = "Sign in again to stop all agents. It finishes as soon a
 const SIGN_IN_TO_REVOKE = 'The token still works. Sign in again, and revoke it within 10 minutes.'
 const SIGN_IN_TO_WIDEN = 'Your passport rules were not saved. Sign in again, and save them within 10 minutes.'
 
+type MachineNamed = Awaited<ReturnType<AgentCalls['listMachines']>>[number]
+
 /** The calls of the pages about agents, for the vault as it is open now. */
 export function agentCalls(app: App): AgentCalls {
   const { api } = app
@@ -37,6 +39,7 @@ export function agentCalls(app: App): AgentCalls {
     getAccountGrantLimits: () => call(api.getAccountGrantLimits()),
     listAgentCredentials: () => call(api.listAgentCredentials()),
     revokeAgentCredential: (id) => callAfresh(() => api.revokeAgentCredential(id), SIGN_IN_TO_REVOKE),
+    listMachines: async () => (await call(api.request<{ records: MachineNamed[] }>('/api/machines'))).records,
     listAgentPassportVersions: (agentUid) => call(api.listAgentPassportVersions(agentUid)),
     listAgentPassportAccess: (agentUid) => call(api.listAgentPassportAccess(agentUid)),
     saveAgentPassport(agentUid, rows, latest) {

@@ -9,6 +9,7 @@ import { usePasswordHealth } from '../../lib/use-password-health.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { AppShell } from '../../screens/shell/AppShell.tsx'
 import { paletteActions } from '../../screens/shell/palette/palette-actions.ts'
+import { watchQuestions } from '../agents/watch-questions.ts'
 import { type App, updateOpen } from '../app.ts'
 import { rememberStoppedRun, tellStoppedRun } from '../items/add-items.ts'
 import { findKeptTexts } from '../items/kept-text.ts'
@@ -48,6 +49,7 @@ export function OpenVault({ app, preferences }: OpenVaultProps) {
     window.addEventListener('pagehide', remember)
     return () => window.removeEventListener('pagehide', remember)
   }, [app])
+  useEffect(() => watchQuestions(app), [app])
   useEffect(() => {
     const openItem = (id: string, type?: NewItemType) => openPanel(app, id, type)
     followDeepLink({ ready: true, items: open.items, location, history, openItem })

@@ -51,7 +51,7 @@ it('names the agent, the item, what it can do and how often, and what it could c
   await render(<AccessMap data={{ grants: [grant], approvals: [] }} />)
   await expect.element(row.nth(0)).toHaveTextContent('AgentItemCanUsesStatusActions')
   const cells = row.nth(1).getByRole('cell')
-  await expect.element(cells.nth(0).getByRole('code')).toHaveTextContent('gemini-orvane-tavra')
+  await expect.element(cells.nth(0)).toHaveTextContent('Gemini gemini-orvane-tavra')
   await expect.element(cells.nth(1).getByText('Deleted item')).toBeVisible()
   await expect.element(cells.nth(2)).toHaveTextContent('UseReveal (not active)')
   await expect.element(cells.nth(3)).toHaveTextContent('2 of 5')

@@ -3,6 +3,7 @@ import { PERMISSION_LABELS } from '@orvane-tavra/tavra-ui'
 import { memo } from 'react'
 import { ACTIVE_OPERATIONS } from '../give-access/access-form.ts'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
+import { AgentName } from '../identities/AgentName.tsx'
 import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
 
 interface GrantFactsProps {
@@ -19,7 +20,7 @@ export const GrantFacts = memo(function GrantFacts({ grant, targets, isAwaiting,
       <td>
         <span className="who">
           <AgentLogo agentId={grant.agentId} size="small" />
-          <code>{grant.agentId}</code>
+          <AgentName agentId={grant.agentId} />
         </span>
       </td>
       <td>

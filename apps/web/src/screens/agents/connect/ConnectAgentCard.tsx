@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
-import { agentName } from '../identities/agent-names.ts'
+import { appName } from '../identities/agent-names.ts'
 import { AGENT_PRESETS, type AgentPreset } from '../identities/agent-presets.ts'
 import { type ShieldAvailability, shieldAvailability, shieldServerConfig } from './connect-command.ts'
 import { useCopied } from './use-copied.ts'
@@ -53,7 +53,7 @@ function ConnectSteps({ first, choices, address, shield, isShut, onOpenShield }:
   const [chosen, setChosen] = useState(first)
   const { isCopied, copy, reset } = useCopied()
   const { id, hosted } = chosen
-  const name = agentName(id)
+  const name = appName(id)
   const command = hosted ? null : shieldCommand()
 
   function pick(id: string) {
@@ -95,11 +95,11 @@ function ConnectSteps({ first, choices, address, shield, isShut, onOpenShield }:
               onPick={pick}
               options={choices.map(({ id }) => ({
                 value: id,
-                name: agentName(id),
+                name: appName(id),
                 label: (
                   <>
                     <AgentLogo agentId={id} size="small" />
-                    {agentName(id)}
+                    {appName(id)}
                   </>
                 ),
               }))}

@@ -49,6 +49,7 @@ export function AgentTabList({ overview, selected, panelId, onSelect }: AgentTab
             role="tab"
             className="menu-row"
             aria-selected={isSelected}
+            data-waiting={(id === 'approvals' && count > 0) || undefined}
             aria-controls={isSelected ? panelId : undefined}
             tabIndex={isSelected ? 0 : -1}
             onClick={() => onSelect(id)}

@@ -37,6 +37,7 @@ const flagAll: FlagForRotation = async (touched) => ({ flagged: touched.map(({ i
 function Console({
   calls = withAnAgent(),
   requestDrafts = noDrafts,
+  waitingQuestions = 0,
   onRefreshItems = async () => [RAIL],
   onFlagForRotation = flagAll,
   onOpenItem = vi.fn(),
@@ -50,6 +51,7 @@ function Console({
         deletedItemIds: [],
         personalVault: null,
         requestDrafts,
+        waitingQuestions,
         onChanged: vi.fn(),
         onRefreshItems,
         onFlagForRotation,
@@ -107,10 +109,10 @@ it('shows a tab that is called from elsewhere, also over Shield and over the pag
   openTab('access')
 
   await button(`Open agent ${AGENT}`).click()
-  await expect.element(page.getByRole('heading', { name: AGENT })).toBeVisible()
+  await expect.element(page.getByRole('heading', { name: 'Gemini' })).toBeVisible()
   openTab('approvals')
   await expect.element(page.getByRole('heading', { name: 'Waiting for you' })).toBeVisible()
-  await expect.element(page.getByRole('heading', { name: AGENT })).not.toBeInTheDocument()
+  await expect.element(page.getByRole('heading', { name: 'Gemini' })).not.toBeInTheDocument()
 })
 
 it('returns to the agent whose page was open', async () => {
@@ -246,6 +248,37 @@ it('shows a new question also where the answers take longer than the time betwee
   await new Promise((resolve) => setTimeout(resolve, 50))
   answers[0]?.()
   await expect.element(page.getByRole('button', { name: /^Approve/ })).toBeVisible()
+})
+
+it('counts a new question in every section, and keeps the count in sight on a phone', async () => {
+  await page.viewport(390, 664)
+  const calls = withAnAgent()
+  const shell = document.createElement('div')
+  shell.className = 'shell'
+  document.body.append(shell)
+  const { rerender } = await render(<Console calls={calls} />, { container: shell })
+  await tab('Tokens').click()
+  await expect.element(tab('Approvals')).toHaveTextContent('3 Approvals None waiting')
+
+  calls.listAgentApprovals = async (status) => (status === 'pending' ? [anApproval()] : [])
+  await rerender(<Console calls={calls} waitingQuestions={1} />)
+  const count = tab('Approvals').getByText('1', { exact: true })
+  for (const section of ['Agent list', 'Access map', 'Audit log']) {
+    await tab(section).click()
+    await expect.element(count).toBeInViewport({ ratio: 0.99 })
+    await expect.element(tab(section)).toBeInViewport({ ratio: 0.99 })
+  }
+  shell.remove()
+  await page.viewport(414, 896)
+})
+
+it('calls a build server by the name that its owner has given it', async () => {
+  const calls = withAnAgent()
+  calls.listAgentAudit = async () => [anEvent({ channel: 'machine', agentId: 'mach_build' })]
+  calls.listMachines = async () => [{ machineUid: 'mach_build', label: 'Build server' }]
+  await render(<Console calls={calls} />)
+  await tab('Audit log').click()
+  await expect.element(page.getByRole('listitem')).toMatchTextContent('Build server use Northline Railmach_build')
 })
 
 it('revokes a token, and says why if it can’t', async () => {
@@ -462,6 +495,6 @@ it('says the same of an agent on its own page as on the map of all access', asyn
   await expect.element(page.getByRole('cell', { name: 'Allowed', exact: true })).toBeVisible()
   await tab('Agent list').click()
   await button(`Open agent ${AGENT}`).click()
-  await expect.element(page.getByRole('heading', { name: AGENT })).toBeVisible()
+  await expect.element(page.getByRole('heading', { name: 'Gemini' })).toBeVisible()
   await expect.element(page.getByText('Allowed', { exact: true })).toBeVisible()
 })

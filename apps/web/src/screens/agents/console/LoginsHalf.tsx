@@ -12,6 +12,8 @@ import { LoadingAgents } from '../agent-list/AgentListSection.tsx'
 import { ExposureContext } from '../exposure/ExposureLine.tsx'
 import { GiveAccessForm } from '../give-access/GiveAccessForm.tsx'
 import { useGiveAccess } from '../give-access/use-give-access.ts'
+import { MachineNames } from '../identities/AgentName.tsx'
+import { useMachineNames } from '../identities/use-machine-names.ts'
 import { ALL_EVENTS } from '../log/audit-choices.ts'
 import type { RequestDrafts } from '../questions/access-request.ts'
 import { StopAllDialog } from '../stop-all/StopAllDialog.tsx'
@@ -41,6 +43,8 @@ export interface LoginsHalfProps extends HalfProps {
   items: readonly DecryptedItem[]
   deletedItemIds: readonly string[]
   personalVault: VaultRecord | null
+  /** How many questions wait for the owner, as far as the vault around the console knows. */
+  waitingQuestions: number
   requestDrafts: RequestDrafts
   onChanged: () => void
   /** Returns the items as the server has them now. */
@@ -65,6 +69,7 @@ export function LoginsHalf(props: LoginsHalfProps) {
 
   const targets = useMemo(() => agentTargets(items), [items])
   const exposure = useMemo(() => ({ grants: data.grants, limits, targets }), [data.grants, limits, targets])
+  const machineNames = useMachineNames(calls, data.audit)
   const inSight = usePlaceInSight(section, place.agent !== null)
   const panelId = useId()
   const panel = useKeptFocus<HTMLDivElement>()
@@ -92,78 +97,80 @@ export function LoginsHalf(props: LoginsHalfProps) {
 
   return (
     <ExposureContext value={exposure}>
-      <div {...inSight} className="sections">
-        <AgentsNav halfSwitch={props.halfSwitch}>
-          <AgentTabList
-            overview={overview}
-            selected={section}
-            panelId={panelId}
-            onSelect={(section) => place.go({ section })}
-          />
-        </AgentsNav>
-        <div className="stack agents">
-          <ConsoleHeader
-            giveAccess={isAgentList ? giveAccess : null}
-            isFirstVisit={isAgentList && isLoaded && overview.agentIds.length === 0}
-          />
-          <div {...panel} id={panelId} className="stack" role="tabpanel" aria-label={label}>
-            {isErrorInPlace ? (
-              <LoadError onRetry={retry} />
-            ) : (
-              <>
-                {isAgentList && giveAccess.isOpen && <GiveAccessForm giveAccess={giveAccess} />}
-                <CrashGuard
-                  key={section}
-                  fallback={(_error, tryAgain) => (
-                    <CrashNote text={STOP_WORKS} label="Try again" onPress={() => void load().then(tryAgain)} />
-                  )}
-                >
-                  {isLoaded ? <Section {...sectionProps} /> : <Loading />}
-                </CrashGuard>
-              </>
-            )}
+      <MachineNames value={machineNames}>
+        <div {...inSight} className="sections">
+          <AgentsNav halfSwitch={props.halfSwitch}>
+            <AgentTabList
+              overview={overview}
+              selected={section}
+              panelId={panelId}
+              onSelect={(section) => place.go({ section })}
+            />
+          </AgentsNav>
+          <div className="stack agents">
+            <ConsoleHeader
+              giveAccess={isAgentList ? giveAccess : null}
+              isFirstVisit={isAgentList && isLoaded && overview.agentIds.length === 0}
+            />
+            <div {...panel} id={panelId} className="stack" role="tabpanel" aria-label={label}>
+              {isErrorInPlace ? (
+                <LoadError onRetry={retry} />
+              ) : (
+                <>
+                  {isAgentList && giveAccess.isOpen && <GiveAccessForm giveAccess={giveAccess} />}
+                  <CrashGuard
+                    key={section}
+                    fallback={(_error, tryAgain) => (
+                      <CrashNote text={STOP_WORKS} label="Try again" onPress={() => void load().then(tryAgain)} />
+                    )}
+                  >
+                    {isLoaded ? <Section {...sectionProps} /> : <Loading />}
+                  </CrashGuard>
+                </>
+              )}
+            </div>
+            <ServerSight />
+            <ConsoleEnd
+              toast={toast.text}
+              onRetry={hasFailed && !isErrorInPlace ? retry : null}
+              error={error}
+              onDismiss={() => setError('')}
+              onStopAll={() => {
+                place.go({ section: 'access' })
+                stopAll.ask()
+              }}
+            />
           </div>
-          <ServerSight />
-          <ConsoleEnd
-            toast={toast.text}
-            onRetry={hasFailed && !isErrorInPlace ? retry : null}
-            error={error}
-            onDismiss={() => setError('')}
-            onStopAll={() => {
-              place.go({ section: 'access' })
-              stopAll.ask()
-            }}
-          />
         </div>
-      </div>
-      {place.agent && (
-        <CrashGuard fallback={() => <CrashNote text={STOP_WORKS} label="Back to agent list" onPress={closeAgent} />}>
-          <AgentPlace
-            agent={place.agent}
-            data={data}
-            overview={overview}
-            now={now}
-            calls={calls}
-            items={items}
-            deletedItemIds={props.deletedItemIds}
-            targets={targets}
-            connectionUnknown={tokens.isUnknown}
-            onPickInstall={(agentUid) => place.go({ agent: { ...place.agent!, agentUid } })}
-            onSaved={load}
-            onBack={closeAgent}
-            onUnsavedChange={place.setUnsaved}
+        {place.agent && (
+          <CrashGuard fallback={() => <CrashNote text={STOP_WORKS} label="Back to agent list" onPress={closeAgent} />}>
+            <AgentPlace
+              agent={place.agent}
+              data={data}
+              overview={overview}
+              now={now}
+              calls={calls}
+              items={items}
+              deletedItemIds={props.deletedItemIds}
+              targets={targets}
+              connectionUnknown={tokens.isUnknown}
+              onPickInstall={(agentUid) => place.go({ agent: { ...place.agent!, agentUid } })}
+              onSaved={load}
+              onBack={closeAgent}
+              onUnsavedChange={place.setUnsaved}
+            />
+          </CrashGuard>
+        )}
+        {stopAll.question && (
+          <StopAllDialog
+            question={stopAll.question}
+            activeTokens={isLoaded && !tokens.isUnknown ? overview.activeTokens.length : null}
+            onCancel={stopAll.cancel}
+            onConfirm={stopAll.confirm}
           />
-        </CrashGuard>
-      )}
-      {stopAll.question && (
-        <StopAllDialog
-          question={stopAll.question}
-          activeTokens={isLoaded && !tokens.isUnknown ? overview.activeTokens.length : null}
-          onCancel={stopAll.cancel}
-          onConfirm={stopAll.confirm}
-        />
-      )}
-      {place.isLeaving && <UnsavedQuestion onStay={place.stay} onLeave={place.leave} />}
+        )}
+        {place.isLeaving && <UnsavedQuestion onStay={place.stay} onLeave={place.leave} />}
+      </MachineNames>
     </ExposureContext>
   )
 }

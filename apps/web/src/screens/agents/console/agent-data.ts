@@ -25,6 +25,10 @@ export interface AgentData {
   tokens: readonly AgentCredentialRecord[]
 }
 
+/** Returns how many questions wait for the owner. */
+export const countWaiting = ({ approvals, accessRequests }: Pick<AgentData, 'approvals' | 'accessRequests'>): number =>
+  approvals.filter(({ status }) => status === 'pending').length + accessRequests.length
+
 /** Runs the owner's changes, and shows how each ended. */
 export interface AgentActions {
   /** The key of the change that was begun last and is still under way, or an empty text. */

@@ -3,7 +3,7 @@ import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import { grantState } from '../grants/grant-state.ts'
 import { credentialStatus } from '../identities/agent-tokens.ts'
 import { type AgentInstallRow, agentInstallRows } from '../passports/installs.ts'
-import type { AgentData } from './agent-data.ts'
+import { type AgentData, countWaiting } from './agent-data.ts'
 
 /** Who can do something at this moment, and how much waits for the owner. */
 export interface AgentOverview {
@@ -25,7 +25,7 @@ export function agentOverview(data: AgentData, now: number): AgentOverview {
     activeTokens,
     agentIds,
     installs: agentInstallRows(agentIds, activeTokens),
-    waiting: data.approvals.filter(({ status }) => status === 'pending').length + data.accessRequests.length,
+    waiting: countWaiting(data),
   }
 }
 

@@ -1,7 +1,7 @@
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
-import { type AgentData, NEWEST_APPROVALS } from './agent-data.ts'
+import { type AgentData, countWaiting, NEWEST_APPROVALS } from './agent-data.ts'
 import type { AgentSectionId } from './agent-sections.tsx'
 import { useAgentTokens } from './use-agent-tokens.ts'
 import { useReading } from './use-reading.ts'
@@ -13,6 +13,8 @@ interface DataOptions {
   accountsMode: boolean
   /** The open section. */
   section: AgentSectionId
+  /** How many questions wait for the owner, which is counted all the time. */
+  waitingQuestions: number
   /** Called each time that everything has been read. */
   onChanged: () => void
 }
@@ -25,7 +27,7 @@ const NOTHING: Records = { grants: [], bindings: {}, approvals: [], accessReques
  * What the console shows. It is read again after each change, when another section is opened and when the owner returns
  * to the window: agents ask and act meanwhile, and the owner may have answered on another device.
  */
-export function useAgentData({ calls, accountsMode, section, onChanged }: DataOptions) {
+export function useAgentData({ calls, accountsMode, section, waitingQuestions, onChanged }: DataOptions) {
   const tokens = useAgentTokens({ calls, accountsMode })
   const { value, hasFailed, readAgain, forgetFailure } = useReading(() => readRecords(calls, tokens.refresh))
 
@@ -37,6 +39,11 @@ export function useAgentData({ calls, accountsMode, section, onChanged }: DataOp
   const loadAgain = useEffectEvent(() => void load())
   // biome-ignore lint/correctness/useExhaustiveDependencies: each section is read when it is opened
   useEffect(() => loadAgain(), [section])
+  const readQuestions = useEffectEvent(() => {
+    if (value && waitingQuestions !== countWaiting(value)) void load()
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: agents have asked or given up
+  useEffect(() => readQuestions(), [waitingQuestions])
   useEffect(() => {
     const onFocus = () => loadAgain()
     window.addEventListener('focus', onFocus)

@@ -19,16 +19,21 @@ interface ExposureLineProps {
   now?: number
 }
 
+/** Where nothing limits what it could come to. */
+const LOOKS: Partial<Record<Exposure['state'], string>> = {
+  unmetered: 'worst worst-open worst-unmetered',
+  unbounded: 'worst worst-open',
+}
+
 /** What the grant could cost at worst. Nothing is drawn until that is known. */
 export const ExposureLine = memo(function ExposureLine({ grant, now = Date.now() }: ExposureLineProps) {
   const { grants, limits, targets } = useContext(ExposureContext)
   const exposure = worstCaseExposure(grant, grants, limits, now)
   if (exposure.state === 'loading') return null
-  const isOpen = exposure.state === 'unmetered' || exposure.state === 'unbounded'
   const isLogin = grant?.target && targets?.payload(grant.target)?.type === 'login'
   const { value, note } = explain(exposure, (cents) => formatAud(cents, limits?.currency))
   return (
-    <p className={isOpen ? 'worst worst-open' : 'worst'}>
+    <p className={LOOKS[exposure.state] ?? 'worst'}>
       <strong>Worst case</strong> <span>if this agent is compromised:</span> <b>{value}</b>{' '}
       <small>
         {note}

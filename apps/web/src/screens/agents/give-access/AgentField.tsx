@@ -1,11 +1,11 @@
 import { useId } from 'react'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
-import { AGENT_LABELS, askingName } from '../identities/agent-names.ts'
+import { AGENT_LABELS, agentName } from '../identities/agent-names.ts'
 import { isAtProvider } from '../identities/agent-presets.ts'
 import type { GiveAccess } from './use-give-access.ts'
 
-const suggestedPurpose = (agentId: string) => `Sign in to websites for me in ${askingName(agentId)}`
+const suggestedPurpose = (agentId: string) => `Sign in to websites for me in ${agentName(agentId)}`
 
 /** The agents that people know by name, and a field for every other. */
 export function AgentField({ giveAccess: { form, change, canConnect, choice } }: { giveAccess: GiveAccess }) {
@@ -29,7 +29,7 @@ export function AgentField({ giveAccess: { form, change, canConnect, choice } }:
               onClick={() => pick(agentId)}
             >
               <AgentLogo agentId={agentId} size="small" />
-              {askingName(agentId)}
+              {agentName(agentId)}
             </button>
           ))}
         </div>
@@ -48,7 +48,7 @@ export function AgentField({ giveAccess: { form, change, canConnect, choice } }:
       </div>
       {form.agentId && !choice.canConnect && (
         <p className="error" role="alert">
-          {askingName(choice.agentId)}{' '}
+          {agentName(choice.agentId)}{' '}
           {isAtProvider(choice.agentId)
             ? 'isn’t connected yet. Connect it first, then give it access.'
             : 'can’t connect to Orvane Tavra yet, so it can’t be given access.'}

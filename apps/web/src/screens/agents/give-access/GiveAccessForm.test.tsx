@@ -71,6 +71,7 @@ it('takes no access without a cost, or the word that it has none', async () => {
   await expect.element(page.getByRole('alert')).toHaveTextContent(needsAmount)
   await expect.element(page.getByText('Worst case')).not.toBeInTheDocument()
   await expect.element(button('Give access')).toBeDisabled()
+  await expect.element(button('Give access')).toHaveAccessibleDescription(needsAmount)
 
   await field('Unmetered').click()
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
@@ -110,9 +111,7 @@ it('gives a hosted agent the one site at which it may use the login', async () =
   await expect.element(page.getByText(/Only sends to northline\.example\.$/)).toBeVisible()
   await field('Ask me before every use').click()
   await expect.element(page.getByText('ChatGPT asks every time anyway.')).toBeVisible()
-  await expect
-    .element(page.getByText(/^chatgpt-orvane-tavra can use Northline Rail .+ each time after you approve/))
-    .toBeVisible()
+  await expect.element(page.getByText(/^ChatGPT can use Northline Rail .+ each time after you approve/)).toBeVisible()
   await button('Give access').click()
   await expect.element(outcome).toHaveTextContent('Grant saved for ChatGPT.')
   expect(saved()).toMatchObject({

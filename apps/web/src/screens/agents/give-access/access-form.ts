@@ -1,6 +1,7 @@
 /** What the owner fills in to give an agent access, and what a grant will say of it. */
 import type { GrantTarget, VaultOperation } from '@orvane-tavra/agent-broker'
-import { type DecryptedItem, type ItemPayload, titleOf } from '@orvane-tavra/web-core'
+import type { DecryptedItem, ItemPayload } from '@orvane-tavra/web-core'
+import { itemNames } from '@orvane-tavra/web-core/agent-console'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { type ExpiryChoice, readLimits, type TermsForm, type TypedLimits } from '../grants/grant-terms.ts'
 import { isAtProvider, normaliseAgentId } from '../identities/agent-presets.ts'
@@ -54,11 +55,10 @@ export function targetOptions(
   items: readonly DecryptedItem[],
   vault: Pick<VaultRecord, 'id'> | null,
 ): readonly TargetOption[] {
-  const options = items
-    .filter(({ payload }) => AGENT_ITEMS.has(payload.type))
-    .map(({ record: { id }, payload }): TargetOption => {
-      return { value: itemValue(id), label: titleOf(payload), target: { type: 'item', id } }
-    })
+  const offered = items.filter(({ payload }) => AGENT_ITEMS.has(payload.type))
+  const options = Array.from(itemNames(offered), ([id, label]): TargetOption => {
+    return { value: itemValue(id), label, target: { type: 'item', id } }
+  })
   if (!vault) return options
   const { id } = vault
   return [...options, { value: vaultValue(id), label: 'Every item in your vault', target: { type: 'vault', id } }]
@@ -113,8 +113,13 @@ function siteOfLogin(agentId: string, payload: ItemPayload | undefined): string 
   return (payload && isAtProvider(agentId) && loginHost(payload)) || ''
 }
 
-export function isComplete({ operations, purpose }: AccessForm, choice: AccessChoice): boolean {
+/** Returns what keeps the owner from giving this access, in the order of the form, or an empty text. */
+export function whatIsMissing({ operations, purpose }: AccessForm, choice: AccessChoice): string {
   const { option, agentId, canConnect, spendError, hostsError, targetProblem } = choice
-  const isValid = !spendError && !hostsError && !targetProblem && agentId !== '' && canConnect
-  return isValid && option !== undefined && operations.length > 0 && purpose.trim() !== ''
+  if (!agentId) return 'Choose an agent.'
+  if (!canConnect) return 'This agent can’t be given access yet.'
+  if (!option) return 'Choose an item.'
+  if (operations.length === 0) return 'Choose what it can do.'
+  if (!purpose.trim()) return 'Add a purpose.'
+  return spendError || hostsError || targetProblem
 }

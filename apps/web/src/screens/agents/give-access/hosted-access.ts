@@ -7,7 +7,7 @@
  */
 import { destinationOrigin, type GrantTarget, isAllowedHostEntry } from '@orvane-tavra/agent-broker'
 import type { ItemPayload } from '@orvane-tavra/web-core'
-import { askingName } from '../identities/agent-names.ts'
+import { agentName } from '../identities/agent-names.ts'
 import { isAtProvider } from '../identities/agent-presets.ts'
 
 /** Returns the host of the login's saved address, or null when agents can use the login nowhere. */
@@ -20,7 +20,7 @@ export function loginHost({ url }: ItemPayload): string | null {
 /** Returns why a hosted agent could never use what the grant names, or an empty text. */
 export function hostedAccessProblem(agentId: string, target: GrantTarget, payload: ItemPayload | undefined): string {
   if (!isAtProvider(agentId) || target.type === 'vault') return ''
-  const name = askingName(agentId)
+  const name = agentName(agentId)
   if (payload?.type !== 'login') return `${name} can only use logins, so it can’t use this item.`
   if (loginHost(payload)) return ''
   return `No website can be read from the saved address of this login, so ${name} can’t use it. Save the whole address, with https://.`
@@ -29,5 +29,5 @@ export function hostedAccessProblem(agentId: string, target: GrantTarget, payloa
 /** Returns what the owner has to know of access to a whole vault, or an empty text. */
 export function hostedAccessRemark(agentId: string, target: GrantTarget): string {
   if (!isAtProvider(agentId) || target.type !== 'vault') return ''
-  return `${askingName(agentId)} can’t see which logins you have, so it will still ask you for each site. Choose one login to let it skip that question.`
+  return `${agentName(agentId)} can’t see which logins you have, so it will still ask you for each site. Choose one login to let it skip that question.`
 }

@@ -8,17 +8,17 @@ import { readStored, writeStored } from '../../../lib/browser-storage.ts'
 import type { AgentActions } from '../console/agent-data.ts'
 import { grantOnTerms } from '../grants/grant-terms.ts'
 import { passportRefusal } from '../grants/passport-refusal.ts'
-import { askingName } from '../identities/agent-names.ts'
+import { agentName } from '../identities/agent-names.ts'
 import { agentCanConnect } from '../identities/agent-presets.ts'
 import {
   type AccessForm,
   EMPTIED,
-  isComplete,
   itemValue,
   NEW_FORM,
   readAccessForm,
   targetOptions,
   vaultValue,
+  whatIsMissing,
 } from './access-form.ts'
 
 /** Under this key an item's page leaves the id of the item that its owner wants to share with an agent. */
@@ -56,7 +56,8 @@ export function useGiveAccess({ items, personalVault, activeTokens, calls, actio
   const canConnect = (id: string) => agentCanConnect(id) || activeTokens.some(({ agentId }) => agentId === id)
   const choice = readAccessForm(form, options, items, canConnect)
   const isSaving = actions.busy === 'create'
-  const canSubmit = !isSaving && isComplete(form, choice)
+  const missing = whatIsMissing(form, choice)
+  const canSubmit = !isSaving && !missing
 
   async function submit() {
     const { option, agentId, limits } = choice
@@ -69,7 +70,7 @@ export function useGiveAccess({ items, personalVault, activeTokens, calls, actio
       setIsOpen(false)
       return passportRefusal(calls, grant.id)
     }
-    await actions.run('create', save, (refusal) => `Grant saved for ${askingName(agentId)}.${refusal}`)
+    await actions.run('create', save, (refusal) => `Grant saved for ${agentName(agentId)}.${refusal}`)
   }
 
   return {
@@ -89,6 +90,7 @@ export function useGiveAccess({ items, personalVault, activeTokens, calls, actio
     canConnect,
     choice,
     isSaving,
+    missing,
     canSubmit,
     submit,
   }

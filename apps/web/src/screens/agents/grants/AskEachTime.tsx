@@ -1,4 +1,4 @@
-import { askingName } from '../identities/agent-names.ts'
+import { agentName } from '../identities/agent-names.ts'
 import type { TermsFieldProps } from './TermsFields.tsx'
 
 interface AskEachTimeProps extends TermsFieldProps {
@@ -22,7 +22,7 @@ export function AskEachTime({ agentId, asksAlways, form, change }: AskEachTimePr
         {asksAlways && !isChosen && (
           <>
             <br />
-            <small className="note">{askingName(agentId)} asks every time anyway.</small>
+            <small className="note">{agentName(agentId)} asks every time anyway.</small>
           </>
         )}
       </span>

@@ -28,11 +28,14 @@ export function grantStatus(grant: AgentGrantView, awaiting: ReadonlySet<string>
   if (state !== 'active') {
     return { isActive: false, isAwaiting: false, text: state.charAt(0).toUpperCase() + state.slice(1) }
   }
-  const { accessDecision: decision = 'unknown', agentId } = grant
-  // The server can't tell before it knows the site. An agent that runs at its provider asks on every site.
-  const isAsking = decision === 'unknown' && isAtProvider(agentId)
   const isAwaiting = awaiting.has(grant.id)
-  return { isActive: true, isAwaiting, text: isAwaiting ? AWAITING : DECISION_LABELS[isAsking ? 'ask' : decision] }
+  const decision = decisionFor(grant.agentId, grant.accessDecision)
+  return { isActive: true, isAwaiting, text: isAwaiting ? AWAITING : DECISION_LABELS[decision] }
+}
+
+/** The server can't tell before it knows the site. An agent that runs at its provider asks on every site. */
+export function decisionFor(agentId: string, decision: AccessDecision = 'unknown'): AccessDecision {
+  return decision === 'unknown' && isAtProvider(agentId) ? 'ask' : decision
 }
 
 /** Returns the status of the active grant that lets the agent do most, or undefined without any. */

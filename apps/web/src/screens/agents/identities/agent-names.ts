@@ -8,7 +8,8 @@ export const aiAppOf = (agentId: string) => aiApps.get(agentId)
 /** The agents with a name of their own. Any other agent is shown by its id. */
 export const AGENT_LABELS = [...aiApps].map(([agentId, { name }]) => [agentId, name] as const)
 
-export const agentName = (agentId: string): string => aiAppOf(agentId)?.name ?? agentId
+/** The app that is to be connected. Claude has one id at its provider and, as Claude Code, on the owner's computer. */
+export const appName = (agentId: string): string => aiAppOf(agentId)?.name ?? agentId
 
-/** The name in a question to the owner. Claude asks under one id from its provider and from the owner's computer. */
-export const askingName = (agentId: string): string => aiAppOf(agentId)?.sharedName ?? agentName(agentId)
+/** What the agent is called everywhere else. */
+export const agentName = (agentId: string): string => aiAppOf(agentId)?.sharedName ?? appName(agentId)

@@ -1,7 +1,7 @@
 /** The agents that people know by name, who may be given access, and the id behind a typed name. */
 import { LOCAL_AGENTS } from '@orvane-tavra/local-agents/agent-ids'
 import { shieldAvailability } from '../connect/connect-command.ts'
-import { AGENT_LABELS, agentName, aiAppOf, askingName } from './agent-names.ts'
+import { AGENT_LABELS, agentName, aiAppOf, appName } from './agent-names.ts'
 
 export interface AgentPreset {
   id: string
@@ -35,7 +35,7 @@ export function normaliseAgentId(typed: string): string {
   const text = typed.trim()
   // Names come first: "Gemini" could be an id too, but no agent has that id.
   const name = text.replace(/\s+/g, ' ').toLowerCase()
-  const known = AGENT_LABELS.find(([id]) => [agentName(id), askingName(id)].some((own) => own.toLowerCase() === name))
+  const known = AGENT_LABELS.find(([id]) => [appName(id), agentName(id)].some((own) => own.toLowerCase() === name))
   if (known) return known[0]
   if (AGENT_ID.test(text)) return text
   const id = text

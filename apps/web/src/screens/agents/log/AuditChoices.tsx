@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
-import { agentName } from '../identities/agent-names.ts'
+import { useAgentName } from '../identities/AgentName.tsx'
 import { AUDIT_FILTERS, AUDIT_RANGES, AUDIT_VIEWS, auditAgents } from './audit-choices.ts'
 import type { AuditLog } from './use-audit-log.ts'
 
@@ -8,9 +8,10 @@ const RANGES_IN_WORDS = { today: 'today', '7': '7 days', '30': '30 days', all: '
 
 /** Everything that the owner can choose in the log. Agents and dates fold away, so that a phone has room for the events. */
 export function AuditChoices({ log }: { log: AuditLog }) {
+  const nameOf = useAgentName()
   const agentIds = useMemo(() => auditAgents(log.audit), [log.audit])
   const { filter, agent, range, view } = log.choice
-  const chosenAgent = agent === 'all' ? 'All agents' : agentName(agent)
+  const chosenAgent = agent === 'all' ? 'All agents' : nameOf(agent)
   return (
     <>
       <div className="line log-head">
@@ -33,7 +34,10 @@ export function AuditChoices({ log }: { log: AuditLog }) {
               <PressedChoice
                 look="chips"
                 label="Filter by agent"
-                options={[{ value: 'all', label: 'All agents' }, ...agentIds.map(agentOption)]}
+                options={[
+                  { value: 'all', label: 'All agents' },
+                  ...agentIds.map((id) => ({ value: id, label: nameOf(id) })),
+                ]}
                 value={agent}
                 onPick={(agent) => log.choose({ agent })}
               />
@@ -64,8 +68,6 @@ export function AuditChoices({ log }: { log: AuditLog }) {
     </>
   )
 }
-
-const agentOption = (agentId: string) => ({ value: agentId, label: agentName(agentId) })
 
 interface PressedChoiceProps<Value extends string> {
   label: string

@@ -75,7 +75,7 @@ it('shows what agents did run by run, or event by event', async () => {
   await expect
     .element(rows.nth(1))
     .toHaveTextContent(
-      `gemini-orvane-tavra use Northline Rail, Entire vault2 events · 9 s · run-1Finished${formatAgentTime(started)}`,
+      `Gemini use Northline Rail, Entire vaultgemini-orvane-tavra · 2 events · 9 s · run-1Finished${formatAgentTime(started)}`,
     )
 
   // In this group any arrow leads to the other view.
@@ -85,7 +85,7 @@ it('shows what agents did run by run, or event by event', async () => {
   await expect.element(page.getByRole('row').nth(0)).toHaveTextContent('TimeWhoWhatItemResult')
   await expect
     .element(page.getByRole('row').nth(3))
-    .toHaveTextContent(`${formatAgentTime(started)}gemini-orvane-tavraUSE · startedEntire vaultFinished`)
+    .toHaveTextContent(`${formatAgentTime(started)}Gemini gemini-orvane-tavraUSE · startedEntire vaultFinished`)
 })
 
 it('asks the server only for what the owner chooses', async () => {
@@ -143,10 +143,8 @@ it('names the site of a login only where the login is still what it was', async 
   const use = anEvent({ targetId: 'library', createdAt: started })
   const earlier = anEvent({ id: 'earlier', runId: 'run-0', targetId: 'library', createdAt: inHours(-1.1) })
   await render(<Log audit={[use, earlier]} />)
-  await expect
-    .element(rows.nth(0))
-    .toMatchTextContent('use Fremantle Library catalogue.fremantlelibrary.example1 event')
-  await expect.element(rows.nth(1)).toMatchTextContent('use Fremantle Library1 event')
+  await expect.element(rows.nth(0)).toMatchTextContent('use Fremantle Library catalogue.fremantlelibrary.examplegemini')
+  await expect.element(rows.nth(1)).toMatchTextContent('use Fremantle Librarygemini')
 })
 
 it('drops an answer that another choice has overtaken', async () => {

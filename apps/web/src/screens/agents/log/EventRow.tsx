@@ -1,4 +1,5 @@
 import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
+import { useAgentName } from '../identities/AgentName.tsx'
 import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
 import { formatAgentTime } from './agent-time.ts'
 import { verbOfEvent } from './event-words.ts'
@@ -15,9 +16,10 @@ interface EventRowProps {
 export function EventRow({ event, targets, full = false }: EventRowProps) {
   const target = { type: event.targetType, id: event.targetId }
   const label = targets.label(target)
+  const nameOf = useAgentName()
   const deed = (
     <>
-      <code>{event.agentId}</code> {verbOfEvent(event)} ·
+      {nameOf(event.agentId)} {verbOfEvent(event)} ·
     </>
   )
   return (

@@ -1,6 +1,7 @@
 import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
+import { AgentName } from '../identities/AgentName.tsx'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { formatAgentTime } from './agent-time.ts'
 import { verbOfEvent } from './event-words.ts'
@@ -32,7 +33,7 @@ export function EventTable({ events, targets }: EventTableProps) {
                 <time dateTime={event.createdAt}>{formatAgentTime(event.createdAt)}</time>
               </td>
               <td>
-                <code>{event.agentId}</code>
+                <AgentName agentId={event.agentId} />
               </td>
               <td>
                 {event.operation} · {verbOfEvent(event)}

@@ -3,6 +3,7 @@ import { type AgentRun, type AuditEventNow, groupAuditByRun } from '@orvane-tavr
 import { useMemo } from 'react'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
+import { useAgentName } from '../identities/AgentName.tsx'
 import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
 import { savedSite } from '../targets/approval-site.ts'
 import { SiteName } from '../targets/SiteName.tsx'
@@ -34,6 +35,7 @@ export function RunList({ events, targets }: RunListProps) {
 function RunRow({ run, targets }: { run: AgentRun; targets: AgentTargets }) {
   const used = run.targets.map(targetOf)
   const count = run.events.length
+  const name = useAgentName()(run.agentId)
   const login = used.length === 1 ? targets.payload(used[0]!) : undefined
   // The log names no site. The login tells which it was only if it hasn't been changed since.
   const site = login?.updatedAt && login.updatedAt <= run.startedAt && savedSite(login)
@@ -44,7 +46,7 @@ function RunRow({ run, targets }: { run: AgentRun; targets: AgentTargets }) {
       <TargetTile targets={targets} target={used[0]!} size="small" />
       <span className="row-text">
         <span>
-          <code>{run.agentId}</code> {run.operations.join(', ').toLowerCase()}{' '}
+          {name} {run.operations.join(', ').toLowerCase()}{' '}
           <b>{used.map((target) => targets.label(target)).join(', ')}</b>
           {site && (
             <small>
@@ -54,6 +56,12 @@ function RunRow({ run, targets }: { run: AgentRun; targets: AgentTargets }) {
           )}
         </span>
         <small>
+          {name !== run.agentId && (
+            <>
+              <code>{run.agentId}</code>
+              {' · '}
+            </>
+          )}
           {count} {count === 1 ? 'event' : 'events'} · {formatRunDuration(run.durationMs)}
           {isApproved && ' · you approved it'}
           {run.runId && (

@@ -1,6 +1,7 @@
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import { useLongList } from '../../../ui/use-long-list.tsx'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
+import { agentName } from '../identities/agent-names.ts'
 import { type AgentTargets, TargetTile } from '../targets/agent-targets.tsx'
 
 interface AgentConnectionsProps {
@@ -13,7 +14,7 @@ export function AgentConnections({ agentId, grants, targets }: AgentConnectionsP
   const { shown, showMore } = useLongList(grants, 50)
   return (
     <section className="group">
-      <p className="note">The logins {agentId} reaches through its passport.</p>
+      <p className="note">The logins {agentName(agentId)} reaches through its passport.</p>
       <h2>Logins</h2>
       {grants.length === 0 ? (
         <p className="note">No logins in this passport.</p>

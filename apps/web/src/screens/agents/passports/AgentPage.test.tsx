@@ -240,6 +240,7 @@ it('changes the logins of a collection together, and leaves them as they are whe
   const { calls, versions } = passportServer(null)
   await openPassport({ calls, items: [inHome('Tv'), inHome('Gas'), RAIL] })
   await modeOf('Home', 'Ask').click()
+  await expect.element(page.getByText('2 logins · logins added later won’t have this rule')).toBeVisible()
   await modeOf('Gas', 'Allowed').click()
   await expect.element(page.getByText('2 logins with different rules')).toBeVisible()
   await save.click()

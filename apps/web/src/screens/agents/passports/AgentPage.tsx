@@ -4,6 +4,7 @@ import { type Ref, useId, useState } from 'react'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { openTabByKey } from '../../../ui/open-tab-by-key.ts'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
+import { agentName } from '../identities/agent-names.ts'
 import type { AgentInstall } from '../identities/agent-tokens.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { ActivityList } from './ActivityList.tsx'
@@ -45,6 +46,7 @@ export function AgentPage(props: AgentPageProps) {
   const [tab, setTab] = useState<Tab>('Overview')
   const editor = usePassportEditor(props)
   const id = useId()
+  const name = agentName(agentId)
   return (
     <div className="agents agent-page">
       <header className="group">
@@ -57,11 +59,12 @@ export function AgentPage(props: AgentPageProps) {
             <AgentLogo agentId={agentId} size="large" />
             <div>
               <h1 ref={props.heading} tabIndex={-1}>
-                {agentId}
+                {name}
               </h1>{' '}
               {props.status && <span className="tag">{props.status}</span>}
               <p className="note">
-                Governed agent · owned by {calls.userId} · {passportNumber(agentUid)}
+                {name !== agentId && `${agentId} · `}Governed agent · owned by {calls.userId} ·{' '}
+                {passportNumber(agentUid)}
               </p>
             </div>
           </div>
@@ -103,7 +106,7 @@ export function AgentPage(props: AgentPageProps) {
               <PassportCard
                 agentId={agentId}
                 agentUid={agentUid}
-                title={agentId}
+                title={name}
                 note="Governed agent"
                 facts={[
                   ['Holder', calls.userId],

@@ -1,5 +1,6 @@
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { ConnectAgentCard } from '../connect/ConnectAgentCard.tsx'
+import { agentName } from '../identities/agent-names.ts'
 
 interface NoPassportProps {
   calls: AgentCalls
@@ -18,7 +19,7 @@ export function NoPassport({ calls, agentId, connectionUnknown, canConnect = tru
           <h2>Passport rules</h2>
           <span className="tag">Not saved</span>
         </div>
-        <p className="note">{whyNone(agentId, connectionUnknown, canConnect)}</p>
+        <p className="note">{whyNone(agentName(agentId), connectionUnknown, canConnect)}</p>
       </header>
       {canConnect && !connectionUnknown && (
         <ConnectAgentCard calls={calls} preset={agentId} onOpenShield={onOpenShield} />
@@ -27,12 +28,12 @@ export function NoPassport({ calls, agentId, connectionUnknown, canConnect = tru
   )
 }
 
-function whyNone(agentId: string, connectionUnknown: boolean, canConnect: boolean): string {
+function whyNone(name: string, connectionUnknown: boolean, canConnect: boolean): string {
   if (connectionUnknown) {
-    return `We couldn’t load ${agentId}’s connection, so its passport rules can’t be shown. Grant details are on Overview. Try again from Tokens.`
+    return `We couldn’t load ${name}’s connection, so its passport rules can’t be shown. Grant details are on Overview. Try again from Tokens.`
   }
   if (canConnect) {
-    return `Passport rules are set once ${agentId} is connected. Until then grant details are on Overview.`
+    return `Passport rules are set once ${name} is connected. Until then grant details are on Overview.`
   }
-  return `${agentId} can’t connect to Orvane Tavra yet, so it has no passport to set. Its existing access is shown on Overview, read-only; you can revoke it from the Access map.`
+  return `${name} can’t connect to Orvane Tavra yet, so it has no passport to set. Its existing access is shown on Overview, read-only; you can revoke it from the Access map.`
 }

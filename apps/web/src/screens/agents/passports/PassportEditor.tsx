@@ -6,6 +6,7 @@ import { useMemo } from 'react'
 import { Feedback } from '../../../ui/Feedback.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
+import { agentName } from '../identities/agent-names.ts'
 import { isHostedOnly } from '../identities/agent-presets.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { PASSPORT_MODE_LABELS } from './mode-labels.ts'
@@ -43,7 +44,7 @@ export function PassportEditor({ editor, agentId, items, targets }: PassportEdit
         )}
         {editor.hasDraft && (
           <div className="banner">
-            <span role="status">You set rules before {agentId} connected.</span>
+            <span role="status">You set rules before {agentName(agentId)} connected.</span>
             <button type="button" className="button" disabled={busy} onClick={editor.adoptDraft}>
               Save the rules you set earlier
             </button>

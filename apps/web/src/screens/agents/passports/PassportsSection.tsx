@@ -72,7 +72,7 @@ function InstallSummary({ install, data, calls, targets, activeGrants, tokens, o
   const { agent, agentUid } = install
   const { access, hasFailed } = useInstallAccess(calls, agentUid, tokens.isUnknown, data.grants, activeGrants.length)
   const grants = grantsForAgent(activeGrants, agent, agentUid, data.bindings)
-  const rows = effectiveAccessRows(grants, access)
+  const rows = effectiveAccessRows(agent, grants, access, Boolean(agentUid) || hasFailed)
   const scope = grantScopeSummary(grants)
   const name = agentName(agent)
   const facts: PassportFact[] = [

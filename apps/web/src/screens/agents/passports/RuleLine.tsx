@@ -2,7 +2,7 @@ import type { PassportMode } from '@orvane-tavra/passport-spec'
 import { BrandTile } from '@orvane-tavra/tavra-ui'
 import { collectionColour } from '@orvane-tavra/web-core'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
-import { askingName } from '../identities/agent-names.ts'
+import { agentName } from '../identities/agent-names.ts'
 import { isAtProvider, isHostedOnly } from '../identities/agent-presets.ts'
 import { PASSPORT_MODE_LABELS } from './mode-labels.ts'
 import { type CollectionLine, type Modes, modeOfLine, type PassportLine } from './passport-lines.ts'
@@ -37,7 +37,7 @@ export function RuleLine({ line, saved, modes, agentId, onPick }: RuleLineProps)
         <small>
           {isLogin ? line.collection || 'Login' : aboutCollection(line, mode)}
           {removed && ` · ${PASSPORT_MODE_LABELS[removed]} rule will be removed`}
-          {isAtProvider(agentId) && mode === 'ask' && ` · ${askingName(agentId)} will still ask for the site`}
+          {isAtProvider(agentId) && mode === 'ask' && ` · ${agentName(agentId)} will still ask for the site`}
         </small>
       </span>
       <ChoiceGroup
@@ -52,7 +52,9 @@ export function RuleLine({ line, saved, modes, agentId, onPick }: RuleLineProps)
 
 function aboutCollection({ logins }: CollectionLine, mode: ReturnType<typeof modeOfLine>): string {
   const count = `${logins.length} ${logins.length === 1 ? 'login' : 'logins'}`
-  return mode === 'mixed' ? `${count} with different rules` : count
+  if (mode === 'mixed') return `${count} with different rules`
+  // A rule belongs to a login, and nothing sets one for those that the collection gets later.
+  return mode ? `${count} · logins added later won’t have this rule` : count
 }
 
 function CollectionTile({ name }: { name: string }) {

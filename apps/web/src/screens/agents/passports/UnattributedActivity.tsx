@@ -1,4 +1,5 @@
 import type { AuditEventNow } from '@orvane-tavra/web-core/agent-console'
+import { agentName } from '../identities/agent-names.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { ActivityList } from './ActivityList.tsx'
 import './passports.css'
@@ -17,8 +18,8 @@ export function UnattributedActivity({ agentId, events, targets }: UnattributedA
       <header>
         <h2>Unattributed</h2>
         <p className="note">
-          Activity under {agentId} that can’t be tied to one install, such as refusals. It may come from any install
-          with this name.
+          Activity under {agentName(agentId)} that can’t be tied to one install, such as refusals. It may come from any
+          install with this name.
         </p>
       </header>
       <ActivityList events={events} targets={targets} />

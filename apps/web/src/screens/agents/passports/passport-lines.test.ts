@@ -17,6 +17,12 @@ it('has a line for each collection, however its logins spell it, and one for eac
   expect(lines.map(({ key }) => key)).toEqual(['collection:Travel', 'item:mail', 'item:rail', 'item:bus'])
 })
 
+it('tells logins of one title apart by their user names', () => {
+  const hub = (username: string) => anItem(username, { title: 'hub.example', username })
+  const labels = passportLines([hub('maya'), hub('work')]).map(({ label }) => label)
+  expect(labels).toEqual(['hub.example, maya', 'hub.example, work'])
+})
+
 it.each([
   ['say the same', { rail: 'ask', bus: 'ask' }, 'ask'],
   ['differ', { rail: 'ask', bus: 'allowed' }, 'mixed'],

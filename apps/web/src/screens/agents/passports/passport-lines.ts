@@ -5,8 +5,8 @@
  * login may have no rule: then the access alone counts that the agent was given.
  */
 import { type PassportMode, type PassportRow, strictestMode } from '@orvane-tavra/passport-spec'
-import { collectionKey, type DecryptedItem, type ItemPayload, listCollections, textOf } from '@orvane-tavra/web-core'
-import type { PassportSource } from '@orvane-tavra/web-core/agent-console'
+import { collectionKey, type DecryptedItem, type ItemPayload, listCollections } from '@orvane-tavra/web-core'
+import { itemNames, loginTitle, type PassportSource } from '@orvane-tavra/web-core/agent-console'
 
 /** The rules of logins, by the keys of their lines. */
 export type Modes = Readonly<Partial<Record<string, PassportMode>>>
@@ -38,14 +38,14 @@ export function passportLines(logins: readonly DecryptedItem[]): PassportLine[] 
     }),
   )
   const byName = new Map(collections.map((line) => [collectionKey(line.collection), line]))
+  const names = itemNames(logins, loginTitle)
   const lines = logins.map(({ record, payload }): LoginLine => {
     const collection = byName.get(collectionKey(payload.collection))
-    const label = textOf(payload.title) || 'Untitled login'
     const line = {
       sourceType: 'item',
       key: `item:${record.id}`,
       itemId: record.id,
-      label,
+      label: names.get(record.id)!,
       payload,
       collection: collection?.label ?? '',
     } as const

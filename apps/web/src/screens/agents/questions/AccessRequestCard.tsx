@@ -25,7 +25,7 @@ export function AccessRequestCard({ data, targets, focus = false, ...asked }: Ac
   const { request } = asked
   const { agentId, host, site, expiresAt } = request
   const answer = useAccessRequest(asked)
-  const { logins, login, obstacle, asksForLogin, change, terms, sending, error, approve, deny } = answer
+  const { logins, login, obstacle, asksForLogin, change, terms, sending, error, isTooSoon, approve, deny } = answer
   const Heading = focus ? 'h2' : 'h3'
   const isBusy = sending !== null
   const target = login && ({ type: 'item', id: login.id } as const)
@@ -59,7 +59,7 @@ export function AccessRequestCard({ data, targets, focus = false, ...asked }: Ac
         <b>
           <SiteName host={host} />
         </b>{' '}
-        {login && !asksForLogin && <small>Login: {login.title}</small>}
+        {target && !asksForLogin && <small>Login: {targets.label(target)}</small>}
       </Ask>
       <Claim purpose={request.purpose} />
       <p className="note">
@@ -78,7 +78,7 @@ export function AccessRequestCard({ data, targets, focus = false, ...asked }: Ac
       ) : (
         terms && <ExposureLine grant={{ ...terms, target }} />
       )}
-      <Answers who={agentId} sending={sending} error={error} onDeny={deny}>
+      <Answers who={agentId} sending={sending} error={error} isTooSoon={isTooSoon} onDeny={deny}>
         <button
           type="submit"
           className="button"

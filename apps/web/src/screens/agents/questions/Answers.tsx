@@ -8,13 +8,14 @@ interface AnswersProps {
   sending: Answer | null
   /** Why the last try failed, or an empty text. */
   error: string
+  isTooSoon: boolean
   onDeny: () => Promise<void>
   /** The button that says yes. */
   children: ReactNode
 }
 
 /** Both answers to a question. */
-export function Answers({ who, sending, error, onDeny, children }: AnswersProps) {
+export function Answers({ who, sending, error, isTooSoon, onDeny, children }: AnswersProps) {
   return (
     <>
       {error && (
@@ -22,7 +23,7 @@ export function Answers({ who, sending, error, onDeny, children }: AnswersProps)
           {error}
         </p>
       )}
-      <div className="answers">
+      <div className="answers" data-too-soon={isTooSoon || undefined}>
         <button
           type="button"
           className="button"

@@ -1,7 +1,7 @@
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { AgentAccessRequest, AgentApprovalView } from '@orvane-tavra/web-core/records'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '@orvane-tavra/tavra-ui/tokens.css'
 import '../../../components.css'
@@ -168,15 +168,17 @@ it('tells the owner’s own answer when it counts and only the server’s word o
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
-it('doesn’t take a question that the server has withdrawn for one that the owner has denied', async () => {
+it('says of a question that the server has withdrawn that it has expired, and not that the owner has denied it', async () => {
   approvals = [anApproval()]
   await open({
-    decideAgentApproval: () => Promise.reject(refusal(403, 'forbidden')),
+    decideAgentApproval: () => Promise.reject(refusal(409, 'request_expired')),
     listAgentApprovals: async (status) =>
       status ? approvals : [anApproval({ status: 'denied', decidedBy: 'system:stale' })],
   })
   await button(/^Approve gemini/).click()
-  await expect.element(page.getByRole('alert')).toHaveTextContent('This request was already answered or has expired.')
+  await expect
+    .element(page.getByRole('status'))
+    .toHaveTextContent('That request has expired. Ask the agent to try again.')
 })
 
 it.each([
@@ -191,6 +193,22 @@ it.each([
   await expect.element(page.getByRole('alert')).toHaveTextContent(reason)
   expect(calls.decideAgentApproval).not.toHaveBeenCalled()
   await expect.element(button(/^Deny gemini/)).toBeEnabled()
+  await expect.element(button(/^Approve gemini/)).toBeDisabled()
+})
+
+it.each([
+  ['before the page was read', 2],
+  ['while the owner looked at the question', 1],
+])('never says that a use is allowed when the access has changed since it was asked, %s', async (_when, revision) => {
+  approvals = [anApproval()]
+  const calls = await open({
+    listAgentGrantsWithBindings: async () => ({ records: [aGrant({ expiresAt: null, revision })], bindings: {} }),
+    getAgentGrant: async () => aGrant({ expiresAt: null, revision: 2 }),
+  })
+  if (revision === 1) await button(/^Approve gemini/).click()
+  const reason = 'The access has changed since this was asked, so it can’t be approved any more.'
+  await expect.element(page.getByRole('alert')).toMatchTextContent(reason)
+  expect(calls.decideAgentApproval).not.toHaveBeenCalled()
   await expect.element(button(/^Approve gemini/)).toBeDisabled()
 })
 
@@ -246,28 +264,69 @@ it('shows what the others ask before an agent that asks without end, and draws o
   await expect.element(button('Show more (80 left)')).toBeVisible()
 })
 
-it('holds still for a moment after a question has gone', async () => {
-  approvals = [anApproval({ id: 'use-1' }), anApproval({ id: 'use-2' })]
-  await open()
+it('takes no answer to a question that has only just come to its place', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
   const answer = page.getByRole('button', { name: /^Approve/ })
-  await expect.poll(() => answer.elements()).toHaveLength(2)
-  /** Whether a press in the middle of the button would reach it. */
-  const canBePressed = () => {
-    const element = answer.first().element()
-    const { x, y, width, height } = element.getBoundingClientRect()
-    return document.elementFromPoint(x + width / 2, y + height / 2) === element
+  /** Which questions a finger could answer, in the order of the page. */
+  const canBePressed = () => answer.elements().map((element) => getComputedStyle(element).pointerEvents !== 'none')
+  /** The page asks the server by itself, every four seconds. */
+  async function list(...ids: string[]) {
+    approvals = ids.map((id) => anApproval({ id, runId: id }))
+    vi.advanceTimersByTime(4000)
+    await expect.poll(() => answer.elements()).toHaveLength(ids.length)
   }
-  // Another page may have brought this one to the front, under a finger that was about to press there.
-  expect(canBePressed()).toBe(false)
-  await expect.poll(canBePressed, { timeout: 3000 }).toBe(true)
+  const calls = await open()
+  await expect.element(page.getByText('No requests waiting.')).toBeVisible()
 
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await list('first')
+  expect(canBePressed()).toEqual([false])
+  answer.element().focus()
+  await userEvent.keyboard('{Enter}')
+  vi.advanceTimersByTime(999)
+  expect(canBePressed()).toEqual([false])
+  expect(calls.decideAgentApproval).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1)
+  await expect.poll(canBePressed).toEqual([true])
+  await expect.element(answer).toHaveFocus()
+
+  await list('second', 'first')
+  expect(canBePressed()).toEqual([true, false])
+  vi.advanceTimersByTime(1000)
+  await expect.poll(canBePressed).toEqual([true, true])
+  await list('second')
+  expect(canBePressed()).toEqual([false])
+  vi.advanceTimersByTime(1000)
+  await expect.poll(canBePressed).toEqual([true])
+  await answer.click()
+  expect(calls.decideAgentApproval).toHaveBeenCalledExactlyOnceWith('second', 'approve')
+})
+
+it('takes no answer while the page has only just come to the front', async () => {
+  approvals = [anApproval()]
+  const calls = await open()
+  const deny = button(/^Deny gemini/)
+  await expect.element(deny).toBeVisible()
+  window.dispatchEvent(new Event('focus'))
+  deny.element().focus()
+  await userEvent.keyboard('{Enter}')
+  expect(calls.decideAgentApproval).not.toHaveBeenCalled()
+})
+
+it('tells a screen reader which question stands first now', async () => {
+  approvals = [anApproval({ id: 'use-1' }), anApproval({ id: 'use-2' })]
+  requests = [anAccessRequest()]
+  await open()
+  const news = page.getByText(/^First question: /)
+  await expect.element(news).toHaveTextContent('First question: Gemini wants to use Northline Rail.')
+  const before = news.element()
   approvals = [anApproval({ id: 'use-2' })]
   refresh()
-  await expect.poll(() => answer.elements()).toHaveLength(1)
-  expect(canBePressed()).toBe(false)
-  vi.advanceTimersByTime(500)
-  await expect.poll(canBePressed).toBe(true)
+  // The words are the same, so only a new element is read out.
+  await expect.poll(() => news.element()).not.toBe(before)
+  approvals = []
+  refresh()
+  const next = 'First question: ChatGPT wants to use a login on catalogue.fremantlelibrary.example.'
+  await expect.element(news).toHaveTextContent(next)
 })
 
 it('never brings an answered question back with an answer that took long', async () => {
@@ -411,6 +470,7 @@ it('keeps the questions when they can’t be read again, and tries again on requ
 
 it('tells logins of one name apart', async () => {
   requests = [lookup('hub')]
+  approvals = [anApproval({ targetId: 'work' })]
   const hub = (username: string) => anItem(username, { title: 'Hub', username, url: 'https://hub.example' })
   await open({ items: [hub('maya'), hub('work')] })
   const names = () =>
@@ -419,4 +479,5 @@ it('tells logins of one name apart', async () => {
       .elements()
       .map(({ textContent }) => textContent)
   await expect.poll(names).toEqual(expect.arrayContaining(['Hub, maya (hub.example)', 'Hub, work (hub.example)']))
+  await expect.element(page.getByRole('article')).toMatchTextContent('wants to use Hub work · hub.example')
 })

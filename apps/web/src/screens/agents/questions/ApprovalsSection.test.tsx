@@ -2,6 +2,7 @@ import type { AgentApprovalView } from '@orvane-tavra/web-core/records'
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import '../../../questions.css'
 import { ExposureContext } from '../exposure/ExposureLine.tsx'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { aGrant, agentCalls, anApproval, aToken, LIMITS, RAIL } from '../test/agent-records.ts'
@@ -50,7 +51,8 @@ it.each([
   const question = page.getByRole('article')
   await expect.element(question.getByRole('heading')).toHaveTextContent(title)
   await expect.element(question).toMatchTextContent(text)
-  await expect.element(question).toMatchTextContent('Purpose: Top up the travel card · run-1')
+  await expect.element(question).toMatchTextContent('Purpose: Top up the travel card')
+  await expect.element(question).not.toMatchTextContent('run-1')
   await expect.element(question).toMatchTextContent('Worst case if this agent is compromised: not metered')
 })
 

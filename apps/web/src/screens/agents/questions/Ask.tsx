@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
-import { askingName } from '../identities/agent-names.ts'
+import { agentName } from '../identities/agent-names.ts'
 
 interface AskProps {
   agentId: string
@@ -16,7 +16,7 @@ interface AskProps {
 
 /** Who wants what. */
 export function Ask({ agentId, install, wants, tile, children }: AskProps) {
-  const name = askingName(agentId)
+  const name = agentName(agentId)
   return (
     <p className="ask">
       <AgentLogo agentId={agentId} />

@@ -6,13 +6,12 @@ const SHORT = 80
 
 interface ClaimProps {
   purpose: string
-  runId?: string | null
   /** The owner has read or written the same words when they gave access. */
   isAgreed?: boolean
 }
 
 /** What the agent says it is for. Nobody has checked that. */
-export function Claim({ purpose, runId, isAgreed }: ClaimProps) {
+export function Claim({ purpose, isAgreed }: ClaimProps) {
   const text = plainText(purpose)
   const isLong = text.length > SHORT
   const claim = (
@@ -23,12 +22,6 @@ export function Claim({ purpose, runId, isAgreed }: ClaimProps) {
       <small>Purpose:</small>{' '}
       <span>
         <q dir="auto">{text}</q>
-        {runId && (
-          <>
-            {' · '}
-            <code>{runId}</code>
-          </>
-        )}
       </span>
     </>
   )

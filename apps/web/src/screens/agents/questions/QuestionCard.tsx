@@ -2,6 +2,7 @@ import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { AgentAccessRequest, AgentApprovalView } from '@orvane-tavra/web-core/records'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import type { AgentData } from '../console/agent-data.ts'
+import { agentName } from '../identities/agent-names.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { AccessRequestCard } from './AccessRequestCard.tsx'
 import type { RequestDrafts } from './access-request.ts'
@@ -15,6 +16,12 @@ export type Question =
 export const requestQuestion = (request: AgentAccessRequest): Question => ({ id: request.id, request })
 export const approvalQuestion = (approval: AgentApprovalView): Question => ({ id: approval.id, approval })
 
+export function questionInWords({ request, approval }: Question, targets: Pick<AgentTargets, 'label'>): string {
+  if (request) return `${agentName(request.agentId)} wants to use a login on ${request.host}`
+  const { agentId, operation, targetType: type, targetId: id } = approval
+  return `${agentName(agentId)} wants to ${operation.toLowerCase()} ${targets.label({ type, id })}`
+}
+
 export interface QuestionData extends Pick<AgentData, 'grants' | 'tokens'> {
   /** The newest that agents haven't used yet. */
   approved: readonly AgentApprovalView[]
@@ -22,6 +29,8 @@ export interface QuestionData extends Pick<AgentData, 'grants' | 'tokens'> {
 
 export interface QuestionCardProps {
   question: Question
+  /** The question has only just come to where it stands. */
+  isTooSoon: boolean
   data: QuestionData
   items: readonly DecryptedItem[]
   targets: AgentTargets
@@ -31,7 +40,7 @@ export interface QuestionCardProps {
   onDecided: (message: string, questionId: string) => void
   /** Called when nobody knows whether the owner's answer has arrived. */
   onLost: (question: Question) => void
-  /** Called when the question has its answer already. Returns whether the owner was told which. */
+  /** Called when the question takes no answer any more. Returns whether the owner was told what became of it. */
   onLate: (question: Question) => Promise<boolean>
   /** Told beside the rest when an agent gets access. */
   afterAccess?: string
@@ -39,11 +48,12 @@ export interface QuestionCardProps {
   focus?: boolean
 }
 
-export function QuestionCard({ question, items, drafts, afterAccess = '', focus, ...shared }: QuestionCardProps) {
+export function QuestionCard({ question, isTooSoon, ...props }: QuestionCardProps) {
+  const { items, drafts, afterAccess = '', focus, ...shared } = props
   const { id, request, approval } = question
   const onDecided = (message: string) => shared.onDecided(message, id)
-  const events = { onLost: () => shared.onLost(question), onLate: () => shared.onLate(question) }
-  if (approval) return <UseApprovalCard approval={approval} {...shared} {...events} onDecided={onDecided} />
+  const place = { isTooSoon, onLost: () => shared.onLost(question), onLate: () => shared.onLate(question) }
+  if (approval) return <UseApprovalCard approval={approval} {...shared} {...place} onDecided={onDecided} />
   const { agentId, host } = request
   return (
     <AccessRequestCard
@@ -54,7 +64,7 @@ export function QuestionCard({ question, items, drafts, afterAccess = '', focus,
       calls={shared.calls}
       drafts={drafts}
       focus={focus}
-      {...events}
+      {...place}
       onDecided={(outcome, _request, refusal) => {
         const given = `Access given to ${agentId} for ${host}.${refusal || afterAccess}`
         onDecided(outcome === 'approved' ? given : `Denied. ${agentId} got nothing.`)

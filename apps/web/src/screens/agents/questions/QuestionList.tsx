@@ -1,11 +1,11 @@
 import { Fragment, useDeferredValue, useMemo, useState } from 'react'
 import { useTimeToLook } from '../../../ui/use-time-to-look.ts'
 import { crowdsLast, fewOfEach, MOST_OF_ONE } from './few-of-each.ts'
-import { type Question, QuestionCard, type QuestionCardProps } from './QuestionCard.tsx'
+import { type Question, QuestionCard, type QuestionCardProps, questionInWords } from './QuestionCard.tsx'
 import { useLostAnswers } from './use-lost-answers.ts'
-import { useJustMoved, useSteadyOrder } from './use-steady-order.ts'
+import { useSettledCount, useSteadyOrder } from './use-steady-order.ts'
 
-interface QuestionListProps extends Omit<QuestionCardProps, 'question' | 'focus' | 'onLost' | 'onLate'> {
+interface QuestionListProps extends Omit<QuestionCardProps, 'question' | 'isTooSoon' | 'focus' | 'onLost' | 'onLate'> {
   questions: readonly Question[]
   /** What stands above a question that follows another, or follows none. Without it there are no headings. */
   headingOf?: (question: Question, above: Question | undefined) => string | null
@@ -23,7 +23,7 @@ export function QuestionList({ questions, headingOf, namedId, ...shared }: Quest
   const [most, setMost] = useState(MOST_OF_ONE)
   const shown = fewOfEach(steady, most, namedId)
   const left = steady.length - shown.length
-  const hasMoved = useJustMoved(shown)
+  const settled = useSettledCount(shown)
   const hadTimeToLook = useTimeToLook()
   const lost = useLostAnswers(questions, shared.calls, shared.onDecided)
 
@@ -31,9 +31,14 @@ export function QuestionList({ questions, headingOf, namedId, ...shared }: Quest
     lost.forget(questionId)
     shared.onDecided(message, questionId)
   }
+  const [first] = shown
   return (
     <>
-      <div className="questions" data-still={(!hasMoved && hadTimeToLook) || undefined}>
+      <div className="unseen" aria-live="polite">
+        {/* The next question may be in the same words. Screen readers read out only what is new. */}
+        {first && <p key={first.id}>First question: {questionInWords(first, shared.targets)}.</p>}
+      </div>
+      <div className="questions" data-still={hadTimeToLook || undefined}>
         {shown.map((question, index) => {
           const heading = headingOf?.(question, shown[index - 1])
           return (
@@ -41,10 +46,11 @@ export function QuestionList({ questions, headingOf, namedId, ...shared }: Quest
               {heading && <h2>{heading}</h2>}
               <QuestionCard
                 question={question}
+                isTooSoon={!hadTimeToLook || index >= settled}
                 focus={question.id === namedId}
                 {...shared}
                 onLost={lost.remember}
-                onLate={lost.tellAnswer}
+                onLate={lost.tellKnownFate}
                 onDecided={onDecided}
               />
             </Fragment>

@@ -6,6 +6,7 @@ import { AskEachTime } from '../grants/AskEachTime.tsx'
 import { expiryLabel } from '../grants/grant-terms.ts'
 import { SpendFields } from '../grants/SpendFields.tsx'
 import { ExpiryField, PurposeField, TermsPreview, UsesField } from '../grants/TermsFields.tsx'
+import { agentName } from '../identities/agent-names.ts'
 import { REQUEST_EXPIRY_CHOICES } from './access-request.ts'
 import { LoginChoice } from './LoginChoice.tsx'
 import type { useAccessRequest } from './use-access-request.ts'
@@ -68,7 +69,12 @@ export function RequestTerms({ request, logins, login, asksForLogin, draft, chan
           <AskEachTime agentId={request.agentId} asksAlways form={draft} change={change} />
         </div>
         {/* Only agents that run at their provider ask for access. Those ask before each use, whatever the grant says. */}
-        <TermsPreview form={draft} agentId={request.agentId} targetLabel={login?.title} operations={['USE']} />
+        <TermsPreview
+          form={draft}
+          agentId={agentName(request.agentId)}
+          targetLabel={login?.title}
+          operations={['USE']}
+        />
       </div>
     </details>
   )

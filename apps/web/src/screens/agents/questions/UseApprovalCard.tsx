@@ -1,6 +1,7 @@
 import { approvalIsFor } from '@orvane-tavra/agent-broker'
 import { PERMISSION_LABELS } from '@orvane-tavra/tavra-ui'
-import type { AgentApprovalView } from '@orvane-tavra/web-core/records'
+import { titleOf } from '@orvane-tavra/web-core'
+import type { AgentApprovalView, AgentGrantView } from '@orvane-tavra/web-core/records'
 import { useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
@@ -15,9 +16,9 @@ import { ApprovalInputSummary } from './ApprovalInputSummary.tsx'
 import { Ask } from './Ask.tsx'
 import { Claim } from './Claim.tsx'
 import type { QuestionData } from './QuestionCard.tsx'
-import { type AnswerEvents, useAnswer } from './use-answer.ts'
+import { type QuestionPlace, useAnswer } from './use-answer.ts'
 
-interface UseApprovalCardProps extends AnswerEvents {
+interface UseApprovalCardProps extends QuestionPlace {
   approval: AgentApprovalView
   data: QuestionData
   targets: AgentTargets
@@ -27,36 +28,36 @@ interface UseApprovalCardProps extends AnswerEvents {
 }
 
 /** An agent asks before it uses, reveals, edits or shares something, once. */
-export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...events }: UseApprovalCardProps) {
-  const { sending, error, send, refuse } = useAnswer({ ...events, lateCode: 'forbidden' })
+export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...place }: UseApprovalCardProps) {
+  const { sending, error, isTooSoon, send, refuse } = useAnswer({ ...place, lateCode: 'forbidden' })
   const { id, agentId, agentUid, operation, purpose, createdAt } = approval
   const target = { type: approval.targetType, id: approval.targetId }
   const payload = targets.payload(target)
   const grant = data.grants.find((known) => known.id === approval.grantId)
-  const [hasLostAccess, setLostAccess] = useState(false)
-  // Approving would change nothing, and the agent would be refused all the same.
-  const isVoid = hasLostAccess || (grant && !isGrantUsable(grant, Date.now()))
+  const [foundVoid, setFoundVoid] = useState('')
+  const whyVoid = foundVoid || (grant ? whyVoidUnder(grant, approval) : '')
   const activeTokens = data.tokens.filter((token) => credentialStatus(token, Date.now()) === 'active')
   const install = approvalInstallLabel(activeTokens, agentId, agentUid)
   const who = install ? `${agentId} (${install})` : agentId
   const verb = operation.toLowerCase()
   const site = savedSite(payload)
+  const username = targets.username(target)
   const unsaved = otherSite(approval, grant, payload)
-  const isAgain = !isVoid && isAskedAgain(approval, data.approved)
+  const isAgain = !whyVoid && isAskedAgain(approval, data.approved)
   const isLoginUse = operation === 'USE' && payload?.type === 'login'
 
-  async function approveIfUsable(): Promise<boolean> {
-    // The owner may have taken the access back on another device since this page read it.
-    const current = await calls.getAgentGrant(approval.grantId)
-    if (!current || !isGrantUsable(current, Date.now())) return false
-    await calls.decideAgentApproval(id, 'approve')
-    return true
+  /** Returns why it wasn't approved, or an empty text. */
+  async function approveIfUsable(): Promise<string> {
+    // The owner may have changed the access on another device, or the agent used it, since this page read it.
+    const reason = whyVoidUnder(await calls.getAgentGrant(approval.grantId), approval)
+    if (!reason) await calls.decideAgentApproval(id, 'approve')
+    return reason
   }
 
   const approve = () =>
-    send('approve', approveIfUsable, (isApproved) => {
-      if (isApproved) return onDecided('Approved. Allowed this one time.')
-      setLostAccess(true)
+    send('approve', approveIfUsable, (reason) => {
+      if (!reason) return onDecided('Approved. Allowed this one time.')
+      setFoundVoid(reason)
       refuse('')
     })
 
@@ -81,14 +82,20 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
         wants={`wants to ${verb}`}
         tile={<TargetTile targets={targets} target={target} />}
       >
-        <b>{targets.label(target)}</b> <small>{site && <SiteName host={site} />}</small>
+        {/* A long name is cut, and the user name must not be. */}
+        <b>{payload ? titleOf(payload) : targets.label(target)}</b>{' '}
+        <small>
+          {username}
+          {username && site && ' · '}
+          {site && <SiteName host={site} />}
+        </small>
       </Ask>
       {unsaved && (
         <p className="error" role="alert">
           It wants to use this on <SiteName host={unsaved} />, which isn’t the saved site. Tavra won’t use it there.
         </p>
       )}
-      <Claim purpose={purpose} runId={approval.runId} isAgreed={purpose === grant?.purpose} />
+      <Claim purpose={purpose} isAgreed={purpose === grant?.purpose} />
       {(isLoginUse || isAgain) && (
         <p className="note">
           {isLoginUse && 'Tavra fills the password into the site. It never goes to the agent.'}{' '}
@@ -96,18 +103,18 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
         </p>
       )}
       <ApprovalInputSummary approval={approval} />
-      {!hasLostAccess && <ExposureLine grant={grant} />}
-      {isVoid && (
+      {!foundVoid && <ExposureLine grant={grant} />}
+      {whyVoid && (
         <p className="error" role="alert">
-          This agent may no longer use it, so there is nothing to approve.
+          {whyVoid}
         </p>
       )}
-      <Answers who={who} sending={sending} error={error} onDeny={deny}>
+      <Answers who={who} sending={sending} error={error} isTooSoon={isTooSoon} onDeny={deny}>
         <button
           type="button"
           className={operation === 'SHARE' ? 'button button-danger' : 'button'}
           aria-label={`Approve ${who} request`}
-          disabled={sending !== null || isVoid}
+          disabled={sending !== null || whyVoid !== ''}
           onClick={approve}
         >
           {sending === 'approve' ? 'Approving…' : 'Approve once'}
@@ -115,6 +122,15 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
       </Answers>
     </article>
   )
+}
+
+/** Returns why a yes would change nothing: the agent would be refused all the same. Returns an empty text where it counts. */
+function whyVoidUnder(grant: AgentGrantView | null, { grantRevision }: AgentApprovalView): string {
+  if (!grant || !isGrantUsable(grant, Date.now()))
+    return 'This agent may no longer use it, so there is nothing to approve.'
+  // A page may have read the grant before the agent asked.
+  if (grant.revision <= grantRevision) return ''
+  return 'The access has changed since this was asked, so it can’t be approved any more. If the agent still needs it, it asks again.'
 }
 
 /** Each use of a grant changes it, and what was approved under its earlier state can't be used any more. */

@@ -13,11 +13,11 @@ import {
   termsProblem,
   whyNeverFilled,
 } from './access-request.ts'
-import { type AnswerEvents, useAnswer } from './use-answer.ts'
+import { type QuestionPlace, useAnswer } from './use-answer.ts'
 
 export type RequestOutcome = 'approved' | 'denied'
 
-export interface AccessRequestOptions extends AnswerEvents {
+export interface AccessRequestOptions extends QuestionPlace {
   request: AgentAccessRequest
   items: readonly DecryptedItem[]
   calls: Pick<
@@ -31,11 +31,11 @@ export interface AccessRequestOptions extends AnswerEvents {
 }
 
 /** The owner's answer to an agent that asks for access, and the grant that a yes would make. */
-export function useAccessRequest({ request, items, calls, drafts, onDecided, ...events }: AccessRequestOptions) {
+export function useAccessRequest({ request, items, calls, drafts, onDecided, ...place }: AccessRequestOptions) {
   const { host } = request
   const logins = useMemo(() => loginCandidates(items, { host }), [items, host])
   const [draft, setDraft] = useState(() => drafts.get(request.id) ?? defaultGrantDraft(request, logins))
-  const { sending, error, send, refuse } = useAnswer(events)
+  const { sending, error, isTooSoon, send, refuse } = useAnswer(place)
 
   // The chosen login may have been deleted meanwhile.
   const login = logins.find(({ id }) => id === draft.loginId)
@@ -91,6 +91,7 @@ export function useAccessRequest({ request, items, calls, drafts, onDecided, ...
     terms: termsProblem(draft, typed, host) ? null : termsOf(draft, typed.limits, Date.now()),
     sending,
     error,
+    isTooSoon,
     approve,
     deny,
   }

@@ -40,12 +40,13 @@ export function useLostAnswers(
   }, [questions])
 
   return {
-    /** Tells the answer that a question has, if the owner gave it. Returns false where none is known. */
-    async tellAnswer(question: Question): Promise<boolean> {
+    /** Tells what became of a question that takes no answer any more. Returns false where that isn't known. */
+    async tellKnownFate(question: Question): Promise<boolean> {
       const status = await statusOf(question, calls).catch(() => null)
-      const isAnswered = status === 'approved' || status === 'denied'
-      if (isAnswered) tell(fateText(status), question.id)
-      return isAnswered
+      const isWithdrawn = status === 'expired' && question.approval !== undefined
+      const isKnown = status === 'approved' || status === 'denied' || isWithdrawn
+      if (isKnown) tell(fateText(status), question.id)
+      return isKnown
     },
     remember: (question: Question) => void lost.current.set(question.id, question),
     forget: (questionId: string) => void lost.current.delete(questionId),

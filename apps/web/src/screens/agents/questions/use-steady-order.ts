@@ -1,5 +1,6 @@
 /** What keeps the owner from answering another question than the one they have read. */
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { LOOK_MS } from '../../../ui/use-time-to-look.ts'
 
 interface Entry {
   id: string
@@ -14,24 +15,23 @@ export function useSteadyOrder<Known extends Entry>(list: readonly Known[]): Kno
   return next.map((id) => entries.get(id)!)
 }
 
-/** How long a thumb may still be on its way to what stood here before. */
-const AIMING_MS = 500
-
-/** Returns true for a moment after an entry has gone: what stood below it has then moved under the thumb. */
-export function useJustMoved(list: readonly Entry[]): boolean {
-  const [shown, setShown] = useState<readonly string[]>([])
-  const [lastGone, setLastGone] = useState('')
+/**
+ * Returns how many entries, from the first on, have stood at their places for long enough to see what a press would do. An
+ * entry that has only just arrived or moved up may lie under a thumb that was on its way to something else.
+ */
+export function useSettledCount(list: readonly Entry[]): number {
+  const [settled, setSettled] = useState<readonly string[]>([])
   const ids = list.map(({ id }) => id)
-  if (ids.join() !== shown.join()) {
-    setShown(ids)
-    const gone = shown.find((id) => !ids.includes(id))
-    if (gone !== undefined) setLastGone(gone)
-  }
+  const firstMoved = ids.findIndex((id, index) => id !== settled[index])
+  const count = firstMoved === -1 ? ids.length : firstMoved
+  // What comes back to its place later has to settle anew.
+  if (count < settled.length) setSettled(settled.slice(0, count))
 
+  const settle = useEffectEvent(() => setSettled(ids))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new order has to settle
   useEffect(() => {
-    if (!lastGone) return
-    const timer = setTimeout(() => setLastGone(''), AIMING_MS)
+    const timer = setTimeout(settle, LOOK_MS)
     return () => clearTimeout(timer)
-  }, [lastGone])
-  return lastGone !== ''
+  }, [ids.join()])
+  return count
 }

@@ -1,4 +1,5 @@
 import type { TouchedItem } from '@orvane-tavra/web-core'
+import { useAgentName } from '../identities/AgentName.tsx'
 
 interface RotationGroupProps {
   title: string
@@ -10,6 +11,7 @@ interface RotationGroupProps {
 
 /** Items whose secret an agent had, with what it did with them. */
 export function RotationGroup({ title, entries, empty, onOpen }: RotationGroupProps) {
+  const nameOf = useAgentName()
   return (
     <section className="group">
       <h3>{title}</h3>
@@ -19,7 +21,7 @@ export function RotationGroup({ title, entries, empty, onOpen }: RotationGroupPr
           <span className="row-text">
             <b>{entry.title}</b>
             <small>
-              {whatHappened(entry.operations)} by <code>{entry.agents.join(', ') || 'agent'}</code>
+              {whatHappened(entry.operations)} by {entry.agents.map(nameOf).join(', ') || 'agent'}
             </small>
           </span>
           <button

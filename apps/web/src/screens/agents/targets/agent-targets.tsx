@@ -1,28 +1,30 @@
 /** What the items and vaults that agents may use are called, and how they look. The server knows only their ids. */
 import type { GrantTarget } from '@orvane-tavra/agent-broker'
 import { BrandTile } from '@orvane-tavra/tavra-ui'
-import { type DecryptedItem, type ItemPayload, titleOf } from '@orvane-tavra/web-core'
+import type { DecryptedItem, ItemPayload } from '@orvane-tavra/web-core'
+import { itemNames, tellingUsernames } from '@orvane-tavra/web-core/agent-console'
 
 export interface AgentTargets {
   /** "Deleted item" for an item that isn't there any more. */
   label(target: GrantTarget): string
   payload(target: GrantTarget): ItemPayload | undefined
+  /** The user name where the title alone is that of several items, or else an empty text. The label has it too. */
+  username(target: GrantTarget): string
   /** Whether both are the same, or one is the vault in which the other lies. */
   overlap(one: GrantTarget, other: GrantTarget): boolean
 }
 
 export function agentTargets(items: readonly DecryptedItem[]): AgentTargets {
   const payloads = new Map(items.map(({ record, payload }) => [record.id, payload]))
+  const names = itemNames(items)
+  const usernames = tellingUsernames(items)
   const vaultIds = new Map(items.map(({ record }) => [record.id, record.vaultId]))
   const vaultOf = ({ type, id }: GrantTarget) => (type === 'vault' ? id : vaultIds.get(id))
   const payload = ({ type, id }: GrantTarget) => (type === 'item' ? payloads.get(id) : undefined)
   return {
     payload,
-    label(target) {
-      const found = payload(target)
-      if (target.type === 'vault') return 'Entire vault'
-      return found ? titleOf(found) : 'Deleted item'
-    },
+    username: ({ type, id }) => (type === 'item' && usernames.get(id)) || '',
+    label: ({ type, id }) => (type === 'vault' ? 'Entire vault' : (names.get(id) ?? 'Deleted item')),
     overlap: (one, other) => (one.type === other.type ? one.id === other.id : vaultOf(one) === vaultOf(other)),
   }
 }

@@ -139,6 +139,7 @@ export function agentCalls(answers: Partial<AgentCalls> = {}): AgentCalls {
     listAgentAudit: vi.fn(async () => []),
     listAgentAccessRequests: vi.fn(async () => []),
     listAgentCredentials: vi.fn(async () => []),
+    listMachines: vi.fn(async () => []),
     listAgentPassportVersions: vi.fn(async () => []),
     listAgentPassportAccess: vi.fn(async () => []),
     getAccountGrantLimits: vi.fn(async () => LIMITS),

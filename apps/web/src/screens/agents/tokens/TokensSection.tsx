@@ -3,6 +3,7 @@ import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
 import type { AgentActions } from '../console/agent-data.ts'
 import type { AgentTokens } from '../console/use-agent-tokens.ts'
+import { AgentName } from '../identities/AgentName.tsx'
 import { credentialStatus, installLabel, TOKEN_STATUS_LABELS } from '../identities/agent-tokens.ts'
 import { relativeTime } from './relative-time.ts'
 
@@ -91,7 +92,7 @@ function TokenRow({ token, now, isBusy, onRevoke }: TokenRowProps) {
   return (
     <tr className={isActive ? undefined : 'gone'}>
       <td>
-        <b>{token.agentId}</b>
+        <AgentName agentId={token.agentId} />
       </td>
       <td>
         <q dir="auto">{installLabel(token)}</q>

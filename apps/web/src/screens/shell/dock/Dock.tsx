@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useId } from 'react'
 import { ALL_ITEMS, type ListFilter, PANELS, type PanelId } from '../../../lib/places.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { AgentsFlyout, ItemsFlyout, SharingFlyout, VaultsFlyout } from './flyouts.tsx'
@@ -45,11 +45,15 @@ const ENTRIES: readonly DockEntry[] = [
   { name: 'settings', label: 'Settings view', panels: [PANELS.account, PANELS.settings, PANELS.import], Flyout: 'Settings' },
 ]
 
+/** There is room for two digits. */
+const MOST_COUNTED = 99
+
 const sectionOf = (id: string | null) =>
   ENTRIES.find(({ panels }) => panels.some((panel) => panel === id))?.name ?? 'items'
 
 export function Dock(props: DockProps) {
-  const { panels, selectedId, onFilter, onOpen } = props
+  const { panels, selectedId, approvals, onFilter, onOpen } = props
+  const waitingId = useId()
   const flyout = useFlyout<DockEntry['name']>()
   const current = sectionOf(selectedId)
 
@@ -70,6 +74,7 @@ export function Dock(props: DockProps) {
       {ENTRIES.filter(({ panels: [panel] }) => !panel || panels.has(panel)).map((entry) => {
         const { name, label, Flyout, hasPopup } = entry
         const isOpen = flyout.open === name
+        const isWaitedFor = name === 'agents' && approvals > 0
         return (
           <div key={name} className="dock-entry" {...flyout.entryEvents(name)}>
             <button
@@ -79,9 +84,15 @@ export function Dock(props: DockProps) {
               aria-current={name === current ? 'page' : undefined}
               aria-haspopup={hasPopup}
               aria-expanded={isOpen}
+              aria-describedby={isWaitedFor ? waitingId : undefined}
               onClick={() => activate(entry)}
             >
               <Icon name={name} />
+              {isWaitedFor && (
+                <span className="tag dock-count" id={waitingId}>
+                  {approvals > MOST_COUNTED ? `${MOST_COUNTED}+` : approvals} <span className="unseen">waiting</span>
+                </span>
+              )}
             </button>
             {isOpen && (typeof Flyout === 'string' ? <Tip text={Flyout} /> : <Flyout {...props} choose={choose} />)}
           </div>
