@@ -13,7 +13,6 @@ import {
   sortPassportRows,
 } from '@orvane-tavra/passport-spec'
 import { inCollection, normaliseCollection } from '../item-types/index.ts'
-import type { ItemRecord } from '../records/index.ts'
 import { itemNames, loginTitle, type NamedItem } from './item-names.ts'
 
 /** What one line of the editor stands for. */

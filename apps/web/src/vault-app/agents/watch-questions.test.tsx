@@ -24,7 +24,7 @@ afterEach(() => {
 const count = () => app.state.get().open.waitingQuestions
 
 it('counts what agents have begun to ask since the vault was opened', async () => {
-  vi.advanceTimersByTime(10_000)
+  vi.advanceTimersByTime(30_000)
   await expect.poll(count).toBe(2)
   answer.mockImplementation(() => Response.json({ records: [] }))
   document.dispatchEvent(new Event('visibilitychange'))
@@ -37,7 +37,7 @@ it('counts what agents have begun to ask since the vault was opened', async () =
 
 it('leaves a vault open whose session has ended elsewhere: somebody may be typing in it', async () => {
   answer.mockImplementation(() => Response.json({ error: 'unauthorised' }, { status: 401 }))
-  vi.advanceTimersByTime(10_000)
+  vi.advanceTimersByTime(30_000)
   await expect.poll(() => answer.mock.calls).toHaveLength(2)
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect(app.state.get().place.view).toBe('unlocked')

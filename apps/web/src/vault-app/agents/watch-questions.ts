@@ -4,7 +4,7 @@ import { inTime } from '../../lib/in-time.ts'
 import { type App, updateOpen } from '../app.ts'
 import { stepsOf } from '../steps.ts'
 
-const LOOK_MS = 10_000
+const LOOK_MS = 30_000
 
 /**
  * Keeps the count of what agents ask the owner up to date while the vault is open and in sight: an agent waits for minutes
