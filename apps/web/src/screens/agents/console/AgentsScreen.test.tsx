@@ -197,6 +197,9 @@ it('says that nothing could be read, and reads it when asked again', async () =>
   calls.listAgentApprovals = () => Promise.reject(new Error('offline'))
   await render(<Console calls={calls} />)
   await expect.element(page.getByRole('alert').getByText(/We couldn’t load your vault/)).toBeVisible()
+  // Nobody knows how many there are.
+  await expect.element(page.getByText(/^\d+ agents?$/)).not.toBeInTheDocument()
+  await expect.element(page.getByText('None waiting')).not.toBeInTheDocument()
   await tab('Access map').click()
   await expect.element(page.getByText('No agent access to map yet.')).not.toBeInTheDocument()
 
