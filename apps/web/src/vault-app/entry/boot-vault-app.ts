@@ -3,7 +3,7 @@ import { type App, update } from '../app.ts'
 import { codeOf, explain } from '../connection.ts'
 import { lockVault } from '../lock-vault.ts'
 import { initialState } from '../state.ts'
-import { readRemoteState } from '../sync/refresh-vault.ts'
+import { loadEntryFlows } from './load-entry-flows.ts'
 
 /** Finds out where the vault lies and how people get in. After a failure it can be run again. */
 export async function bootVaultApp(app: App): Promise<void> {
@@ -14,6 +14,7 @@ export async function bootVaultApp(app: App): Promise<void> {
     const { mode } = await accounts.config()
     if (mode === 'accounts') return offerSignIn(app)
 
+    const { readRemoteState } = await loadEntryFlows()
     const { keyBundle } = await readRemoteState(app)
     update(app, { place: keyBundle ? { view: 'locked' } : { view: 'setup', step: 'welcome' } })
   } catch (error) {
