@@ -253,6 +253,29 @@ it('shows a new question also where the answers take longer than the time betwee
   await expect.element(page.getByRole('button', { name: /^Approve/ })).toBeVisible()
 })
 
+it('says why access wasn’t given, and covers neither of the form’s buttons', async () => {
+  await page.viewport(390, 664)
+  const calls = agentCalls({ putAgentGrant: () => Promise.reject(new Error('Too many grants.')) })
+  await render(
+    <div className="page" style={{ height: '100vh' }}>
+      <Console calls={calls} />
+    </div>,
+  )
+  await button('Give access form').click()
+  const form = page.getByRole('form', { name: 'Give access' })
+  await form.getByLabelText('Agent', { exact: true }).fill('research-agent')
+  await form.getByLabelText('Purpose').fill('Top up the travel card')
+  await form.getByLabelText('Unmetered').click()
+  const submit = form.getByRole('button', { name: 'Give access' })
+  submit.element().scrollIntoView({ block: 'end' })
+  await submit.click()
+  const reason = await page.getByRole('alert').findElement()
+  expect(reason.textContent).toContain('Too many grants.')
+  const below = () => reason.getBoundingClientRect().top - submit.element().getBoundingClientRect().bottom
+  await expect.poll(below).toBeGreaterThanOrEqual(0)
+  await page.viewport(414, 896)
+})
+
 it('counts a new question in every section, and keeps the count in sight on a phone', async () => {
   await page.viewport(390, 664)
   const calls = withAnAgent()
