@@ -21,7 +21,8 @@ it('lets people type before more than 110 kB of script have come', async () => {
   await page.getByLabel('Email').fill('maya@example.org')
   const total = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)
   expect(total).toBeGreaterThan(0)
-  expect(total).toBeLessThan(110_000)
+  // The last journey of start.test.ts leaves a build for development behind, which is larger.
+  expect(total, 'build the web app anew before this journey').toBeLessThan(110_000)
 })
 
 it('asks for no script and no style a second time', async () => {

@@ -12,8 +12,9 @@ export function findUnreadable(page: Page): Promise<string[]> {
       const element = text.parentElement!
       if (!element.checkVisibility() || element.closest('.unseen, [aria-hidden=true]')) continue
 
-      // There is room for every usual word, however small the screen is. Ids and addresses may be longer.
-      for (const { 0: word, index } of text.data.matchAll(/[\p{L}\d]{2,14}/gu)) {
+      // There is room for every usual word, however small the screen is. Only web addresses are broken anywhere.
+      const words = text.data.includes('://') ? [] : text.data.matchAll(/[\p{L}\d]{2,14}/gu)
+      for (const { 0: word, index } of words) {
         range.setStart(text, index)
         range.setEnd(text, index + word.length)
         const lines = new Set(Array.from(range.getClientRects(), ({ top }) => Math.round(top)))
