@@ -46,8 +46,9 @@ it('has fetched every piece soon after the unlock', async () => {
   const fetched = new Set<string>()
   page.on('requestfinished', (request) => fetched.add(request.url()))
   await aNewPerson(page, vault, 'open-vault@example.org')
-  // A name with an underscore belongs to a stand-in for a Node module, which no browser needs.
-  const pieces = readdirSync(join(inject('site'), 'assets')).filter((name) => /^[^_].*\.(js|css)$/.test(name))
+  // A name with an underscore belongs to a stand-in for a Node module, which no browser needs. The pages outside the app
+  // have styles of their own.
+  const pieces = readdirSync(join(inject('site'), 'assets')).filter((name) => /^(?!_|pages-).*\.(js|css)$/.test(name))
   const missing = () => pieces.filter((name) => !fetched.has(`${vault.origin}/assets/${name}`))
   await expect.poll(missing, { timeout: 20_000 }).toEqual([])
 })

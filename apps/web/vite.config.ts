@@ -43,11 +43,11 @@ function newNames(): Plugin {
         },
       },
     }),
-    // The bundler copies the files of public/ as they are, and these two are loaded by pages.
+    // The bundler copies the files of public/ as they are. These two are loaded by pages, and kept like the others.
     writeBundle({ dir = '' }) {
       const pages = readdirSync(dir).filter((name) => name.endsWith('.html'))
       for (const name of ['boot-prefs.js', 'pages.css']) {
-        const newName = name.replace('.', `-${build}.`)
+        const newName = `assets/${name.replace('.', `-${build}.`)}`
         renameSync(join(dir, name), join(dir, newName))
         for (const page of pages.map((file) => join(dir, file))) {
           writeFileSync(page, readFileSync(page, 'utf8').replaceAll(name, newName))

@@ -1,4 +1,3 @@
-import setUpArgon2id from 'argon2id/lib/setup.js'
 import { readWasm } from '#core-module-files'
 import type { Bytes } from '../src/encoding.ts'
 import type { KdfParameters } from '../src/records/index.ts'
@@ -9,6 +8,8 @@ const PAGE_KIB = 64
 
 /** Sets up the WebAssembly Argon2id, with or without SIMD as the platform allows. */
 export async function loadArgon2id() {
+  // Fetched only now: a page needs it once somebody has typed a password.
+  const { default: setUpArgon2id } = await import('argon2id/lib/setup.js')
   let memory: WebAssembly.Memory
   const instantiate = (name: 'simd' | 'no-simd') => async (imports: WebAssembly.Imports) => {
     memory = imports.env!.memory as WebAssembly.Memory

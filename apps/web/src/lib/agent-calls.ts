@@ -20,6 +20,7 @@ import type {
   SavedPassport,
   StoppedAgents,
 } from '@orvane-tavra/web-core/records'
+import { sentenceOf } from './sentence-of.ts'
 
 export interface AgentCalls {
   /** The account that owns everything here. */
@@ -66,8 +67,6 @@ export interface AgentCalls {
 /** The server's status and code of a refusal. */
 export const refusalOf = (error: unknown): { status?: number; code?: string } => Object(error)
 
-/** Some refusals bring only the server's code. That says nothing to a person, so they read `fallback` instead. */
 export function messageOf(error: unknown, fallback = 'Something went wrong. Nothing was changed.'): string {
-  const { message = '' } = error instanceof Error ? error : {}
-  return !message || message === refusalOf(error).code || /^HTTP \d+$/.test(message) ? fallback : message
+  return sentenceOf(error, fallback)
 }

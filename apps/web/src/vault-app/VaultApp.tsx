@@ -7,12 +7,12 @@ import { useStore } from '../lib/use-store.ts'
 import { StatusScreen } from '../screens/entry/index.ts'
 import { CrashGuard } from '../ui/CrashGuard.tsx'
 import { ReenterPasswordDialog } from '../ui/ReenterPasswordDialog.tsx'
-import { checkVaultPassword } from './account/reunlock.ts'
 import { loadApprovals, loadConsent } from './agents/load-agent-pages.ts'
 import type { App } from './app.ts'
 import { followBackButton } from './back-button.ts'
 import { explain } from './connection.ts'
 import { EntryPlace } from './entry/EntryPlace.tsx'
+import { loadEntryFlows } from './entry/load-entry-flows.ts'
 import { resumeAfterUnlock } from './entry/resume-after-unlock.ts'
 import { fetchLatePieces } from './late-pieces.ts'
 import { loadOpenVault } from './open-vault/load-open-vault.ts'
@@ -79,7 +79,7 @@ export function VaultApp({ app, preferences }: VaultAppProps) {
       {open.passwordRequestId && (
         <ReenterPasswordDialog
           key={open.passwordRequestId}
-          onCheck={(password) => checkVaultPassword(app, password)}
+          onCheck={async (password) => (await loadEntryFlows()).checkVaultPassword(app, password)}
           onDone={(password) => app.passwordPrompt.settle(open.passwordRequestId, password)}
           onCancel={() => app.passwordPrompt.settle(open.passwordRequestId, '')}
         />

@@ -1,9 +1,7 @@
 /** How requests reach the server, and how a server that can't be reached is told from one that refuses. */
 import type { HttpTransport } from '@orvane-tavra/web-core'
 import { isPieceMissing, PIECE_MISSING } from '../lib/missing-piece.ts'
-import { sentenceOf } from '../lib/sentence-of.ts'
-
-export const UNREACHABLE = "The server can't be reached. Check your connection and try again."
+import { sentenceOf, UNREACHABLE } from '../lib/sentence-of.ts'
 
 /** No answer came, or only half of one. */
 export class ServerUnreachable extends Error {

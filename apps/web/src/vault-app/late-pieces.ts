@@ -2,12 +2,16 @@
  * The pieces of the app that aren't in the page from the start. The page fetches them before they are needed: a server
  * that is started again has only the pieces of its newer build.
  */
-import { loadVaultCoreWasm } from '@orvane-tavra/web-core'
 import { loadAgentsPanel, loadApprovals, loadConsent } from './agents/load-agent-pages.ts'
+import { loadEntryFlows } from './entry/load-entry-flows.ts'
 import { loadOpenVault } from './open-vault/load-open-vault.ts'
 
 const PIECES = {
-  unlock: [loadVaultCoreWasm, loadOpenVault, () => import('./entry/complete-account.ts')],
+  unlock: [
+    async () => (await loadEntryFlows()).loadVaultCoreWasm(),
+    loadOpenVault,
+    () => import('./entry/complete-account.ts'),
+  ],
   // The open vault loads the estimator of password strength by itself.
   openVault: [loadAgentsPanel, loadApprovals, loadConsent, () => import('qr'), () => import('qr/decode.js')],
 }

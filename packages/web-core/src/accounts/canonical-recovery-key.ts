@@ -1,4 +1,3 @@
-import { wipe } from '../crypto.ts'
 import { decodeRecoveryKey, encodeRecoveryKey } from '../vault/recovery-code.ts'
 
 /**
@@ -10,6 +9,6 @@ export function canonicalRecoveryKey(input: string): string {
   try {
     return encodeRecoveryKey(key)
   } finally {
-    wipe(key)
+    key.fill(0)
   }
 }

@@ -3,7 +3,8 @@ import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { aVault, type TestVault } from '../../test/a-vault.ts'
 import { bytesToBase64 } from '../encoding.ts'
 import type { KeyBundle } from '../records/index.ts'
-import { enrolPasskey, type PasskeyContainer, passkeysSupported, requestPasskeyUnlock } from './passkey-webauthn.ts'
+import { enrolPasskey, type PasskeyContainer, requestPasskeyUnlock } from './passkey-webauthn.ts'
+import { passkeysSupported } from './passkeys-supported.ts'
 
 let owner: TestVault
 beforeAll(async () => {

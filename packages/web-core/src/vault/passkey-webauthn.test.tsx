@@ -2,7 +2,8 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
 import { anItem, aVault } from '../../test/a-vault.ts'
 import { unlockVaultWithPasskey } from './index.ts'
-import { enrolPasskey, passkeysSupported, requestPasskeyUnlock } from './passkey-webauthn.ts'
+import { enrolPasskey, requestPasskeyUnlock } from './passkey-webauthn.ts'
+import { passkeysSupported } from './passkeys-supported.ts'
 
 afterEach(async () => {
   vi.restoreAllMocks()

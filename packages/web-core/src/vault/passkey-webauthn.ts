@@ -32,10 +32,6 @@ const USER_HANDLE_PREFIX = 'orvane-tavra:handle:'
 const ES256 = -7
 const RS256 = -257
 
-export function passkeysSupported(): boolean {
-  return typeof globalThis.PublicKeyCredential === 'function' && Boolean(platformCredentials())
-}
-
 /**
  * Makes a passkey and returns the key bundle with it, for the caller to upload. If a later step fails, the new passkey
  * stays with its provider, where the person can delete it.

@@ -96,27 +96,36 @@ export function ConnectQuestion(props: ConnectQuestionProps) {
       </p>
       <AccountLimitNote limits={limits} />
 
-      <div className="form-messages">
-        {error && (
-          <p className="error" role="alert">
-            {error}
-          </p>
-        )}
-        {!error && !chosen && <p>Choose which app this is before you connect it.</p>}
-      </div>
-      <div className="answers" {...answers}>
-        <button type="button" className="button" disabled={busy !== null} aria-busy={busy === 'deny'} onClick={cancel}>
-          Cancel
-        </button>
-        <button
-          type="button"
-          className="button"
-          disabled={busy !== null || !chosen || !hadTimeToLook}
-          aria-busy={busy === 'approve'}
-          onClick={connect}
-        >
-          {busy === 'approve' ? 'Connecting…' : <span>Connect {shortName}</span>}
-        </button>
+      {/* In sight, however much there is to read above it. */}
+      <div className="group form-end">
+        <div className="form-messages">
+          {error && (
+            <p className="error" role="alert">
+              {error}
+            </p>
+          )}
+          {!error && !chosen && <p>Choose which app this is before you connect it.</p>}
+        </div>
+        <div className="answers" {...answers}>
+          <button
+            type="button"
+            className="button"
+            disabled={busy !== null}
+            aria-busy={busy === 'deny'}
+            onClick={cancel}
+          >
+            Cancel
+          </button>
+          <button
+            type="button"
+            className="button"
+            disabled={busy !== null || !chosen || !hadTimeToLook}
+            aria-busy={busy === 'approve'}
+            onClick={connect}
+          >
+            {busy === 'approve' ? 'Connecting…' : <span>Connect {shortName}</span>}
+          </button>
+        </div>
       </div>
     </>
   )

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import '@orvane-tavra/tavra-ui/tokens.css'
+import '../../components.css'
 import { readPendingConsent, savePendingConsent } from '../../lib/pending-consent.ts'
 import { aGrant, agentCalls, aToken, refusal } from '../agents/test/agent-records.ts'
 import { ConsentPage } from './ConsentPage.tsx'
@@ -22,7 +24,10 @@ const CLIENT: AskingClient = {
 }
 
 beforeEach(() => savePendingConsent('/oauth/consent', SEARCH))
-afterEach(() => sessionStorage.clear())
+afterEach(async () => {
+  sessionStorage.clear()
+  await page.viewport(414, 896)
+})
 
 const consentCalls = (answers: Partial<ConsentCalls> = {}): ConsentCalls => ({
   ...agentCalls(),
@@ -210,4 +215,23 @@ it('is read and pressed with the keyboard alone', async () => {
   await expect.element(connect).toBeEnabled()
   await userEvent.keyboard('{Tab}{ArrowUp}{Tab}{Tab}{Enter}')
   expect(calls.approve).toHaveBeenCalledExactlyOnceWith(REQUEST, 'chatgpt-orvane-tavra')
+})
+
+it.each([
+  [1440, 900],
+  [390, 664],
+])('keeps both answers in sight for an app on this computer, in a window of %i by %i', async (width, height) => {
+  await page.viewport(width, height)
+  const names = ['ChatGPT', 'Claude', 'Cursor', 'Grok', 'Antigravity', 'Gemini']
+  const agents = names.map((name) => ({ id: `${name.toLowerCase()}-orvane-tavra`, name }))
+  await open({
+    describeClient: async () => ({ ...CLIENT, agents, redirectHost: 'localhost:33418', loopback: true }),
+    listAgentCredentials: async () => [aToken({ agentId: CLAUDE, expiresAt: '2999-01-01T00:00:00.000Z' })],
+  })
+  for (const answer of [cancel, connect, page.getByText('Choose which app this is before you connect it.')]) {
+    await expect.element(answer).toBeInViewport({ ratio: 1 })
+  }
+  await claude.click()
+  await expect.element(connect).toBeEnabled()
+  await expect.element(connect).toBeInViewport({ ratio: 1 })
 })

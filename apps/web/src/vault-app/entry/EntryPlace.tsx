@@ -17,13 +17,9 @@ import { type App, update } from '../app.ts'
 import { closeVault } from '../lock-vault.ts'
 import { changeServer } from '../settings/desktop-settings.ts'
 import type { AppState, Place } from '../state.ts'
+import { runFlow } from '../steps.ts'
 import { bootVaultApp } from './boot-vault-app.ts'
-import { createNewVault, editOnboardingPassword, finishRecoveryKit } from './create-new-vault.ts'
-import { resetLocalVaultWithRecoveryKey, signInWithRecoveryKey } from './recover-vault.ts'
-import { submitSignIn } from './sign-in-flow.ts'
-import { completeSignup, readDevCode, sendSignupCode } from './sign-up-flow.ts'
-import { submitTwoStepCode } from './two-step-code.ts'
-import { unlockWithPasskey, unlockWithPassword } from './unlock-vault.ts'
+import { type EntryFlows, loadEntryFlows } from './load-entry-flows.ts'
 
 const PASSKEY_HELP =
   'No passkey on this vault yet. Unlock with your password, then add one from Security in the profile menu.'
@@ -39,6 +35,9 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
     if (!state.newSecrets) closeVault(app)
     update(app, { place: next, error: '' })
   }
+  /** Runs a flow, most often with code that has arrived while the person typed. */
+  const run = <T,>(flow: (flows: EntryFlows) => Promise<T>) =>
+    runFlow(app, async (step) => flow(await step(loadEntryFlows())))
   const clearError = () => update(app, { error: '' })
   const isConnecting = location.pathname === CONSENT_PATH || readPendingConsent() !== null
   const reason = isConnecting ? CONNECTING : undefined
@@ -68,7 +67,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
       return (
         <SignInScreen
           reason={reason}
-          onSubmit={(credentials) => submitSignIn(app, credentials)}
+          onSubmit={(credentials) => run((flows) => flows.submitSignIn(app, credentials))}
           onCreate={leaveFor({ view: 'signup' })}
           onRecover={leaveFor({ view: 'recover' })}
           onChooseServer={app.desktop ? leaveFor({ view: 'server-choice' }) : undefined}
@@ -79,7 +78,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
     case 'two-step-signin':
       return (
         <TwoStepSignInScreen
-          onSubmit={(code) => submitTwoStepCode(app, code)}
+          onSubmit={(code) => run((flows) => flows.submitTwoStepCode(app, code))}
           onCancel={leaveFor({ view: 'signin' })}
           error={error}
         />
@@ -88,10 +87,10 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
     case 'signup':
       return (
         <SignUpScreen
-          onSendCode={(email) => sendSignupCode(app, email)}
-          onSubmit={(account) => completeSignup(app, account)}
+          onSendCode={async (email) => (await run((flows) => flows.sendSignupCode(app, email))) ?? false}
+          onSubmit={(account) => run((flows) => flows.completeSignup(app, account))}
           onCancel={leaveFor({ view: 'signin' })}
-          onShowDevCode={app.desktop ? (email) => readDevCode(app, email) : undefined}
+          onShowDevCode={app.desktop ? async (email) => (await loadEntryFlows()).readDevCode(app, email) : undefined}
           onEdit={clearError}
           error={error}
         />
@@ -103,7 +102,9 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
         <CreateVaultScreen
           key={step}
           initialStep={step}
-          onSubmit={(password) => (kit ? editOnboardingPassword(app, password) : createNewVault(app, password))}
+          onSubmit={(password) =>
+            run((flows) => (kit ? flows.editOnboardingPassword : flows.createNewVault)(app, password))
+          }
           // A vault that was just made has a Recovery Key that the person must save first.
           onExisting={kit ? undefined : leaveFor({ view: 'locked' })}
           onReturn={kit && goTo({ view: 'recovery-kit', kit })}
@@ -119,8 +120,8 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
         <UnlockScreen
           reason={reason}
           accountLabel={state.account?.email}
-          onSubmit={(password) => unlockWithPassword(app, password)}
-          onPasskey={hasPasskey ? () => unlockWithPasskey(app) : undefined}
+          onSubmit={async (password) => (await run((flows) => flows.unlockWithPassword(app, password))) ?? 'not-tried'}
+          onPasskey={hasPasskey ? () => run((flows) => flows.unlockWithPasskey(app)) : undefined}
           passkeyHelp={PASSKEY_HELP}
           onRecover={leaveFor({ view: 'recover' })}
           onCreate={leaveFor({ view: 'setup', step: 'welcome' })}
@@ -134,14 +135,18 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
       return mode === 'accounts' ? (
         <RecoverScreen
           withEmail
-          onSubmit={(recoveryKey, newPassword, email) => signInWithRecoveryKey(app, email, recoveryKey, newPassword)}
+          onSubmit={(recoveryKey, newPassword, email) =>
+            run((flows) => flows.signInWithRecoveryKey(app, email, recoveryKey, newPassword))
+          }
           onCancel={leaveFor({ view: 'signin' })}
           onEdit={clearError}
           error={error}
         />
       ) : (
         <RecoverScreen
-          onSubmit={(recoveryKey, newPassword) => resetLocalVaultWithRecoveryKey(app, recoveryKey, newPassword)}
+          onSubmit={(recoveryKey, newPassword) =>
+            run((flows) => flows.resetLocalVaultWithRecoveryKey(app, recoveryKey, newPassword))
+          }
           onCancel={leaveFor({ view: 'locked' })}
           onEdit={clearError}
           error={error}
@@ -156,9 +161,9 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           firstRun={kit.newVaultPassword !== undefined}
           skipReady={isConnecting}
           onBack={kit.newVaultPassword ? goTo({ view: 'setup', step: 'create', kit }) : undefined}
-          onLeave={() => finishRecoveryKit(app)}
+          onLeave={() => run((flows) => flows.finishRecoveryKit(app))}
           onConfirmed={() => forgetConfirmed(kit.keyBundle)}
-          onDone={() => finishRecoveryKit(app)}
+          onDone={() => run((flows) => flows.finishRecoveryKit(app))}
           error={error}
         />
       )

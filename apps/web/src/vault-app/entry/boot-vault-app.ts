@@ -1,9 +1,9 @@
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import { type App, update } from '../app.ts'
-import { explain } from '../connection.ts'
+import { codeOf, explain } from '../connection.ts'
 import { lockVault } from '../lock-vault.ts'
 import { initialState } from '../state.ts'
-import { readRemoteState } from '../sync/refresh-vault.ts'
+import { loadEntryFlows } from './load-entry-flows.ts'
 
 /** Finds out where the vault lies and how people get in. After a failure it can be run again. */
 export async function bootVaultApp(app: App): Promise<void> {
@@ -14,11 +14,17 @@ export async function bootVaultApp(app: App): Promise<void> {
     const { mode } = await accounts.config()
     if (mode === 'accounts') return offerSignIn(app)
 
+    const { readRemoteState } = await loadEntryFlows()
     const { keyBundle } = await readRemoteState(app)
     update(app, { place: keyBundle ? { view: 'locked' } : { view: 'setup', step: 'welcome' } })
   } catch (error) {
-    update(app, { place: { view: 'error' }, error: explain(error, (failure) => sentenceOf(failure, '')) })
+    update(app, { place: { view: 'error' }, error: explain(error, whyRefused) })
   }
+}
+
+/** Nobody is signed in yet. So a refused caller is a page whose build lacks the token of a server for development. */
+function whyRefused(error: unknown): string {
+  return codeOf(error) === 'unauthorised' ? "The server doesn't accept this page's token." : sentenceOf(error, '')
 }
 
 async function needsServerChoice(app: App): Promise<boolean> {

@@ -28,7 +28,7 @@ let recoveryKey: string
 
 it('says so when the page lacks the token', async () => {
   const web = await aWebVault(server)
-  expect(web.shown()).toBe('error: unauthorised')
+  expect(web.shown()).toBe("error: The server doesn't accept this page's token.")
 })
 
 it('makes the first vault, and shows its Recovery Key also when the answer was lost', async () => {

@@ -132,6 +132,21 @@ it('keeps what was typed, and says why, when it can’t be saved', async () => {
   expect(elementAt(message)?.closest('[role=alert]')).not.toBeNull()
 })
 
+it.each([
+  [390, 664],
+  [1280, 800],
+])('shows messages above the buttons of the editor, in a window of %i by %i', async (width, height) => {
+  await page.viewport(width, height)
+  const app = await showVault()
+  await page.getByRole('option', { name: /^Bank/ }).click()
+  await page.getByRole('button', { name: 'Edit this item' }).click()
+  const buttons = await page.getByRole('button', { name: 'Cancel editing' }).findElement()
+  updateOpen(app, { toast: "Sharing isn't ready yet. Try again in a moment." })
+  const message = await page.getByText(/^Sharing isn't ready yet/).findElement()
+  const top = buttons.parentElement!.getBoundingClientRect().top
+  expect(message.getBoundingClientRect().bottom).toBeLessThanOrEqual(top)
+})
+
 describe('a half-written item', () => {
   const question = page.getByRole('alertdialog', { name: 'Leave without saving?' })
   const title = page.getByLabelText('Title')

@@ -27,7 +27,8 @@ export function AgentsNav({ halfSwitch, children }: AgentsNavProps) {
 }
 
 interface AgentTabListProps {
-  overview: AgentOverview
+  /** Until it is loaded, nothing is said of how much there is. */
+  overview: AgentOverview & { isLoaded: boolean }
   selected: AgentSectionId
   /** The id of the element that holds the open section. */
   panelId: string
@@ -56,7 +57,7 @@ export function AgentTabList({ overview, selected, panelId, onSelect }: AgentTab
           >
             {note && <span className="agents-step roomy">{index + 1}</span>}{' '}
             <span>
-              {label} {note && <small className="roomy">{note(count)}</small>}
+              {label} {note && <small className="roomy">{overview.isLoaded ? note(count) : '…'}</small>}
             </span>{' '}
             {count > 0 && <span className={id === 'approvals' ? 'tag tag-warn' : 'tag'}>{count}</span>}
           </button>

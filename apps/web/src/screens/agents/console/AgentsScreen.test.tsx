@@ -197,6 +197,9 @@ it('says that nothing could be read, and reads it when asked again', async () =>
   calls.listAgentApprovals = () => Promise.reject(new Error('offline'))
   await render(<Console calls={calls} />)
   await expect.element(page.getByRole('alert').getByText(/We couldn’t load your vault/)).toBeVisible()
+  // Nobody knows how many there are.
+  await expect.element(page.getByText(/^\d+ agents?$/)).not.toBeInTheDocument()
+  await expect.element(page.getByText('None waiting')).not.toBeInTheDocument()
   await tab('Access map').click()
   await expect.element(page.getByText('No agent access to map yet.')).not.toBeInTheDocument()
 
@@ -248,6 +251,29 @@ it('shows a new question also where the answers take longer than the time betwee
   await new Promise((resolve) => setTimeout(resolve, 50))
   answers[0]?.()
   await expect.element(page.getByRole('button', { name: /^Approve/ })).toBeVisible()
+})
+
+it('says why access wasn’t given, and covers neither of the form’s buttons', async () => {
+  await page.viewport(390, 664)
+  const calls = agentCalls({ putAgentGrant: () => Promise.reject(new Error('Too many grants.')) })
+  await render(
+    <div className="page" style={{ height: '100vh' }}>
+      <Console calls={calls} />
+    </div>,
+  )
+  await button('Give access form').click()
+  const form = page.getByRole('form', { name: 'Give access' })
+  await form.getByLabelText('Agent', { exact: true }).fill('research-agent')
+  await form.getByLabelText('Purpose').fill('Top up the travel card')
+  await form.getByLabelText('Unmetered').click()
+  const submit = form.getByRole('button', { name: 'Give access' })
+  submit.element().scrollIntoView({ block: 'end' })
+  await submit.click()
+  const reason = await page.getByRole('alert').findElement()
+  expect(reason.textContent).toContain('Too many grants.')
+  const below = () => reason.getBoundingClientRect().top - submit.element().getBoundingClientRect().bottom
+  await expect.poll(below).toBeGreaterThanOrEqual(0)
+  await page.viewport(414, 896)
 })
 
 it('counts a new question in every section, and keeps the count in sight on a phone', async () => {

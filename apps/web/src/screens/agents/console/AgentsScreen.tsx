@@ -1,11 +1,12 @@
+// Before the styles of the sections, which change some of these rules.
+import '../../../questions.css'
+import '../agents.css'
 import { type ReactNode, useEffect, useState } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import { AgentsNav, type HalfProps } from './AgentsNav.tsx'
 import { LoginsHalf, type LoginsHalfProps } from './LoginsHalf.tsx'
 import { UnsavedQuestion } from './UnsavedQuestion.tsx'
 import { SECTION_EVENT } from './use-console-place.ts'
-import '../../../questions.css'
-import '../agents.css'
 
 interface AgentsScreenProps extends Pick<HalfProps, 'onUnsavedChange'> {
   /** What only the half about logins needs. */

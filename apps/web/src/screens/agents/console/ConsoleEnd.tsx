@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { LoadError } from './LoadError.tsx'
 
 interface ConsoleEndProps {
@@ -12,6 +13,11 @@ interface ConsoleEndProps {
 
 /** The end of the console, which is always in sight. Messages lie above it and move nothing. */
 export function ConsoleEnd({ toast, onRetry, error, onDismiss, onStopAll }: ConsoleEndProps) {
+  // Otherwise the error could lie on the buttons with which the owner tries again or gives up.
+  useEffect(() => {
+    if (error) document.activeElement?.scrollIntoView({ block: 'nearest' })
+  }, [error])
+
   return (
     <div className="line page-end">
       <div className="page-news">

@@ -62,7 +62,7 @@ export function LoginsHalf(props: LoginsHalfProps) {
   const { now } = tokens
   const { actions, error, setError } = useAgentActions({ load, showToast: toast.show })
   const stopAll = useStopAll({ ...props, data, isLoaded, load, showToast: toast.show, setError })
-  const overview = useMemo(() => agentOverview(data, now), [data, now])
+  const overview = useMemo(() => ({ isLoaded, ...agentOverview(data, now) }), [isLoaded, data, now])
   const giveAccess = useGiveAccess({ ...props, activeTokens: overview.activeTokens, actions })
   const [auditChoice, setAuditChoice] = useState(ALL_EVENTS)
   useUnsaved(giveAccess.isUnsaved || place.isUnsaved, props.onUnsavedChange)
