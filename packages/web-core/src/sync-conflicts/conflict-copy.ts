@@ -3,7 +3,13 @@
  * the two.
  */
 import { type ItemPayload, TIMESTAMP_KEYS, textOf, titleOf, withoutKeys } from '../item-types/index.ts'
-import { fieldsOf, HISTORY_FIELDS, ROTATION_SYSTEM_KEYS, rotationKeysOf } from '../secret-rotation/secret-change.ts'
+import {
+  fieldsOf,
+  HISTORY_FIELDS,
+  ROTATABLE_FIELDS,
+  ROTATION_SYSTEM_KEYS,
+  rotationKeysOf,
+} from '../secret-rotation/secret-change.ts'
 
 export const CONFLICT_SUFFIX = 'conflict copy'
 
@@ -42,6 +48,16 @@ export function conflictFields(current: ItemPayload, copy: ItemPayload): Conflic
     const values = { current: currentFields.get(key) ?? '', copy: copyFields.get(key) ?? '' }
     return { key, ...values, same: isSame(values.current, values.copy) }
   })
+}
+
+/**
+ * Returns the picks that a merge starts with. The copy also holds what its device left as it was. So where only the
+ * current item has a new secret, the copy would bring the replaced one back.
+ */
+export function picksOfNewerSecret(current: ItemPayload, copy: ItemPayload): MergePicks {
+  if (textOf(current.secretChangedAt) <= textOf(copy.secretChangedAt)) return {}
+  const newer = fieldsOf(ROTATABLE_FIELDS, current).filter((field) => textOf(current[field]) !== textOf(copy[field]))
+  return Object.fromEntries(newer.map((field) => [field, 'current']))
 }
 
 /**

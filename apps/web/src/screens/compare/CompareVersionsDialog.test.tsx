@@ -33,6 +33,19 @@ it('takes the later version until another one is picked', async () => {
 })
 
 it.each([
+  ['only the first version has a new password', '2026-02-03T10:00:00.000Z', undefined, 'current'],
+  ['the first version has the newer password', '2026-02-03T10:00:00.000Z', '2026-01-01T10:00:00.000Z', 'current'],
+  ['both have a new password', '2026-02-03T10:00:00.000Z', '2026-02-03T11:00:00.000Z', undefined],
+])('keeps the newest password when %s', async (_what, firstChangedAt, laterChangedAt, pick) => {
+  const first = { ...current, secretChangedAt: firstChangedAt }
+  const { onMerge } = await open(first, { ...copy, secretChangedAt: laterChangedAt })
+  const side = pick ? 'first' : 'later'
+  await expect.element(button(`Password from the version saved ${side}`)).toHaveAttribute('aria-pressed', 'true')
+  await merge.click()
+  expect(onMerge).toHaveBeenCalledExactlyOnceWith(pick ? { password: pick } : {})
+})
+
+it.each([
   ['a password', current, copy, 'Password', 'new-secret'],
   ['the PIN of a card', { type: 'card', pin: '1234' }, { type: 'card', pin: '987654321' }, 'Pin', '987654321'],
 ])('hides %s until the person asks to see it', async (_what, first, later, label, secret) => {

@@ -97,6 +97,7 @@ function SharedWithMe({ app, state }: PanelProps) {
   return (
     <SharedWithMePanel
       ownKeyId={state.open.sharingIdentity?.keyId}
+      refreshed={state.open.incomingShares}
       onList={() => listIncomingShares(app)}
       onReadTitle={(itemId) => readTitle(app, itemId)}
       onOpen={(share) => openShare(app, share)}

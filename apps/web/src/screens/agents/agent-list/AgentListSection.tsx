@@ -1,4 +1,5 @@
 import type { DecryptedItem } from '@orvane-tavra/web-core'
+import { useEffect, useRef } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { ConnectAgentCard } from '../connect/ConnectAgentCard.tsx'
 import type { AgentData } from '../console/agent-data.ts'
@@ -143,8 +144,15 @@ interface RotationCardProps {
   onOpen: (itemId: string) => void
 }
 
-/** Stands first, so that it is in sight on a phone, and stays until each secret is changed. */
+/** Stands first, comes into sight after a stop, and stays until each secret is changed. */
 function RotationCard({ items, afterStop, onOpen }: RotationCardProps) {
+  const card = useRef<HTMLElement>(null)
+  const seen = useRef(afterStop)
+  useEffect(() => {
+    if (afterStop && afterStop !== seen.current) card.current!.scrollIntoView({ block: 'nearest' })
+    seen.current = afterStop
+  }, [afterStop])
+
   const secrets = secretsToRotate(items, afterStop)
   if (secrets.length === 0 && !afterStop) return null
   const { now = [], later = [] } = Object.groupBy(secrets, ({ operations }) =>
@@ -153,7 +161,7 @@ function RotationCard({ items, afterStop, onOpen }: RotationCardProps) {
   // Only right after a stop the page knows that no other secrets are left.
   const isComplete = afterStop?.isComplete ?? false
   return (
-    <section className="card" aria-labelledby="to-rotate">
+    <section ref={card} className="card" aria-labelledby="to-rotate">
       <h2 id="to-rotate">Secrets to rotate</h2>
       {afterStop && !isComplete && <p className="note">We couldn’t check all of your secrets.</p>}
       {(isComplete || now.length > 0) && (

@@ -390,6 +390,16 @@ it('finds a secret that was fetched long ago, and says when the log is too long 
   await expect.element(page.getByText('No secrets need immediate rotation.')).not.toBeInTheDocument()
 })
 
+it('shows the secrets to replace after a stop, however far the page was scrolled', async () => {
+  await page.viewport(390, 500)
+  await render(<Console calls={agentCalls({ listAgentAudit: async () => [anEvent()], stopAllAgents: stopped })} />)
+  await expect.element(page.getByText('Recent activity')).toBeVisible()
+  page.getByText('Recent activity').element().scrollIntoView()
+  await button('Stop all agents').click()
+  await button('Confirm stop all agents').click()
+  await expect.element(page.getByRole('heading', { name: 'Secrets to rotate' })).toBeInViewport()
+})
+
 it('lists after a second stop what the first has flagged, for as long as it isn’t replaced', async () => {
   const touched = { itemId: 'key', title: 'Deploy key', type: 'api_secret', agents: ['mach_build'] }
   const seen = { ...touched, operations: ['REVEAL'], lastTouchedAt: '2026-03-01T00:00:00.000Z' }

@@ -159,6 +159,17 @@ it('keeps the previous secret until the new one is confirmed', async () => {
   expect(onConfirmPrevious).toHaveBeenCalledExactlyOnceWith(payload)
 })
 
+it.each([320, 360, 390, 430])('breaks no word beside a previous secret on a screen of %i pixels', async (width) => {
+  await page.viewport(width, 844)
+  const secretHistory = [{ field: 'password', value: 'x'.repeat(16), replacedAt: new Date(2025, 7, 4).toISOString() }]
+  await render(<Detail payload={{ type: 'login', title: 'GitHub', password: 'after', secretHistory }} />)
+  const [text] = page.getByText('replaced 4 Aug 2025').element().childNodes
+  const word = document.createRange()
+  word.setStart(text!, 0)
+  word.setEnd(text!, 'replaced'.length)
+  expect(word.getClientRects()).toHaveLength(1)
+})
+
 it('offers what can be done with the item', async () => {
   const calls = vi.fn()
   const all = { onShare: () => calls('share'), onShareWithAgent: () => calls('agent'), onPin: () => calls('pin') }

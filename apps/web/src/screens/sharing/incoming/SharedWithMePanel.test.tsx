@@ -67,3 +67,12 @@ it('says when there is nothing, and when it isn’t ready', async () => {
   await rerender(<SharedWithMePanel {...sharedByBen({ vaults: [], items: [] })} />)
   await expect.element(page.getByText('Nothing has been shared with you yet.')).toBeVisible()
 })
+
+it('lists what is shared while it is open, and keeps what was decided', async () => {
+  const early = sharedByBen({ items: [] })
+  const { rerender } = await render(<SharedWithMePanel {...early} refreshed={[]} />)
+  await button('Decline home').click()
+  await rerender(<SharedWithMePanel {...sharedByBen({ vaults: ['home', 'office'], items: [] })} refreshed={[]} />)
+  await expect.element(button('Accept office')).toBeVisible()
+  await expect.element(row('home').getByRole('status')).toHaveTextContent('Declined')
+})

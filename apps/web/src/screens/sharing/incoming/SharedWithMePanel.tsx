@@ -21,7 +21,7 @@ export function SharedWithMePanel({ ownKeyId, ...actions }: SharedWithMePanelPro
   return <IncomingShares ownKeyId={ownKeyId} {...actions} />
 }
 
-function IncomingShares({ ownKeyId, ...actions }: Required<SharedWithMePanelProps>) {
+function IncomingShares({ ownKeyId, ...actions }: SharedWithMePanelProps & { ownKeyId: string }) {
   const { rows, problem, accept, decline } = useIncomingShares(actions)
   return (
     <section className="stack sharing" {...useKeptFocus<HTMLElement>()}>
