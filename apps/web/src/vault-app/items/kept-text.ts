@@ -122,6 +122,17 @@ function withdrawOffer(app: App, id: string) {
   }
 }
 
+/**
+ * Called when the open vault leaves the screen without a lock, as when the browser goes back to another page of it. An editor
+ * with unsaved text would come back empty, and what is typed then would replace that text. So it is closed, and its text is
+ * offered when the vault is back.
+ */
+export function closeUnseenEditor(app: App): void {
+  const id = openTextId(app.state.get().open)
+  if (!id || !app.unlocked || !storedTexts(app.unlocked.session.userId)[id]) return
+  updateOpen(app, { panel: null, editing: null, isUnsaved: false, leavingFor: null })
+}
+
 /** Tells the browser's other tabs that an editor has this text, until the returned function is called. */
 export function holdText(id: string): () => void {
   const { promise, resolve } = Promise.withResolvers<void>()
