@@ -90,3 +90,20 @@ it('keeps an edit over Ctrl+L and a reload, until it is discarded, and shows it 
   expect(await storedBy(page)).not.toContain('unsaved-text')
   expect(browser.complaints).toEqual([])
 })
+
+it('offers what was typed when the browser went back from the vault to the questions of agents', async () => {
+  const { browser, vault } = journey
+  const { page } = await aNewPerson(await browser.newDevice(), vault, 'back@example.org')
+  await page.goto(`${vault.origin}/agents/approvals`)
+  await page.getByLabel('Email').fill('back@example.org')
+  await signInAgain(page)
+  await page.getByText('Open Orvane Tavra').click()
+  await button(page, 'New item').click()
+  await page.getByLabel('Title').fill('Papermill')
+  await page.evaluate(() => history.go(-2))
+  await page.getByText('Open Orvane Tavra').click()
+  await page.getByText("You haven't saved “Papermill” yet.").waitFor()
+  await button(page, 'Continue editing').click()
+  expect(await page.getByLabel('Title').inputValue()).toBe('Papermill')
+  expect(browser.complaints).toEqual([])
+})

@@ -1,4 +1,5 @@
 import { ModalDialog } from './ModalDialog.tsx'
+import { useTimeToLook } from './use-time-to-look.ts'
 
 export interface LeaveWords {
   title: string
@@ -12,15 +13,19 @@ interface LeaveQuestionProps extends LeaveWords {
   onLeave: () => void
 }
 
-/** Asks before somebody leaves something that they would lose. */
+/**
+ * Asks before somebody loses something. The question may come up right under the pointer, so it takes no yes from the second
+ * press of a double click.
+ */
 export function LeaveQuestion({ title, description, stay, leave, onStay, onLeave }: LeaveQuestionProps) {
+  const hadTimeToLook = useTimeToLook()
   return (
     <ModalDialog role="alertdialog" title={title} description={description} onClose={onStay}>
       <div className="actions">
         <button type="button" className="button" onClick={onStay}>
           {stay}
         </button>
-        <button type="button" className="button button-danger" onClick={onLeave}>
+        <button type="button" className="button button-danger" disabled={!hadTimeToLook} onClick={onLeave}>
           {leave}
         </button>
       </div>

@@ -42,7 +42,7 @@ it('lists the logins that need attention, the worst first, and counts what is wr
   const password = STRONG.slice(0, 11)
   const items = [login('Bank', { password }), login('Shop', { password, url: 'HTTP://shop.example' }), login('Empty')]
   await render(<Health items={items} />)
-  await expect.element(page.getByText(/^2 logins need attention\./)).toBeVisible()
+  await expect.element(page.getByText(/^2 logins need attention\. .+ press Edit and save the new one/)).toBeVisible()
   const rows = page.getByRole('region', { name: 'Needs attention' }).getByRole('listitem')
   await expect.element(rows.first()).toHaveTextContent('SShopUnder 12 characters · Reused · http:// siteReusedFix')
   await expect.element(rows.last()).toHaveTextContent('BBankUnder 12 characters · ReusedReusedFix')

@@ -3,11 +3,20 @@ import { expect, it } from 'vitest'
 import { wasmAdapter } from '../../../../../packages/web-core/src/vault/core-module-adapter.ts'
 import { aVault, onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
 import { PANELS } from '../../lib/places.ts'
-import { finishEditing, setValue, startEditing } from '../../screens/editor/editor-state.ts'
+import { changeSetup, finishEditing, setValue, startEditing } from '../../screens/editor/editor-state.ts'
 import { closeVault } from '../lock-vault.ts'
 import { editItem, openPanel } from '../open-vault/selection.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
-import { continueText, dropAllTexts, dropText, findKeptTexts, holdText, keepText, openTextId } from './kept-text.ts'
+import {
+  continueText,
+  discardText,
+  dropAllTexts,
+  dropText,
+  findKeptTexts,
+  holdText,
+  keepText,
+  openTextId,
+} from './kept-text.ts'
 import { saveVaultItem } from './save-vault-item.ts'
 import { aPersonForEachTest } from './test/a-person-for-each-test.ts'
 
@@ -77,6 +86,20 @@ it('leads back to a new item, which is then saved once', async () => {
   expect(usernames()).toEqual(['maya'])
 })
 
+it('offers nothing that is saved already, however it was written', async () => {
+  openPanel(person.app, PANELS.newItem, 'login')
+  const { id } = openVault().newItem
+  const link = 'otpauth://totp/Bank?secret=jbswy3dpehpk3pxp'
+  const typed = changeSetup(setValue(startEditing({}), 'collection', ' Money '), { open: true, text: link })
+  await keepText(person.app, id, typed)
+  await unlockAgain()
+  await continueText(person.app, id)
+  await saveEditor()
+  await unlockAgain()
+  expect(offered()).toEqual([])
+  expect(openVault().items).toHaveLength(1)
+})
+
 it.each<[string, (item: DecryptedItem) => Promise<unknown>, string[]]>([
   [
     'changed',
@@ -115,6 +138,21 @@ it('offers no text that another tab has open', async () => {
   holdText(id)
   await continueText(person.app, id)
   expect(openVault()).toMatchObject({ editing: null, keptTexts: [], toast: expect.stringContaining('another tab') })
+})
+
+it('discards no text that the person has gone on with in another tab', async () => {
+  await editBank()
+  const id = await type('maya')
+  await unlockAgain()
+  const letGo = holdText(id)
+  await discardText(person.app, id)
+  expect(openVault()).toMatchObject({ keptTexts: [], toast: expect.stringContaining('another tab') })
+  letGo()
+  await unlockAgain()
+  expect(offered()).toEqual(['Bank'])
+  await discardText(person.app, id)
+  await unlockAgain()
+  expect(offered()).toEqual([])
 })
 
 it('shows a text to nobody whom the server passes off as its writer, and keeps it for that writer', async () => {

@@ -7,10 +7,17 @@
  *
  * A lock never waits. The text is sealed as soon as it is typed, which takes about a millisecond.
  */
-import { type DecryptedItem, type ItemPayload, type SealedForDevice, textOf, titleOf } from '@orvane-tavra/web-core'
+import {
+  type DecryptedItem,
+  type ItemPayload,
+  itemTypeOf,
+  type SealedForDevice,
+  textOf,
+  titleOf,
+} from '@orvane-tavra/web-core'
 import { readLasting, writeLasting } from '../../lib/lasting-storage.ts'
 import { PANELS } from '../../lib/places.ts'
-import type { EditorState } from '../../screens/editor/editor-state.ts'
+import { type EditorState, finishEditing } from '../../screens/editor/editor-state.ts'
 import { type App, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 import { goTo, shownItem } from '../open-vault/selection.ts'
@@ -61,10 +68,7 @@ export function dropText(app: App, id: string | undefined): void {
   if (!app.unlocked || !id) return
   newestChange.set(id, ++changes)
   store(app.unlocked.session.userId, id, undefined)
-  const { keptTexts } = app.state.get().open
-  if (keptTexts.some((text) => text.id === id)) {
-    updateOpen(app, { keptTexts: keptTexts.filter((text) => text.id !== id) })
-  }
+  withdrawOffer(app, id)
 }
 
 /** Called when the account is deleted. */
@@ -91,17 +95,42 @@ export async function findKeptTexts(app: App): Promise<void> {
 export function continueText(app: App, id: string): Promise<void> {
   return runFlow(app, async (step) => {
     const text = await step(readText(app, id))
-    const inOtherTabs = await step(textsInOtherTabs())
-    if (!text || inOtherTabs.has(id)) {
-      const { keptTexts } = app.state.get().open
-      updateOpen(app, { keptTexts: keptTexts.filter((other) => other.id !== id) })
-      showToast(app, 'You have gone on with this in another tab.')
-      return
-    }
+    if (!text || (await step(textsInOtherTabs())).has(id)) return tellOtherTab(app, id)
     const { editing, newItem, typed } = text
     if (editing) goTo(app, { panel: editing.item.record.id, editing: { ...editing, typed } })
     else goTo(app, { panel: PANELS.newItem, editing: null, newItem: { ...newItem, typed } })
   })
+}
+
+/** Forgets a text that was offered. One that is open in another tab is still being written, so it stays. */
+export function discardText(app: App, id: string): Promise<void> {
+  return runFlow(app, async (step) => {
+    if ((await step(textsInOtherTabs())).has(id)) tellOtherTab(app, id)
+    else dropText(app, id)
+  })
+}
+
+function tellOtherTab(app: App, id: string) {
+  withdrawOffer(app, id)
+  showToast(app, 'You have gone on with this in another tab.')
+}
+
+function withdrawOffer(app: App, id: string) {
+  const { keptTexts } = app.state.get().open
+  if (keptTexts.some((text) => text.id === id)) {
+    updateOpen(app, { keptTexts: keptTexts.filter((text) => text.id !== id) })
+  }
+}
+
+/**
+ * Called when the open vault leaves the screen without a lock, as when the browser goes back to another page of it. An editor
+ * with unsaved text would come back empty, and what is typed then would replace that text. So it is closed, and its text is
+ * offered when the vault is back.
+ */
+export function closeUnseenEditor(app: App): void {
+  const id = openTextId(app.state.get().open)
+  if (!id || !app.unlocked || !storedTexts(app.unlocked.session.userId)[id]) return
+  updateOpen(app, { panel: null, editing: null, isUnsaved: false, leavingFor: null })
 }
 
 /** Tells the browser's other tabs that an editor has this text, until the returned function is called. */
@@ -147,13 +176,14 @@ function store(userId: string, id: string, sealed: SealedForDevice | undefined) 
 /** Whether all that was typed is in the saved item. Then the save succeeded, and only its answer was lost. */
 function isSaved(app: App, { editing, newItem, typed }: KeptText): boolean {
   const saved = shownItem(app, editing?.item.record.id ?? newItem.id)
-  if (!saved || typed.setup.text.trim()) return false
+  if (!saved || !itemTypeOf(typed.payload)) return false
+  // A save stores some values in another form than they were typed in.
+  const end = finishEditing(typed)
+  if ('refused' in end) return false
   const before = editing?.item.payload ?? {}
   const isSame = (a: unknown, b: unknown) => JSON.stringify(a ?? '') === JSON.stringify(b ?? '')
-  const keys = new Set([...Object.keys(before), ...Object.keys(typed.payload)])
-  return [...keys].every(
-    (key) => isSame(typed.payload[key], before[key]) || isSame(typed.payload[key], saved.payload[key]),
-  )
+  const keys = new Set([...Object.keys(before), ...Object.keys(end.payload)])
+  return [...keys].every((key) => isSame(end.payload[key], before[key]) || isSame(end.payload[key], saved.payload[key]))
 }
 
 function titleIn(payload: ItemPayload, item?: DecryptedItem): string {

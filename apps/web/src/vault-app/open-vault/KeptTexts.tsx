@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { timeAgo } from '../../lib/item-texts.ts'
 import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
 import type { App } from '../app.ts'
-import { continueText, dropText, openTextId } from '../items/kept-text.ts'
+import { continueText, discardText, openTextId } from '../items/kept-text.ts'
 import type { OpenVault } from '../state.ts'
 
 type KeptText = OpenVault['keptTexts'][number]
@@ -39,7 +39,7 @@ function KeptTextBanner({ app, text }: { app: App; text: KeptText }) {
           stay="Keep it"
           leave="Discard"
           onStay={() => setAsks(false)}
-          onLeave={() => dropText(app, id)}
+          onLeave={() => discardText(app, id)}
         />
       )}
     </div>

@@ -12,7 +12,7 @@ import { paletteActions } from '../../screens/shell/palette/palette-actions.ts'
 import { watchQuestions } from '../agents/watch-questions.ts'
 import { type App, updateOpen } from '../app.ts'
 import { rememberStoppedRun, tellStoppedRun } from '../items/add-items.ts'
-import { findKeptTexts } from '../items/kept-text.ts'
+import { closeUnseenEditor, findKeptTexts } from '../items/kept-text.ts'
 import { lockVault } from '../lock-vault.ts'
 import { runFlow } from '../steps.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
@@ -47,7 +47,10 @@ export function OpenVault({ app, preferences }: OpenVaultProps) {
     findKeptTexts(app).catch(() => {}) // fails only when the vault is locked meanwhile
     const remember = () => rememberStoppedRun(app)
     window.addEventListener('pagehide', remember)
-    return () => window.removeEventListener('pagehide', remember)
+    return () => {
+      window.removeEventListener('pagehide', remember)
+      closeUnseenEditor(app)
+    }
   }, [app])
   useEffect(() => watchQuestions(app), [app])
   useEffect(() => {

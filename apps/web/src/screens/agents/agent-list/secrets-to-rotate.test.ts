@@ -26,3 +26,11 @@ it('lists each secret that an agent had until it is changed, with or without a f
   expect(ids([anItem('bank', flagged), mail], null)).toEqual(['bank'])
   expect(ids([anItem('bank', replaced(flagged)), mail], null)).toEqual([])
 })
+
+it('tells two logins of one site apart, whether or not they are flagged', () => {
+  const hub = (id: string) => anItem(id, { ...saved, title: 'hub.example', username: id })
+  const afterStop = { touched: [{ ...touch('noor'), title: 'hub.example' }], flagged: [], isComplete: true }
+  const items = [anItem('maya', markNeedsRotation(hub('maya').payload, touch('maya'))), hub('noor')]
+  const titles = secretsToRotate(items, afterStop).map(({ title }) => title)
+  expect(titles.sort()).toEqual(['hub.example, maya', 'hub.example, noor'])
+})

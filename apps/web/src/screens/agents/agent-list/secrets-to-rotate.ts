@@ -1,4 +1,5 @@
 import { type DecryptedItem, flaggedItems, secretChangedAt, type TouchedItem } from '@orvane-tavra/web-core'
+import { itemNames } from '@orvane-tavra/web-core/agent-console'
 import type { SecretsToRotate } from '../stop-all/use-stop-all.ts'
 
 /**
@@ -12,5 +13,7 @@ export function secretsToRotate(items: readonly DecryptedItem[], afterStop: Secr
     return !payload || secretChangedAt(payload) <= lastTouchedAt
   }
   const found = afterStop ? [...afterStop.touched, ...afterStop.flagged].filter(isLeft) : []
-  return [...new Map([...found, ...flaggedItems(items)].map((entry) => [entry.itemId, entry])).values()]
+  const entries = new Map([...found, ...flaggedItems(items)].map((entry) => [entry.itemId, entry]))
+  const names = itemNames(items)
+  return Array.from(entries.values(), (entry) => ({ ...entry, title: names.get(entry.itemId) ?? entry.title }))
 }
