@@ -41,8 +41,9 @@ interface Grants {
 
 // Finds what was asked in the same words. Whether the answer is for a use is for `approvalIsFor` to say. An approval that
 // lets a paused agent go on has the same binding, but must never stand in for the approval of a use.
+// By itself, SQLite would read every approval of the account for the few of this use.
 const FIND_BY_BINDING = `
-  SELECT record_json FROM vault_agent_approvals
+  SELECT record_json FROM vault_agent_approvals INDEXED BY idx_vault_approvals_binding
   WHERE owner_user_id = ? AND grant_id = ? AND grant_revision = ? AND run_id = ? AND operation = ? AND target_type = ?
     AND target_id = ? AND json_extract(record_json, '$.inputDigest') = ? AND purpose = ?
     AND NOT EXISTS (SELECT 1 FROM tavra_agent_cap_approvals WHERE approval_id = vault_agent_approvals.id)
