@@ -382,6 +382,10 @@ export class CiphertextStore implements AgentStore {
     return this.#audit.list(ownerUserId, filter)
   }
 
+  listAgentAuditParts(ownerUserId: string, filter: AuditFilter) {
+    return this.#audit.listParts(ownerUserId, filter)
+  }
+
   /** Stores a receipt outside the chain. */
   saveAgentReceipt<Saved extends ReceiptRecord>(ownerUserId: string, record: Saved, storedBy?: string) {
     return this.#receipts.save(ownerUserId, record, storedBy)
