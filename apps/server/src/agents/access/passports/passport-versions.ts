@@ -100,8 +100,8 @@ export function createPassportVersions(db: Database) {
   }
 
   /**
-   * What only takes rights back counts by itself. So whatever the agents of the account add, they can't keep their owner from
-   * it.
+   * What only takes rights back has a limit of its own. So whatever the agents of the account add, they can't keep their owner
+   * from it.
    */
   function add(
     accountId: string,
@@ -109,11 +109,11 @@ export function createPassportVersions(db: Database) {
     { version, rows, createdAt }: PassportVersion,
     { isWider }: { isWider: boolean },
   ) {
-    const countedFor = isWider ? accountId : `${accountId} takes rights back`
-    assertMayStoreMore(db, countedFor, OWNER)
+    const limited = isWider ? accountId : `${accountId} takes rights back`
+    assertMayStoreMore(db, limited, OWNER)
     const rowsJson = JSON.stringify(rows)
     insert.run(accountId, agentUid, version, rowsJson, createdAt)
-    countRecord(db, countedFor, OWNER, rowsJson)
+    for (const counted of new Set([accountId, limited])) countRecord(db, counted, OWNER, rowsJson)
   }
 
   return { listText, newest, add }
