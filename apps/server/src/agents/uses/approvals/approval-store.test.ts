@@ -165,3 +165,11 @@ it('finds the approval of a use by its index, however many the account has', () 
   const [step] = query<{ detail: string }>(db, `EXPLAIN QUERY PLAN ${sql}`).all()
   expect(step?.detail).toMatch(/^SEARCH \w+ USING INDEX idx_vault_approvals_binding .*<expr>=/)
 })
+
+it('takes no more requests while thousands of an account wait, whoever asks', () => {
+  const asker = { userId: 'ada', agentId: 'other', agentUid: 'agt_1' }
+  for (let run = 0; run < 5000; run++) approvals.request('ada', anApproval({ id: `${run}`, runId: `${run}` }))
+  expect(approvals.makeRoom(asker)).toBe(true)
+  approvals.request('ada', anApproval({ id: 'last', runId: 'last' }))
+  expect([approvals.makeRoom(asker), approvals.makeRoom({ ...asker, userId: 'bob' })]).toEqual([false, true])
+})
