@@ -94,9 +94,12 @@ describe('is refused once the account has added as much as it may in a day:', ()
     ],
     [
       'a request that an older client writes',
-      () => () => {
+      () => async () => {
         const record = anApproval({ ...server.aRequestOf(bot), id: randomUUID(), runId: randomUUID() })
-        return asOwner('POST', '/api/agent/approvals', { record })
+        const asked = await asOwner('POST', '/api/agent/approvals', { record })
+        // Only so many can wait.
+        await asOwner('PUT', `/api/agent/approvals/${record.id}`, { decision: 'deny' })
+        return asked
       },
     ],
     [

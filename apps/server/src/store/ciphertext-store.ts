@@ -28,7 +28,7 @@ import {
   type ReceiptRecord,
 } from '../agents/evidence/receipts/receipt-store.ts'
 import type { AgentStore } from '../agents/uses/agent-store.ts'
-import { type ApprovalFilter, createApprovalStore } from '../agents/uses/approvals/approval-store.ts'
+import { type ApprovalFilter, createApprovalStore, type Requester } from '../agents/uses/approvals/approval-store.ts'
 import { AccountGrantCaps } from '../agents/uses/caps/account-grant-caps.ts'
 import type { ReservationContext, ReservationRequest } from '../agents/uses/reservation/reservation-types.ts'
 import { createReservation } from '../agents/uses/reservation/reserve-use.ts'
@@ -341,8 +341,8 @@ export class CiphertextStore implements AgentStore {
   }
 
   /** To be called between storing an agent's request and logging it. Returns false when the agent asks too much. */
-  makeRoomForApproval(agent: AgentPrincipal) {
-    return this.#approvals.makeRoom(agent)
+  makeRoomForApproval(requester: Requester) {
+    return this.#approvals.makeRoom(requester)
   }
 
   decideAgentApproval(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {
@@ -380,6 +380,10 @@ export class CiphertextStore implements AgentStore {
   /** Newest first. A number is the limit. */
   listAgentAudit(ownerUserId: string, filter?: number | AuditFilter) {
     return this.#audit.list(ownerUserId, filter)
+  }
+
+  listAgentAuditParts(ownerUserId: string, filter: AuditFilter) {
+    return this.#audit.listParts(ownerUserId, filter)
   }
 
   /** Stores a receipt outside the chain. */

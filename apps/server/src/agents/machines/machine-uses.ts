@@ -15,7 +15,7 @@ import { readItem } from '../../records/item-store.ts'
 import { AgentUseError } from '../access/agent-use-error.ts'
 import { decideUse, type PassportRules } from '../access/decision/use-decision.ts'
 import type { AgentGrants } from '../access/grants/grant-store.ts'
-import { assertMayStoreMore } from '../access/growth-refusal.ts'
+import { assertMayStoreMore, countComingResult, forgetComingResult } from '../access/growth-refusal.ts'
 import { accountSignedOnly } from '../access/intent-keys/signed-only.ts'
 import type { AgentAudit } from '../evidence/audit/audit-log.ts'
 import { createAuditWriter } from '../evidence/audit/audit-writer.ts'
@@ -99,6 +99,7 @@ export function createMachineUses({ store, passports, signer, now, tokens, grant
     const handle = randomToken()
     insertUse.run(sha256Hex(handle), machineUid, itemId, runId, usedAt)
     tokens.noteUse(token, usedAt)
+    countComingResult(db, accountId, machineUid)
     const described = describe({ machine_uid: machineUid, label: token.label, item_id: itemId, run_id: runId })
     audit({ accountId, ...described, eventType: 'execution.started', status: 'running' })
     return { handle, envelopeRecord, generation, item: readItem(db, itemId) }
@@ -126,6 +127,7 @@ export function createMachineUses({ store, passports, signer, now, tokens, grant
     saveResult.run(status === 'succeeded' ? 'ok' : 'failed', reason, handleHash)
     const closed = { eventType: `execution.${status}`, status, receiptId: receipt.id, detail: reason } as const
     audit({ accountId, ...describe(used), ...closed })
+    forgetComingResult(db, accountId, machineUid)
     return receipt
   }
 

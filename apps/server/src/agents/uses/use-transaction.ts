@@ -14,7 +14,7 @@ import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { isInNamedVault } from '../../records/targets.ts'
 import type { AgentCredentials } from '../access/credentials/agent-credentials.ts'
 import { decideUse, type PassportRules, type UseDecision } from '../access/decision/use-decision.ts'
-import { assertMayStoreMore } from '../access/growth-refusal.ts'
+import { assertMayStoreMore, countComingResult } from '../access/growth-refusal.ts'
 import { accountSignedOnly } from '../access/intent-keys/signed-only.ts'
 import { type ApprovalPosture, agentUseCategory } from '../access/posture/agent-shield-approval.ts'
 import type { ReceiptSigner } from '../evidence/receipts/receipt-signer.ts'
@@ -238,6 +238,7 @@ export function createUseTransaction(parts: UseParts) {
       intent_hash: intent?.intentHash ?? null,
       cap_approval_id: capApprovalId,
     })
+    countComingResult(db, principal.userId, principal.agentId)
     if (proofExports) captureProof(proofExports, handleHash, attempt, grantBefore, reserved, reservedAt)
     hooks?.reserved(handleHash)
     const capNote = capApprovalId && `account cap approval ${capApprovalId}`

@@ -1,5 +1,6 @@
 import cases from '@orvane-tavra/passport-spec/reference-cases.json' with { type: 'json' }
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { countGrowth, limitGrowth } from '../../../database/daily-growth.ts'
 import { query } from '../../../database/query.ts'
 import { immediate } from '../../../database/transaction.ts'
 import { CiphertextStore } from '../../../store/ciphertext-store.ts'
@@ -50,6 +51,14 @@ describe('a save', () => {
       expect({ status: unchanged ? 200 : 201, version, unchanged }).toEqual({ unchanged: undefined, ...answer })
       expect(ada.passports.list('ada', 'one')).toHaveLength(version)
     }
+  })
+
+  it('takes rights back also when the agents have stored too much, and gives no more', () => {
+    ada.save(['item login-1 allowed'])
+    limitGrowth(ada.store.db, 1)
+    for (const who of ['bot', 'other', 'owner']) countGrowth(ada.store.db, 'ada', who, 1_000_000)
+    expect(refusalOf(() => ada.save(['item login-1 allowed', 'item login-2 ask']))).toContain('Too much was stored')
+    expect(ada.save(['item login-1 never']).version).toBe(2)
   })
 
   it('of the same rows in another order changes nothing, and takes no fresh sign-in', () => {

@@ -99,11 +99,21 @@ export function createPassportVersions(db: Database) {
     kept.delete(key)
   }
 
-  function add(accountId: string, agentUid: string, { version, rows, createdAt }: PassportVersion) {
-    assertMayStoreMore(db, accountId, OWNER)
+  /**
+   * What only takes rights back has a limit of its own. So whatever the agents of the account add, they can't keep their owner
+   * from it.
+   */
+  function add(
+    accountId: string,
+    agentUid: string,
+    { version, rows, createdAt }: PassportVersion,
+    { isWider }: { isWider: boolean },
+  ) {
+    const limited = isWider ? accountId : `${accountId} takes rights back`
+    assertMayStoreMore(db, limited, OWNER)
     const rowsJson = JSON.stringify(rows)
     insert.run(accountId, agentUid, version, rowsJson, createdAt)
-    countRecord(db, accountId, OWNER, rowsJson)
+    for (const counted of new Set([accountId, limited])) countRecord(db, counted, OWNER, rowsJson)
   }
 
   return { listText, newest, add }

@@ -61,6 +61,21 @@ it.each([
   expect(log.list('ada', filter)).toHaveLength(count)
 })
 
+it('finds the few events that stand behind thousands of others in parts, none of them long', () => {
+  const others = { status: 'denied' } as const
+  append(
+    { id: 'first' },
+    { id: 'second' },
+    ...Array.from({ length: 25_000 }, (_, n) => ({ ...others, id: `other-${n}` })),
+  )
+  append({ id: 'last' })
+  for (const filter of [{ result: 'running' }, { result: 'running', agent: 'bot' }]) {
+    const parts = [...log.listParts('ada', filter)].map((part) => part.map(({ id }) => id))
+    expect(parts).toEqual([['last'], [], ['second', 'first']])
+    expect([...log.listParts('ada', { ...filter, limit: 1 })]).toHaveLength(1)
+  }
+})
+
 describe('who asked for an approval', () => {
   const asked = { eventType: 'approval.requested', status: 'awaiting_approval' } as const
 
@@ -89,11 +104,11 @@ it('an account is told ten times that an agent asks for the same approval', () =
 })
 
 it.each<[string, () => void, string]>([
-  ['every event', () => log.list('ada'), 'idx_vault_agent_audit_owner_seq (owner_user_id=?)'],
+  ['every event', () => log.list('ada'), 'idx_vault_agent_audit_owner_seq (owner_user_id=? AND seq>? AND seq<?)'],
   [
     'the events of an agent',
     () => log.list('ada', { agent: 'bot', result: 'failed', from: '2027-01-01' }),
-    'idx_vault_agent_audit_owner_agent (owner_user_id=? AND <expr>=?)',
+    'idx_vault_agent_audit_owner_agent (owner_user_id=? AND <expr>=? AND seq>? AND seq<?)',
   ],
   [
     'who asked for approvals',

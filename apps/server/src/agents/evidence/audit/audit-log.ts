@@ -13,6 +13,9 @@ import { isIdTaken } from '../../access/available-id.ts'
 export const DEFAULT_LIMIT = 100
 export const MAX_LIMIT = 500
 
+/** How many events are gone through at once. That takes about a millisecond. */
+const PART = 10_000
+
 const INSERT = `
   INSERT INTO vault_agent_audit (id, owner_user_id, grant_id, run_id, event_type, record_json, created_at)
   VALUES (?, ?, ?, ?, ?, ?, ?)`
@@ -23,6 +26,7 @@ export type AuditLog = ReturnType<typeof createAuditLog>
 export interface AgentAudit {
   appendAgentAudit: AuditLog['append']
   listAgentAudit: AuditLog['list']
+  listAgentAuditParts: AuditLog['listParts']
 }
 
 export interface AuditFilter {
@@ -52,19 +56,47 @@ export function createAuditLog(db: Database) {
 
   /** Returns the newest events, as many as the limit allows. A number stands for a filter with only that limit. */
   function list(ownerUserId: string, filter: number | AuditFilter = {}): VaultAuditEvent[] {
-    const { limit, ...wanted } = typeof filter === 'number' ? { limit: filter } : filter
-    const conditions = conditionsOf(wanted)
-    const where = ['owner_user_id = ?', ...conditions.map(({ sql }) => sql)].join(' AND ')
-    const values = conditions.map(({ value }) => value)
-    const find = query<{ record_json: string }>(
-      db,
-      `SELECT record_json FROM vault_agent_audit WHERE ${where} ORDER BY seq DESC LIMIT ?`,
-    )
-    const rows = find.all(ownerUserId, ...values, rowLimit(limit))
-    return rows.map(({ record_json }) => ({ channel: null, ...JSON.parse(record_json) }))
+    return [...listParts(ownerUserId, typeof filter === 'number' ? { limit: filter } : filter)].flat()
   }
 
-  return { append, list }
+  /**
+   * Returns the same in parts, between which other work may run. What the filter asks for may stand behind millions of other
+   * events.
+   */
+  function* listParts(
+    ownerUserId: string,
+    { limit, agent, ...wanted }: AuditFilter,
+  ): Generator<VaultAuditEvent[], void> {
+    // What an agent has done stands together in an index, so only that is gone through. SQLite would take the other one.
+    const log = `vault_agent_audit INDEXED BY idx_vault_agent_audit_owner_${agent ? 'agent' : 'seq'}`
+    const ofAgent = conditionsOf({ agent })
+    const conditions = [...ofAgent, ...conditionsOf(wanted)]
+    const find = query<{ record_json: string }>(
+      db,
+      `SELECT record_json FROM ${log} WHERE ${whereOf(conditions)} AND seq >= ? ORDER BY seq DESC LIMIT ?`,
+    )
+    const findStart = query<{ seq: number }>(
+      db,
+      `SELECT seq FROM ${log} WHERE ${whereOf(ofAgent)} ORDER BY seq DESC LIMIT 1 OFFSET ${PART - 1}`,
+    )
+    const valuesOf = (all: typeof conditions) => all.map(({ value }) => value)
+
+    let left = rowLimit(limit)
+    let end = Number.MAX_SAFE_INTEGER
+    while (left > 0 && end > 0) {
+      const start = findStart.get(ownerUserId, end, ...valuesOf(ofAgent))?.seq ?? 0
+      const rows = find.all(ownerUserId, end, ...valuesOf(conditions), start, left)
+      yield rows.map(({ record_json }) => ({ channel: null, ...JSON.parse(record_json) }))
+      left -= rows.length
+      end = start
+    }
+  }
+
+  return { append, list, listParts }
+}
+
+function whereOf(conditions: readonly { sql: string }[]): string {
+  return ['owner_user_id = ?', 'seq < ?', ...conditions.map(({ sql }) => sql)].join(' AND ')
 }
 
 /** The indexes of the table hold these very expressions. Written otherwise, SQLite would have to read every event. */

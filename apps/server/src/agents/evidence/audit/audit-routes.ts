@@ -5,6 +5,7 @@ import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { type AgentPrincipal, LEGACY_USER, USER_AND_OWN_AGENT } from '../../../http/callers.ts'
 import { route } from '../../../http/routes.ts'
+import { keepTurn } from '../../../http/turns.ts'
 import { AUDIT_STATUSES, assertVaultAuditEvent } from '../../../validate/agent-records/audit-event.ts'
 import { assertOneOf, assertOpaqueId, isPlainObject, ValidationError } from '../../../validate/checks.ts'
 import { AGENT_CHANNELS, type AgentCredentials } from '../../access/credentials/agent-credentials.ts'
@@ -28,15 +29,23 @@ export const auditRoutes: readonly ApiRoute<AuditServices>[] = [
   route('POST', '/api/agent/audit', LEGACY_USER, appendEvent),
 ]
 
-function listEvents({ principal, query, store, agentCredentials }: AuditRequest) {
+async function listEvents({ request, principal, query, store, agentCredentials }: AuditRequest) {
   const { userId } = principal
   const filter = auditFilter(query)
-  if (principal.kind !== 'agent') return json(200, { records: store.listAgentAudit(userId, filter) })
+  async function find(wanted: AuditFilter) {
+    const events: VaultAuditEvent[] = []
+    for (const part of store.listAgentAuditParts(userId, wanted)) {
+      events.push(...part)
+      await keepTurn(request)
+    }
+    return events
+  }
+  if (principal.kind !== 'agent') return json(200, { records: await find(filter) })
 
   const { agentId } = principal
   if (filter.agent && filter.agent !== agentId) return json(200, { records: [] })
   // Among the newest events of all agents, gaps would tell the agent how much the others do.
-  const events = store.listAgentAudit(userId, { ...filter, agent: agentId })
+  const events = await find({ ...filter, agent: agentId })
   const isOwn = isOwnEvent(principal, agentCredentials?.grantBindings(userId) ?? {})
   return json(200, { records: events.filter(isOwn).map(withoutReason) })
 }

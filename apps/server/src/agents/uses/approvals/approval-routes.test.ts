@@ -127,6 +127,23 @@ it('an agent that asks without end takes no place from what somebody else of its
   expect(server.store.getAgentApproval(server.accountId, others.id)).toMatchObject({ status: 'pending' })
 })
 
+it('an AI app that asks without end under its owner’s session buries neither the owner nor other agents', async () => {
+  const [agent, other] = [server.anAgent(), server.anAgent()]
+  const own = server.aRequestOf(agent, { runId: 'own' })
+  await ask(agent, own)
+  const statuses = new Set<number>()
+  for (let run = 0; run < 170; run++) {
+    const { status } = await asOwner('POST', APPROVALS, { record: server.aRequestOf(agent, { runId: `run-${run}` }) })
+    statuses.add(status)
+  }
+  expect([...statuses]).toEqual([200, 429])
+  const waiting = server.store.listAgentApprovals(server.accountId, 'pending')
+  const ofAgent = waiting.filter(({ agentId }) => agentId === agent.agentId)
+  expect(ofAgent.length).toBeLessThanOrEqual(101)
+  expect(ofAgent).toContainEqual(own)
+  expect(await asOwner('POST', APPROVALS, { record: server.aRequestOf(other) })).toMatchObject({ status: 200 })
+})
+
 describe('a request that can lead to nothing any more is withdrawn, and the owner can’t approve it', () => {
   it.each<[string, Partial<VaultApproval>, (agent: Agent) => void]>([
     [

@@ -120,7 +120,11 @@ function storeRequest(asked: ApprovalRequest, requested: VaultApproval): VaultAp
   const { principal, store, agentCredentials, now } = asked
   const { userId } = principal
   assertUsePossible(asked, requested)
-  if (principal.kind !== 'agent') return store.requestAgentApproval(userId, requested).record
+  if (principal.kind !== 'agent') {
+    const { record, created } = store.requestAgentApproval(userId, requested)
+    if (created) makeRoomForApproval(store, { userId, agentId: record.agentId, agentUid: null })
+    return record
+  }
 
   const { agentUid } = principal
   if (!agentCredentials?.bindGrant(userId, requested.grantId, agentUid)) {

@@ -1,5 +1,5 @@
 import type { VaultApproval } from '@orvane-tavra/agent-broker'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { aClock } from '../../../../test/clock.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
@@ -155,4 +155,21 @@ it('lists every approval once, however many there are at the same moment', () =>
   for (const id of ids) approvals.request('ada', anApproval({ id, runId: id }))
   expect(approvals.list('ada').map(({ id }) => id)).toEqual(ids.toReversed())
   expect(approvals.list('ada', 'approved')).toEqual([])
+})
+
+it('finds the approval of a use by its index, however many the account has', () => {
+  const prepare = vi.spyOn(db, 'prepare')
+  createApprovalStore(db, createGrantStore(db, clock.now), clock.now)
+  const [[sql = ''] = []] = prepare.mock.calls.filter(([text]) => text.includes('inputDigest'))
+  prepare.mockRestore()
+  const [step] = query<{ detail: string }>(db, `EXPLAIN QUERY PLAN ${sql}`).all()
+  expect(step?.detail).toMatch(/^SEARCH \w+ USING INDEX idx_vault_approvals_binding .*<expr>=/)
+})
+
+it('takes no more requests while thousands of an account wait, whoever asks', () => {
+  const asker = { userId: 'ada', agentId: 'other', agentUid: 'agt_1' }
+  for (let run = 0; run < 5000; run++) approvals.request('ada', anApproval({ id: `${run}`, runId: `${run}` }))
+  expect(approvals.makeRoom(asker)).toBe(true)
+  approvals.request('ada', anApproval({ id: 'last', runId: 'last' }))
+  expect([approvals.makeRoom(asker), approvals.makeRoom({ ...asker, userId: 'bob' })]).toEqual([false, true])
 })

@@ -28,8 +28,15 @@ export const EXPIRED = 'system:expired'
 
 /** Far more than an owner would read. */
 const MAX_WAITING = 100
+/** Of all agents together. With more, reading the list and "Stop all agents" would hold everybody up. */
+const MAX_OF_ACCOUNT = 5000
 /** An install that asks without end leaves no more requests than these in a minute. */
 const MAX_GIVING_WAY = 60
+
+/** Who has asked. `agentUid` is null when a client has asked under the owner's own session. */
+export interface Requester extends Pick<AgentPrincipal, 'userId' | 'agentId'> {
+  agentUid: string | null
+}
 
 interface ApprovalRow {
   record_json: string
@@ -41,8 +48,9 @@ interface Grants {
 
 // Finds what was asked in the same words. Whether the answer is for a use is for `approvalIsFor` to say. An approval that
 // lets a paused agent go on has the same binding, but must never stand in for the approval of a use.
+// By itself, SQLite would read every approval of the account for the few of this use.
 const FIND_BY_BINDING = `
-  SELECT record_json FROM vault_agent_approvals
+  SELECT record_json FROM vault_agent_approvals INDEXED BY idx_vault_approvals_binding
   WHERE owner_user_id = ? AND grant_id = ? AND grant_revision = ? AND run_id = ? AND operation = ? AND target_type = ?
     AND target_id = ? AND json_extract(record_json, '$.inputDigest') = ? AND purpose = ?
     AND NOT EXISTS (SELECT 1 FROM tavra_agent_cap_approvals WHERE approval_id = vault_agent_approvals.id)
@@ -103,6 +111,10 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     'SELECT record_json FROM vault_agent_approvals WHERE id = ? AND owner_user_id = ?',
   )
   const findPending = query<{ id: string; ends_pause: number }>(db, FIND_PENDING_OF_AGENT)
+  const findOneTooMany = query(
+    db,
+    `SELECT 1 FROM vault_agent_approvals WHERE owner_user_id = ? AND status = 'pending' LIMIT 1 OFFSET ${MAX_OF_ACCOUNT}`,
+  )
   const givenWay = createMinuteCounts(now)
   // Old requests to end a pause are deleted, but their tags stay. A page may still show such a request: under its id, the
   // owner's answer must reach no other.
@@ -184,18 +196,19 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
    * is really asked, so the oldest request of this very agent gives way. Returns false when too many have given way: then the
    * new request must not stay.
    */
-  function makeRoom({ userId, agentId, agentUid }: AgentPrincipal): boolean {
+  function makeRoom({ userId, agentId, agentUid }: Requester): boolean {
+    if (findOneTooMany.get(userId)) return false
     const waiting = findPending.all(userId, agentId)
     if (waiting.length <= MAX_WAITING) return true
     // Others can have asked under the same name, such as a program with the owner's own session.
     const ids = waiting.map(({ id }) => id)
     const requesters = approvalRequesters(db, userId, ids)
-    const earlier = waiting.filter(({ id }) => requesters.get(id) === agentUid)
+    const earlier = waiting.filter(({ id }) => (requesters.get(id) ?? null) === agentUid)
     if (earlier.length < MAX_WAITING) return true
     const oldest = earlier.find(({ ends_pause }) => !ends_pause)
-    const install = `${userId} ${agentUid}`
-    if (!oldest || givenWay.of(install) >= MAX_GIVING_WAY) return false
-    givenWay.add(install)
+    const requester = `${userId} ${agentUid ?? agentId}`
+    if (!oldest || givenWay.of(requester) >= MAX_GIVING_WAY) return false
+    givenWay.add(requester)
     decide(userId, oldest.id, 'deny', STALE)
     return true
   }

@@ -4,6 +4,7 @@ import { AuthError } from '../../../http/auth-error.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import type { AuditFields } from '../../evidence/audit/audit-writer.ts'
 import type { AgentStore } from '../agent-store.ts'
+import type { Requester } from './approval-store.ts'
 
 /** Returns a request to the owner to approve this use, for the store to keep. `now` is in milliseconds. */
 export function newApproval(use: VaultUse, now: number): VaultApproval {
@@ -21,8 +22,8 @@ export function newApproval(use: VaultUse, now: number): VaultApproval {
 }
 
 /** To be called between storing an agent's request and logging it: its oldest one may have to give way. */
-export function makeRoomForApproval(store: AgentStore, principal: AgentPrincipal) {
-  if (!store.makeRoomForApproval(principal)) {
+export function makeRoomForApproval(store: AgentStore, requester: Requester) {
+  if (!store.makeRoomForApproval(requester)) {
     throw new AuthError('too many requests wait for the owner', 429, 'rate_limited')
   }
 }

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
+import { limitGrowth } from '../../../database/daily-growth.ts'
 import { query } from '../../../database/query.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { verifyAccountChain } from '../../evidence/receipts/receipt-chain.ts'
@@ -140,4 +141,17 @@ it.each<[string, () => unknown]>([
   expect(newestEvent()).toMatchObject({ detail: 'after_revocation', agentUid: bot.principal.agentUid })
   const row = query(ada.store.db, 'SELECT result_status, after_revocation FROM v1_agent_uses').get()
   expect({ ...(row as object | undefined) }).toEqual({ result_status: 'failed', after_revocation: 1 })
+})
+
+it('results that an agent has kept back stop no other agent when they all come at once', () => {
+  ada.store.accountGrantCaps.setLimits('ada', { version: 1, dailySpendLimitCents: 0, agentUsesPerMinute: 10_000 })
+  limitGrowth(ada.store.db, 0.1)
+  const handles: string[] = []
+  const useUp = () => {
+    for (;;) handles.push(ada.uses.use(bot.principal, aUseOf(ada.giveGrant())).handle)
+  }
+  expect(useUp).toThrow('Too much was stored')
+  for (const handle of handles) report(handle)
+  const grant = ada.giveGrant({ agentId: 'other' })
+  expect(ada.uses.use(ada.anAgent('other').principal, aUseOf(grant))).toMatchObject({ grant: { usedCount: 1 } })
 })

@@ -12,6 +12,7 @@ import type { AgentPrincipal } from '../../../http/callers.ts'
 import { sha256Hex } from '../../../lib/tokens.ts'
 import { AgentUseError } from '../../access/agent-use-error.ts'
 import type { AgentIdentity } from '../../access/credentials/agent-credentials.ts'
+import { forgetComingResult } from '../../access/growth-refusal.ts'
 import type { ServerReceipt } from '../../evidence/receipts/receipt-writer.ts'
 import type { UseReceiptLinks } from '../delegation/delegation-proofs.ts'
 import { assertUseResult } from '../use-bodies.ts'
@@ -82,6 +83,7 @@ export function createUseResults({
       receiptId: receipt.id,
       detail: afterRevocation ? 'after_revocation' : errorOf(result),
     })
+    forgetComingResult(store.db, use.account_id, use.agent_id)
     return receipt
   }
 

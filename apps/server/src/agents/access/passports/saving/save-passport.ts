@@ -55,11 +55,12 @@ export function createPassportSaving({ store, credentials, versions, denials, no
 
     const changes = changesBetween(former, rows)
     if (latest && changes.length === 0) return { version, rows, createdAt: latest.createdAt, unchanged: true }
-    if (changes.some(widens)) requireFresh(session, 'sign in again to widen this passport')
+    const isWider = changes.some(widens)
+    if (isWider) requireFresh(session, 'sign in again to widen this passport')
 
     const next = { version: version + 1, rows, createdAt: new Date(at).toISOString() }
     const holder = { ownerUserId: accountId, agentId: install.agentId }
-    versions.add(accountId, agentUid, next)
+    versions.add(accountId, agentUid, next, { isWider })
     denials.update(accountId, agentUid, next.version, changes)
     return { ...next, grants: rowGrants.update(holder, agentUid, next, changes, grants) }
   }
