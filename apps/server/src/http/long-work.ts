@@ -22,11 +22,9 @@ const MAX_WAIT_MS = 15_000
 
 /** By groups of callers: when all their long work will be forgotten. */
 const forgottenAt = new Map<string, number>()
-/** Groups with a large request that is being worked on. How long it takes isn't known yet. */
-const atWork = new Set<string>()
 
 export function hasToRest(group: string, size: number): boolean {
-  return size >= LARGE_REQUEST && (atWork.has(group) || restLeft(group) > 0)
+  return size >= LARGE_REQUEST && restLeft(group) > 0
 }
 
 function restLeft(group: string): number {
@@ -58,10 +56,8 @@ export async function rest({ socket }: IncomingMessage, group: string): Promise<
 export function watchWork(group: string, size: number): void {
   if (size < LARGE_REQUEST) return
   const before = process.threadCpuUsage()
-  atWork.add(group)
   // Runs before anything that others do.
   process.nextTick(() => {
-    atWork.delete(group)
     const { user, system } = process.threadCpuUsage(before)
     const workMs = (user + system) / 1000
     const now = performance.now()

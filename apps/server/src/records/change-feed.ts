@@ -80,8 +80,7 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
   /**
    * Returns the same as JSON text, in pieces between which other work may run. Changes that are written meanwhile are
    * left for the next call, except in a full account: there they may have taken the place of some that weren't read yet.
-   * When the account's data is deleted meanwhile, reading fails: the pieces that were sent must
-   * not pass for the whole feed.
+   * When the account's data is deleted meanwhile, reading fails: the pieces that were sent must not pass for the whole feed.
    */
   function* readText(userId: string, after: number): Generator<string, void> {
     const start = Math.max(after, deletedUpTo(db, userId))
