@@ -388,6 +388,16 @@ describe('a grant that was handed on', () => {
     expect(current(grant).usedCount).toBe(0)
   })
 
+  it('leaves the chain sound when it is used up and has made room for others before the result comes', () => {
+    const { grant } = delegate(giveLead())
+    const { handle } = ada.uses.use(helper.principal, aUseOf(grant))
+    query(ada.store.db, 'DELETE FROM vault_access_grants WHERE id = ?').run(grant.id)
+    const report = { version: 1, status: 'succeeded' }
+    const receipt = ada.uses.result(ada.credentials.identify(helper.credential), handle, report)
+    expect(receipt).toMatchObject({ signed: true, grantId: grant.id, useOrdinal: 1 })
+    expect(checkChain()).toMatchObject({ ok: true, firstBreak: null })
+  })
+
   it('keeps its run, its hour and its hosts however often it is handed on', () => {
     const first = delegate(giveLead({ allowedHosts: ['*.example.org'] }), { allowedHosts: ['api.example.org'] }).grant
     const again = (over: object) => refused(() => delegate(first, { from: helper, to: lead, ...over }))
