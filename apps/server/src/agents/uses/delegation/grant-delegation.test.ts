@@ -85,10 +85,8 @@ describe('a delegation', () => {
     expect(grant).toMatchObject({ agentId: 'helper', maxUses: 1, parentGrantId: parent.id, delegationDepth: 1 })
     expect(current(grant)).toEqual(grant)
     expect(current(parent)).toEqual(parent)
-    expect(ada.credentials.grantBindings('ada')).toEqual({
-      [parent.id]: lead.principal.agentUid,
-      [grant.id]: helper.principal.agentUid,
-    })
+    expect(ada.credentials.grantBoundTo('ada', parent.id)).toBe(lead.principal.agentUid)
+    expect(ada.credentials.grantBoundTo('ada', grant.id)).toBe(helper.principal.agentUid)
     expect(receipt).toEqual({
       kind: 'vaultExecutionReceipt',
       version: 1,
