@@ -3,6 +3,7 @@ import { type AccessGrant, approvalInputDigest, createGrant } from '@orvane-tavr
 import { ApiRequestError, OrvaneTavraApi } from '@orvane-tavra/web-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { apiRoutes } from '../api/api-routes.ts'
+import { query } from '../database/query.ts'
 import { pathValues } from '../http/routes.ts'
 import { startAgentServer } from './test/agent-server.ts'
 
@@ -76,6 +77,30 @@ it('an owner names an agent, gives it a grant and decides what it asks, and the 
   for (const secret of [first.credential, renewed.credential, server.sessionToken]) {
     expect(JSON.stringify([log, await owner.listAgentCredentials()])).not.toContain(secret.slice(-43))
   }
+})
+
+it('no list takes long because of grants that have made room for others', async () => {
+  const { client, agentId, agentUid, credential } = await anAgent('delegator')
+  const grant = grantFor(agentId)
+  await owner.putAgentGrant(grant)
+  await client.getAgentGrant(grant.id)
+  // Whose they were stays known, since the log and the receipts still name them.
+  query(
+    server.store.db,
+    `WITH RECURSIVE former (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM former WHERE n < 300000)
+     INSERT INTO v1_agent_grant_bindings (account_id, grant_id, agent_uid, bound_at)
+     SELECT ?, 'former-' || n, ?, 0 FROM former`,
+  ).run(server.accountId, agentUid!)
+
+  const begun = performance.now()
+  for (const list of ['grants', 'approvals', 'receipts', 'audit']) {
+    expect(await server.send(credential, 'GET', `/api/agent/${list}`)).toMatchObject({ status: 200 })
+  }
+  const { bindings } = await owner.listAgentGrantsWithBindings()
+  // Reading them all takes more than half a second each time.
+  expect(performance.now() - begun).toBeLessThan(500)
+  expect(bindings[grant.id]).toBe(agentUid)
+  expect(bindings).not.toHaveProperty('former-1')
 })
 
 describe('every route refuses or shows nothing', () => {

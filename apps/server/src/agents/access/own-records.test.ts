@@ -27,11 +27,12 @@ it.each<[string, Principal, string[]]>([
   ["an agent what is its own or nobody's yet", agent, ['free', 'own']],
   ['a machine nothing', machine, []],
 ])('shows %s', (_case, principal, expected) => {
-  const bindings = { own: 'agt_new', earlier: 'agt_old', foreign: 'agt_new' }
+  const bindings = new Map(Object.entries({ own: 'agt_new', earlier: 'agt_old', foreign: 'agt_new' }))
+  const grantBoundTo = (grantId: string) => bindings.get(grantId) ?? null
   const agentIds = { free: 'bot', own: 'bot', earlier: 'bot', foreign: 'other' }
   // A grant is looked up by its own id, any other record by that of its grant.
   const grants = Object.entries(agentIds).map(([id, agentId]) => aGrant({ id, agentId }))
   const approvals = Object.entries(agentIds).map(([grantId, agentId]) => anApproval({ id: 'own', grantId, agentId }))
-  expect(ownRecords(principal, grants, bindings).map(({ id }) => id)).toEqual(expected)
-  expect(ownRecords(principal, approvals, bindings).map(({ grantId }) => grantId)).toEqual(expected)
+  expect(ownRecords(principal, grants, grantBoundTo).map(({ id }) => id)).toEqual(expected)
+  expect(ownRecords(principal, approvals, grantBoundTo).map(({ grantId }) => grantId)).toEqual(expected)
 })

@@ -271,8 +271,7 @@ describe('an install', () => {
     expect(agents.bindGrant(accountId, 'grant', 'agt_1')).toBe(true)
     expect(agents.grantBoundTo(accountId, 'grant')).toBe('agt_1')
     expect(agents.bindGrant(eve.accountId, 'grant', 'agt_2')).toBe(true)
-    expect(agents.grantBindings(accountId)).toEqual({ grant: 'agt_1' })
-    expect(agents.grantBindings(accountId).constructor).toBeUndefined()
+    expect(agents.grantBoundTo(accountId, 'grant')).toBe('agt_1')
     // With a full disk agents can still read what they may.
     accounts.db.exec('PRAGMA query_only = true')
     expect(agents.bindGrant(accountId, 'grant', 'agt_1')).toBe(true)

@@ -179,11 +179,6 @@ export class AgentCredentials {
     return this.#bindings.boundTo(accountId, grantId)
   }
 
-  /** Returns the installs by the ids of their grants. */
-  grantBindings(accountId: string): Record<string, string> {
-    return this.#bindings.all(accountId)
-  }
-
   /** Gives the grant to the install unless it belongs to one already. Returns whether it is this install's now. */
   bindGrant(accountId: string, grantId: string, agentUid: string | null): boolean {
     return this.#bindings.bind(accountId, grantId, agentUid, this.#now())

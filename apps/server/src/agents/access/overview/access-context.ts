@@ -28,21 +28,18 @@ export interface AccessSources extends DecisionSources {
   store: AgentGrants & HostedConnections
   credentials: Pick<
     AgentCredentials,
-    'liveAgentUids' | 'liveAgents' | 'installsOf' | 'installNames' | 'grantBoundTo' | 'grantBindings'
+    'liveAgentUids' | 'liveAgents' | 'installsOf' | 'installNames' | 'grantBoundTo'
   > | null
 }
 
 /**
- * A snapshot of one account, for answers that show many decisions. It belongs to one request.
- *
- * Each table is read whole, and once at most: when it is first needed.
+ * A snapshot of one account, for answers that show many decisions. It belongs to one request, for which nothing is read
+ * twice.
  */
 export interface AccessContext extends DecisionLookups {
   readonly accountId: string
   /** The last changed first. */
   grants(): readonly AccessGrant[]
-  /** Returns the installs by the ids of the grants that belong to them. */
-  bindings(): Readonly<Record<string, string>>
   /** The agents' names by their installs, the oldest install first. */
   readonly installNames: ReadonlyMap<string, string>
   /** The installs that are connected through the hosted endpoint. */
@@ -65,8 +62,6 @@ export function createAccessContext(
   const now = sources.now()
   const grants = once(() => given ?? store.listAgentGrants(accountId))
   const grantsById = once(() => new Map(grants().map((grant) => [grant.id, grant])))
-  // Without a prototype, since "constructor" is a possible id of a grant.
-  const bindings = once((): Record<string, string> => credentials?.grantBindings(accountId) ?? Object.create(null))
   const installNames = credentials?.installNames(accountId) ?? new Map<string, string>()
   const installs = Map.groupBy(installNames.keys(), (agentUid) => installNames.get(agentUid))
   const connections = readConnections(sources, accountId)
@@ -79,7 +74,6 @@ export function createAccessContext(
     accountId,
     now,
     grants,
-    bindings,
     installNames,
     ...connections,
     passports,
@@ -87,7 +81,7 @@ export function createAccessContext(
     limits: readLimitsLeft(store.db, accountId, now),
 
     isLive: (agentUid) => connections.hostedInstalls.has(agentUid) || connections.nativeInstalls.has(agentUid),
-    grantBoundTo: (grantId) => bindings()[grantId] ?? null,
+    grantBoundTo: remember((grantId: string) => credentials?.grantBoundTo(accountId, grantId) ?? null),
     installsOf: (agentId) => installs.get(agentId) ?? [],
     lineage: remember((grant: AccessGrant) => grantLineage(readGrant, accountId, grant)),
     vaultOf(type, id) {
@@ -119,6 +113,7 @@ export async function readAccessContext(
     const grant = store.getAgentGrant(accountId, id)
     if (!grant) continue
     grants.push(grant)
+    context.grantBoundTo(id)
     context.vaultOf(grant.target.type, grant.target.id)
   }
   return context

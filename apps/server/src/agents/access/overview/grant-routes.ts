@@ -47,11 +47,17 @@ async function listGrants(asked: GrantRequest) {
   const context = await readAccessContext(sourcesOf(asked), principal.userId, request)
   const view = viewsOf(asked, context)
   function* views() {
-    for (const grant of ownRecords(principal, context.grants(), context.bindings())) yield view(grant)
+    for (const grant of ownRecords(principal, context.grants(), context.grantBoundTo)) yield view(grant)
   }
   // Agents never learn which other installs there are.
-  const bindings = principal.kind === 'user' && agentCredentials ? context.bindings() : undefined
+  const bindings = principal.kind === 'user' && agentCredentials ? bindingsOf(context) : undefined
   return recordsInPieces({ bindings }, views())
+}
+
+/** Returns the installs by the ids of the grants that belong to them. */
+function bindingsOf({ grants, grantBoundTo }: AccessContext): Record<string, string | null> {
+  const bound = grants().filter(({ id }) => grantBoundTo(id) !== null)
+  return Object.fromEntries(bound.map(({ id }) => [id, grantBoundTo(id)]))
 }
 
 async function readGrant(asked: GrantRequest, grantId: string) {

@@ -46,7 +46,7 @@ async function listEvents({ request, principal, query, store, agentCredentials }
   if (filter.agent && filter.agent !== agentId) return json(200, { records: [] })
   // Among the newest events of all agents, gaps would tell the agent how much the others do.
   const events = await find({ ...filter, agent: agentId })
-  const isOwn = isOwnEvent(principal, agentCredentials?.grantBindings(userId) ?? {})
+  const isOwn = isOwnEvent(principal, (grantId) => agentCredentials?.grantBoundTo(userId, grantId) ?? null)
   return json(200, { records: events.filter(isOwn).map(withoutReason) })
 }
 
@@ -54,8 +54,8 @@ async function listEvents({ request, principal, query, store, agentCredentials }
  * Whether the install itself has caused the event. Where the event names no install, that of the grant counts. An agent's
  * refused try counts as its own whatever grant it named: otherwise the agent would learn which grants there are.
  */
-function isOwnEvent({ agentUid: own }: AgentPrincipal, bindings: Readonly<Record<string, string>>) {
-  return ({ agentUid, grantId }: VaultAuditEvent) => (agentUid ?? bindings[grantId] ?? own) === own
+function isOwnEvent({ agentUid: own }: AgentPrincipal, grantBoundTo: (grantId: string) => string | null) {
+  return ({ agentUid, grantId }: VaultAuditEvent) => (agentUid ?? grantBoundTo(grantId) ?? own) === own
 }
 
 /** Why a use was refused depends on what else the owner has, so all refusals look alike to the agent. */

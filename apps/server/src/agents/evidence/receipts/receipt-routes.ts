@@ -44,7 +44,8 @@ function listReceipts({ principal, query, store, agentCredentials }: ReceiptRequ
   if (principal.kind !== 'agent') return json(200, { records: store.listAgentReceipts(userId, limit) })
   // Among the newest receipts of all agents, gaps would tell the agent how much the others do.
   const receipts = store.listAgentReceipts(userId, limit, principal.agentId)
-  return json(200, { records: ownRecords(principal, receipts, agentCredentials?.grantBindings(userId) ?? {}) })
+  const grantBoundTo = (grantId: string) => agentCredentials?.grantBoundTo(userId, grantId) ?? null
+  return json(200, { records: ownRecords(principal, receipts, grantBoundTo) })
 }
 
 /** Takes the receipt of a use that a person's client has carried out itself. It is neither signed nor chained. */

@@ -63,9 +63,9 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
 
   function* ownOf(agent: AgentPrincipal) {
     const { agentId, agentUid } = agent
-    const bindings = agentCredentials?.grantBindings(userId) ?? {}
+    const grantBoundTo = (grantId: string) => agentCredentials?.grantBoundTo(userId, grantId) ?? null
     for (const page of store.approvalPages(userId, { ...filter, agentId })) {
-      yield* ownRecords(agent, page, bindings).filter(({ id }) => (origins.get(id) ?? agentUid) === agentUid)
+      yield* ownRecords(agent, page, grantBoundTo).filter(({ id }) => (origins.get(id) ?? agentUid) === agentUid)
     }
   }
 

@@ -85,10 +85,8 @@ describe('a delegation', () => {
     expect(grant).toMatchObject({ agentId: 'helper', maxUses: 1, parentGrantId: parent.id, delegationDepth: 1 })
     expect(current(grant)).toEqual(grant)
     expect(current(parent)).toEqual(parent)
-    expect(ada.credentials.grantBindings('ada')).toEqual({
-      [parent.id]: lead.principal.agentUid,
-      [grant.id]: helper.principal.agentUid,
-    })
+    expect(ada.credentials.grantBoundTo('ada', parent.id)).toBe(lead.principal.agentUid)
+    expect(ada.credentials.grantBoundTo('ada', grant.id)).toBe(helper.principal.agentUid)
     expect(receipt).toEqual({
       kind: 'vaultExecutionReceipt',
       version: 1,
@@ -386,6 +384,16 @@ describe('a grant that was handed on', () => {
     const refusal = refused(() => delegate(grant, { from: helper, to: third, runId }))
     expect(refusal).toMatch(/unavailable$|^delegation receipt mismatch$|^receipts_unsigned$/)
     expect(current(grant).usedCount).toBe(0)
+  })
+
+  it('leaves the chain sound when it is used up and has made room for others before the result comes', () => {
+    const { grant } = delegate(giveLead())
+    const { handle } = ada.uses.use(helper.principal, aUseOf(grant))
+    query(ada.store.db, 'DELETE FROM vault_access_grants WHERE id = ?').run(grant.id)
+    const report = { version: 1, status: 'succeeded' }
+    const receipt = ada.uses.result(ada.credentials.identify(helper.credential), handle, report)
+    expect(receipt).toMatchObject({ signed: true, grantId: grant.id, useOrdinal: 1 })
+    expect(checkChain()).toMatchObject({ ok: true, firstBreak: null })
   })
 
   it('keeps its run, its hour and its hosts however often it is handed on', () => {

@@ -59,7 +59,10 @@ export function createUseResults({
     const links = delegation.useReceiptLinks(use.account_id, use.grant_id)
     const afterRevocation = grant?.status === 'revoked' || !credentials.isLive(use.credential_id)
     const at = now()
-    const receipt = writeReceipt(receiptOf(use, result, links, afterRevocation, at))
+    // A grant that is used up may have made room for new ones. If another agent had handed it on, the receipt can't say so
+    // any more, and would make the whole chain unsound.
+    const proof = grant ? 'chained' : 'alone'
+    const receipt = writeReceipt(receiptOf(use, result, links, afterRevocation, at), proof)
     proofExports?.bindReceipt(use.account_id, handleHash, receipt)
     uses.close(handleHash, result.status, at, afterRevocation)
     audit({
