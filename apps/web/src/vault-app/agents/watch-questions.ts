@@ -3,6 +3,7 @@ import { refusalOf } from '../../lib/agent-calls.ts'
 import { inTime } from '../../lib/in-time.ts'
 import { type App, updateOpen } from '../app.ts'
 import { stepsOf } from '../steps.ts'
+import { countQuestions } from '../sync/refresh-pending-counts.ts'
 
 const LOOK_MS = 30_000
 
@@ -17,7 +18,7 @@ export function watchQuestions(app: App): () => void {
   async function look() {
     if (document.hidden || isLooking) return
     isLooking = true
-    const waitingQuestions = await step(inTime(countQuestions(app))).catch((error) => {
+    const waitingQuestions = await step(inTime(countQuestions(quietApi(app)))).catch((error) => {
       // The session has ended, and every later look would be refused too.
       if (refusalOf(error).status === 401) stop()
       return null
@@ -37,8 +38,6 @@ export function watchQuestions(app: App): () => void {
 }
 
 /** Nobody has asked for this, so a refusal must not sign anybody out in the middle of what they are typing. */
-async function countQuestions({ api: { baseUrl, token, userId, fetch: fetchImpl } }: App): Promise<number> {
-  const api = new OrvaneTavraApi({ baseUrl, token, userId, fetchImpl })
-  const lists = await Promise.all([api.listAgentApprovals('pending'), api.listAgentAccessRequests().catch(() => [])])
-  return lists.flat().length
+function quietApi({ api: { baseUrl, token, userId, fetch: fetchImpl } }: App): OrvaneTavraApi {
+  return new OrvaneTavraApi({ baseUrl, token, userId, fetchImpl })
 }

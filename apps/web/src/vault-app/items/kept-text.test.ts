@@ -1,7 +1,7 @@
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { expect, it } from 'vitest'
 import { wasmAdapter } from '../../../../../packages/web-core/src/vault/core-module-adapter.ts'
-import { aVault, onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
+import { anItem, aVault, onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
 import { PANELS } from '../../lib/places.ts'
 import { changeSetup, finishEditing, setValue, startEditing } from '../../screens/editor/editor-state.ts'
 import { closeVault } from '../lock-vault.ts'
@@ -71,6 +71,21 @@ it('leads back to an edit after a lock, until it is dropped', async () => {
   dropText(person.app, id)
   await unlockAgain()
   expect(offered()).toEqual([])
+})
+
+it('says which of two logins of one site the text belongs to', async () => {
+  const { app, vault } = person
+  for (const username of ['maya', 'maya@work.example']) {
+    const { record } = await anItem(vault, { title: 'Bank', username })
+    await app.api.putItem(record)
+  }
+  await refreshVault(app)
+  for (const item of openVault().items) {
+    editItem(app, item)
+    await type('typed')
+  }
+  await unlockAgain()
+  expect(offered().sort()).toEqual(['Bank, maya', 'Bank, maya@work.example'])
 })
 
 it('leads back to a new item, which is then saved once', async () => {

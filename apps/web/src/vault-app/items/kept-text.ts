@@ -7,14 +7,8 @@
  *
  * A lock never waits. The text is sealed as soon as it is typed, which takes about a millisecond.
  */
-import {
-  type DecryptedItem,
-  type ItemPayload,
-  itemTypeOf,
-  type SealedForDevice,
-  textOf,
-  titleOf,
-} from '@orvane-tavra/web-core'
+import { itemTypeOf, type SealedForDevice, textOf, titleOf } from '@orvane-tavra/web-core'
+import { itemNames } from '@orvane-tavra/web-core/agent-console'
 import { readLasting, writeLasting } from '../../lib/lasting-storage.ts'
 import { PANELS } from '../../lib/places.ts'
 import { type EditorState, finishEditing } from '../../screens/editor/editor-state.ts'
@@ -84,9 +78,8 @@ export async function findKeptTexts(app: App): Promise<void> {
   for (const id of Object.keys(storedTexts(heldSession(app).userId))) {
     const text = inOtherTabs.has(id) ? null : await step(readText(app, id))
     if (!text) continue
-    const { editing, typed, typedAt } = text
     if (isSaved(app, text)) dropText(app, id)
-    else keptTexts.push({ id, typedAt, isNew: !editing, title: titleIn(typed.payload, editing?.item) })
+    else keptTexts.push({ id, typedAt: text.typedAt, isNew: !text.editing, title: titleIn(app, text) })
   }
   if (keptTexts.length > 0) updateOpen(app, { keptTexts })
 }
@@ -186,6 +179,9 @@ function isSaved(app: App, { editing, newItem, typed }: KeptText): boolean {
   return [...keys].every((key) => isSame(end.payload[key], before[key]) || isSame(end.payload[key], saved.payload[key]))
 }
 
-function titleIn(payload: ItemPayload, item?: DecryptedItem): string {
-  return item ? titleOf(item.payload) : textOf(payload.title).trim()
+/** Two logins of one site often have the same title, and the person decides here which password may go. */
+function titleIn({ state }: App, { editing, typed }: KeptText): string {
+  if (!editing) return textOf(typed.payload.title).trim()
+  const { record, payload } = editing.item
+  return itemNames(state.get().open.items).get(record.id) ?? titleOf(payload)
 }

@@ -1,3 +1,4 @@
+import type { OrvaneTavraApi } from '@orvane-tavra/web-core'
 import { type App, updateOpen } from '../app.ts'
 import { stepsOf } from '../steps.ts'
 
@@ -9,19 +10,17 @@ export async function refreshPendingCounts(app: App): Promise<void> {
   const { api } = app
   const step = stepsOf(app)
   try {
-    const [vaultShares, itemShares, approvals, accessRequests] = await step(
-      Promise.all([
-        api.listIncomingVaultShares(),
-        api.listIncomingItemShares(),
-        api.listAgentApprovals('pending'),
-        api.listAgentAccessRequests().catch(() => []),
-      ]),
+    const [vaultShares, itemShares, waitingQuestions] = await step(
+      Promise.all([api.listIncomingVaultShares(), api.listIncomingItemShares(), countQuestions(api)]),
     )
-    updateOpen(app, {
-      incomingShares: [...vaultShares, ...itemShares],
-      waitingQuestions: approvals.length + accessRequests.length,
-    })
+    updateOpen(app, { incomingShares: [...vaultShares, ...itemShares], waitingQuestions })
   } catch {
     // The next refresh asks again.
   }
+}
+
+/** Returns how many questions of agents wait for the owner. */
+export async function countQuestions(api: OrvaneTavraApi): Promise<number> {
+  const lists = await Promise.all([api.listAgentApprovals('pending'), api.listAgentAccessRequests().catch(() => [])])
+  return lists.flat().length
 }

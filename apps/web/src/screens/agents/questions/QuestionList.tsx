@@ -38,7 +38,7 @@ export function QuestionList({ questions, headingOf, namedId, ...shared }: Quest
         {/* The next question may be in the same words. Screen readers read out only what is new. */}
         {first && <p key={first.id}>First question: {questionInWords(first, shared.targets)}.</p>}
       </div>
-      <div className="questions" data-still={hadTimeToLook || undefined}>
+      <div className="questions">
         {shown.map((question, index) => {
           const heading = headingOf?.(question, shown[index - 1])
           return (
