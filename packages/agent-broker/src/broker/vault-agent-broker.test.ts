@@ -214,6 +214,17 @@ it('takes neither a denied approval nor a used one', async () => {
   expect(await usedCount()).toBe(0)
 })
 
+it('takes a no for an answer, also when the grant changes at that moment', async () => {
+  const { broker, store } = await aBroker({ grant: { approvalMode: 'per_use' } })
+  await broker.execute(aRequest())
+  const denied = await store.decideApproval('approval-1', 'deny')
+  vi.spyOn(store, 'findApproval').mockImplementationOnce(async () => {
+    await store.putGrant(aGrant({ approvalMode: 'per_use', revision: 2 }))
+    return denied
+  })
+  await expect(broker.execute(aRequest())).rejects.toMatchObject({ code: 'APPROVAL_DENIED' })
+})
+
 it('asks the owner when only the server wants an approval', async () => {
   const { broker, store, log } = await aBroker()
   const reserveUse = vi.spyOn(store, 'reserveUse').mockRejectedValue(approvalRequired)

@@ -7,6 +7,7 @@ import {
   type CarriedOut,
   type ExecutionReceipt,
   UseResultUnknownError,
+  type VaultApproval,
   type VaultAuditEvent,
 } from '@orvane-tavra/agent-broker'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
@@ -377,6 +378,29 @@ describe('a use', () => {
     execute.mockResolvedValue({ ...done, output })
     expect(await service.useCredential(START_USE)).toHaveProperty('output', shown)
   })
+})
+
+it.each([
+  ['goes on in the run that the owner has just approved', {}, 'mcp-run-earlier'],
+  ['takes over no approval of a program that names its own runs', { runId: 'nightly' }, 'mcp-run-id-1'],
+  ['takes over no approval for another login', { targetId: 'login-2' }, 'mcp-run-id-1'],
+])('a new use %s', async (_what, over, runId) => {
+  const approved: VaultApproval = {
+    ...approval,
+    kind: 'vaultApproval',
+    ownerUserId: 'ada',
+    agentId: 'reader',
+    runId: 'mcp-run-earlier',
+    inputDigest: 'sha256:',
+    status: 'approved',
+    decidedAt: new Date(START).toISOString(),
+    consumedAt: null,
+    decidedBy: 'ada',
+    ...over,
+  }
+  host.listApproved.mockReturnValue([approved])
+  await service.useCredential(START_USE)
+  expect(execute.mock.calls).toMatchObject([[{ context: { runId } }]])
 })
 
 describe('a use that waits for the owner', () => {

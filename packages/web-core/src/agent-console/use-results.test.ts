@@ -40,8 +40,8 @@ it.each<[string, VaultAuditEvent[], (UseStatus | null)[]]>([
   ],
   [
     'waits for the owner until they answer, or until it is too late',
-    [asked('open'), asked('refused'), asked('expired')],
-    ['awaiting_approval', 'denied', 'expired'],
+    [asked('open'), asked('refused'), asked('expired'), asked('withdrawn')],
+    ['awaiting_approval', 'denied', 'expired', 'expired'],
   ],
   [
     'waits when it was only just asked for, and nothing is known of an older one whose approval isn’t among the newest',
@@ -63,6 +63,7 @@ it.each<[string, VaultAuditEvent[], (UseStatus | null)[]]>([
     { id: 'open', status: 'pending', decidedBy: null },
     { id: 'refused', status: 'denied', decidedBy: 'maya' },
     { id: 'expired', status: 'denied', decidedBy: 'system:expired' },
+    { id: 'withdrawn', status: 'denied', decidedBy: 'system:stale' },
     { id: 'given', status: 'consumed', decidedBy: 'maya' },
     { id: 'unused', status: 'approved', decidedBy: 'maya' },
   ] as const

@@ -2,6 +2,7 @@ import {
   type ExecutionReceipt,
   type GovernanceStore,
   type SecretMaterial,
+  STALE,
   type UseReservationRequest,
   UseResultUnknownError,
   VaultAgentBroker,
@@ -144,6 +145,16 @@ describe.each([
     await apiOf(server.sessionToken).decideAgentApproval(waiting.approval.id, 'approve')
     expect(await fillIn(agent, store)).toMatchObject({ status: 'succeeded' })
     expect(read.join()).not.toContain('earlier-')
+  })
+
+  it('a request that the server has withdrawn by itself has no answer: the owner is asked again', async () => {
+    const agent = server.anAgent(undefined, { approvalMode: 'per_use' })
+    const store = storeOf(agent)
+    const first = await fillIn(agent, store)
+    if (first.status !== 'awaiting_approval') throw new Error('the owner has to approve the use')
+    server.store.decideAgentApproval(server.accountId, first.approval.id, 'deny', STALE)
+    const asked = { id: expect.not.stringMatching(first.approval.id), status: 'pending' }
+    expect(await fillIn(agent, store)).toMatchObject({ status: 'awaiting_approval', approval: asked })
   })
 
   it('an approval that was denied is returned again, and no second one is asked for', async () => {
