@@ -56,7 +56,5 @@ export function useLostAnswers(
 async function statusOf({ id, request }: Question, calls: FateCalls): Promise<string | undefined> {
   if (request) return (await calls.getAgentAccessRequest(id)).status
   const approval = (await calls.listAgentApprovals(null, NEWEST_APPROVALS)).find((one) => one.id === id)
-  // The server denies by itself what would lead to nothing any more. The owner hasn't said no then.
-  if (approval?.decidedBy?.startsWith('system:')) return 'expired'
   return approval && answerTo(approval)
 }
