@@ -136,7 +136,8 @@ it('tells a phone to replace an API secret that was saved elsewhere, and fetched
   await phone.getByText('Saved', { exact: true }).waitFor()
   await phone.getByRole('button', { name: 'Close item' }).tap()
   await phone.getByRole('button', { name: 'Agents view' }).tap()
-  await phone.getByText('Your agents').or(phone.getByText('Give your first agent access')).waitFor()
+  // Stands there only once the list has been loaded.
+  await phone.getByRole('heading', { name: 'Recent activity' }).waitFor()
   expect(await reminder.count()).toBe(0)
 })
 

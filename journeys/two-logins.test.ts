@@ -87,7 +87,8 @@ it('never leaves an owner in doubt which of two logins they decide about', async
   await phone.getByText('Saved', { exact: true }).waitFor()
   await button('Close item').tap()
   await button('Agents view').tap()
-  await phone.getByText('Your agents').waitFor()
+  // Stands there only once the list has been loaded.
+  await phone.getByRole('heading', { name: 'Recent activity' }).waitFor()
   expect(await phone.getByText('Secrets to rotate').count()).toBe(0)
   expect(browser.complaints).toEqual([])
 })

@@ -179,6 +179,11 @@ export class AgentCredentials {
     return this.#bindings.boundTo(accountId, grantId)
   }
 
+  /** Returns the installs by the ids of those grants that belong to one. */
+  grantBindings(accountId: string, grantIds: readonly string[]): ReadonlyMap<string, string> {
+    return this.#bindings.ofGrants(accountId, grantIds)
+  }
+
   /** Gives the grant to the install unless it belongs to one already. Returns whether it is this install's now. */
   bindGrant(accountId: string, grantId: string, agentUid: string | null): boolean {
     return this.#bindings.bind(accountId, grantId, agentUid, this.#now())

@@ -28,7 +28,7 @@ export interface AccessSources extends DecisionSources {
   store: AgentGrants & HostedConnections
   credentials: Pick<
     AgentCredentials,
-    'liveAgentUids' | 'liveAgents' | 'installsOf' | 'installNames' | 'grantBoundTo'
+    'liveAgentUids' | 'liveAgents' | 'installsOf' | 'installNames' | 'grantBoundTo' | 'grantBindings'
   > | null
 }
 
@@ -40,6 +40,8 @@ export interface AccessContext extends DecisionLookups {
   readonly accountId: string
   /** The last changed first. */
   grants(): readonly AccessGrant[]
+  /** Returns the installs by the ids of the grants that belong to them. */
+  bindings(): ReadonlyMap<string, string>
   /** The agents' names by their installs, the oldest install first. */
   readonly installNames: ReadonlyMap<string, string>
   /** The installs that are connected through the hosted endpoint. */
@@ -62,6 +64,10 @@ export function createAccessContext(
   const now = sources.now()
   const grants = once(() => given ?? store.listAgentGrants(accountId))
   const grantsById = once(() => new Map(grants().map((grant) => [grant.id, grant])))
+  const bindings = once(() => {
+    const ids = grants().map(({ id }) => id)
+    return credentials?.grantBindings(accountId, ids) ?? new Map<string, string>()
+  })
   const installNames = credentials?.installNames(accountId) ?? new Map<string, string>()
   const installs = Map.groupBy(installNames.keys(), (agentUid) => installNames.get(agentUid))
   const connections = readConnections(sources, accountId)
@@ -74,6 +80,7 @@ export function createAccessContext(
     accountId,
     now,
     grants,
+    bindings,
     installNames,
     ...connections,
     passports,
@@ -81,7 +88,11 @@ export function createAccessContext(
     limits: readLimitsLeft(store.db, accountId, now),
 
     isLive: (agentUid) => connections.hostedInstalls.has(agentUid) || connections.nativeInstalls.has(agentUid),
-    grantBoundTo: remember((grantId: string) => credentials?.grantBoundTo(accountId, grantId) ?? null),
+    grantBoundTo(grantId) {
+      // One that isn't in the snapshot may belong to an install all the same.
+      const isListed = grantsById().has(grantId)
+      return (isListed ? bindings().get(grantId) : credentials?.grantBoundTo(accountId, grantId)) ?? null
+    },
     installsOf: (agentId) => installs.get(agentId) ?? [],
     lineage: remember((grant: AccessGrant) => grantLineage(readGrant, accountId, grant)),
     vaultOf(type, id) {
@@ -113,7 +124,6 @@ export async function readAccessContext(
     const grant = store.getAgentGrant(accountId, id)
     if (!grant) continue
     grants.push(grant)
-    context.grantBoundTo(id)
     context.vaultOf(grant.target.type, grant.target.id)
   }
   return context

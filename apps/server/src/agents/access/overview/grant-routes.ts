@@ -50,14 +50,8 @@ async function listGrants(asked: GrantRequest) {
     for (const grant of ownRecords(principal, context.grants(), context.grantBoundTo)) yield view(grant)
   }
   // Agents never learn which other installs there are.
-  const bindings = principal.kind === 'user' && agentCredentials ? bindingsOf(context) : undefined
+  const bindings = principal.kind === 'user' && agentCredentials ? Object.fromEntries(context.bindings()) : undefined
   return recordsInPieces({ bindings }, views())
-}
-
-/** Returns the installs by the ids of the grants that belong to them. */
-function bindingsOf({ grants, grantBoundTo }: AccessContext): Record<string, string | null> {
-  const bound = grants().filter(({ id }) => grantBoundTo(id) !== null)
-  return Object.fromEntries(bound.map(({ id }) => [id, grantBoundTo(id)]))
 }
 
 async function readGrant(asked: GrantRequest, grantId: string) {
