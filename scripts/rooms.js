@@ -101,16 +101,39 @@ const apps = [
   ['web/src/*',       'tavra-ui'],
 ]
 
+// biome-ignore format: a table reads by its columns
+const desktop = [
+  // room               may use
+  ['src/runtime',        ''],
+  ['src/app-scheme',     'web-core src/runtime'],
+  ['src/settings',       'desktop-bridge'],
+  ['src/lock',           'src/runtime'],
+  ['src/gateway',        'local-agents/src/ids src/runtime src/lock'],
+  ['src/shield',         'web-core web-core/src/accounts src/runtime src/lock'],
+  ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
+  ['src/channels',       'desktop-bridge src/runtime src/app-scheme'],
+  ['src/links',          'src/runtime src/app-scheme'],
+  ['src/menus',          'apps/mcp-native-host src/runtime'],
+  ['src/unlock-window',  'tavra-ui src/runtime'],
+  ['src/window',         'src/runtime src/app-scheme src/settings src/links'],
+  ['src/bridge-scripts', 'desktop-bridge src/app-scheme'],
+  ['src/*',              'desktop-bridge web-core web-core/src/accounts apps/web/host'],
+  ['chromium-shell',     'src/runtime src/app-scheme src/bridge-scripts'],
+  ['packaging',          ''],
+  ['bin',                'apps/web/host src/runtime src/bridge-scripts src/* chromium-shell'],
+]
+
 /** @type {readonly Room[]} */
 export const rooms = [
   ...within('packages', packages),
   ...within('apps', apps),
   ...within('apps/server/src', server),
   ...within('apps/web/src', page),
+  ...within('apps/desktop', desktop),
 ]
 
 /**
- * A room is named by its folder within the base, or else within `packages`.
+ * A room is named by its folder within the base, by its whole folder, or else by the one within `packages`.
  * @param {string} base
  * @param {string[][]} table
  * @returns {Room[]}
@@ -119,7 +142,9 @@ function within(base, table) {
   const names = table.map(([name]) => name)
   return table.map(([name = '', imports = '', tables = '']) => ({
     folder: `${base}/${name}`,
-    imports: words(imports).map((other) => `${names.includes(other) ? base : 'packages'}/${other}`),
+    imports: words(imports).map((other) =>
+      other.startsWith('apps/') ? other : `${names.includes(other) ? base : 'packages'}/${other}`,
+    ),
     tables: words(tables),
   }))
 }

@@ -1,0 +1,4 @@
+import electron from 'electron'
+import { startDesktop } from './start-desktop.ts'
+
+void startDesktop({ runtime: electron, environment: process.env })

@@ -1,0 +1,41 @@
+/**
+ * The host of Shield, through which AI apps on this computer use the owner's keys.
+ *
+ * Building it starts nothing. Whoever starts the app hands its maker over; without one, the app is a vault alone.
+ */
+import type { CloudEndReason } from '../lock/desktop-lock.ts'
+import type { Sender } from '../runtime/desktop-runtime.ts'
+
+export interface ShieldHost {
+  /** What the page may call, by its name. */
+  readonly contract: Readonly<Record<string, unknown>>
+  /** Takes what the unlock window sends. */
+  dispatchUnlock(event: Sender, command: string, input: unknown): Promise<{ status: string }>
+  /** Locks at once and waits for nothing. */
+  lock(): unknown
+  /** Ends every cloud ticket, or only the one that is named. */
+  endCloud?(reason: CloudEndReason, ticketId?: string): unknown
+  close(): Promise<unknown>
+}
+
+export interface ShieldHostOptions {
+  /** The folder of all that the host stores. */
+  dataDir: string
+  /** The vault server that the window works with now. */
+  getOrigin(): string
+  /** Loads the client of the vault, once. */
+  loadCore(): Promise<ClientCore>
+  /** Opens the unlock window, and completes when it is closed for any reason. */
+  promptUnlock(): Promise<void>
+  isUnlockSender(event: Sender): boolean
+  cloud: {
+    relayHost: string | undefined
+    /** Cloud tickets need a vault server that others can reach. */
+    allowed(): boolean
+    route(reason: CloudEndReason, ticketId?: string): unknown
+  }
+}
+
+type ClientCore = Pick<typeof import('@orvane-tavra/web-core/accounts'), 'AccountClient'> &
+  Pick<typeof import('@orvane-tavra/web-core/api'), 'OrvaneTavraApi'> &
+  Pick<typeof import('@orvane-tavra/web-core/vault'), 'unlockVault'>
