@@ -91,6 +91,19 @@ export interface DesktopBridge {
   onLock(callback: () => void): () => void
 }
 
+/** What the page of the unlock window can reach. It never learns why something failed. */
+export interface UnlockBridge {
+  command(command: UnlockCommand, input: unknown): Promise<{ status: UnlockStatus }>
+  /** Closes the window. */
+  cancel(): void
+}
+
+export type UnlockCommand = 'signIn' | 'completeSecondFactor'
+export type UnlockStatus = 'unlocked' | 'second_factor_required' | 'failed'
+
+export const UNLOCK_COMMAND_CHANNEL = 'tavra-desktop-unlock-command'
+export const UNLOCK_CANCEL_CHANNEL = 'tavra-desktop-unlock-cancel'
+
 export type ServerChoice = { mode: 'local'; url?: null } | { mode: 'remote'; url: string }
 
 declare global {

@@ -3,7 +3,7 @@ import { ipcRenderer } from 'electron'
 const CLASS_NAME = /^\w*Error(?: \[\w+\])?: /
 
 /** Asks the main process. If that refuses, the call fails with its sentence, without what Electron puts before it. */
-export async function callMain(channel: string, ...args: unknown[]): Promise<unknown> {
+export async function callMain<Answer>(channel: string, ...args: unknown[]): Promise<Answer> {
   try {
     return await ipcRenderer.invoke(channel, ...args)
   } catch (error) {

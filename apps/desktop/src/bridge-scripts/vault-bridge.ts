@@ -55,8 +55,7 @@ const bridge: DesktopBridge = {
 contextBridge.exposeInMainWorld('orvaneTavraDesktop', bridge)
 
 function call<Channel extends keyof DesktopCalls>(channel: Channel) {
-  type Answer = Promise<ReturnType<DesktopCalls[Channel]>>
-  return (...args: Parameters<DesktopCalls[Channel]>) => callMain(channel, ...args) as Answer
+  return (...args: Parameters<DesktopCalls[Channel]>) => callMain<ReturnType<DesktopCalls[Channel]>>(channel, ...args)
 }
 
 function shieldMethods() {
