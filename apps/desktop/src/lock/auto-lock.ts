@@ -1,0 +1,48 @@
+/** Locks when the owner has left the computer: after a while without input, and at once with the screen or before sleep. */
+import type { DesktopPowerMonitor } from '../runtime/desktop-runtime.ts'
+
+/** From a minute to eight hours. */
+export const IDLE_CHOICES = [60, 300, 900, 3600, 14400, 28800]
+export const DEFAULT_IDLE_SECONDS = 300
+const POLL_MS = 5000
+
+interface LockControllerOptions {
+  powerMonitor: DesktopPowerMonitor
+  lock: () => void
+  idleSeconds?: number
+}
+
+export function validIdleSeconds(seconds: unknown): seconds is number {
+  return IDLE_CHOICES.some((choice) => choice === seconds)
+}
+
+/** Returns the function that stops it. */
+export function startLockController(options: LockControllerOptions): () => void {
+  const { powerMonitor, lock, idleSeconds = DEFAULT_IDLE_SECONDS } = options
+  if (!Number.isInteger(idleSeconds) || idleSeconds < 1) throw new TypeError('Invalid idle timeout')
+
+  const poll = setInterval(() => {
+    if (powerMonitor.getSystemIdleTime() >= idleSeconds) lock()
+  }, POLL_MS).unref()
+  powerMonitor.on('lock-screen', lock)
+  powerMonitor.on('suspend', lock)
+
+  return () => {
+    clearInterval(poll)
+    powerMonitor.removeListener('lock-screen', lock)
+    powerMonitor.removeListener('suspend', lock)
+  }
+}
+
+export function createAutoLock(options: Omit<LockControllerOptions, 'idleSeconds'>) {
+  let stop = () => {}
+  return {
+    /** Replaces the one that runs. */
+    start(idleSeconds: number) {
+      const stopNext = startLockController({ ...options, idleSeconds })
+      stop()
+      stop = stopNext
+    },
+    stop: () => stop(),
+  }
+}

@@ -1,0 +1,52 @@
+/** What the app remembers on this computer, in one small JSON file. */
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
+
+/** As they stood in the file. Whoever uses a value checks it. */
+export interface SavedValues {
+  /** Null until a server has been chosen. */
+  serverChoice: ServerChoice | null
+  /** False until the person has confirmed the server that a new install begins with. */
+  serverConfirmed?: boolean
+  idleSeconds: number
+  /** Where the window was last. */
+  bounds: unknown
+}
+
+export interface DesktopSettings {
+  /** Changed in place. Keys that this version doesn't know are among them, and stay in the file. */
+  readonly values: SavedValues
+  /** Throws if the file can't be written. The old one is whole then. */
+  save(): void
+}
+
+const DEFAULTS: SavedValues = { serverChoice: null, idleSeconds: 300, bounds: null }
+
+/** Reads the file. One that is missing or broken counts as empty, and stays as it is until the next save. */
+export function openSettings(file: string): DesktopSettings {
+  mkdirSync(dirname(file), { recursive: true })
+  const values: SavedValues = { ...DEFAULTS, ...readObject(file) }
+  values.idleSeconds ||= DEFAULTS.idleSeconds
+  return { values, save: () => replaceFile(file, JSON.stringify(values)) }
+}
+
+function readObject(file: string): object {
+  try {
+    const saved: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    return typeof saved === 'object' && saved !== null && !Array.isArray(saved) ? saved : {}
+  } catch {
+    return {}
+  }
+}
+
+/** The new file takes the old one's place only when all of it is on the disk. */
+function replaceFile(file: string, text: string) {
+  const draft = `${file}.tmp`
+  try {
+    writeFileSync(draft, text, { mode: 0o600, flush: true })
+    renameSync(draft, file)
+  } finally {
+    rmSync(draft, { force: true })
+  }
+}
