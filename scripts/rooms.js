@@ -23,6 +23,7 @@ const packages = [
   ['tavra-machine',                 'agent-broker web-core web-core/src/records web-core/src/accounts web-core/src/sharing-workflow'],
   ['account-signin-kit',            ''],
   ['desktop-bridge',                ''],
+  ['durable-rows',                  ''],
   ['local-agents',                  'agent-broker tavra-mcp'],
   ['local-agents/src/ids',          ''],
 ]
@@ -108,6 +109,7 @@ const desktop = [
   ['src/app-scheme',     'web-core src/runtime'],
   ['src/settings',       'desktop-bridge'],
   ['src/lock',           'src/runtime'],
+  ['src/vault',          'agent-broker web-core web-core/src/records web-core/src/accounts durable-rows src/lock src/runtime'],
   ['src/gateway',        'local-agents/src/ids src/runtime src/lock'],
   ['src/shield',         'web-core web-core/src/accounts src/runtime src/lock'],
   ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
