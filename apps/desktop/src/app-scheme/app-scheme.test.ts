@@ -156,7 +156,7 @@ describe('the vault server', () => {
   })
 
   it('is never asked for a page', async () => {
-    answer = () => expect.unreachable()
+    answer = (_request, response) => response.end('<h1>Sign in</h1>')
     expect(await ask('/api/sign-in', { headers: FOR_A_PAGE })).toMatchObject({ status: 204, body: null })
   })
 
@@ -193,12 +193,14 @@ describe('the vault server', () => {
     expect((await ask('/api/sync', { signal: page.signal })).type).toBe('error')
   })
 
-  it('is another one as soon as the origin changes', async () => {
-    const origins = ['http://127.0.0.1:1', origin]
-    const changing = createAppSchemeHandler({ site, getOrigin: () => origins.shift()!, fetch: runtimeFetch })
+  it('is the one of the moment in which the page asks', async () => {
     answer = (_request, response) => response.end()
-    expect((await changing(new Request('tavraapp://app/api'))).type).toBe('error')
-    expect((await changing(new Request('tavraapp://app/api'))).status).toBe(200)
+    let current = origin
+    const changing = createAppSchemeHandler({ site, getOrigin: () => current, fetch: runtimeFetch })
+    const saving = changing(new Request('tavraapp://app/api/items/a', { method: 'PUT', body: '{}' }))
+    current = 'http://127.0.0.1:1'
+    expect((await saving).status).toBe(200)
+    expect((await changing(new Request('tavraapp://app/api/sync'))).type).toBe('error')
   })
 })
 

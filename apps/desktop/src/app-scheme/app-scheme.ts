@@ -49,12 +49,14 @@ export function createAppSchemeHandler({ site, getOrigin, fetch }: AppSchemeOpti
     // To this answer, a window or frame keeps the page that it shows.
     if (wantsPage(request)) return new Response(null, { status: 204 })
     const { method, signal } = request
+    // Read before any wait: the server may change meanwhile, and another one mustn't get this request's token.
+    const address = getOrigin() + path
     const headers = new Headers(request.headers)
     headers.delete('origin')
     headers.delete('referer')
     try {
       const body = isReading(request) ? undefined : await request.arrayBuffer()
-      const answer = await fetch(getOrigin() + path, { method, headers, body, signal, cache: 'no-store' })
+      const answer = await fetch(address, { method, headers, body, signal, cache: 'no-store' })
       const hasBody = method !== 'HEAD' && !STATUSES_WITHOUT_BODY.includes(answer.status)
       return new Response(hasBody ? answer.body : null, { status: answer.status, headers: asData(answer.headers) })
     } catch {
