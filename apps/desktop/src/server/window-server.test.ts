@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -128,17 +128,29 @@ it('goes on with the running server when a vault that was already here is chosen
 it.each([
   ['this computer', LOCAL, REMOTE],
   ['a server elsewhere', REMOTE, LOCAL],
-])('stays with %s when the change cannot be saved', async (_about, choice, next) => {
+])('stays with %s when the change cannot be saved', async (_about, choice, other) => {
   const { server, settings } = await startWith(choice)
   const { origin } = server
   const before = server.status()
+  let next = ''
   settings.save.mockImplementationOnce(() => {
+    next = server.origin
     throw new Error('ENOSPC')
   })
-  await expect(server.change(next)).rejects.toThrow('ENOSPC')
+  await expect(server.change(other)).rejects.toThrow('ENOSPC')
   expect([server.origin, server.status()]).toEqual([origin, before])
-  if (choice === LOCAL) expect(await statusOf(origin)).toBe(200)
-  await expect(server.change(next)).resolves.toBe(true)
+  const local = choice === LOCAL ? { origin, status: 200 } : { origin: next, status: null }
+  expect(await statusOf(local.origin)).toBe(local.status)
+  await expect(server.change(other)).resolves.toBe(true)
+})
+
+it('stays with a server elsewhere when the vault on this computer cannot be opened', async () => {
+  const { server, settings } = await startWith(REMOTE)
+  writeFileSync(join(folder, 'orvane-tavra.sqlite'), 'no database, but a text of some length'.repeat(100))
+  await expect(server.change(LOCAL)).rejects.toThrow('not a database')
+  expect([server.origin, settings.values.serverChoice]).toEqual([REMOTE.url, REMOTE])
+  rmSync(join(folder, 'orvane-tavra.sqlite'))
+  await expect(server.change(LOCAL)).resolves.toBe(true)
 })
 
 it('locks nothing for a choice that is refused', async () => {
