@@ -33,7 +33,7 @@ export function createAppSchemeHandler({ site, getOrigin, fetch }: AppSchemeOpti
     if (!isReading(request)) return plainText(405, 'Method not allowed')
     try {
       const file = await readSiteFile(site, pathname, fetch).catch((error) => {
-        // The page changes its own address without a load. Loaded again there, it opens the same place.
+        // The page changes its own address without a load. When it is loaded again there, it opens the same place.
         if (!wantsPage(request)) throw error
         return readSiteFile(site, '/', fetch)
       })
@@ -46,7 +46,7 @@ export function createAppSchemeHandler({ site, getOrigin, fetch }: AppSchemeOpti
   }
 
   async function askServer(request: Request, path: string): Promise<Response> {
-    // To this answer, a window or frame keeps the page that it shows.
+    // A window or frame that gets this answer keeps the page that it shows.
     if (wantsPage(request)) return new Response(null, { status: 204 })
     const { method, signal } = request
     // Read before any wait: the server may change meanwhile, and another one mustn't get this request's token.
@@ -56,6 +56,7 @@ export function createAppSchemeHandler({ site, getOrigin, fetch }: AppSchemeOpti
     headers.delete('referer')
     try {
       const body = isReading(request) ? undefined : await request.arrayBuffer()
+      // The app's own cache would keep on disk what the page is told to forget.
       const answer = await fetch(address, { method, headers, body, signal, cache: 'no-store' })
       const hasBody = method !== 'HEAD' && !STATUSES_WITHOUT_BODY.includes(answer.status)
       return new Response(hasBody ? answer.body : null, { status: answer.status, headers: asData(answer.headers) })
