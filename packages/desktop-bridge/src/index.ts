@@ -111,4 +111,7 @@ declare global {
   var orvaneTavraDesktop: DesktopBridge | undefined
 }
 
+/** The server that a new install offers. */
+export const ORVANE_SERVER = 'https://vault.orvane-tavra.example'
+
 export const desktopBridge = (): DesktopBridge | null => globalThis.orvaneTavraDesktop ?? null

@@ -1,7 +1,7 @@
-import type { DesktopBridge } from '@orvane-tavra/desktop-bridge'
+import type { DesktopBridge, ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { encodeRecoveryKey, reduceSyncChanges, type VaultSession } from '@orvane-tavra/web-core'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
-import { afterEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { type RenderResult, render } from 'vitest-browser-react'
 import { aVault } from '../../../../packages/web-core/test/a-vault.ts'
@@ -41,6 +41,20 @@ it('lets the person choose another server where they have no account', async () 
   const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
   await page.getByText('Choose another server').click()
   await expect.element(page.getByRole('heading', { name: 'Choose your server' })).toBeVisible()
+})
+
+it.each<[string, ServerChoice, RegExp]>([
+  ['by mail from a server elsewhere', { mode: 'remote', url: 'https://vault.example' }, /We'll email you a 6-digit/],
+  ['on this device for a vault on this computer', { mode: 'local' }, /You'll get a sign-up code on this device/],
+])('tells in the desktop window that the sign-up code comes %s', async (_way, serverChoice, promise) => {
+  const none = () => () => {}
+  const desktop = { apiUrl: '', onLock: none, onNewItem: none, onDeepLink: none } as Partial<DesktopBridge>
+  vi.stubGlobal('orvaneTavraDesktop', desktop)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const app = createApp()
+  update(app, { mode: 'accounts', place: { view: 'signup' }, serverChoice })
+  const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+  await expect.element(page.getByText(promise)).toBeVisible()
 })
 
 it('ends a sign-in that was cancelled while the server still checked the code', async () => {

@@ -28,7 +28,7 @@ const PASSKEY_HELP =
 const CONNECTING = 'An AI app wants to connect to your vault. You decide on the next page.'
 
 export function EntryPlace({ app, state }: { app: App; state: AppState }) {
-  const { place, error, mode } = state
+  const { place, error, mode, serverChoice } = state
   const goTo = (next: Place) => () => update(app, { place: next, error: '' })
   /** Also cancels what the screen has started, such as a sign-in, unless the person must still see new secrets. */
   const leaveFor = (next: Place) => () => {
@@ -57,7 +57,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
     case 'server-choice':
       return (
         <ServerChoiceScreen
-          initialChoice={state.serverChoice}
+          initialChoice={serverChoice}
           onSubmit={(choice) => changeServer(app, choice)}
           error={error}
         />
@@ -90,7 +90,11 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           onSendCode={async (email) => (await run((flows) => flows.sendSignupCode(app, email))) ?? false}
           onSubmit={(account) => run((flows) => flows.completeSignup(app, account))}
           onCancel={leaveFor({ view: 'signin' })}
-          onShowDevCode={app.desktop ? async (email) => (await loadEntryFlows()).readDevCode(app, email) : undefined}
+          onShowDevCode={
+            serverChoice?.mode === 'local'
+              ? async (email) => (await loadEntryFlows()).readDevCode(app, email)
+              : undefined
+          }
           onEdit={clearError}
           error={error}
         />

@@ -1,4 +1,5 @@
-/** The host of the server that the desktop app offers a new install. */
-export const HOSTED_SERVER_HOST = 'vault.orvane-tavra.example'
+import { ORVANE_SERVER } from '@orvane-tavra/desktop-bridge'
+
+export const HOSTED_SERVER_HOST = new URL(ORVANE_SERVER).hostname
 
 export const isHostedServer = (url: string) => URL.parse(url)?.hostname === HOSTED_SERVER_HOST

@@ -6,18 +6,19 @@ import { StepHeader } from '../pieces/StepHeader.tsx'
 import { SubmitButton } from '../pieces/SubmitButton.tsx'
 import { useAction } from '../pieces/use-action.ts'
 
-const IN_DESKTOP = {
+const ON_THIS_COMPUTER = {
   intro: "This local vault uses your email as an account name. You'll get a sign-up code on this device.",
   next: 'Continue',
 }
-const IN_BROWSER = {
+const ELSEWHERE = {
   intro:
     "We'll email you a 6-digit code to confirm the address. Your email is the only personal detail Orvane Tavra keeps.",
   next: 'Send code',
 }
 
 interface EmailStepProps {
-  inDesktop: boolean
+  /** The vault is on this computer alone. */
+  isLocal: boolean
   email: string
   onType: (email: string) => void
   onSend: () => Promise<unknown>
@@ -25,9 +26,9 @@ interface EmailStepProps {
   error?: string
 }
 
-export function EmailStep({ inDesktop, email, onType, onSend, onBack, error }: EmailStepProps) {
+export function EmailStep({ isLocal, email, onType, onSend, onBack, error }: EmailStepProps) {
   const { busy, run } = useAction(onSend)
-  const { intro, next } = inDesktop ? IN_DESKTOP : IN_BROWSER
+  const { intro, next } = isLocal ? ON_THIS_COMPUTER : ELSEWHERE
 
   return (
     <AuthCard>

@@ -25,7 +25,6 @@ export interface TypedDetails {
 }
 
 interface SignUpDetailsStepProps {
-  inDesktop: boolean
   email: string
   typed: TypedDetails
   onType: (change: Partial<TypedDetails>) => void
@@ -36,7 +35,7 @@ interface SignUpDetailsStepProps {
 }
 
 export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
-  const { inDesktop, email, typed, onType, onSubmit, onBack, onShowDevCode, error } = props
+  const { email, typed, onType, onSubmit, onBack, onShowDevCode, error } = props
   const { code, password, confirmation } = typed
   const { busy, run } = useAction(() => onSubmit({ email, code, password }))
   const differ = password !== confirmation
@@ -55,7 +54,7 @@ export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
       <form className="form" onSubmit={run}>
         <AccountName email={email} />
         <Field
-          label={inDesktop ? 'Sign-up code' : 'Code from the email'}
+          label={onShowDevCode ? 'Sign-up code' : 'Code from the email'}
           name="code"
           inputMode="numeric"
           autoComplete="one-time-code"

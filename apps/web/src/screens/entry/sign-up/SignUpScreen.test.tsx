@@ -12,15 +12,15 @@ it('goes on once the code was sent, and signs up with a long password of any kin
   await userEvent.keyboard('maya@example.org{Enter}')
   await vi.waitFor(() => expect(onSendCode).toHaveBeenCalledTimes(1), 10_000)
   await expect.element(page.getByRole('heading')).toHaveTextContent('Create your account')
-  await page.getByRole('button', { name: 'Send code' }).click()
+  await page.getByRole('button', { name: 'Continue' }).click()
   await expect.element(page.getByText('maya@example.org')).toBeVisible()
 
   await page.getByRole('button', { name: 'Development server: show the code' }).click()
   await page.getByRole('button', { name: 'no code found' }).click()
   await expect.element(page.getByRole('button', { name: 'no code found' })).toBeVisible()
 
-  await page.getByLabelText('Code from the email').fill(' 123 4567')
-  await expect.element(page.getByLabelText('Code from the email')).toHaveValue('123456')
+  await page.getByLabelText('Sign-up code').fill(' 123 4567')
+  await expect.element(page.getByLabelText('Sign-up code')).toHaveValue('123456')
   await page.getByLabelText('Vault password').fill('abcdefghijkl')
   await page.getByLabelText('Confirm password').fill('abcdefghijk')
   const create = page.getByRole('button', { name: 'Create account' })
@@ -31,6 +31,6 @@ it('goes on once the code was sent, and signs up with a long password of any kin
 
   await page.getByRole('button', { name: 'Back' }).click()
   await expect.element(page.getByLabelText('Email')).toHaveValue('maya@example.org')
-  await page.getByRole('button', { name: 'Send code' }).click()
+  await page.getByRole('button', { name: 'Continue' }).click()
   await expect.element(page.getByLabelText('Vault password')).toHaveValue('abcdefghijkl')
 })

@@ -1,4 +1,3 @@
-import { desktopBridge } from '@orvane-tavra/desktop-bridge'
 import { useState } from 'react'
 import { LeaveQuestion } from '../../../ui/LeaveQuestion.tsx'
 import { useHeldPage } from '../../../ui/use-held-page.ts'
@@ -10,7 +9,7 @@ interface SignUpScreenProps {
   onSendCode: (email: string) => Promise<boolean>
   onSubmit: (account: NewAccount) => Promise<unknown>
   onCancel: () => void
-  /** Reads the code that a development server kept instead of mailing it. */
+  /** Given for a vault on this computer. Its server mails nothing, and this reads the code that it has kept. */
   onShowDevCode?: (email: string) => Promise<string | null | undefined>
   /** Something was typed, so the last error no longer holds. */
   onEdit?: () => void
@@ -24,7 +23,6 @@ export function SignUpScreen(props: SignUpScreenProps) {
   const [codeSent, setCodeSent] = useState(false)
   const [details, setDetails] = useState<TypedDetails>({ code: '', password: '', confirmation: '' })
   const [isLeaving, setLeaving] = useState(false)
-  const inDesktop = desktopBridge() !== null
 
   async function sendCode() {
     if (await onSendCode(email)) setCodeSent(true)
@@ -42,7 +40,7 @@ export function SignUpScreen(props: SignUpScreenProps) {
     return (
       <>
         <EmailStep
-          inDesktop={inDesktop}
+          isLocal={onShowDevCode !== undefined}
           email={email}
           onType={(text) => {
             setEmail(text)
@@ -67,7 +65,6 @@ export function SignUpScreen(props: SignUpScreenProps) {
   }
   return (
     <SignUpDetailsStep
-      inDesktop={inDesktop}
       email={email}
       typed={details}
       onType={(change) => {

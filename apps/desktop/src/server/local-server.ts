@@ -1,0 +1,56 @@
+/** The vault server for "This computer only", which runs inside the app. */
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+
+export interface LocalServer {
+  origin: string
+  close(): Promise<unknown>
+}
+
+export const DATABASE = 'orvane-tavra.sqlite'
+
+/** What the owner can set for agents. The rest of the environment may be meant for another server on this computer. */
+const SWITCHES = ['TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL', 'TAVRA_AGENT_APPROVAL_CATEGORIES', 'TAVRA_CLOUD_TICKETS']
+
+export async function startLocalServer(
+  folder: string,
+  environment: Record<string, string | undefined>,
+): Promise<LocalServer> {
+  // Takes a third of a second to load, which a start with a server elsewhere needn't wait for.
+  const { openVaultServer, readOrCreatePrivateFile, tendConnections } = await import('@orvane-tavra/server')
+  const newKey = () => randomBytes(32).toString('base64')
+  const vault = await openVaultServer({
+    env: {
+      ...Object.fromEntries(SWITCHES.map((name) => [name, environment[name]])),
+      ORVANE_TAVRA_DB: join(folder, DATABASE),
+      // Without a key nobody could turn two-step sign-in on.
+      ORVANE_TAVRA_2FA_KEY: readOrCreatePrivateFile(join(folder, 'two-step-key.txt'), newKey),
+    },
+    folder,
+  })
+  const server = createServer((request, response) => {
+    if (isFromWebsite(request)) response.writeHead(403).end()
+    else vault.server.emit('request', request, response)
+  })
+  tendConnections(server)
+  const close = () => Promise.all([new Promise((resolve) => server.close(resolve)), vault.close()])
+
+  try {
+    await once(server.listen(0, '127.0.0.1'), 'listening')
+  } catch (error) {
+    await close()
+    throw error
+  }
+  return { origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, close }
+}
+
+/**
+ * Pages that the owner visits in a browser can reach this port too, and a website can make its own name point to this
+ * computer. They could read the sign-up codes, which are never mailed.
+ */
+function isFromWebsite({ headers: { host = '', origin = '' } }: IncomingMessage): boolean {
+  return !host.startsWith('127.0.0.1:') || origin.startsWith('http')
+}

@@ -1,0 +1,160 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { get } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
+import { AccountClient } from '@orvane-tavra/web-core/accounts'
+import { TOTP } from 'otpauth'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { createWindowServer } from './window-server.ts'
+
+const LOCAL = { mode: 'local', url: null } as const
+const REMOTE = { mode: 'remote', url: 'https://vault.example' } as const
+const SECRETS = ['opaque-server-setup.txt', 'two-step-key.txt']
+const ADA = { email: 'ada@example.org', password: 'a long vault password' }
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'window-server-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+})
+
+async function startWith(serverChoice: ServerChoice | null, environment = {}) {
+  const settings = { values: { serverChoice, idleSeconds: 300 }, save: vi.fn() }
+  const lock = vi.fn()
+  const server = createWindowServer({ folder, environment, settings, lock })
+  await server.start()
+  onTestFinished(server.close)
+  return { server, settings, lock }
+}
+
+/** Null when nobody answers. */
+const statusOf = (origin: string, headers = {}) =>
+  new Promise((resolve) => {
+    get(`${origin}/api/auth/config`, { headers, agent: false }, (answer) => resolve(answer.resume().statusCode)).on(
+      'error',
+      () => resolve(null),
+    )
+  })
+
+it('keeps the vault on this computer, with two-step sign-in, whatever else the environment is for', async () => {
+  const elsewhere = {
+    ORVANE_TAVRA_DB: join(folder, 'elsewhere', 'vault.sqlite'),
+    ORVANE_TAVRA_AUTH: 'dev-token',
+    ORVANE_TAVRA_OPAQUE_SETUP: 'setup',
+    ORVANE_TAVRA_2FA_KEY: 'key',
+    ORVANE_TAVRA_WEB_ORIGIN: 'https://vault.example',
+    ORVANE_TAVRA_MAIL_FROM: 'vault@example.org',
+    NODE_ENV: 'production',
+    PORT: 'none',
+    RESEND_API_KEY: 'key',
+    TAVRA_REMOTE_MCP: '1',
+  }
+  const first = await startWith(LOCAL, elsewhere)
+  const accounts = new AccountClient({ baseUrl: first.server.origin })
+  await accounts.startSignup(ADA.email)
+  const code = await accounts.devCode(ADA.email)
+  const { sessionToken } = await accounts.finishSignup({ ...ADA, code: code! })
+  const { secret } = await accounts.twoStepSetup(sessionToken)
+  const { recoveryCodes } = await accounts.twoStepConfirm(sessionToken, new TOTP({ secret }).generate())
+  const secrets = SECRETS.map((name) => readFileSync(join(folder, name), 'utf8'))
+  await first.server.close()
+  expect(await statusOf(first.server.origin)).toBe(null)
+
+  const { server } = await startWith(null)
+  const again = new AccountClient({ baseUrl: server.origin })
+  const challenge = await again.login(ADA)
+  const session = await again.finishTwoFactor(
+    (challenge as { challengeToken: string }).challengeToken,
+    recoveryCodes[0]!,
+  )
+  expect(session).toHaveProperty('sessionToken')
+  expect(SECRETS.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual(secrets)
+  expect(SECRETS.map((name) => statSync(join(folder, name)).mode & 0o777)).toEqual([0o600, 0o600])
+})
+
+it('asks a switch of the environment that is about agents to be right', async () => {
+  const starting = startWith(LOCAL, { TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL: 'yes' })
+  await expect(starting).rejects.toThrow('TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL must be 0 or 1')
+})
+
+it('answers programs on this computer, and no page of a website', async () => {
+  const { origin } = (await startWith(LOCAL)).server
+  const { host, port } = new URL(origin)
+  expect(await statusOf(origin, { host })).toBe(200)
+  expect(await statusOf(origin, { host: `website.example:${port}` })).toBe(403)
+  expect(await statusOf(origin, { origin: 'http://127.0.0.1:4173' })).toBe(403)
+})
+
+it('begins a new install with the hosted server, which the person confirms once', async () => {
+  const { server, settings, lock } = await startWith(null)
+  const hosted = { mode: 'remote', url: 'https://vault.orvane-tavra.example' }
+  expect([server.origin, server.status()]).toEqual([
+    hosted.url,
+    { choice: hosted, configured: false, idleSeconds: 300 },
+  ])
+  expect(settings.save).toHaveBeenCalledTimes(1)
+
+  expect(await server.change(hosted)).toBe(true)
+  expect(server.status()).toMatchObject({ choice: hosted, configured: true })
+  expect(settings.save).toHaveBeenCalledTimes(2)
+  expect(lock).not.toHaveBeenCalled()
+})
+
+it('locks and changes to another server and back, one change after the other', async () => {
+  const { server, settings, lock } = await startWith(LOCAL)
+  const first = server.origin
+  const changes = [server.change(REMOTE), server.change(LOCAL), server.change(REMOTE), server.change(LOCAL)]
+  expect(await Promise.all(changes)).toEqual([true, true, true, true])
+  expect(lock).toHaveBeenCalledTimes(4)
+  expect(settings.values.serverChoice).toEqual(LOCAL)
+  expect([await statusOf(first), await statusOf(server.origin)]).toEqual([null, 200])
+
+  const last = server.origin
+  await server.change(REMOTE)
+  expect([server.origin, await statusOf(last)]).toEqual([REMOTE.url, null])
+})
+
+it('goes on with the running server when a vault that was already here is chosen', async () => {
+  await (await startWith(LOCAL)).server.close()
+  const { server, settings, lock } = await startWith(null)
+  const { origin } = server
+  expect(settings.save).not.toHaveBeenCalled()
+  await server.change({ mode: 'local' })
+  expect([server.origin, settings.values.serverChoice, lock.mock.calls.length]).toEqual([origin, LOCAL, 1])
+  expect(await statusOf(origin)).toBe(200)
+})
+
+it.each([
+  ['this computer', LOCAL, REMOTE],
+  ['a server elsewhere', REMOTE, LOCAL],
+])('stays with %s when the change cannot be saved', async (_about, choice, other) => {
+  const { server, settings } = await startWith(choice)
+  const { origin } = server
+  const before = server.status()
+  let next = ''
+  settings.save.mockImplementationOnce(() => {
+    next = server.origin
+    throw new Error('ENOSPC')
+  })
+  await expect(server.change(other)).rejects.toThrow('ENOSPC')
+  expect([server.origin, server.status()]).toEqual([origin, before])
+  const local = choice === LOCAL ? { origin, status: 200 } : { origin: next, status: null }
+  expect(await statusOf(local.origin)).toBe(local.status)
+  await expect(server.change(other)).resolves.toBe(true)
+})
+
+it('stays with a server elsewhere when the vault on this computer cannot be opened', async () => {
+  const { server, settings } = await startWith(REMOTE)
+  writeFileSync(join(folder, 'orvane-tavra.sqlite'), 'no database, but a text of some length'.repeat(100))
+  await expect(server.change(LOCAL)).rejects.toThrow('not a database')
+  expect([server.origin, settings.values.serverChoice]).toEqual([REMOTE.url, REMOTE])
+  rmSync(join(folder, 'orvane-tavra.sqlite'))
+  await expect(server.change(LOCAL)).resolves.toBe(true)
+})
+
+it('locks nothing for a choice that is refused', async () => {
+  const { server, lock } = await startWith(REMOTE)
+  await expect(server.change({ mode: 'remote', url: 'http://vault.example' })).rejects.toThrow('Use an HTTPS origin')
+  expect([server.origin, lock.mock.calls]).toEqual([REMOTE.url, []])
+})

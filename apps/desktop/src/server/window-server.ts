@@ -1,0 +1,83 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { DATABASE, type LocalServer, startLocalServer } from './local-server.ts'
+import { initialServerChoice, type ServerSettings, serverStatus, switchServer } from './server-choice.ts'
+
+interface WindowServerOptions {
+  /** The folder of the vault on this computer. */
+  folder: string
+  environment: Record<string, string | undefined>
+  settings: ServerSettings
+  /** Locks the vault in the window and everywhere else in the app. */
+  lock: () => unknown
+}
+
+/** The vault server that the window works with. Starts, changes and the end wait for each other. */
+export function createWindowServer({ folder, environment, settings, lock }: WindowServerOptions) {
+  const { values } = settings
+  let origin = ''
+  let local: LocalServer | null = null
+  let last: Promise<unknown> = Promise.resolve()
+
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const done = last.then(work)
+    last = done.catch(() => {})
+    return done
+  }
+
+  async function startLocal(): Promise<string> {
+    local ??= await startLocalServer(folder, environment)
+    return local.origin
+  }
+
+  async function stopLocal() {
+    const stopping = local
+    local = null
+    // Nobody can do anything about a failure, and a change that has been made is no failure for it.
+    await stopping?.close().catch((error) => console.error('The local vault server did not close as it should:', error))
+  }
+
+  async function start() {
+    const { choice, fresh } = initialServerChoice(values.serverChoice, existsSync(join(folder, DATABASE)))
+    values.serverChoice = choice
+    if (fresh) {
+      values.serverConfirmed = false
+      settings.save()
+    }
+    origin = choice?.mode === 'remote' ? choice.url : await startLocal()
+  }
+
+  async function change(asked: unknown): Promise<true> {
+    const { serverChoice, serverConfirmed } = values
+    const before = { origin, values: { serverChoice, serverConfirmed } }
+    const setOrigin = (next: string) => {
+      origin = next
+    }
+    try {
+      const { choice } = await switchServer(serverChoice, asked, { lock, startLocal, setOrigin })
+      Object.assign(values, { serverChoice: choice, serverConfirmed: true })
+      settings.save()
+      return true
+    } catch (error) {
+      Object.assign(values, before.values)
+      origin = before.origin
+      throw error
+    } finally {
+      // Only now is it certain whether the window still needs it.
+      if (origin !== local?.origin) await stopLocal()
+    }
+  }
+
+  return {
+    /** Where requests for the vault server go now. */
+    get origin() {
+      return origin
+    },
+    start: () => inTurn(start),
+    status: () => serverStatus(values),
+    /** Fails with a sentence for the person. Then everything stays as it was, except that the vault may be locked. */
+    change: (choice: unknown) => inTurn(() => change(choice)),
+    /** Stops the server in this app. Its data stays. */
+    close: () => inTurn(stopLocal),
+  }
+}
