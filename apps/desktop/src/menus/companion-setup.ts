@@ -1,7 +1,7 @@
 /** "Set up browser companion" in the tray: browsers and AI apps on this computer can reach the vault afterwards. */
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
+import { execFile } from 'node:child_process'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { programArguments } from '@orvane-tavra/mcp-native-host'
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts'
 import { type MenuWindow, showMessage } from './show-message.ts'
@@ -34,7 +34,9 @@ export function createCompanionSetup({ runtime, window, environment, status }: C
       const connector = runtime.app.isPackaged ? join(process.resourcesPath, 'tavra-connect.mjs') : undefined
       await registerBrowserCompanion(environment, connector)
       return REGISTERED
-    } catch {
+    } catch (error) {
+      // The reason is for whoever started the app in a terminal.
+      console.error((error as Error).message)
       return FAILED
     }
   }
@@ -54,14 +56,12 @@ export function createCompanionSetup({ runtime, window, environment, status }: C
  * no other that runs scripts. `connector` is the file to run when the app has no source tree beside it.
  */
 export async function registerBrowserCompanion(environment: NodeJS.ProcessEnv, connector?: string): Promise<void> {
-  const installer = spawn(process.execPath, programArguments('install-host', connector), {
-    env: { ...environment, ELECTRON_RUN_AS_NODE: '1' },
-    // The reason of a failure is for whoever started the app in a terminal.
-    stdio: ['ignore', 'ignore', 'inherit'],
-    windowsHide: true,
-  })
-  const [status] = await once(installer, 'exit')
-  if (status !== 0) throw new Error('The browser companion setup could not finish.')
+  const env = { ...environment, ELECTRON_RUN_AS_NODE: '1' }
+  try {
+    await promisify(execFile)(process.execPath, programArguments('install-host', connector), { env, windowsHide: true })
+  } catch (error) {
+    throw new Error(`The browser companion setup could not finish. ${(error as Error).message}`)
+  }
 }
 
 const SHIELD_IS_INSTALLED = {

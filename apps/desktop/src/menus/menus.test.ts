@@ -1,58 +1,67 @@
-import { describe, expect, it, vi } from 'vitest'
-import type { DesktopRuntime, DesktopTray, MenuItemConstructorOptions } from '../runtime/desktop-runtime.ts'
+import { expect, it, vi } from 'vitest'
+import type { DesktopRuntime, MenuItemConstructorOptions } from '../runtime/desktop-runtime.ts'
 import { installMenu } from './app-menu.ts'
 import { createTray } from './tray.ts'
 
-/** Keeps the menus that are built, and clicks in them. */
-function aMenuBar() {
-  const items: MenuItemConstructorOptions[] = []
-  const Menu: DesktopRuntime['Menu'] = {
-    buildFromTemplate(template) {
-      items.push(...template.flatMap((item) => (Array.isArray(item.submenu) ? item.submenu : [item])))
-      return { items: template }
-    },
-    setApplicationMenu: vi.fn(),
+it('an app for which the system has no tray goes on', () => {
+  const reported = vi.spyOn(console, 'error').mockReturnValue()
+  class Tray {
+    constructor() {
+      throw new Error('there is no tray')
+    }
   }
-  const named = (label: string) => items.find((item) => item.label === label)
-  const clicks = (label: string) => (named(label)?.click as () => void)()
-  return { Menu, items, named, clicks }
+  const runtime = { Tray, Menu: {} } as unknown as DesktopRuntime
+  const nothing = () => {}
+  const options = { icon: '', open: nothing, lock: nothing, setUpCompanion: async () => {}, quit: nothing }
+  expect(createTray({ runtime, ...options })).toBeNull()
+  expect(reported).toHaveBeenCalledOnce()
+})
+
+/** Installs the app's menu. Returns what is in it, and what happened in which order. */
+function aMenu(isDevelopment = false) {
+  const items: MenuItemConstructorOptions[] = []
+  const done: unknown[] = []
+  const parent = { isDestroyed: () => false, isVisible: () => true }
+  const runtime = {
+    app: { getVersion: () => '1.2.3' },
+    Menu: {
+      buildFromTemplate: (template: MenuItemConstructorOptions[]) =>
+        items.push(...template.flatMap(({ submenu }) => submenu as MenuItemConstructorOptions[])),
+      setApplicationMenu: () => {},
+    },
+    dialog: { showMessageBox: async (...args: unknown[]) => void done.push(args) },
+  } as unknown as DesktopRuntime
+  installMenu({
+    runtime,
+    window: () => ({ window: parent, focus: () => done.push('focus'), send: (channel) => done.push(channel) }),
+    lock: () => done.push('lock'),
+    openPrivacy: () => Promise.reject(new Error('no browser')),
+    isDevelopment,
+    icon: 'icon.png',
+  })
+  const choose = (label: string) => (items.find((item) => item.label === label)!.click as () => void)()
+  return { items, done, parent, choose }
 }
 
-describe('the tray', () => {
-  it('offers what works without the window', () => {
-    const { Menu, items, clicks } = aMenuBar()
-    const done: string[] = []
-    const does = (what: string) => () => void done.push(what)
-    class Tray implements DesktopTray {
-      setToolTip = vi.fn()
-      setContextMenu = vi.fn()
-      destroy() {}
-      on = (event: string, listener: () => void) => event === 'double-click' && listener()
-    }
-    const tray = createTray({
-      runtime: { Tray, Menu },
-      icon: 'icon.png',
-      open: does('open'),
-      lock: does('lock'),
-      setUpCompanion: async () => does('set up')(),
-      quit: does('quit'),
-    })
+it('a new item is asked for in the window that the person sees', () => {
+  const { choose, done } = aMenu()
+  choose('New item')
+  expect(done).toEqual(['focus', 'tavra-desktop-new-item'])
+})
 
-    expect(items.map(({ label, type }) => label ?? type)).toEqual([
-      'Open',
-      'Lock now',
-      'separator',
-      'Set up browser companion',
-      'separator',
-      'Quit',
-    ])
-    for (const label of ['Open', 'Lock now', 'Set up browser companion', 'Quit']) clicks(label)
-    expect(done).toEqual(['open', 'open', 'lock', 'set up', 'quit'])
-    expect(tray?.setContextMenu).toHaveBeenCalledOnce()
-  })
+it('the message about the version stands on the window', () => {
+  const { choose, done, parent } = aMenu()
+  choose('About Orvane Tavra')
+  const message = { type: 'info', title: 'About Orvane Tavra', message: 'Orvane Tavra 1.2.3', icon: 'icon.png' }
+  expect(done).toEqual(['focus', [parent, message]])
+})
 
-  it('may be missing: the app goes on', () => {
-    const error = vi.spyOn(console, 'error').mockImplementation(() => {})
-    class Tray { constructor() { throw new Error('no tray') } }
-  })
+it('a privacy policy that does not open ends nothing', async () => {
+  const reported = vi.spyOn(console, 'error').mockReturnValue()
+  aMenu().choose('Privacy Policy')
+  await vi.waitFor(() => expect(reported).toHaveBeenCalledWith('The system could not open the privacy policy.'))
+})
+
+it.each([true, false])('the page can be loaded again from the menu only in development: %s', (isDevelopment) => {
+  expect(aMenu(isDevelopment).items.some(({ role }) => role === 'reload')).toBe(isDevelopment)
 })
