@@ -2,7 +2,6 @@
 import { execFile } from 'node:child_process'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { programArguments } from '@orvane-tavra/mcp-native-host'
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts'
 import { type MenuWindow, showMessage } from './show-message.ts'
 
@@ -56,6 +55,8 @@ export function createCompanionSetup({ runtime, window, environment, status }: C
  * no other that runs scripts. `connector` is the file to run when the app has no source tree beside it.
  */
 export async function registerBrowserCompanion(environment: NodeJS.ProcessEnv, connector?: string): Promise<void> {
+  // Loaded only now, since no other start of the app needs it.
+  const { programArguments } = await import('@orvane-tavra/mcp-native-host')
   const env = { ...environment, ELECTRON_RUN_AS_NODE: '1' }
   try {
     await promisify(execFile)(process.execPath, programArguments('install-host', connector), { env, windowsHide: true })
