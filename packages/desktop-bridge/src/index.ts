@@ -10,13 +10,46 @@ export interface DesktopCalls {
   'tavra-desktop-get-server': () => { choice: ServerChoice; configured: boolean; idleSeconds?: number }
   'tavra-desktop-set-server': (choice: ServerChoice) => true
   'tavra-desktop-set-idle': (seconds: number) => true
-  'tavra-desktop-keys-lock': () => unknown
+  'tavra-desktop-privacy': () => unknown
   'tavra-desktop-signout': () => true
+  'tavra-desktop-keys-providers': () => readonly string[]
+  'tavra-desktop-keys-apps': () => readonly unknown[]
+  'tavra-desktop-keys-connect': (policy: unknown) => unknown
+  'tavra-desktop-keys-revoke': (id: string) => unknown
+  'tavra-desktop-keys-setCap': (id: string, cap: unknown) => unknown
+  'tavra-desktop-keys-activity': () => readonly unknown[]
+  'tavra-desktop-keys-auditStatus': () => { mode: string; state: string; pending: number }
+  'tavra-desktop-keys-lock': () => unknown
 }
 
 type Call<Channel extends keyof DesktopCalls> = (
   ...args: Parameters<DesktopCalls[Channel]>
 ) => Promise<ReturnType<DesktopCalls[Channel]>>
+
+/** What the page may ask of Shield's host, each through the channel `tavra-desktop-shieldgw-` and its name. */
+export const SHIELD_PAGE_METHODS = [
+  'status',
+  'apps',
+  'activity',
+  'pending',
+  'providerKeys',
+  'detectApps',
+  'previewConfig',
+  'connect',
+  'updateTicket',
+  'renew',
+  'revoke',
+  'disconnect',
+  'setProviderKey',
+  'setAccess',
+  'flowPolicy',
+  'setFlowPolicy',
+  'answer',
+  'unlock',
+  'createCloudTicket',
+] as const
+
+export type ShieldPageMethod = (typeof SHIELD_PAGE_METHODS)[number]
 
 /** What the desktop window offers the page. In a browser there is no such object. */
 export interface DesktopBridge {
@@ -25,15 +58,51 @@ export interface DesktopBridge {
   getServerChoice: Call<'tavra-desktop-get-server'>
   setServerChoice: Call<'tavra-desktop-set-server'>
   setIdleSeconds: Call<'tavra-desktop-set-idle'>
+  openPrivacy: Call<'tavra-desktop-privacy'>
+  /** Agent Shield, a program of its own. It is there for Windows alone. */
+  readonly shield: {
+    readonly supported: boolean
+    status(): Promise<unknown>
+    install(): Promise<unknown>
+    connect(agentKey: string): Promise<unknown>
+  }
+  readonly shieldGateway: { readonly contract: 1 } & Readonly<
+    Record<ShieldPageMethod, (...args: unknown[]) => Promise<unknown>>
+  >
+  readonly keys: {
+    lock: Call<'tavra-desktop-keys-lock'>
+    signOut: Call<'tavra-desktop-signout'>
+    providers: Call<'tavra-desktop-keys-providers'>
+    apps: Call<'tavra-desktop-keys-apps'>
+    connect: Call<'tavra-desktop-keys-connect'>
+    revoke: Call<'tavra-desktop-keys-revoke'>
+    setCap: Call<'tavra-desktop-keys-setCap'>
+    activity: Call<'tavra-desktop-keys-activity'>
+    auditStatus: Call<'tavra-desktop-keys-auditStatus'>
+  }
+  /** Each subscription returns the function that ends it. */
+  onDeepLink(callback: (url: string) => void): () => void
+  onNewItem(callback: () => void): () => void
+  onOpenPrivacy(callback: () => void): () => void
   /**
-   * Each subscription returns the function that ends it. The vault must be locked when the callback of `onLock`
-   * returns.
+   * The vault must be locked when the callback returns, or when the promise that it returns is fulfilled. If it fails, the
+   * desktop ends the page.
    */
   onLock(callback: () => void): () => void
-  onNewItem(callback: () => void): () => void
-  onDeepLink(callback: (url: string) => void): () => void
-  readonly keys?: { lock?: Call<'tavra-desktop-keys-lock'>; signOut?: Call<'tavra-desktop-signout'> }
 }
+
+/** What the page of the unlock window can reach. It never learns why something failed. */
+export interface UnlockBridge {
+  command(command: UnlockCommand, input: unknown): Promise<{ status: UnlockStatus }>
+  /** Closes the window. */
+  cancel(): void
+}
+
+export type UnlockCommand = 'signIn' | 'completeSecondFactor'
+export type UnlockStatus = 'unlocked' | 'second_factor_required' | 'failed'
+
+export const UNLOCK_COMMAND_CHANNEL = 'tavra-desktop-unlock-command'
+export const UNLOCK_CANCEL_CHANNEL = 'tavra-desktop-unlock-cancel'
 
 export type ServerChoice = { mode: 'local'; url?: null } | { mode: 'remote'; url: string }
 

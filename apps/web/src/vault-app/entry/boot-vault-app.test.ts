@@ -12,7 +12,7 @@ const DEAD_SERVER = 'http://127.0.0.1:9'
 function aDesktop({ configured }: { configured: boolean }) {
   const calls: string[] = []
   let onLock = () => {}
-  const desktop: DesktopBridge = {
+  const desktop = {
     apiUrl: DEAD_SERVER,
     getServerChoice: async () => ({ choice: CHOICE, configured }),
     async setServerChoice({ mode }) {
@@ -31,8 +31,8 @@ function aDesktop({ configured }: { configured: boolean }) {
     keys: {
       lock: async () => calls.push('lock'),
       signOut: () => Promise.reject(new Error('Refused.')),
-    },
-  }
+    } as Partial<DesktopBridge['keys']> as DesktopBridge['keys'],
+  } as Partial<DesktopBridge> as DesktopBridge
   const app = createApp({ desktop, reload: () => calls.push('reload') })
   desktop.onLock(() => lockVault(app))
   return { app, calls }
