@@ -114,7 +114,7 @@ const desktop = [
   ['src/channels',       'desktop-bridge src/runtime src/app-scheme'],
   ['src/links',          'src/runtime src/app-scheme'],
   ['src/menus',          'apps/mcp-native-host src/runtime'],
-  ['src/unlock-window',  'tavra-ui src/runtime'],
+  ['src/unlock-window',  'tavra-ui desktop-bridge src/runtime'],
   ['src/window',         'src/runtime src/app-scheme src/settings src/links'],
   ['src/bridge-scripts', 'desktop-bridge src/app-scheme'],
   ['src/*',              'desktop-bridge web-core web-core/src/accounts apps/web/host'],

@@ -3,15 +3,12 @@
  * Set ORVANE_TAVRA_TRUST_PROXY=1 for the vault server, so that it takes the caller's address from this host. Set it for
  * this host too if there is another proxy in front of it.
  */
-import { join } from 'node:path'
 import { installGracefulShutdown, serverSettingsFromEnv, tendConnections } from '@orvane-tavra/server'
-import { build } from 'vite'
+import { BUILT_SITE, buildSite } from './built-site.ts'
 import { endWithSentence, listen } from './listen.ts'
 import { ownAddressesFromEnv } from './own-addresses.ts'
 import { createVaultProxy } from './vault-proxy.ts'
 import { createWebHost } from './web-host.ts'
-
-const root = join(import.meta.dirname, '..')
 
 async function start({ ORVANE_TAVRA_VAULT_SERVER: vaultServer = '', ...env }: NodeJS.ProcessEnv) {
   const { port, bindAddress } = serverSettingsFromEnv({ ...env, PORT: env.PORT || '4173' })
@@ -19,9 +16,9 @@ async function start({ ORVANE_TAVRA_VAULT_SERVER: vaultServer = '', ...env }: No
   if (!address || !/^https?:$/.test(address.protocol) || address.href !== `${address.origin}/`) {
     throw new Error('ORVANE_TAVRA_VAULT_SERVER must be the address of a vault server, such as https://vault.example')
   }
-  await build({ root, logLevel: 'warn' })
+  await buildSite()
   const vault = createVaultProxy(vaultServer, { trustProxy: env.ORVANE_TAVRA_TRUST_PROXY === '1' })
-  const host = createWebHost({ files: join(root, 'dist'), vault, ...ownAddressesFromEnv(env) })
+  const host = createWebHost({ files: BUILT_SITE, vault, ...ownAddressesFromEnv(env) })
   tendConnections(host)
   installGracefulShutdown({ servers: [host], workers: [] })
   await listen(host, port, bindAddress)

@@ -69,6 +69,7 @@ export interface DesktopBridge {
   readonly shieldGateway: { readonly contract: 1 } & Readonly<
     Record<ShieldPageMethod, (...args: unknown[]) => Promise<unknown>>
   >
+  /** `lock` and `signOut` lock all of the desktop. The others are older calls, behind which there is no vault. */
   readonly keys: {
     lock: Call<'tavra-desktop-keys-lock'>
     signOut: Call<'tavra-desktop-signout'>

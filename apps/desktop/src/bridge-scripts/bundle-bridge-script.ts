@@ -5,7 +5,7 @@ import { type BridgeScript, bridgeScriptPath } from './bridge-script-path.ts'
 
 /**
  * A sandboxed window runs no modules, and its script can `require` nothing of ours. So everything that the script imports is
- * put into it, as one classic script that requires only `electron`.
+ * put into it. It is a classic script that takes two things of its window: `require`, for `electron` alone, and `process`.
  */
 export async function bundleBridgeScript(name: BridgeScript): Promise<string> {
   const result = await build({

@@ -10,7 +10,8 @@ const design = createRequire(createRequire(import.meta.url).resolve('@orvane-tav
  * its digest.
  */
 export function unlockPage() {
-  const template = readFileSync(new URL('./unlock-page.html', import.meta.url), 'utf8')
+  // Browsers read every line end as a single character, and the digest has to match what they read.
+  const template = readFileSync(new URL('./unlock-page.html', import.meta.url), 'utf8').replaceAll('\r\n', '\n')
   const [, script = ''] = /<script>(.*)<\/script>/s.exec(template) ?? []
   const scriptDigest = createHash('sha256').update(script).digest('base64')
   const policy = [
