@@ -5,10 +5,9 @@
 import { runClaudeDesktopBridge } from '../header-helpers/claude-desktop-bridge.ts'
 import { runClaudeHeaders, runClientHeaders, runCodexHeaders } from '../header-helpers/header-helper.ts'
 import { runNativeHost } from '../host/native-host.ts'
+import { MODE_SWITCH } from '../install/programs.ts'
 import { runInstaller } from '../install/run-installer.ts'
 import type { SystemUser } from '../system-user.ts'
-
-const MODE_SWITCH = '--tavra-connect-mode='
 
 type Mode = (args: readonly string[], user: SystemUser, entryPath: string) => Promise<void>
 

@@ -5,17 +5,13 @@ import { AgentId } from '@orvane-tavra/local-agents/agent-ids'
 import { launchScript, launchScriptName } from '@orvane-tavra/local-agents/launch-scripts'
 import type { SystemUser } from '../system-user.ts'
 import { isBuiltIn } from './installer-options.ts'
-
-/** A program under `bin`. The single-file connector knows its mode by the same name. */
-type Program = 'native-host' | 'codex-headers' | 'claude-headers' | 'claude-desktop-bridge' | 'client-headers'
+import { type Program, programArguments } from './programs.ts'
 
 interface Wrapper {
   name: string
   program: Program
   args?: string[]
 }
-
-const PROGRAMS = join(import.meta.dirname, '../../bin')
 
 /** The desktop app's runtime takes a script only while this is set, and would open another window otherwise. */
 const RUN_AS_SCRIPT = 'ELECTRON_RUN_AS_NODE'
@@ -76,14 +72,13 @@ async function writeWrapper(
 }
 
 function textOf({ program, args = [] }: Wrapper, env: NodeJS.ProcessEnv, bundledEntry: string | undefined): string {
-  const launched = bundledEntry
-    ? { program: bundledEntry, args: [`--tavra-connect-mode=${program}`, ...args] }
-    : { program: join(PROGRAMS, `${program}.ts`), args }
+  const [file, ...firstArgs] = programArguments(program, bundledEntry)
   return launchScript({
     platform: process.platform,
     runtime: process.execPath,
     runAsScriptSwitch: env[RUN_AS_SCRIPT] ? RUN_AS_SCRIPT : undefined,
-    ...launched,
+    program: file,
+    args: [...firstArgs, ...args],
   })
 }
 
