@@ -1,15 +1,249 @@
+/** What the app consists of: all that starts, in its order, and all that ends. */
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import { BUILT_SITE } from '@orvane-tavra/web/built-site'
+import { APP_SCHEME_PRIVILEGES, createAppSchemeHandler } from './app-scheme/app-scheme.ts'
+import { APP_SCHEME } from './app-scheme/app-url.ts'
+import { bridgeScriptPath } from './bridge-scripts/bridge-script-path.ts'
+import { isFromVaultPage, serveCalls } from './channels/serve-calls.ts'
+import { serveShieldCalls } from './channels/serve-shield-calls.ts'
+import { createInertKeys } from './gateway/inert-keys.ts'
+import { createDeepLinkDelivery, deepLinkFromArgs } from './links/deep-links.ts'
+import { createInfoPages } from './links/info-pages.ts'
+import { installNavigationGuards } from './links/navigation-guards.ts'
+import { installSessionGuards } from './links/session-guards.ts'
+import { installSingleInstance } from './links/single-instance.ts'
+import { createAutoLock, validIdleSeconds } from './lock/auto-lock.ts'
+import { createDesktopLock } from './lock/desktop-lock.ts'
+import { createPageLock } from './lock/page-lock.ts'
+import { installMenu } from './menus/app-menu.ts'
+import { createCompanionSetup } from './menus/companion-setup.ts'
+import { APP_ICON, TRAY_ICON } from './menus/icons.ts'
+import { createTray } from './menus/tray.ts'
 import type { DesktopRuntime } from './runtime/desktop-runtime.ts'
-import type { ShieldHost, ShieldHostOptions } from './shield/shield-host.ts'
+import { createWindowServer } from './server/window-server.ts'
+import { openSettings } from './settings/desktop-settings.ts'
+import { loadCore, type ShieldHost, type ShieldHostOptions } from './shield/shield-host.ts'
+import { createUnlockPrompt } from './unlock-window/unlock-prompt.ts'
+import { createVaultWindow } from './window/vault-window.ts'
 
 export interface DesktopOptions {
   runtime: DesktopRuntime
   environment: Record<string, string | undefined>
+  /** What the app was started with. One of the arguments may be a link into the vault. */
+  args?: readonly string[]
+  /** The folder of the built web app. */
+  site?: string
   /** Makes the host of Shield. Without it, the app is a vault alone. */
   createShieldHost?: (options: ShieldHostOptions) => ShieldHost
-  /** Laid over what the app gives the host. */
+  /** Laid over what the app gives that host. */
   shieldHost?: Partial<ShieldHostOptions>
 }
 
-export async function startDesktop({ runtime }: DesktopOptions): Promise<void> {
-  runtime.app.setName('Orvane Tavra')
+export interface Desktop {
+  /** Quits the app, and completes once everything is closed. */
+  quit(): Promise<void>
+}
+
+/** How long the app may take to close. The server on this computer gives open requests 8 seconds. */
+const CLOSING_MS = 10_000
+
+/** Has to be called before the runtime is ready: the private address of the page can't be registered later. */
+export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
+  const { runtime, environment, args = process.argv, site = BUILT_SITE, createShieldHost, shieldHost } = options
+  const { app, ipcMain, shell } = runtime
+  app.setName('Orvane Tavra')
+  runtime.protocol.registerSchemesAsPrivileged([APP_SCHEME_PRIVILEGES])
+
+  // What doesn't exist yet is null. A lock or a second start can come at any moment.
+  let server: ReturnType<typeof createWindowServer> | null = null
+  let unlockPrompt: ReturnType<typeof createUnlockPrompt> | null = null
+  let host: ShieldHost | null = null
+  let vaultWindow: ReturnType<typeof createVaultWindow> | null = null
+  let tray: ReturnType<typeof createTray> = null
+  let isQuitting = false
+
+  const launchToken = randomBytes(32).toString('hex')
+  const vaultPage = () => vaultWindow?.contents ?? null
+  const focus = () => vaultWindow?.focus()
+
+  const links = createDeepLinkDelivery((link) => vaultWindow?.send('tavra-desktop-deep-link', link))
+  const pageLock = createPageLock({ contents: vaultPage, launchToken })
+  const desktopLock = createDesktopLock({
+    keys: createInertKeys(),
+    shieldHost: () => host,
+    unlockWindow: () => unlockPrompt,
+  })
+  const autoLock = createAutoLock({ powerMonitor: runtime.powerMonitor, lock: lockNow })
+
+  function lockNow() {
+    void desktopLock.lock()
+    pageLock.request()
+  }
+
+  async function open() {
+    const dataFolder = app.getPath('userData')
+    const folder = join(dataFolder, 'vault')
+    const settings = openSettings(join(folder, 'desktop-settings.json'))
+    const running = createWindowServer({ folder, environment, settings, lock: lockNow })
+    server = running
+    await running.start()
+
+    const fetch: typeof runtime.net.fetch = (...request) => runtime.net.fetch(...request)
+    runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getOrigin: () => running.origin, fetch }))
+
+    const getRemoteOrigin = () => (settings.values.serverChoice?.mode === 'remote' ? running.origin : null)
+    const infoPages = createInfoPages({ site, shell, getRemoteOrigin })
+    const openPrivacy = () => infoPages.open('/privacy.html')
+    const { keys } = desktopLock
+    serveCalls(ipcMain, vaultPage, {
+      'tavra-desktop-get-server': running.status,
+      'tavra-desktop-set-server': running.change,
+      'tavra-desktop-set-idle': changeIdleSeconds,
+      'tavra-desktop-privacy': openPrivacy,
+      'tavra-desktop-signout': desktopLock.signOut,
+      'tavra-desktop-keys-providers': keys.providers,
+      'tavra-desktop-keys-apps': keys.apps,
+      'tavra-desktop-keys-connect': keys.connect,
+      'tavra-desktop-keys-revoke': keys.revoke,
+      'tavra-desktop-keys-setCap': keys.setCap,
+      'tavra-desktop-keys-activity': keys.activity,
+      'tavra-desktop-keys-auditStatus': keys.auditStatus,
+      'tavra-desktop-keys-lock': keys.lock,
+    })
+
+    function changeIdleSeconds(seconds: unknown): true {
+      if (!validIdleSeconds(seconds)) throw new Error('Choose an auto-lock time from the list.')
+      settings.change({ idleSeconds: seconds })
+      autoLock.start(seconds)
+      return true
+    }
+
+    const prompt = createUnlockPrompt({
+      BrowserWindow: runtime.BrowserWindow,
+      ipcMain,
+      parent: () => vaultWindow?.window,
+      dispatch: async (event, command, input) => {
+        if (!host) throw new Error('Refused.')
+        return host.dispatchUnlock(event, command, input)
+      },
+      bridgeScript: bridgeScriptPath('unlock-bridge'),
+    })
+    unlockPrompt = prompt
+    if (createShieldHost) {
+      host = createShieldHost({
+        dataDir: join(dataFolder, 'shield-gateway'),
+        getOrigin: () => running.origin,
+        loadCore,
+        promptUnlock: prompt.prompt,
+        isUnlockSender: prompt.isTrustedSender,
+        cloud: {
+          relayHost: environment.TAVRA_CLOUD_RELAY_HOST,
+          allowed: () => getRemoteOrigin() !== null,
+          route: desktopLock.endCloud,
+        },
+        ...shieldHost,
+      })
+      serveShieldCalls(ipcMain, vaultPage, host.contract)
+    }
+
+    installSessionGuards(runtime.session.defaultSession, vaultPage)
+    ipcMain.on('tavra-desktop-locked', (event, message) => {
+      if (isFromVaultPage(event, vaultPage())) pageLock.answered(message)
+    })
+    ipcMain.on('tavra-desktop-renderer-ready', (event) => {
+      if (!isFromVaultPage(event, vaultPage())) return
+      pageLock.markReady()
+      links.markReady()
+    })
+
+    vaultWindow = createVaultWindow({
+      runtime,
+      settings,
+      launchToken,
+      bridgeScript: bridgeScriptPath('vault-bridge'),
+      icon: APP_ICON,
+      isQuitting: () => isQuitting,
+      installGuards: (contents) =>
+        installNavigationGuards(contents, { openExternal: shell.openExternal, openInfoPage: infoPages.open }),
+      onLeave() {
+        void desktopLock.lock()
+        pageLock.markNotReady()
+        links.markNotReady()
+      },
+    })
+    const getWindow = () => vaultWindow
+    tray = createTray({
+      runtime,
+      icon: TRAY_ICON,
+      open: focus,
+      lock: lockNow,
+      setUpCompanion: createCompanionSetup({ runtime, window: getWindow, environment }),
+      quit: () => app.quit(),
+    })
+    autoLock.start(settings.values.idleSeconds)
+    runtime.globalShortcut.register('CommandOrControl+Shift+L', lockNow)
+    const isDevelopment = environment.NODE_ENV === 'development'
+    installMenu({ runtime, window: getWindow, lock: lockNow, openPrivacy, isDevelopment, icon: APP_ICON })
+    app.on('activate', focus)
+    const link = deepLinkFromArgs(args)
+    if (link) links.enqueue(link)
+  }
+
+  /** Closes everything, also what stands behind a step that fails. */
+  async function close() {
+    const steps = [
+      () => vaultWindow?.saveBounds(),
+      autoLock.stop,
+      () => runtime.globalShortcut.unregisterAll(),
+      pageLock.cancel,
+      () => host?.close(),
+      () => server?.close(),
+      () => tray?.destroy(),
+    ]
+    for (const step of steps) {
+      try {
+        await step()
+      } catch (error) {
+        console.error('The app could not close everything:', error)
+      }
+    }
+  }
+
+  const closed = Promise.withResolvers<void>()
+  app.on('before-quit', () => {
+    isQuitting = true
+    desktopLock.endCloud('quit').catch((error) => console.error('The cloud tickets could not be ended:', error))
+    void desktopLock.lock()
+  })
+  app.on('will-quit', (event) => {
+    // The runtime would not wait until everything is closed.
+    event.preventDefault()
+    const deadline = new Promise((resolve) => setTimeout(resolve, CLOSING_MS).unref())
+    void Promise.race([close(), deadline]).then(() => {
+      app.exit()
+      closed.resolve()
+    })
+  })
+  const desktop: Desktop = {
+    quit() {
+      app.quit()
+      return closed.promise
+    },
+  }
+
+  if (!installSingleInstance({ app, focus, open: links.enqueue })) return desktop
+  if (process.platform === 'win32') app.setAsDefaultProtocolClient('orvanetavra')
+  await app.whenReady()
+  try {
+    await open()
+  } catch (error) {
+    console.error('The app could not start:', error)
+    runtime.dialog.showErrorBox(
+      'Orvane Tavra could not start',
+      'The local vault service could not start. Check that the application can write to your user data folder.',
+    )
+    app.quit()
+  }
+  return desktop
 }

@@ -5,19 +5,7 @@
  * server, and the page asks once whether that may stay.
  */
 import { ORVANE_SERVER, type ServerChoice } from '@orvane-tavra/desktop-bridge'
-
-/** What this room needs of the app's settings. */
-export interface ServerSettings {
-  /** Changed in place. */
-  readonly values: {
-    serverChoice: ServerChoice | null
-    /** False while the person hasn't confirmed the server of a new install. */
-    serverConfirmed?: boolean
-    idleSeconds: number
-  }
-  /** Fails when the values can't be stored. */
-  save(): void
-}
+import type { SavedValues } from '../settings/desktop-settings.ts'
 
 const LOCAL: ServerChoice = { mode: 'local', url: null }
 const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
@@ -53,7 +41,7 @@ export function initialServerChoice(
 }
 
 /** What the page learns of the settings. */
-export function serverStatus({ serverChoice, serverConfirmed, idleSeconds }: ServerSettings['values']) {
+export function serverStatus({ serverChoice, serverConfirmed, idleSeconds }: Readonly<SavedValues>) {
   return {
     choice: serverChoice ?? LOCAL,
     configured: serverChoice !== null && serverConfirmed !== false,

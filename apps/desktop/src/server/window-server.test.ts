@@ -20,7 +20,8 @@ beforeEach(() => {
 })
 
 async function startWith(serverChoice: ServerChoice | null, environment = {}) {
-  const settings = { values: { serverChoice, idleSeconds: 300 }, save: vi.fn() }
+  const values = { serverChoice, idleSeconds: 300, bounds: null }
+  const settings = { values, change: vi.fn((changed: object) => void Object.assign(values, changed)) }
   const lock = vi.fn()
   const server = createWindowServer({ folder, environment, settings, lock })
   await server.start()
@@ -93,11 +94,11 @@ it('begins a new install with the hosted server, which the person confirms once'
     hosted.url,
     { choice: hosted, configured: false, idleSeconds: 300 },
   ])
-  expect(settings.save).toHaveBeenCalledTimes(1)
+  expect(settings.change).toHaveBeenCalledTimes(1)
 
   expect(await server.change(hosted)).toBe(true)
   expect(server.status()).toMatchObject({ choice: hosted, configured: true })
-  expect(settings.save).toHaveBeenCalledTimes(2)
+  expect(settings.change).toHaveBeenCalledTimes(2)
   expect(lock).not.toHaveBeenCalled()
 })
 
@@ -119,7 +120,7 @@ it('goes on with the running server when a vault that was already here is chosen
   await (await startWith(LOCAL)).server.close()
   const { server, settings, lock } = await startWith(null)
   const { origin } = server
-  expect(settings.save).not.toHaveBeenCalled()
+  expect(settings.change).not.toHaveBeenCalled()
   await server.change({ mode: 'local' })
   expect([server.origin, settings.values.serverChoice, lock.mock.calls.length]).toEqual([origin, LOCAL, 1])
   expect(await statusOf(origin)).toBe(200)
@@ -133,7 +134,7 @@ it.each([
   const { origin } = server
   const before = server.status()
   let next = ''
-  settings.save.mockImplementationOnce(() => {
+  settings.change.mockImplementationOnce(() => {
     next = server.origin
     throw new Error('ENOSPC')
   })

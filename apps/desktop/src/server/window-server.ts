@@ -1,20 +1,20 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { DesktopSettings } from '../settings/desktop-settings.ts'
 import { DATABASE, type LocalServer, startLocalServer } from './local-server.ts'
-import { initialServerChoice, type ServerSettings, serverStatus, switchServer } from './server-choice.ts'
+import { initialServerChoice, serverStatus, switchServer } from './server-choice.ts'
 
 interface WindowServerOptions {
   /** The folder of the vault on this computer. */
   folder: string
   environment: Record<string, string | undefined>
-  settings: ServerSettings
+  settings: DesktopSettings
   /** Locks the vault in the window and everywhere else in the app. */
   lock: () => unknown
 }
 
 /** The vault server that the window works with. Starts, changes and the end wait for each other. */
 export function createWindowServer({ folder, environment, settings, lock }: WindowServerOptions) {
-  const { values } = settings
   let origin = ''
   let local: LocalServer | null = null
   let last: Promise<unknown> = Promise.resolve()
@@ -38,29 +38,22 @@ export function createWindowServer({ folder, environment, settings, lock }: Wind
   }
 
   async function start() {
-    const { choice, fresh } = initialServerChoice(values.serverChoice, existsSync(join(folder, DATABASE)))
-    values.serverChoice = choice
-    if (fresh) {
-      values.serverConfirmed = false
-      settings.save()
-    }
+    const { choice, fresh } = initialServerChoice(settings.values.serverChoice, existsSync(join(folder, DATABASE)))
+    if (fresh) settings.change({ serverChoice: choice, serverConfirmed: false })
     origin = choice?.mode === 'remote' ? choice.url : await startLocal()
   }
 
   async function change(asked: unknown): Promise<true> {
-    const { serverChoice, serverConfirmed } = values
-    const before = { origin, values: { serverChoice, serverConfirmed } }
+    const before = origin
     const setOrigin = (next: string) => {
       origin = next
     }
     try {
-      const { choice } = await switchServer(serverChoice, asked, { lock, startLocal, setOrigin })
-      Object.assign(values, { serverChoice: choice, serverConfirmed: true })
-      settings.save()
+      const { choice } = await switchServer(settings.values.serverChoice, asked, { lock, startLocal, setOrigin })
+      settings.change({ serverChoice: choice, serverConfirmed: true })
       return true
     } catch (error) {
-      Object.assign(values, before.values)
-      origin = before.origin
+      origin = before
       throw error
     } finally {
       // Only now is it certain whether the window still needs it.
@@ -74,7 +67,7 @@ export function createWindowServer({ folder, environment, settings, lock }: Wind
       return origin
     },
     start: () => inTurn(start),
-    status: () => serverStatus(values),
+    status: () => serverStatus(settings.values),
     /** Fails with a sentence for the person. Then everything stays as it was, except that the vault may be locked. */
     change: (choice: unknown) => inTurn(() => change(choice)),
     /** Stops the server in this app. Its data stays. */

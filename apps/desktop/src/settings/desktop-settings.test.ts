@@ -33,8 +33,7 @@ it.each([
 it('keeps what another version has saved', async () => {
   const file = await aFileWith('{"theme":"dark","idleSeconds":60}')
   const settings = openSettings(file)
-  settings.values.serverChoice = { mode: 'local', url: null }
-  settings.save()
+  settings.change({ serverChoice: { mode: 'local', url: null } })
   expect(JSON.parse(fs.readFileSync(file, 'utf8'))).toEqual({
     ...DEFAULTS,
     theme: 'dark',
@@ -45,23 +44,22 @@ it('keeps what another version has saved', async () => {
 
 it('makes a first file that only its owner can read', async () => {
   const file = await aFile()
-  openSettings(file).save()
+  openSettings(file).change({})
   expect(fs.statSync(file).mode & 0o777).toBe(0o600)
 })
 
 it('leaves the old file whole when the disk is full', async () => {
   const file = await aFile()
   const settings = openSettings(file)
-  settings.save()
+  settings.change({})
 
   const { writeFileSync } = await vi.importActual<typeof import('node:fs')>('node:fs')
   vi.mocked(fs.writeFileSync).mockImplementationOnce((path, text) => {
     writeFileSync(path, String(text).slice(0, 5))
     throw new Error('ENOSPC')
   })
-  settings.values.idleSeconds = 60
-  expect(() => settings.save()).toThrow('ENOSPC')
+  expect(() => settings.change({ idleSeconds: 60 })).toThrow('ENOSPC')
 
-  expect(openSettings(file).values).toEqual(DEFAULTS)
+  expect([settings.values, openSettings(file).values]).toEqual([DEFAULTS, DEFAULTS])
   expect(fs.readdirSync(join(file, '..'))).toEqual(['desktop-settings.json'])
 })

@@ -15,10 +15,10 @@ export interface SavedValues {
 }
 
 export interface DesktopSettings {
-  /** Changed in place. Keys that this version doesn't know are among them, and stay in the file. */
-  readonly values: SavedValues
-  /** Throws if the file can't be written. The old one is whole then. */
-  save(): void
+  /** Keys that this version doesn't know are among them, and stay in the file. */
+  readonly values: Readonly<SavedValues>
+  /** Stores new values. If the file can't be written, this throws, and the old ones still hold. */
+  change(values: Partial<SavedValues>): void
 }
 
 const DEFAULTS: SavedValues = { serverChoice: null, idleSeconds: 300, bounds: null }
@@ -26,9 +26,18 @@ const DEFAULTS: SavedValues = { serverChoice: null, idleSeconds: 300, bounds: nu
 /** Reads the file. One that is missing or broken counts as empty, and stays as it is until the next save. */
 export function openSettings(file: string): DesktopSettings {
   mkdirSync(dirname(file), { recursive: true })
-  const values: SavedValues = { ...DEFAULTS, ...readObject(file) }
+  let values: SavedValues = { ...DEFAULTS, ...readObject(file) }
   values.idleSeconds ||= DEFAULTS.idleSeconds
-  return { values, save: () => replaceFile(file, JSON.stringify(values)) }
+  return {
+    get values() {
+      return values
+    },
+    change(changed) {
+      const next = { ...values, ...changed }
+      replaceFile(file, JSON.stringify(next))
+      values = next
+    },
+  }
 }
 
 function readObject(file: string): object {

@@ -23,8 +23,7 @@ export interface ShieldHostOptions {
   dataDir: string
   /** The vault server that the window works with now. */
   getOrigin(): string
-  /** Loads the client of the vault, once. */
-  loadCore(): Promise<ClientCore>
+  loadCore: typeof loadCore
   /** Opens the unlock window, and completes when it is closed for any reason. */
   promptUnlock(): Promise<void>
   isUnlockSender(event: Sender): boolean
@@ -36,6 +35,12 @@ export interface ShieldHostOptions {
   }
 }
 
-type ClientCore = Pick<typeof import('@orvane-tavra/web-core/accounts'), 'AccountClient'> &
-  Pick<typeof import('@orvane-tavra/web-core/api'), 'OrvaneTavraApi'> &
-  Pick<typeof import('@orvane-tavra/web-core/vault'), 'unlockVault'>
+/** The client of the vault. Only Shield needs it here, so it is loaded for its first use. */
+export async function loadCore() {
+  const [{ AccountClient }, { OrvaneTavraApi }, { unlockVault }] = await Promise.all([
+    import('@orvane-tavra/web-core/accounts'),
+    import('@orvane-tavra/web-core/api'),
+    import('@orvane-tavra/web-core/vault'),
+  ])
+  return { AccountClient, OrvaneTavraApi, unlockVault }
+}

@@ -51,7 +51,8 @@ class FakeWindow extends EventEmitter {
 
 function aVaultWindow(bounds: unknown = null) {
   const app = { isQuitting: false }
-  const settings = { values: { serverChoice: null, idleSeconds: 300, bounds }, save: vi.fn() }
+  const values = { serverChoice: null, idleSeconds: 300, bounds }
+  const settings = { values, change: vi.fn((changed: object) => void Object.assign(values, changed)) }
   const onLeave = vi.fn()
   const message = Promise.withResolvers<void>()
   const showMessageBox = vi.fn(() => message.promise)
@@ -82,14 +83,14 @@ it('saves once where a window was moved to', () => {
     vi.advanceTimersByTime(20)
   }
   vi.advanceTimersByTime(250)
-  expect(settings.save).toHaveBeenCalledOnce()
+  expect(settings.change).toHaveBeenCalledOnce()
   expect(settings.values.bounds).toEqual(window.bounds)
 })
 
 it('goes on when the disk is full, and saves the next time', () => {
   const { window, settings } = aVaultWindow()
   const log = vi.spyOn(console, 'error').mockReturnValue()
-  settings.save.mockImplementationOnce(() => {
+  settings.change.mockImplementationOnce(() => {
     throw new Error('ENOSPC')
   })
   window.moveTo(1)
@@ -97,7 +98,7 @@ it('goes on when the disk is full, and saves the next time', () => {
   expect(log).toHaveBeenCalledOnce()
   window.moveTo(2)
   vi.advanceTimersByTime(250)
-  expect(settings.save).toHaveBeenCalledTimes(2)
+  expect(settings.change).toHaveBeenCalledTimes(2)
 })
 
 it('hides instead of closing until the app quits, and then still saves the last move', () => {

@@ -105,10 +105,7 @@ function windowOptions({ runtime, settings, launchToken, bridgeScript, icon }: V
 
 /** Saves where the window is when it has come to rest. Returns the function that saves it at once. */
 function rememberBounds(window: DesktopWindow, settings: DesktopSettings): () => void {
-  const writer = createDebouncedWriter((bounds: Rectangle) => {
-    settings.values.bounds = bounds
-    settings.save()
-  })
+  const writer = createDebouncedWriter((bounds: Rectangle) => settings.change({ bounds }))
 
   function schedule() {
     if (!window.isDestroyed()) writer.schedule(window.getBounds())
