@@ -8,7 +8,7 @@ import { dirname } from 'node:path'
 import type { FileSystem } from './file-system.ts'
 import { LedgerError, systemCode } from './ledger-error.ts'
 
-/** Answers of folders that hold nothing of ours: this user can't even read them, or they are on a read-only system. */
+/** What folders answer that hold nothing of ours: this user can't read them, or their file system has nothing to flush. */
 const NOTHING_TO_FLUSH = ['EACCES', 'EINVAL']
 
 export function createDurableFolder(folder: string, fs: FileSystem, { canFlush }: { canFlush: boolean }) {
@@ -29,12 +29,8 @@ export function createDurableFolder(folder: string, fs: FileSystem, { canFlush }
   }
 
   async function flushEntries(of: string) {
-    const handle = await fs.open(of, 'r')
-    try {
-      await handle.sync()
-    } finally {
-      await handle.close()
-    }
+    await using handle = await fs.open(of, 'r')
+    await handle.sync()
   }
 
   return { make, flush: () => flushEntries(folder) }

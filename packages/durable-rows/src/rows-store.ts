@@ -7,9 +7,10 @@
  *
  * The store reports each failure once and tries nothing again. After a failure, the new rows may be there or not.
  */
+import { isUtf8 } from 'node:buffer'
 import { randomBytes } from 'node:crypto'
 import * as nodeFs from 'node:fs/promises'
-import { basename, dirname, isAbsolute } from 'node:path'
+import { basename, dirname, isAbsolute, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createDurableFolder } from './durable-folder.ts'
 import { type Lock, osExclusiveLock } from './exclusive-lock.ts'
@@ -69,7 +70,7 @@ export function createDurableRowsStore({
         await deleteLeftovers()
         const stored = await readFile()
         const next = contentsFor(transform(rowsOf(stored)))
-        // Most uses of a ledger change nothing, and then a full disk is no reason to fail.
+        // Most uses of a vault change nothing in its ledgers. A full disk doesn't matter then, and the disk lasts longer.
         if (!stored?.equals(next)) await replaceFile(next)
         // Also of a file that stays as it is: whoever wrote it may have died before this.
         await flushRename().catch(() => {
@@ -87,19 +88,15 @@ export function createDurableRowsStore({
     const isLeftover = (name: string) =>
       name.startsWith(basename(file)) && /^\.\d+\.[0-9a-f]{12}\.tmp$/i.test(name.slice(basename(file).length))
     const names = await fs.readdir(dirname(file)).catch(() => [])
-    for (const name of names.filter(isLeftover)) await fs.unlink(`${dirname(file)}/${name}`).catch(() => {})
+    for (const name of names.filter(isLeftover)) await fs.unlink(join(dirname(file), name)).catch(() => {})
   }
 
   /** Returns null when there is no file yet. */
   async function readFile(): Promise<Buffer | null> {
     try {
-      const handle = await fs.open(file, 'r')
-      try {
-        if ((await handle.stat()).size > maxBytes) throw new LedgerError('storage_too_large')
-        return await handle.readFile()
-      } finally {
-        await handle.close()
-      }
+      await using handle = await fs.open(file, 'r')
+      if ((await handle.stat()).size > maxBytes) throw new LedgerError('storage_too_large')
+      return await handle.readFile()
     } catch (error) {
       if (systemCode(error) === 'ENOENT') return null
       throw error instanceof LedgerError ? error : new LedgerError('storage_unreadable')
@@ -119,19 +116,19 @@ export function createDurableRowsStore({
 
   async function replaceFile(contents: Buffer) {
     const temporary = `${file}.${pid}.${randomBytes(6).toString('hex')}.tmp`
-    const handle = await fs.open(temporary, 'wx', 0o600)
     try {
-      try {
-        await handle.writeFile(contents)
-        await handle.sync()
-      } finally {
-        await handle.close()
-      }
+      await writeDurably(temporary, contents)
       await renameOnceFree(temporary)
     } catch (error) {
       await fs.unlink(temporary).catch(() => {})
       throw error
     }
+  }
+
+  async function writeDurably(path: string, contents: Buffer) {
+    await using handle = await fs.open(path, 'wx', 0o600)
+    await handle.writeFile(contents)
+    await handle.sync()
   }
 
   async function renameOnceFree(temporary: string) {
@@ -149,12 +146,8 @@ export function createDurableRowsStore({
   async function flushRename() {
     if (!isWindows) return folder.flush()
     // Windows can't flush a folder. Flushing the file writes out the journal of the whole volume.
-    const handle = await fs.open(file, 'r+')
-    try {
-      await handle.sync()
-    } finally {
-      await handle.close()
-    }
+    await using handle = await fs.open(file, 'r+')
+    await handle.sync()
   }
 
   return Object.assign(transact, { read: async () => rowsOf(await readFile()) })
@@ -163,9 +156,9 @@ export function createDurableRowsStore({
 function rowsOf(contents: Buffer | null): unknown[] {
   if (contents === null) return []
   try {
-    // A damaged letter would else be replaced by another, and stored like that.
-    const rows = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(contents))
-    if (Array.isArray(rows)) return rows
+    const rows = JSON.parse(contents.toString())
+    // A damaged letter would turn into another one and be stored like that.
+    if (Array.isArray(rows) && isUtf8(contents)) return rows
   } catch {}
   throw new LedgerError('storage_corrupt')
 }
