@@ -51,7 +51,7 @@ function isEntry(entry: SeenRecord | null): boolean {
 export function assertWithinBounds(rows: readonly WatermarkRow[]) {
   const owners = new Set(rows.map((row) => row.ownerId))
   const records = rows.reduce((sum, row) => sum + Object.keys(row.records).length, 0)
-  if (owners.size < rows.length || rows.length > MAX_OWNERS || records > MAX_RECORDS) throw new Error('a damaged or full watermark')
+  if (owners.size < rows.length || rows.length > MAX_OWNERS || records > MAX_RECORDS) throw new Error('a bad watermark')
 }
 
 /** Puts what was seen in place of the owner's records. Throws when any of it is older, other or missing. */
