@@ -1,2 +1,5 @@
-/** Small private ledgers, each a file that holds an array of rows. */
-export type Rows = readonly unknown[]
+/** Small private ledgers, each a file that holds an array of rows and survives a crash at any moment. */
+export { osExclusiveLock } from './exclusive-lock.ts'
+export { LedgerError } from './ledger-error.ts'
+export { createLedgerWriter, type LedgerWriter, type LedgerWriterOptions } from './ledger-writer.ts'
+export { createDurableRowsStore, type RowsStore, type RowsStoreOptions, type Transact } from './rows-store.ts'

@@ -1,3 +1,4 @@
+export { checkFreshness, type Revisions } from '../sync-conflicts/watermark.ts'
 export { type ApiOptions, ApiRequestError, type ApiRequestOptions } from './api-requests.ts'
 export { OrvaneTavraApi } from './client.ts'
 export * from './send-request.ts'

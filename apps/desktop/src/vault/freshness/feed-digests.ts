@@ -1,0 +1,67 @@
+/** What a change feed says of each record, in the form in which the watermark remembers it. */
+import { createHash } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { canonicalJson } from '@orvane-tavra/agent-broker'
+import type { SyncChange } from '@orvane-tavra/web-core/records'
+import { isRevision } from '../plain-records.ts'
+import { isAltered, isWatermarkId, type SeenRecord, type SeenRecords } from './watermark-rows.ts'
+
+const ENTITY_TYPES = ['userKeyBundle', 'vault', 'item']
+const MAX_CHANGES = 10_000
+const MAX_RECORD_BYTES = 2 ** 20
+const MAX_FEED_BYTES = 2 ** 24
+const MAX_LEVELS = 32
+/** After so much work, whatever else the main process has to do gets its turn. */
+const STRETCH_MS = 8
+
+/** Each record's text and what was made of it. Most records are the same in the next feed, and aren't digested again. */
+export type KnownRecords = ReadonlyMap<string, { text: string; entry: SeenRecord }>
+
+/** Returns the newest revision of each record. Throws when the feed contradicts itself or holds records of somebody else. */
+export async function digestFeed(ownerId: string, changes: readonly SyncChange[], known: KnownRecords = new Map()) {
+  if (!isWatermarkId(ownerId) || !Array.isArray(changes) || changes.length > MAX_CHANGES) throw new Error('no feed')
+  const seen: SeenRecords = {}
+  const digested = new Map<string, { text: string; entry: SeenRecord }>()
+  let feedBytes = 0
+  let stretchEnd = performance.now() + STRETCH_MS
+
+  for (const change of changes) {
+    assertOwnRecord(change, ownerId)
+    const { entityType, entityId, revision, record } = change
+    const text = JSON.stringify(record)
+    const bytes = Buffer.byteLength(text)
+    feedBytes += bytes
+    if (bytes > MAX_RECORD_BYTES || feedBytes > MAX_FEED_BYTES) throw new Error('a feed too long')
+
+    const key = `${entityType}:${entityId}`
+    const last = known.get(key)
+    const entry = last?.text === text ? last.entry : { revision, hash: digestOf(record) }
+    const earlier = seen[key]
+    if (earlier && (revision < earlier.revision || isAltered(earlier, entry))) throw new Error('a feed that goes back')
+    seen[key] = entry
+    digested.set(key, { text, entry })
+
+    if (performance.now() > stretchEnd) {
+      await nextTurn()
+      stretchEnd = performance.now() + STRETCH_MS
+    }
+  }
+  return { seen, digested }
+}
+
+function assertOwnRecord({ entityType, entityId, revision, record }: SyncChange, ownerId: string) {
+  if (!ENTITY_TYPES.includes(entityType) || !isWatermarkId(entityId)) throw new Error('an unknown record')
+  const recordId = entityType === 'userKeyBundle' ? ownerId : record.id
+  if (recordId !== entityId || record.userId !== ownerId) throw new Error('another record')
+  if (!isRevision(revision) || record.revision !== revision) throw new Error('another revision')
+}
+
+function digestOf(record: SyncChange['record']): string {
+  if (isDeeperThan(MAX_LEVELS, record)) throw new Error('a record too deep')
+  return createHash('sha256').update(canonicalJson(record)).digest('hex')
+}
+
+function isDeeperThan(levels: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false
+  return levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner))
+}

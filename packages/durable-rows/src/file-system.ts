@@ -1,0 +1,2 @@
+/** What the store needs of `node:fs/promises`. */
+export type FileSystem = Pick<typeof import('node:fs/promises'), 'open' | 'mkdir' | 'readdir' | 'rename' | 'unlink'>
