@@ -88,6 +88,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     const running = createWindowServer({ folder, environment, settings, lock: lockNow })
     server = running
     await running.start()
+    if (isQuitting) return
 
     const fetch: typeof runtime.net.fetch = (...request) => runtime.net.fetch(...request)
     runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getOrigin: () => running.origin, fetch }))
