@@ -3,8 +3,11 @@
  * a person or the computer would do.
  */
 import { EventEmitter, once } from 'node:events'
+import { basename } from 'node:path'
 import type { Page } from 'playwright'
 import desktop from '../package.json' with { type: 'json' }
+import type { BridgeScript } from '../src/bridge-scripts/bridge-script-path.ts'
+import { bundleBridgeScript } from '../src/bridge-scripts/bundle-bridge-script.ts'
 import type { DesktopApp, DesktopRuntime, Rectangle } from '../src/runtime/desktop-runtime.ts'
 import { createBrowser } from './browser.ts'
 import { createChannels } from './channels.ts'
@@ -22,13 +25,14 @@ export interface ChromiumShellOptions {
   /** With which the app was started. */
   args?: string[]
   displays?: Rectangle[]
-  readBridgeScript(file: string): Promise<string>
+  /** Returns the script that a window's `preload` names. It is bundled anew, so that no stale build is used. */
+  readBridgeScript?: (file: string) => Promise<string>
 }
 
 export type ChromiumShell = Awaited<ReturnType<typeof createChromiumShell>>
 
 export async function createChromiumShell(options: ChromiumShellOptions) {
-  const { home, dataFolder, headless = true, args = process.argv, readBridgeScript } = options
+  const { home, dataFolder, headless = true, args = process.argv, readBridgeScript = bundle } = options
   const { displays = [{ x: 0, y: 0, width: 1920, height: 1080 }] } = options
   const events = new EventEmitter()
   let isQuitting = false
@@ -135,3 +139,5 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
 
   return { runtime, person, page, close, exited: once(events, 'exit') }
 }
+
+const bundle = (file: string) => bundleBridgeScript(basename(file, '.cjs') as BridgeScript)

@@ -6,6 +6,7 @@
  */
 import { EventEmitter } from 'node:events'
 import type { CDPSession, Page } from 'playwright'
+import { APP_ORIGIN } from '../src/app-scheme/app-url.ts'
 import type { DesktopContents, DesktopFrame, Navigation, Preventable, Sender } from '../src/runtime/desktop-runtime.ts'
 import type { Browser, Size } from './browser.ts'
 import type { Channels } from './channels.ts'
@@ -72,7 +73,7 @@ export class Contents extends EventEmitter implements DesktopContents {
       session.send('Fetch.enable', {
         patterns: [{ resourceType: 'Document' }, ...SHOWN_ADDRESSES.map((urlPattern) => ({ urlPattern }))],
       }),
-      script && this.#addBridge(session, await script, argv),
+      script && this.#addBridge(session, (await script).replaceAll(APP_ORIGIN, toShown(APP_ORIGIN)), argv),
     ])
     this.#open = open
     return open

@@ -179,12 +179,13 @@ export function openBridgeWorld(
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
       return ipcRenderer
     },
-    removeListener(channel: string, listener: Callable) {
+    off(channel: string, listener: Callable) {
       const left = [...(listeners.get(channel) ?? [])]
       if (left.includes(listener)) left.splice(left.lastIndexOf(listener), 1)
       listeners.set(channel, left)
       return ipcRenderer
     },
+    removeListener: (channel: string, listener: Callable) => ipcRenderer.off(channel, listener),
   }
 
   const receivers: Record<string, (...parts: never[]) => void> = {
