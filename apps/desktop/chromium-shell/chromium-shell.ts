@@ -13,6 +13,7 @@ import { createBrowser } from './browser.ts'
 import { createChannels } from './channels.ts'
 import { createDesk } from './desk.ts'
 import { createNetwork } from './network.ts'
+import { createPermissions } from './permissions.ts'
 import { preventable } from './preventable.ts'
 import { openSingleInstance } from './single-instance.ts'
 import { createWindows } from './windows.ts'
@@ -43,10 +44,12 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
   const channels = createChannels()
   const network = createNetwork()
   const desk = createDesk(runRole)
+  const permissions = createPermissions(desk.runtime.clipboard)
   const windows = createWindows({
     browser,
     channels,
     network,
+    permissions,
     readBridgeScript,
     onAllClosed: () => isQuitting || quit(),
   })
@@ -97,7 +100,7 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
     whenReady: async () => {},
     requestSingleInstanceLock: () => instance.request(args),
     setAsDefaultProtocolClient: () => true,
-    on: (name: string, listener: (...details: any[]) => void) => events.on(name, listener),
+    on: (name: string, listener: (...details: never[]) => void) => events.on(name, listener as () => void),
     quit,
     exit: () => void close(),
   }
@@ -110,7 +113,7 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
     BrowserWindow: windows.BrowserWindow,
     screen: { getAllDisplays: () => displays.map((workArea) => ({ workArea })) },
     ipcMain: channels.ipcMain,
-    session: { defaultSession: { setPermissionCheckHandler() {}, setPermissionRequestHandler() {} } },
+    session: { defaultSession: permissions.session },
   }
 
   const findWindow = (title: string) => [...windows.open].find((window) => window.title === title)

@@ -1,227 +1,189 @@
 /**
- * What a window shows.
+ * What a window shows, as Electron's `webContents`.
  *
- * Behind it stands a page of the browser. When that page has crashed, the next load opens another one in its place, so the
- * app keeps one object for as long as its window lives.
+ * Behind it stands a page of the browser. When that has crashed, or a person has closed it, the next load puts another page
+ * in its place. So the app keeps one object for as long as its window lives.
  */
 import { EventEmitter } from 'node:events'
-import type { CDPSession, Page } from 'playwright'
-import { APP_ORIGIN } from '../src/app-scheme/app-url.ts'
-import type { DesktopContents, DesktopFrame, Navigation, Preventable, Sender } from '../src/runtime/desktop-runtime.ts'
+import type { Page } from 'playwright'
+import type { DesktopContents, Sender } from '../src/runtime/desktop-runtime.ts'
 import type { Browser, Size } from './browser.ts'
 import type { Channels } from './channels.ts'
 import type { Network } from './network.ts'
-import { SHOWN_ADDRESSES, toPrivate, toShown } from './private-address.ts'
-import { createPacking, joinWorlds, openBridgeWorld, openPageWorld } from './worlds.ts'
-
-/** The name of the world in which the bridge script runs, and of the function there that reaches the program. */
-const BRIDGE = 'tavraBridge'
-
-/** Keeps the page from opening windows by itself: the browser asks nobody before it shows one. */
-const NO_WINDOWS = {
-  name: 'content-security-policy',
-  value: 'sandbox allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts',
-}
+import { type OpenPage, type PageHost, preparePage } from './open-page.ts'
+import type { Permissions } from './permissions.ts'
+import { preventable } from './preventable.ts'
+import { toShown } from './private-address.ts'
+import { createPacking } from './worlds.ts'
 
 export interface ContentsParts {
   browser: Browser
   channels: Channels
   network: Network
+  permissions: Permissions
 }
 
 interface ContentsOptions extends ContentsParts {
   size: Size
-  /** The bridge script with its arguments, or none. */
-  script: Promise<string> | undefined
+  script: Promise<string>
+  /** The bridge script's `process.argv`. */
   argv: string[]
 }
 
-interface OpenPage {
-  page: Page
-  session: CDPSession
-  /** The world of the bridge script in the document that stands there now. */
-  world?: number
-}
+type WindowOpenHandler = Parameters<DesktopContents['setWindowOpenHandler']>[0]
 
 const { pack, unpack } = createPacking()
 
 export class Contents extends EventEmitter implements DesktopContents {
-  mainFrame: { url: string } & DesktopFrame = { url: '' }
+  mainFrame = { url: '' }
+  /** What a test drives: there as soon as something has been loaded. */
+  page: Page | undefined
   #options: ContentsOptions
-  #opening: Promise<OpenPage>
+  #opening: Promise<OpenPage> | undefined
   #open: OpenPage | undefined
+  #gone: Page | undefined
+  #isClosed = false
   #isDestroyed = false
-  #answerWindowOpen: Parameters<DesktopContents['setWindowOpenHandler']>[0] | undefined
+  #onWindowOpen: WindowOpenHandler | undefined
 
   constructor(options: ContentsOptions) {
     super()
     this.#options = options
-    this.#opening = this.#openPage()
-    this.#opening.catch(() => {})
+    // The browser starts while the app prepares the window. Whoever loads something learns of a failure.
+    this.#preparePage().catch(() => {})
+  }
+
+  #preparePage(): Promise<OpenPage> {
+    this.#opening ??= this.#openPage()
+    return this.#opening
   }
 
   async #openPage(): Promise<OpenPage> {
     const { browser, size, script, argv } = this.#options
     const page = await browser.openPage(size)
-    const session = await page.context().newCDPSession(page)
-    const { frameTree } = await session.send('Page.getFrameTree')
-    const open: OpenPage = { page, session }
-    this.#listen(open, frameTree.frame.id)
-    await Promise.all([
-      session.send('Page.enable'),
-      session.send('Runtime.enable'),
-      session.send('Fetch.enable', {
-        patterns: [{ resourceType: 'Document' }, ...SHOWN_ADDRESSES.map((urlPattern) => ({ urlPattern }))],
-      }),
-      script && this.#addBridge(session, (await script).replaceAll(APP_ORIGIN, toShown(APP_ORIGIN)), argv),
-    ])
-    this.#open = open
-    return open
-  }
-
-  async #addBridge(session: CDPSession, script: string, argv: string[]) {
-    const process = JSON.stringify({ argv, platform: globalThis.process.platform })
-    await Promise.all([
-      session.send('Runtime.addBinding', { name: BRIDGE, executionContextName: BRIDGE }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${openPageWorld})(${createPacking}, ${joinWorlds})`,
-      }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        worldName: BRIDGE,
-        source: `(${openBridgeWorld})(${createPacking}, ${joinWorlds}, ${process}, ${BRIDGE}, function (require, process, module, exports) {${script}\n})`,
-      }),
-    ])
-  }
-
-  #listen(open: OpenPage, mainFrame: string) {
-    const { page, session } = open
-    let isBegunByPage = false
-
-    session.on('Runtime.executionContextCreated', ({ context }) => {
-      if (context.name === BRIDGE) open.world = context.id
-    })
-    session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
-      if (executionContextId === open.world) void this.#receive(open, payload)
-    })
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId) this.mainFrame = { url: toPrivate(frame.url + (frame.urlFragment ?? '')) }
-    })
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      const isMainFrame = frameId === mainFrame
-      if (isMainFrame) this.mainFrame.url = toPrivate(url)
-      this.#navigate('did-start-navigation', url, isMainFrame, true)
-    })
-    session.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
-      if (frameId === mainFrame && disposition === 'currentTab') isBegunByPage = true
-    })
-    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
-      if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
-      this.#navigate('did-start-navigation', url, frameId === mainFrame, false)
-    })
-    session.on('Page.windowOpen', ({ url }) => this.#answerWindowOpen?.({ url: toPrivate(url) } as never))
-    session.on('Fetch.requestPaused', async ({ requestId, request, resourceType, frameId, redirectedRequestId }) => {
-      const isNavigation = resourceType === 'Document' && frameId === mainFrame
-      if (isNavigation) {
-        const event = redirectedRequestId ? 'will-redirect' : isBegunByPage && 'will-navigate'
-        isBegunByPage = false
-        if (event && !this.#navigate(event, request.url, true, false)) {
-          await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-          return
-        }
-      }
-      if (toPrivate(request.url) === request.url) {
-        await session.send('Fetch.continueRequest', { requestId })
-        return
-      }
-      const answer = await this.#options.network.answer(request)
-      if (resourceType === 'Document') answer.responseHeaders.push(NO_WINDOWS)
-      await session.send('Fetch.fulfillRequest', { requestId, ...answer })
+    page.on('framenavigated', () => {
+      this.page = page
     })
     page.on('domcontentloaded', () => this.emit('shown'))
-    page.on('crash', () => this.emit('render-process-gone'))
+    page.on('crash', () => {
+      this.#forget(page)
+      this.emit('render-process-gone')
+    })
+    page.on('close', () => {
+      if (this.page !== page || this.#isDestroyed) return
+      this.#forget(page)
+      this.#isClosed = true
+      // The app learns that nothing is open there any more.
+      this.#host().onNavigation('did-start-navigation', {
+        url: this.getURL(),
+        isMainFrame: true,
+        isSameDocument: false,
+      })
+      this.emit('closed-by-person')
+    })
+    // Only now, since a browser that people see ends with its last page.
+    await this.#gone?.close()
+    this.#open = await preparePage(page, this.#host(), script, argv)
+    return this.#open
   }
 
-  /** Returns whether the app lets the page go there. */
-  #navigate(event: string, url: string, isMainFrame: boolean, isSameDocument: boolean) {
-    let isAllowed = true
-    const navigation: Navigation = {
-      url: toPrivate(url),
-      isMainFrame,
-      isSameDocument,
-      preventDefault() {
-        isAllowed = false
+  #forget(page: Page) {
+    this.#gone = page
+    this.#open = undefined
+    this.#opening = undefined
+    this.page = undefined
+  }
+
+  #host(): PageHost {
+    return {
+      network: this.#options.network,
+      onNavigation: (name, target) => preventable((event) => this.emit(name, { ...event, ...target })),
+      onWindowOpen: (url) => void this.#onWindowOpen?.({ url } as Parameters<WindowOpenHandler>[0]),
+      onDocument: (url) => {
+        this.mainFrame = { url }
       },
+      onAddress: (url) => {
+        this.mainFrame.url = url
+      },
+      onMessage: (text, answer) => void this.#receive(text, answer),
     }
-    this.emit(event, navigation)
-    return isAllowed
   }
 
-  async #receive(open: OpenPage, text: string) {
+  async #receive(text: string, answer: (text: string) => void) {
+    const { channels, permissions } = this.#options
     const [kind, id, channel, packed] = JSON.parse(text)
     const args = unpack(packed) as unknown[]
-    const frame = this.mainFrame
+    if (kind === 'send') channels.send(this.#sender(), channel, args)
+    else if (kind === 'invoke')
+      answer(JSON.stringify(['answer', id, ...(await channels.invoke(this.#sender(), channel, args))]))
+    else {
+      const [chromiumName, copied] = args as [string, string?]
+      const isGranted = await permissions.ask(this, channel, copied)
+      await this.#open?.setPermission(chromiumName, isGranted)
+      answer(JSON.stringify(['answer', id, null, null]))
+    }
+  }
+
+  #sender(): Sender {
     const contents = this
-    const event: Sender = {
+    const frame = this.mainFrame
+    return {
       sender: this,
       get senderFrame() {
         return contents.mainFrame === frame ? frame : null
       },
     }
-    const { channels } = this.#options
-    if (kind === 'send') channels.send(event, channel, args)
-    else {
-      const { world } = open
-      const [error, result] = await channels.invoke(event, channel, args)
-      this.#post(open, world, ['answer', id, error, result])
-    }
-  }
-
-  #post({ session }: OpenPage, contextId: number | undefined, message: unknown[]) {
-    if (contextId === undefined) return
-    const text = JSON.stringify(JSON.stringify(pack(message)))
-    // A page that has gone meanwhile needs no message.
-    session.send('Runtime.evaluate', { contextId, expression: `tavraReceive(${text})` }).catch(() => {})
   }
 
   send(channel: string, ...args: unknown[]) {
-    if (this.#open) this.#post(this.#open, this.#open.world, ['message', channel, args])
+    this.#open?.post(JSON.stringify(['message', channel, pack(args)]))
   }
 
-  loadURL(address: string) {
-    const loading = this.#opening.then(async ({ page }) => {
+  loadURL(address: string): Promise<void> {
+    const loading = this.#preparePage().then(async ({ page }) => {
       await page.goto(toShown(address), { timeout: 0 })
     })
+    // As in Electron, nobody has to look.
     loading.catch(() => {})
     return loading
   }
 
   reload() {
-    this.#opening.then(({ page }) => page.reload({ timeout: 0 })).catch(() => {})
+    if (this.#open) this.#open.page.reload({ timeout: 0 }).catch(() => {})
+    else void this.loadURL(this.mainFrame.url)
+  }
+
+  /** Brings back what a person has closed. */
+  reopen() {
+    if (this.#isClosed) this.reload()
+    this.#isClosed = false
   }
 
   forcefullyCrashRenderer() {
-    this.#opening.then(({ session }) => session.send('Page.crash')).catch(() => {})
+    this.#open?.crash()
   }
 
   getURL() {
     return this.mainFrame.url
   }
 
-  setWindowOpenHandler(handler: Parameters<DesktopContents['setWindowOpenHandler']>[0]) {
-    this.#answerWindowOpen = handler
+  setWindowOpenHandler(handler: WindowOpenHandler) {
+    this.#onWindowOpen = handler
   }
 
   isDestroyed() {
     return this.#isDestroyed
   }
 
-  get page() {
-    return this.#open?.page
+  /** What a person does who changes the size of the window. */
+  resize(size: Size) {
+    this.#options.size = size
+    if (this.page) this.#options.browser.resize(this.page, size).catch(() => {})
   }
 
   async destroy() {
     this.#isDestroyed = true
-    const open = await this.#opening.catch(() => undefined)
-    await open?.page.close()
+    const open = await this.#opening?.catch(() => undefined)
+    await Promise.all([open?.page.close(), this.#gone?.close()]).catch(() => {})
   }
 }

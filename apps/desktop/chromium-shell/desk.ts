@@ -22,7 +22,6 @@ export function createDesk(runRole: (role: string) => void) {
   let trayMenu: DesktopMenu | null = null
 
   class Tray extends EventEmitter implements DesktopTray {
-    // biome-ignore lint/complexity/noUselessConstructor: the icon isn't for the emitter
     constructor(_icon: string) {
       super()
     }

@@ -44,10 +44,14 @@ export class ChromiumWindow extends EventEmitter implements DesktopWindow {
     this.webContents = new Contents({
       ...parts,
       size: { width, height },
-      script: preload === undefined ? undefined : readBridgeScript(preload),
+      script: preload === undefined ? Promise.resolve('') : readBridgeScript(preload),
       argv: [process.execPath, ...additionalArguments],
     })
-    this.webContents.once('shown', () => this.emit('ready-to-show'))
+    this.webContents.on('shown', () => this.emit('ready-to-show'))
+    this.webContents.on('closed-by-person', () => {
+      this.close()
+      if (!this.#isDestroyed && this.#isVisible) this.webContents.reopen()
+    })
   }
 
   loadURL(address: string) {
@@ -56,6 +60,7 @@ export class ChromiumWindow extends EventEmitter implements DesktopWindow {
 
   show() {
     this.#isVisible = true
+    this.webContents.reopen()
   }
 
   hide() {
@@ -85,6 +90,7 @@ export class ChromiumWindow extends EventEmitter implements DesktopWindow {
   /** What a person does who moves the window. */
   moveTo(bounds: Partial<Rectangle>) {
     this.#bounds = { ...this.#bounds, ...bounds }
+    this.webContents.resize(this.#bounds)
     this.emit('move')
     this.emit('resize')
   }

@@ -76,6 +76,12 @@ declare const document: {
 declare const MouseEvent: new (type: string, options: { relatedTarget: Slate }) => Event
 declare const window: Record<string, unknown>
 declare const top: unknown
+declare const navigation: undefined | { addEventListener(type: 'navigate', listener: (event: Leaving) => void): void }
+interface Leaving {
+  destination: { url: string; sameDocument: boolean }
+  downloadRequest: string | null
+  preventDefault(): void
+}
 
 /** Returns the function that calls what the other world keeps. Number 0 is what each world offers from the start. */
 export function joinWorlds(pack: typeof createPacking, slate: Slate, own: string, other: string, offered: Callable) {
@@ -123,6 +129,7 @@ export function joinWorlds(pack: typeof createPacking, slate: Slate, own: string
 export function openPageWorld(pack: typeof createPacking, join: typeof joinWorlds) {
   // As in the app, only the window's own page has a bridge, and not the frames in it.
   if (window !== top) return
+  let ask: Callable
 
   function freeze(value: unknown) {
     if (Object(value) !== value) return value
@@ -134,24 +141,47 @@ export function openPageWorld(pack: typeof createPacking, join: typeof joinWorld
     Object.defineProperty(window, String(name), { value: freeze(value) })
   }
 
-  document.addEventListener('tavra-join', ({ relatedTarget }) => join(pack, relatedTarget, 'page', 'bridge', expose), {
-    once: true,
-  })
+  document.addEventListener(
+    'tavra-join',
+    ({ relatedTarget }) => {
+      ask = join(pack, relatedTarget, 'page', 'bridge', expose)
+    },
+    { once: true },
+  )
+
+  /** The browser refuses what the app hasn't allowed. So the app is asked before the browser is. */
+  function askFirst(
+    owner: Record<string, unknown> | undefined,
+    method: string,
+    permission: string,
+    chromiumName: string,
+  ) {
+    const original = owner?.[method] as Callable | undefined
+    if (!owner || !original) return
+    owner[method] = async function (this: unknown, ...args: unknown[]) {
+      await ask(permission, chromiumName, method === 'writeText' ? String(args[0]) : undefined)
+      return original.apply(this, args)
+    }
+  }
+  // A page without a secure address has none of these.
+  const { Clipboard, Geolocation, MediaDevices, Notification } = window as Record<
+    string,
+    { prototype: Record<string, unknown> } | undefined
+  >
+  askFirst(Clipboard?.prototype, 'writeText', 'clipboard-sanitized-write', 'clipboard-write')
+  askFirst(Clipboard?.prototype, 'readText', 'clipboard-read', 'clipboard-read')
+  askFirst(Geolocation?.prototype, 'getCurrentPosition', 'geolocation', 'geolocation')
+  askFirst(MediaDevices?.prototype, 'getUserMedia', 'media', 'camera')
+  askFirst(Notification as Record<string, unknown> | undefined, 'requestPermission', 'notifications', 'notifications')
 }
 
-type Modules = (name: string) => unknown
-type BridgeScript = (require: Modules, process: object, module: object, exports: object) => void
+type BridgeScript = (require: (name: string) => unknown, process: object, module: object, exports: object) => void
 
-interface Host {
-  argv: string[]
-  platform: string
-}
-
-/** Runs the bridge script in its own world, with what Electron offers there. */
+/** Runs the bridge script in its own world, with what Electron offers there. `post` takes messages to the program. */
 export function openBridgeWorld(
   pack: typeof createPacking,
   join: typeof joinWorlds,
-  process: Host,
+  process: { argv: string[]; platform: string },
   post: (text: string) => void,
   script: BridgeScript,
 ) {
@@ -161,20 +191,16 @@ export function openBridgeWorld(
   const listeners = new Map<string, Callable[]>()
   let last = 0
 
-  const slate = document.createElement('i')
-  document.dispatchEvent(new MouseEvent('tavra-join', { relatedTarget: slate }))
-  const expose = join(pack, slate, 'bridge', 'page', () => undefined)
-
-  const send = (kind: string, id: number, channel: string, args: unknown[]) =>
-    post(JSON.stringify([kind, id, channel, packData(args)]))
+  function call(kind: string, channel: string, args: unknown[]) {
+    return new Promise((resolve, reject) => {
+      post(JSON.stringify([kind, ++last, channel, packData(args)]))
+      waiting.set(last, { resolve, reject })
+    })
+  }
 
   const ipcRenderer = {
-    invoke: (channel: string, ...args: unknown[]) =>
-      new Promise((resolve, reject) => {
-        send('invoke', ++last, channel, args)
-        waiting.set(last, { resolve, reject })
-      }),
-    send: (channel: string, ...args: unknown[]) => send('send', 0, channel, args),
+    invoke: (channel: string, ...args: unknown[]) => call('invoke', channel, args),
+    send: (channel: string, ...args: unknown[]) => post(JSON.stringify(['send', 0, channel, packData(args)])),
     on(channel: string, listener: Callable) {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
       return ipcRenderer
@@ -189,23 +215,35 @@ export function openBridgeWorld(
   }
 
   const receivers: Record<string, (...parts: never[]) => void> = {
-    message(channel: string, args: unknown[]) {
-      for (const listener of listeners.get(channel) ?? []) listener({}, ...args)
+    message(channel: string, args: unknown) {
+      for (const listener of listeners.get(channel) ?? []) listener({}, ...(unpack(args) as unknown[]))
     },
     answer(id: number, error: string | null, result: unknown) {
-      const call = waiting.get(id)
+      const caller = waiting.get(id)
       waiting.delete(id)
-      if (error === null) call?.resolve(result)
-      else call?.reject(new Error(error))
+      if (error === null) caller?.resolve(unpack(result))
+      else caller?.reject(new Error(error))
     },
   }
-  // The program calls this by name. The page can't see the variables of this world.
+  // The program calls this by name. The page can't see what belongs to this world.
   window.tavraReceive = (text: string) => {
-    const [kind, ...parts] = unpack(JSON.parse(text)) as [string, ...never[]]
-    receivers[kind]?.(...parts)
+    const [kind, ...parts] = JSON.parse(text)
+    receivers[kind]?.(...(parts as never[]))
   }
 
-  const electron = { contextBridge: { exposeInMainWorld: expose }, ipcRenderer }
+  // The program can stop only what goes through the network.
+  navigation?.addEventListener('navigate', (event) => {
+    const { destination, downloadRequest } = event
+    if (!destination.sameDocument && downloadRequest === null && !/^https?:/.test(destination.url))
+      event.preventDefault()
+  })
+
+  const slate = document.createElement('i')
+  document.dispatchEvent(new MouseEvent('tavra-join', { relatedTarget: slate }))
+  const ask: Callable = (permission, ...details) => call('permission', String(permission), details)
+  const exposeInMainWorld = join(pack, slate, 'bridge', 'page', ask)
+
+  const electron = { contextBridge: { exposeInMainWorld }, ipcRenderer }
   const module = { exports: {} }
   script(
     (name) => {
