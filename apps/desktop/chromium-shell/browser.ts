@@ -2,7 +2,9 @@
  * The Chromium that shows the windows. It starts with the first of them, and its profile lies in the app's folder, so that
  * what a page has stored is there at the next start.
  */
+import { readlink, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { type BrowserContext, chromium, type Page } from 'playwright'
 import { findChromium } from '../../../scripts/chromium.js'
 
@@ -14,12 +16,17 @@ export interface Size {
 export type Browser = ReturnType<typeof createBrowser>
 
 export function createBrowser({ dataFolder, headless }: { dataFolder: string; headless: boolean }) {
+  const profile = join(dataFolder, 'chromium')
   const own = new Set<Page>()
   let running: Promise<BrowserContext> | undefined
   let opening: Promise<Page> | undefined
+  let isClosed = false
 
   async function start({ width, height }: Size): Promise<BrowserContext> {
-    const context = await chromium.launchPersistentContext(join(dataFolder, 'chromium'), {
+    await freeProfile(profile)
+    // An app that was ended while it still started must leave nothing behind.
+    if (isClosed) throw new Error('The app has ended.')
+    const context = await chromium.launchPersistentContext(profile, {
       executablePath: findChromium(),
       headless,
       // A window without tabs and address bar.
@@ -38,6 +45,7 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
     context.on('page', closeUnasked)
     // Nothing is allowed until the app has been asked.
     await context.grantPermissions([])
+    if (!headless) await leaveToPerson(context)
     return context
   }
 
@@ -69,9 +77,43 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
   }
 
   async function close() {
+    isClosed = true
     const context = await running?.catch(() => undefined)
     await context?.close()
   }
 
   return { openPage, resize, close }
+}
+
+/** Downloads and questions of a page are otherwise for the test that drives it. */
+async function leaveToPerson(context: BrowserContext) {
+  context.on('dialog', () => {})
+  const session = await context.newCDPSession(context.pages()[0]!)
+  await session.send('Browser.setDownloadBehavior', { behavior: 'default' })
+  await session.detach()
+}
+
+const PATIENCE_MS = 5000
+
+/** Makes way for the next browser when the app has crashed: the last one ends by itself, a moment later. */
+async function freeProfile(profile: string) {
+  // Chromium notes there which process uses the profile.
+  const lock = join(profile, 'SingletonLock')
+  const holder = await readlink(lock).catch(() => null)
+  if (!holder) return
+  const id = Number(holder.split('-').at(-1))
+  for (let waited = 0; isRunning(id); waited += 20) {
+    if (waited > PATIENCE_MS) return
+    await setTimeout(20)
+  }
+  // It may be from a computer of another name, and Chromium would respect that for ever.
+  await rm(lock, { force: true })
+}
+
+function isRunning(id: number) {
+  try {
+    return process.kill(id, 0)
+  } catch {
+    return false
+  }
 }

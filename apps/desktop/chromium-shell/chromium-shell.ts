@@ -2,8 +2,9 @@
  * Runs the desktop app over an installed Chromium: `runtime` offers what the app needs of Electron, and `person` does what
  * a person or the computer would do.
  */
-import { EventEmitter, once } from 'node:events'
+import { EventEmitter } from 'node:events'
 import { basename } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright'
 import desktop from '../package.json' with { type: 'json' }
 import type { BridgeScript } from '../src/bridge-scripts/bridge-script-path.ts'
@@ -17,6 +18,9 @@ import { createPermissions } from './permissions.ts'
 import { preventable } from './preventable.ts'
 import { openSingleInstance } from './single-instance.ts'
 import { createWindows } from './windows.ts'
+
+/** How long a window may take to show something. */
+const PATIENCE_MS = 30_000
 
 export interface ChromiumShellOptions {
   /** The person's folder, and the one in which the app keeps its data. */
@@ -36,39 +40,38 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
   const { home, dataFolder, headless = true, args = process.argv, readBridgeScript = bundle } = options
   const { displays = [{ x: 0, y: 0, width: 1920, height: 1080 }] } = options
   const events = new EventEmitter()
+  const exited = Promise.withResolvers<void>()
   let isQuitting = false
   let closing: Promise<void> | undefined
 
-  const instance = await openSingleInstance(dataFolder, (others) => tell('second-instance', others))
+  const instance = await openSingleInstance(dataFolder, (others) => raise('second-instance', others))
   const browser = createBrowser({ dataFolder, headless })
   const channels = createChannels()
   const network = createNetwork()
-  const desk = createDesk(runRole)
+  const desk = createDesk({ headless, runRole })
   const permissions = createPermissions(desk.runtime.clipboard)
-  const windows = createWindows({
-    browser,
-    channels,
-    network,
-    permissions,
-    readBridgeScript,
-    onAllClosed: () => isQuitting || quit(),
-  })
+  const windows = createWindows({ browser, channels, network, permissions, readBridgeScript, onAllClosed: quit })
 
-  const tell = (name: string, ...details: unknown[]) => preventable((event) => events.emit(name, event, ...details))
-
-  function quit() {
-    isQuitting = tell('before-quit')
-    if (!isQuitting) return
-    for (const window of [...windows.open]) {
-      window.close()
-      if (!window.isDestroyed()) {
-        isQuitting = false
-        return
-      }
-    }
-    if (tell('will-quit')) void close()
+  /** Returns whether the app lets it happen. */
+  function raise(name: string, ...details: unknown[]) {
+    return preventable((event) => events.emit(name, event, ...details))
   }
 
+  function quit() {
+    if (isQuitting) return
+    isQuitting = raise('before-quit') && closeWindows() && raise('will-quit')
+    if (isQuitting) void close()
+  }
+
+  function closeWindows() {
+    isQuitting = true
+    return [...windows.open].every((window) => {
+      window.close()
+      return window.isDestroyed()
+    })
+  }
+
+  /** Ends all that belongs to the app, and nothing else of this process. */
   function close() {
     closing ??= closeAll()
     return closing
@@ -76,15 +79,19 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
 
   async function closeAll() {
     isQuitting = true
-    for (const window of [...windows.open]) window.destroy()
-    await browser.close()
+    for (const window of windows.open) window.destroy()
     instance.close()
-    events.emit('exit')
+    await browser.close()
+    exited.resolve()
   }
 
+  const findWindow = (title: string) => [...windows.open].find((window) => window.title === title)
+
   function runRole(role: string) {
+    const inFront = [...windows.open].at(-1)
     if (role === 'quit') quit()
-    else if (role === 'close') [...windows.open].at(-1)?.close()
+    else if (role === 'close') inFront?.close()
+    else if (role === 'reload') inFront?.webContents.reload()
     else throw new Error(`The menu's ${role} does nothing here.`)
   }
 
@@ -116,11 +123,9 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
     session: { defaultSession: permissions.session },
   }
 
-  const findWindow = (title: string) => [...windows.open].find((window) => window.title === title)
-
   const person = {
     ...desk.person,
-    openLink: (url: string) => void tell('second-instance', [process.execPath, url]),
+    openLink: (url: string) => void raise('second-instance', [process.execPath, url]),
     moveWindow: (title: string, bounds: Partial<Rectangle>) => findWindow(title)?.moveTo(bounds),
     windows: () =>
       [...windows.open].map((window) => ({
@@ -131,16 +136,17 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
     quit,
   }
 
-  /** Returns the page of the window with this title, as soon as it shows something. */
+  /** Returns the page that the window with this title shows, once there is one. */
   async function page(title: string): Promise<Page> {
-    for (;;) {
+    for (let waited = 0; waited < PATIENCE_MS && !closing; waited += 5) {
       const shown = findWindow(title)?.webContents.page
       if (shown) return shown
-      await new Promise((resolve) => setTimeout(resolve, 5))
+      await setTimeout(5)
     }
+    throw new Error(`No window called ${title} shows a page.`)
   }
 
-  return { runtime, person, page, close, exited: once(events, 'exit') }
+  return { runtime, person, page, close, exited: exited.promise }
 }
 
 const bundle = (file: string) => bundleBridgeScript(basename(file, '.cjs') as BridgeScript)

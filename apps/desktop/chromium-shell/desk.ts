@@ -1,4 +1,5 @@
 /** What is around the windows: tray, menus, shortcuts, message boxes, the clipboard and the state of the computer. */
+import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import type {
   DesktopMenu,
@@ -11,7 +12,14 @@ type Parts = 'Tray' | 'Menu' | 'globalShortcut' | 'powerMonitor' | 'shell' | 'di
 
 export type Desk = ReturnType<typeof createDesk>
 
-export function createDesk(runRole: (role: string) => void) {
+interface DeskOptions {
+  /** Whether nobody but a test looks on. Otherwise links really open. */
+  headless: boolean
+  /** Does what a menu item without code of its own stands for. */
+  runRole(role: string): void
+}
+
+export function createDesk({ headless, runRole }: DeskOptions) {
   const opened: string[] = []
   const dialogs: string[] = []
   const shortcuts = new Map<string, () => void>()
@@ -20,6 +28,17 @@ export function createDesk(runRole: (role: string) => void) {
   let copied = ''
   let appMenu: DesktopMenu | null = null
   let trayMenu: DesktopMenu | null = null
+
+  function open(target: string) {
+    opened.push(target)
+    if (!headless) openWithSystem(target)
+  }
+
+  function showMessage(...lines: (string | undefined)[]) {
+    const text = lines.filter(Boolean).join('\n')
+    dialogs.push(text)
+    if (!headless) console.log(text)
+  }
 
   class Tray extends EventEmitter implements DesktopTray {
     constructor(_icon: string) {
@@ -51,21 +70,17 @@ export function createDesk(runRole: (role: string) => void) {
     },
     powerMonitor: Object.assign(power, { getSystemIdleTime: () => idleSeconds }),
     shell: {
-      async openExternal(url) {
-        opened.push(url)
-      },
+      openExternal: async (url) => open(url),
       async openPath(path) {
-        opened.push(path)
+        open(path)
         return ''
       },
     },
     dialog: {
-      showErrorBox(title, content) {
-        dialogs.push(`${title}\n${content}`)
-      },
+      showErrorBox: showMessage,
       async showMessageBox(...args: unknown[]) {
         const { message, detail } = args.at(-1) as { message: string; detail?: string }
-        dialogs.push([message, detail].filter(Boolean).join('\n'))
+        showMessage(message, detail)
         return { response: 0, checkboxChecked: false }
       },
     },
@@ -110,3 +125,11 @@ function allItems(items: readonly MenuItemConstructorOptions[]): MenuItemConstru
 }
 
 const plainKeys = (keys: string) => keys.replace('CmdOrCtrl', 'CommandOrControl')
+
+const OPENERS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'open', win32: 'explorer' }
+
+function openWithSystem(target: string) {
+  const opener = spawn(OPENERS[process.platform] ?? 'xdg-open', [target], { stdio: 'ignore', detached: true })
+  opener.on('error', () => console.error('The system could not open a link.'))
+  opener.unref()
+}
