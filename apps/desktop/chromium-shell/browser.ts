@@ -30,7 +30,9 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
       executablePath: findChromium(),
       headless,
       // A window without tabs and address bar.
-      args: headless ? [] : ['--app=about:blank', `--window-size=${width},${height}`],
+      args: headless ? [] : ['--app=data:text/html,', `--window-size=${width},${height}`],
+      // It would tell people that a test drives their browser.
+      ignoreDefaultArgs: headless ? [] : ['--enable-automation'],
       viewport: headless ? { width, height } : null,
       chromiumSandbox: process.getuid?.() !== 0,
       // The app decides what a signal does. The browser ends with this process in any case.
@@ -66,8 +68,12 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
     return page
   }
 
-  async function resize(page: Page, size: Size) {
-    if (headless) await page.setViewportSize(size)
+  async function resize(page: Page, { width, height }: Size) {
+    if (headless) return page.setViewportSize({ width, height })
+    const session = await page.context().newCDPSession(page)
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
+    await session.detach()
   }
 
   /** Opens a page that shows nothing yet. */

@@ -10,7 +10,7 @@ import type { DesktopContents, Sender } from '../src/runtime/desktop-runtime.ts'
 import type { Browser, Size } from './browser.ts'
 import type { Channels } from './channels.ts'
 import type { Network } from './network.ts'
-import { type OpenPage, type PageHost, preparePage } from './open-page.ts'
+import { type OpenPage, type PageHost, preparePage, type Target } from './open-page.ts'
 import type { Permissions } from './permissions.ts'
 import { preventable } from './preventable.ts'
 import { toShown } from './private-address.ts'
@@ -61,10 +61,6 @@ export class Contents extends EventEmitter implements DesktopContents {
   async #openPage(): Promise<OpenPage> {
     const { browser, size, script, argv } = this.#options
     const page = await browser.openPage(size)
-    page.on('framenavigated', () => {
-      this.page = page
-    })
-    page.on('domcontentloaded', () => this.emit('shown'))
     page.on('crash', () => {
       this.#forget(page)
       this.emit('render-process-gone')
@@ -74,16 +70,12 @@ export class Contents extends EventEmitter implements DesktopContents {
       this.#forget(page)
       this.#isClosed = true
       // The app learns that nothing is open there any more.
-      this.#host().onNavigation('did-start-navigation', {
-        url: this.getURL(),
-        isMainFrame: true,
-        isSameDocument: false,
-      })
+      this.#navigate('did-start-navigation', { url: this.getURL(), isMainFrame: true, isSameDocument: false })
       this.emit('closed-by-person')
     })
     // Only now, since a browser that people see ends with its last page.
     await this.#gone?.close()
-    this.#open = await preparePage(page, this.#host(), script, argv)
+    this.#open = await preparePage(page, this.#host(page), script, argv)
     return this.#open
   }
 
@@ -94,19 +86,25 @@ export class Contents extends EventEmitter implements DesktopContents {
     this.page = undefined
   }
 
-  #host(): PageHost {
+  #host(page: Page): PageHost {
     return {
       network: this.#options.network,
-      onNavigation: (name, target) => preventable((event) => this.emit(name, { ...event, ...target })),
+      onNavigation: (name, target) => this.#navigate(name, target),
       onWindowOpen: (url) => void this.#onWindowOpen?.({ url } as Parameters<WindowOpenHandler>[0]),
       onDocument: (url) => {
         this.mainFrame = { url }
+        this.page = page
+        this.emit('shown')
       },
       onAddress: (url) => {
         this.mainFrame.url = url
       },
       onMessage: (text, answer) => void this.#receive(text, answer),
     }
+  }
+
+  #navigate(name: string, target: Target) {
+    return preventable((event) => this.emit(name, { ...event, ...target }))
   }
 
   async #receive(text: string, answer: (text: string) => void) {
