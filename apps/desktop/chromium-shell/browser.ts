@@ -1,0 +1,125 @@
+/**
+ * The Chromium that shows the windows. It starts with the first of them, and its profile lies in the app's folder, so that
+ * what a page has stored is there at the next start.
+ */
+import { readlink, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+import { type BrowserContext, chromium, type Page } from 'playwright'
+import { findChromium } from '../../../scripts/chromium.js'
+
+export interface Size {
+  width: number
+  height: number
+}
+
+export type Browser = ReturnType<typeof createBrowser>
+
+export function createBrowser({ dataFolder, headless }: { dataFolder: string; headless: boolean }) {
+  const profile = join(dataFolder, 'chromium')
+  const own = new Set<Page>()
+  let running: Promise<BrowserContext> | undefined
+  let opening: Promise<Page> | undefined
+  let isClosed = false
+
+  async function start({ width, height }: Size): Promise<BrowserContext> {
+    await freeProfile(profile)
+    // An app that was ended while it still started must leave nothing behind.
+    if (isClosed) throw new Error('The app has ended.')
+    const context = await chromium.launchPersistentContext(profile, {
+      executablePath: findChromium(),
+      headless,
+      // A window without tabs and address bar.
+      args: headless ? [] : ['--app=data:text/html,', `--window-size=${width},${height}`],
+      // It would tell people that a test drives their browser.
+      ignoreDefaultArgs: headless ? [] : ['--enable-automation'],
+      viewport: headless ? { width, height } : null,
+      chromiumSandbox: process.getuid?.() !== 0,
+      // The app decides what a signal does. The browser ends with this process in any case.
+      handleSIGINT: false,
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+    })
+    // Closing its last window ends a browser that people see.
+    context.on('close', () => {
+      running = undefined
+    })
+    context.on('page', closeUnasked)
+    // Nothing is allowed until the app has been asked.
+    await context.grantPermissions([])
+    if (!headless) await leaveToPerson(context)
+    return context
+  }
+
+  /** Closes what a page has opened past the app: a link with the Ctrl key held, for example. */
+  async function closeUnasked(page: Page) {
+    await opening?.catch(() => {})
+    if (!own.has(page)) await page.close()
+  }
+
+  async function open(size: Size): Promise<Page> {
+    const isFirst = !running
+    running ??= start(size)
+    const context = await running
+    const [first] = context.pages()
+    const page = isFirst && first ? first : await context.newPage()
+    own.add(page)
+    if (!isFirst) await resize(page, size)
+    return page
+  }
+
+  async function resize(page: Page, { width, height }: Size) {
+    if (headless) return page.setViewportSize({ width, height })
+    const session = await page.context().newCDPSession(page)
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
+    await session.detach()
+  }
+
+  /** Opens a page that shows nothing yet. */
+  function openPage(size: Size): Promise<Page> {
+    opening = open(size)
+    return opening
+  }
+
+  async function close() {
+    isClosed = true
+    const context = await running?.catch(() => undefined)
+    await context?.close()
+  }
+
+  return { openPage, resize, close }
+}
+
+/** Downloads and questions of a page are otherwise for the test that drives it. */
+async function leaveToPerson(context: BrowserContext) {
+  context.on('dialog', () => {})
+  const session = await context.newCDPSession(context.pages()[0]!)
+  await session.send('Browser.setDownloadBehavior', { behavior: 'default' })
+  await session.detach()
+}
+
+const PATIENCE_MS = 5000
+
+/** Makes way for the next browser when the app has crashed: the last one ends by itself, a moment later. */
+async function freeProfile(profile: string) {
+  // Chromium notes there which process uses the profile.
+  const lock = join(profile, 'SingletonLock')
+  const holder = await readlink(lock).catch(() => null)
+  if (!holder) return
+  const id = Number(holder.split('-').at(-1))
+  for (let waited = 0; isRunning(id); waited += 20) {
+    if (waited > PATIENCE_MS) return
+    await setTimeout(20)
+  }
+  // It may be from a computer of another name, and Chromium would respect that for ever.
+  await rm(lock, { force: true })
+}
+
+function isRunning(id: number) {
+  try {
+    return process.kill(id, 0)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,187 @@
+/**
+ * What a window shows, as Electron's `webContents`.
+ *
+ * Behind it stands a page of the browser. When that has crashed, or a person has closed it, the next load puts another page
+ * in its place. So the app keeps one object for as long as its window lives.
+ */
+import { EventEmitter } from 'node:events'
+import type { Page } from 'playwright'
+import type { DesktopContents, Sender } from '../src/runtime/desktop-runtime.ts'
+import type { Browser, Size } from './browser.ts'
+import type { Channels } from './channels.ts'
+import type { Network } from './network.ts'
+import { type OpenPage, type PageHost, preparePage, type Target } from './open-page.ts'
+import type { Permissions } from './permissions.ts'
+import { preventable } from './preventable.ts'
+import { toShown } from './private-address.ts'
+import { createPacking } from './worlds.ts'
+
+export interface ContentsParts {
+  browser: Browser
+  channels: Channels
+  network: Network
+  permissions: Permissions
+}
+
+interface ContentsOptions extends ContentsParts {
+  size: Size
+  script: Promise<string>
+  /** The bridge script's `process.argv`. */
+  argv: string[]
+}
+
+type WindowOpenHandler = Parameters<DesktopContents['setWindowOpenHandler']>[0]
+
+const { pack, unpack } = createPacking()
+
+export class Contents extends EventEmitter implements DesktopContents {
+  mainFrame = { url: '' }
+  /** What a test drives: there as soon as something has been loaded. */
+  page: Page | undefined
+  #options: ContentsOptions
+  #opening: Promise<OpenPage> | undefined
+  #open: OpenPage | undefined
+  #gone: Page | undefined
+  #isClosed = false
+  #isDestroyed = false
+  #onWindowOpen: WindowOpenHandler | undefined
+
+  constructor(options: ContentsOptions) {
+    super()
+    this.#options = options
+    // The browser starts while the app prepares the window. Whoever loads something learns of a failure.
+    this.#preparePage().catch(() => {})
+  }
+
+  #preparePage(): Promise<OpenPage> {
+    this.#opening ??= this.#openPage()
+    return this.#opening
+  }
+
+  async #openPage(): Promise<OpenPage> {
+    const { browser, size, script, argv } = this.#options
+    const page = await browser.openPage(size)
+    page.on('crash', () => {
+      this.#forget(page)
+      this.emit('render-process-gone')
+    })
+    page.on('close', () => {
+      if (this.page !== page || this.#isDestroyed) return
+      this.#forget(page)
+      this.#isClosed = true
+      // The app learns that nothing is open there any more.
+      this.#navigate('did-start-navigation', { url: this.getURL(), isMainFrame: true, isSameDocument: false })
+      this.emit('closed-by-person')
+    })
+    // Only now, since a browser that people see ends with its last page.
+    await this.#gone?.close()
+    this.#open = await preparePage(page, this.#host(page), script, argv)
+    return this.#open
+  }
+
+  #forget(page: Page) {
+    this.#gone = page
+    this.#open = undefined
+    this.#opening = undefined
+    this.page = undefined
+  }
+
+  #host(page: Page): PageHost {
+    return {
+      network: this.#options.network,
+      onNavigation: (name, target) => this.#navigate(name, target),
+      onWindowOpen: (url) => void this.#onWindowOpen?.({ url } as Parameters<WindowOpenHandler>[0]),
+      onDocument: (url) => {
+        this.mainFrame = { url }
+        this.page = page
+        this.emit('shown')
+      },
+      onAddress: (url) => {
+        this.mainFrame.url = url
+      },
+      onMessage: (text, answer) => void this.#receive(text, answer),
+    }
+  }
+
+  #navigate(name: string, target: Target) {
+    return preventable((event) => this.emit(name, { ...event, ...target }))
+  }
+
+  async #receive(text: string, answer: (text: string) => void) {
+    const { channels, permissions } = this.#options
+    const [kind, id, channel, packed] = JSON.parse(text)
+    const args = unpack(packed) as unknown[]
+    if (kind === 'send') channels.send(this.#sender(), channel, args)
+    else if (kind === 'invoke')
+      answer(JSON.stringify(['answer', id, ...(await channels.invoke(this.#sender(), channel, args))]))
+    else {
+      const [chromiumName, copied] = args as [string, string?]
+      const isGranted = await permissions.ask(this, channel, copied)
+      await this.#open?.setPermission(chromiumName, isGranted)
+      answer(JSON.stringify(['answer', id, null, null]))
+    }
+  }
+
+  #sender(): Sender {
+    const contents = this
+    const frame = this.mainFrame
+    return {
+      sender: this,
+      get senderFrame() {
+        return contents.mainFrame === frame ? frame : null
+      },
+    }
+  }
+
+  send(channel: string, ...args: unknown[]) {
+    this.#open?.post(JSON.stringify(['message', channel, pack(args)]))
+  }
+
+  loadURL(address: string): Promise<void> {
+    const loading = this.#preparePage().then(async ({ page }) => {
+      await page.goto(toShown(address), { timeout: 0 })
+    })
+    // As in Electron, nobody has to look.
+    loading.catch(() => {})
+    return loading
+  }
+
+  reload() {
+    if (this.#open) this.#open.page.reload({ timeout: 0 }).catch(() => {})
+    else void this.loadURL(this.mainFrame.url)
+  }
+
+  /** Brings back what a person has closed. */
+  reopen() {
+    if (this.#isClosed) this.reload()
+    this.#isClosed = false
+  }
+
+  forcefullyCrashRenderer() {
+    this.#open?.crash()
+  }
+
+  getURL() {
+    return this.mainFrame.url
+  }
+
+  setWindowOpenHandler(handler: WindowOpenHandler) {
+    this.#onWindowOpen = handler
+  }
+
+  isDestroyed() {
+    return this.#isDestroyed
+  }
+
+  /** What a person does who changes the size of the window. */
+  resize(size: Size) {
+    this.#options.size = size
+    if (this.page) this.#options.browser.resize(this.page, size).catch(() => {})
+  }
+
+  async destroy() {
+    this.#isDestroyed = true
+    const open = await this.#opening?.catch(() => undefined)
+    await Promise.all([open?.page.close(), this.#gone?.close()]).catch(() => {})
+  }
+}

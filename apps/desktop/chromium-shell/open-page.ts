@@ -1,0 +1,155 @@
+/** One page of the browser behind a window of the app, and what the app has to know and to decide about it. */
+import type { CDPSession, Page } from 'playwright'
+import { APP_ORIGIN } from '../src/app-scheme/app-url.ts'
+import type { Network } from './network.ts'
+import { SHOWN_ADDRESSES, toPrivate, toShown } from './private-address.ts'
+import { createPacking, joinWorlds, openBridgeWorld, openPageWorld } from './worlds.ts'
+
+/** The name of the world in which the bridge script runs, and of the function there that reaches the program. */
+const BRIDGE = 'tavraBridge'
+
+/** Keeps a page from opening windows. The browser tells of the attempt, but asks nobody before it shows one. */
+const NO_WINDOWS = {
+  name: 'content-security-policy',
+  value: 'sandbox allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts',
+}
+
+export interface PageHost {
+  network: Network
+  /** Returns whether the page may go there. */
+  onNavigation(event: 'did-start-navigation' | 'will-navigate' | 'will-redirect', target: Target): boolean
+  onWindowOpen(url: string): void
+  /** Another document stands in the page. */
+  onDocument(url: string): void
+  /** The document has another address. */
+  onAddress(url: string): void
+  onMessage(text: string, answer: (text: string) => void): void
+}
+
+export interface Target {
+  url: string
+  isMainFrame: boolean
+  isSameDocument: boolean
+}
+
+export interface OpenPage {
+  page: Page
+  /** Hands a message to the bridge script. */
+  post(text: string): void
+  crash(): void
+  setPermission(name: string, isGranted: boolean): Promise<unknown>
+}
+
+export async function preparePage(
+  page: Page,
+  host: PageHost,
+  script: Promise<string>,
+  argv: string[],
+): Promise<OpenPage> {
+  const session = await page.context().newCDPSession(page)
+  const { frameTree } = await session.send('Page.getFrameTree')
+  watchNavigation(session, frameTree.frame.id, host)
+  const post = joinBridge(session, frameTree.frame.id, host)
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Runtime.enable'),
+    session.send('Fetch.enable', {
+      patterns: [{ resourceType: 'Document' }, ...SHOWN_ADDRESSES.map((urlPattern) => ({ urlPattern }))],
+    }),
+    session.send('Runtime.addBinding', { name: BRIDGE, executionContextName: BRIDGE }),
+    addWorlds(session, await script, argv),
+  ])
+  return {
+    page,
+    post,
+    // It never answers.
+    crash: () => void session.send('Page.crash').catch(() => {}),
+    setPermission: (name, isGranted) =>
+      session.send('Browser.setPermission', { permission: { name }, setting: isGranted ? 'granted' : 'denied' }),
+  }
+}
+
+async function addWorlds(session: CDPSession, script: string, argv: string[]) {
+  const process = JSON.stringify({ argv, platform: globalThis.process.platform })
+  const bridgeScript = script.replaceAll(APP_ORIGIN, toShown(APP_ORIGIN))
+  const code = `function (require, process, module, exports) {${bridgeScript}\n}`
+  // In this order: the page's world waits for the other.
+  await Promise.all([
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${openPageWorld})(${createPacking}, ${joinWorlds})`,
+    }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: BRIDGE,
+      source: `(${openBridgeWorld})(${createPacking}, ${joinWorlds}, ${process}, ${BRIDGE}, ${code})`,
+    }),
+  ])
+}
+
+/** Passes messages between the program and the bridge script of the document that stands there at the time. */
+function joinBridge(session: CDPSession, mainFrame: string, host: PageHost) {
+  let world: number | undefined
+
+  function postTo(contextId: number | undefined, text: string) {
+    if (contextId === undefined) return
+    const expression = `tavraReceive(${JSON.stringify(text)})`
+    // A page that has gone meanwhile needs no message.
+    session.send('Runtime.evaluate', { contextId, expression }).catch(() => {})
+  }
+
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.name === BRIDGE && context.auxData?.frameId === mainFrame) world = context.id
+  })
+  session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
+    if (executionContextId === world) host.onMessage(payload, (text) => postTo(executionContextId, text))
+  })
+  return (text: string) => postTo(world, text)
+}
+
+function watchNavigation(session: CDPSession, mainFrame: string, host: PageHost) {
+  let isBegunByPage = false
+
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id === mainFrame) host.onDocument(toPrivate(frame.url + (frame.urlFragment ?? '')))
+  })
+  session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+    const isMainFrame = frameId === mainFrame
+    host.onNavigation('did-start-navigation', { url: toPrivate(url), isMainFrame, isSameDocument: true })
+    if (isMainFrame) host.onAddress(toPrivate(url))
+  })
+  session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
+    if (disposition !== 'currentTab') host.onWindowOpen(toPrivate(url))
+    else if (frameId === mainFrame) isBegunByPage = true
+  })
+  session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+    if (navigationType === 'sameDocument' || navigationType === 'historySameDocument') return
+    const isMainFrame = frameId === mainFrame
+    host.onNavigation('did-start-navigation', { url: toPrivate(url), isMainFrame, isSameDocument: false })
+  })
+  session.on('Page.windowOpen', ({ url }) => host.onWindowOpen(toPrivate(url)))
+
+  /** Whether the main frame may go on to where it is being led. */
+  function isAllowed(url: string, isRedirect: boolean) {
+    const event = isRedirect ? 'will-redirect' : 'will-navigate'
+    const isAsked = isRedirect || isBegunByPage
+    isBegunByPage = false
+    return !isAsked || host.onNavigation(event, { url: toPrivate(url), isMainFrame: true, isSameDocument: false })
+  }
+
+  session.on('Fetch.requestPaused', async ({ requestId, request, resourceType, frameId, redirectedRequestId }) => {
+    const isDocument = resourceType === 'Document'
+    try {
+      if (isDocument && frameId === mainFrame && !isAllowed(request.url, redirectedRequestId !== undefined)) {
+        await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      } else if (toPrivate(request.url) === request.url) {
+        await session.send('Fetch.continueRequest', { requestId })
+      } else {
+        const answer = await host.network.answer(request)
+        if (isDocument) answer.responseHeaders.push(NO_WINDOWS)
+        await session.send('Fetch.fulfillRequest', { requestId, ...answer })
+      }
+    } catch {
+      // The app has no answer. Or the page has gone, and needs none.
+      session.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {})
+    }
+  })
+}
