@@ -16,6 +16,9 @@ export interface Size {
 export type Browser = ReturnType<typeof createBrowser>
 
 export function createBrowser({ dataFolder, headless }: { dataFolder: string; headless: boolean }) {
+  const executablePath = findChromium()
+  if (!executablePath)
+    throw new Error('The app needs Chromium: install it, or name its program in the variable CHROMIUM.')
   const profile = join(dataFolder, 'chromium')
   const own = new Set<Page>()
   let running: Promise<BrowserContext> | undefined
@@ -27,7 +30,7 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
     // An app that was ended while it still started must leave nothing behind.
     if (isClosed) throw new Error('The app has ended.')
     const context = await chromium.launchPersistentContext(profile, {
-      executablePath: findChromium(),
+      executablePath,
       headless,
       // A window without tabs and address bar.
       args: headless ? [] : ['--app=data:text/html,', `--window-size=${width},${height}`],
@@ -59,7 +62,10 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
 
   async function open(size: Size): Promise<Page> {
     const isFirst = !running
-    running ??= start(size)
+    running ??= start(size).catch((error) => {
+      running = undefined
+      throw error
+    })
     const context = await running
     const [first] = context.pages()
     const page = isFirst && first ? first : await context.newPage()

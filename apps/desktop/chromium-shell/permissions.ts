@@ -5,6 +5,15 @@ import type { Contents } from './contents.ts'
 type RequestHandler = Parameters<DesktopSession['setPermissionRequestHandler']>[0]
 type CheckHandler = Parameters<DesktopSession['setPermissionCheckHandler']>[0]
 
+/** What pages ask for, as Electron and as Chromium call it. Chromium refuses all else. */
+const CHROMIUM_NAMES = new Map([
+  ['clipboard-sanitized-write', 'clipboard-write'],
+  ['clipboard-read', 'clipboard-read'],
+  ['geolocation', 'geolocation'],
+  ['media', 'camera'],
+  ['notifications', 'notifications'],
+])
+
 export type Permissions = ReturnType<typeof createPermissions>
 
 export function createPermissions(clipboard: DesktopRuntime['clipboard']) {
@@ -21,12 +30,14 @@ export function createPermissions(clipboard: DesktopRuntime['clipboard']) {
     },
   }
 
-  /** Returns whether the app allows it. Text that the page may copy then lies in the clipboard. */
-  async function ask(contents: Contents, permission: string, copied: string | undefined): Promise<boolean> {
-    const isGranted = await new Promise<boolean>((answer) => onRequest(contents, permission, answer))
-    if (!isGranted || !onCheck(contents, permission)) return false
-    if (copied !== undefined) await clipboard.writeText(copied)
-    return true
+  /** Asks the app, and has the browser do as it says. Text that the page may copy then lies in the clipboard. */
+  async function ask(contents: Contents, permission: string, copied: unknown): Promise<void> {
+    const name = CHROMIUM_NAMES.get(permission)
+    if (!name) return
+    const isRequested = await new Promise<boolean>((answer) => onRequest(contents, permission, answer))
+    const isGranted = isRequested && onCheck(contents, permission)
+    await contents.setPermission(name, isGranted)
+    if (isGranted && typeof copied === 'string') await clipboard.writeText(copied)
   }
 
   return { session, ask }

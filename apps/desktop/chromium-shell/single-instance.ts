@@ -19,10 +19,13 @@ export async function openSingleInstance(dataFolder: string, onSecondStart: (arg
   const address = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name)
   if (process.platform !== 'win32' && !(await isAnswered(address))) await rm(address, { force: true })
 
-  const server = createServer(async (socket) => {
-    const args = await text(socket).catch(() => '')
-    if (args) onSecondStart(JSON.parse(args))
+  const server = createServer((socket) => {
+    // Who only asks whether somebody answers sends nothing.
+    void text(socket)
+      .then(JSON.parse)
+      .then(onSecondStart, () => {})
   })
+  // It can't listen where another start does.
   server.on('error', () => {})
 
   /** Returns whether this start is the first, and tells the running app about it otherwise. */
