@@ -17,10 +17,9 @@ export type Browser = ReturnType<typeof createBrowser>
 
 export function createBrowser({ dataFolder, headless }: { dataFolder: string; headless: boolean }) {
   const executablePath = findChromium()
-  if (!executablePath)
-    throw new Error('The app needs Chromium: install it, or name its program in the variable CHROMIUM.')
+  if (!executablePath) throw new Error('Chromium is missing: install it, or name its program in the variable CHROMIUM.')
   const profile = join(dataFolder, 'chromium')
-  const own = new Set<Page>()
+  const own = new WeakSet<Page>()
   let running: Promise<BrowserContext> | undefined
   let opening: Promise<Page> | undefined
   let isClosed = false

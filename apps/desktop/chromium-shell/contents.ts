@@ -116,10 +116,12 @@ export class Contents extends EventEmitter implements DesktopContents {
     const [kind, id, channel, packed] = JSON.parse(text)
     const args = unpack(packed) as unknown[]
     if (kind === 'send') channels.send(this.#sender(), channel, args)
-    else if (kind === 'invoke')
-      answer(JSON.stringify(['answer', id, ...(await channels.invoke(this.#sender(), channel, args))]))
-    else {
-      await permissions.ask(this, channel, args[0])
+    else if (kind === 'invoke') {
+      const [error, result] = await channels.invoke(this.#sender(), channel, args)
+      answer(JSON.stringify(['answer', id, error, result]))
+    } else {
+      const decision = await permissions.ask(this, channel, args[0])
+      if (decision) await this.#open?.setPermission(decision.name, decision.isGranted)
       answer(JSON.stringify(['answer', id, null, null]))
     }
   }
@@ -165,10 +167,6 @@ export class Contents extends EventEmitter implements DesktopContents {
 
   getURL() {
     return this.mainFrame.url
-  }
-
-  async setPermission(name: string, isGranted: boolean) {
-    await this.#open?.setPermission(name, isGranted)
   }
 
   setWindowOpenHandler(handler: WindowOpenHandler) {

@@ -1,6 +1,5 @@
 /** What a page may do, which the app decides. */
-import type { DesktopRuntime, DesktopSession } from '../src/runtime/desktop-runtime.ts'
-import type { Contents } from './contents.ts'
+import type { DesktopContents, DesktopRuntime, DesktopSession } from '../src/runtime/desktop-runtime.ts'
 
 type RequestHandler = Parameters<DesktopSession['setPermissionRequestHandler']>[0]
 type CheckHandler = Parameters<DesktopSession['setPermissionCheckHandler']>[0]
@@ -30,14 +29,14 @@ export function createPermissions(clipboard: DesktopRuntime['clipboard']) {
     },
   }
 
-  /** Asks the app, and has the browser do as it says. Text that the page may copy then lies in the clipboard. */
-  async function ask(contents: Contents, permission: string, copied: unknown): Promise<void> {
+  /** Returns whether the app allows it, under Chromium's name. Text that the page may copy then lies in the clipboard. */
+  async function ask(contents: DesktopContents, permission: string, copied: unknown) {
     const name = CHROMIUM_NAMES.get(permission)
-    if (!name) return
+    if (!name) return null
     const isRequested = await new Promise<boolean>((answer) => onRequest(contents, permission, answer))
     const isGranted = isRequested && onCheck(contents, permission)
-    await contents.setPermission(name, isGranted)
     if (isGranted && typeof copied === 'string') await clipboard.writeText(copied)
+    return { name, isGranted }
   }
 
   return { session, ask }

@@ -12,8 +12,6 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { text } from 'node:stream/consumers'
 
-export type SingleInstance = Awaited<ReturnType<typeof openSingleInstance>>
-
 export async function openSingleInstance(dataFolder: string, onSecondStart: (args: string[]) => void) {
   const name = `orvane-tavra-${createHash('sha256').update(resolve(dataFolder)).digest('hex').slice(0, 32)}`
   const address = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name)

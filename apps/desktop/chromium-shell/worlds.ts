@@ -15,8 +15,6 @@ interface Kept {
   call(id: number, args: unknown[]): unknown
 }
 
-export type Packing = ReturnType<typeof createPacking>
-
 /** Turns values into what JSON can carry, and back. Without `kept`, functions and promises are refused. */
 export function createPacking(kept?: Kept) {
   const refuse = () => new Error('An object could not be cloned.')
