@@ -16,8 +16,10 @@ export interface Size {
 export type Browser = ReturnType<typeof createBrowser>
 
 export function createBrowser({ dataFolder, headless }: { dataFolder: string; headless: boolean }) {
+  const executablePath = findChromium()
+  if (!executablePath) throw new Error('Chromium is missing: install it, or name its program in the variable CHROMIUM.')
   const profile = join(dataFolder, 'chromium')
-  const own = new Set<Page>()
+  const own = new WeakSet<Page>()
   let running: Promise<BrowserContext> | undefined
   let opening: Promise<Page> | undefined
   let isClosed = false
@@ -27,7 +29,7 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
     // An app that was ended while it still started must leave nothing behind.
     if (isClosed) throw new Error('The app has ended.')
     const context = await chromium.launchPersistentContext(profile, {
-      executablePath: findChromium(),
+      executablePath,
       headless,
       // A window without tabs and address bar.
       args: headless ? [] : ['--app=data:text/html,', `--window-size=${width},${height}`],
@@ -59,7 +61,10 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
 
   async function open(size: Size): Promise<Page> {
     const isFirst = !running
-    running ??= start(size)
+    running ??= start(size).catch((error) => {
+      running = undefined
+      throw error
+    })
     const context = await running
     const [first] = context.pages()
     const page = isFirst && first ? first : await context.newPage()

@@ -79,10 +79,13 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
 
   async function closeAll() {
     isQuitting = true
-    for (const window of windows.open) window.destroy()
-    instance.close()
-    await browser.close()
-    exited.resolve()
+    try {
+      for (const window of windows.open) window.destroy()
+    } finally {
+      instance.close()
+      await browser.close()
+      exited.resolve()
+    }
   }
 
   const findWindow = (title: string) => [...windows.open].find((window) => window.title === title)

@@ -50,11 +50,15 @@ export class Contents extends EventEmitter implements DesktopContents {
     super()
     this.#options = options
     // The browser starts while the app prepares the window. Whoever loads something learns of a failure.
-    this.#preparePage().catch(() => {})
+    this.#ensurePage().catch(() => {})
   }
 
-  #preparePage(): Promise<OpenPage> {
-    this.#opening ??= this.#openPage()
+  #ensurePage(): Promise<OpenPage> {
+    this.#opening ??= this.#openPage().catch((error) => {
+      // The next load tries again.
+      this.#opening = undefined
+      throw error
+    })
     return this.#opening
   }
 
@@ -112,12 +116,12 @@ export class Contents extends EventEmitter implements DesktopContents {
     const [kind, id, channel, packed] = JSON.parse(text)
     const args = unpack(packed) as unknown[]
     if (kind === 'send') channels.send(this.#sender(), channel, args)
-    else if (kind === 'invoke')
-      answer(JSON.stringify(['answer', id, ...(await channels.invoke(this.#sender(), channel, args))]))
-    else {
-      const [chromiumName, copied] = args as [string, string?]
-      const isGranted = await permissions.ask(this, channel, copied)
-      await this.#open?.setPermission(chromiumName, isGranted)
+    else if (kind === 'invoke') {
+      const [error, result] = await channels.invoke(this.#sender(), channel, args)
+      answer(JSON.stringify(['answer', id, error, result]))
+    } else {
+      const decision = await permissions.ask(this, channel, args[0])
+      if (decision) await this.#open?.setPermission(decision.name, decision.isGranted)
       answer(JSON.stringify(['answer', id, null, null]))
     }
   }
@@ -138,7 +142,7 @@ export class Contents extends EventEmitter implements DesktopContents {
   }
 
   loadURL(address: string): Promise<void> {
-    const loading = this.#preparePage().then(async ({ page }) => {
+    const loading = this.#ensurePage().then(async ({ page }) => {
       await page.goto(toShown(address), { timeout: 0 })
     })
     // As in Electron, nobody has to look.

@@ -10,8 +10,6 @@ import type {
 
 type Parts = 'Tray' | 'Menu' | 'globalShortcut' | 'powerMonitor' | 'shell' | 'dialog' | 'clipboard'
 
-export type Desk = ReturnType<typeof createDesk>
-
 interface DeskOptions {
   /** Whether nobody but a test looks on. Otherwise links really open. */
   headless: boolean

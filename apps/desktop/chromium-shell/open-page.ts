@@ -37,7 +37,7 @@ export interface OpenPage {
   /** Hands a message to the bridge script. */
   post(text: string): void
   crash(): void
-  setPermission(name: string, isGranted: boolean): Promise<unknown>
+  setPermission(name: string, isGranted: boolean): Promise<void>
 }
 
 export async function preparePage(
@@ -64,8 +64,11 @@ export async function preparePage(
     post,
     // It never answers.
     crash: () => void session.send('Page.crash').catch(() => {}),
-    setPermission: (name, isGranted) =>
-      session.send('Browser.setPermission', { permission: { name }, setting: isGranted ? 'granted' : 'denied' }),
+    async setPermission(name, isGranted) {
+      const setting = isGranted ? 'granted' : 'denied'
+      // A page that has gone meanwhile needs none.
+      await session.send('Browser.setPermission', { permission: { name }, setting }).catch(() => {})
+    },
   }
 }
 

@@ -1,9 +1,17 @@
 /** What a page may do, which the app decides. */
-import type { DesktopRuntime, DesktopSession } from '../src/runtime/desktop-runtime.ts'
-import type { Contents } from './contents.ts'
+import type { DesktopContents, DesktopRuntime, DesktopSession } from '../src/runtime/desktop-runtime.ts'
 
 type RequestHandler = Parameters<DesktopSession['setPermissionRequestHandler']>[0]
 type CheckHandler = Parameters<DesktopSession['setPermissionCheckHandler']>[0]
+
+/** What pages ask for, as Electron and as Chromium call it. Chromium refuses all else. */
+const CHROMIUM_NAMES = new Map([
+  ['clipboard-sanitized-write', 'clipboard-write'],
+  ['clipboard-read', 'clipboard-read'],
+  ['geolocation', 'geolocation'],
+  ['media', 'camera'],
+  ['notifications', 'notifications'],
+])
 
 export type Permissions = ReturnType<typeof createPermissions>
 
@@ -21,12 +29,14 @@ export function createPermissions(clipboard: DesktopRuntime['clipboard']) {
     },
   }
 
-  /** Returns whether the app allows it. Text that the page may copy then lies in the clipboard. */
-  async function ask(contents: Contents, permission: string, copied: string | undefined): Promise<boolean> {
-    const isGranted = await new Promise<boolean>((answer) => onRequest(contents, permission, answer))
-    if (!isGranted || !onCheck(contents, permission)) return false
-    if (copied !== undefined) await clipboard.writeText(copied)
-    return true
+  /** Returns whether the app allows it, under Chromium's name. Text that the page may copy then lies in the clipboard. */
+  async function ask(contents: DesktopContents, permission: string, copied: unknown) {
+    const name = CHROMIUM_NAMES.get(permission)
+    if (!name) return null
+    const isRequested = await new Promise<boolean>((answer) => onRequest(contents, permission, answer))
+    const isGranted = isRequested && onCheck(contents, permission)
+    if (isGranted && typeof copied === 'string') await clipboard.writeText(copied)
+    return { name, isGranted }
   }
 
   return { session, ask }

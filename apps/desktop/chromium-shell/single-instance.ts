@@ -12,17 +12,18 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { text } from 'node:stream/consumers'
 
-export type SingleInstance = Awaited<ReturnType<typeof openSingleInstance>>
-
 export async function openSingleInstance(dataFolder: string, onSecondStart: (args: string[]) => void) {
   const name = `orvane-tavra-${createHash('sha256').update(resolve(dataFolder)).digest('hex').slice(0, 32)}`
   const address = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name)
   if (process.platform !== 'win32' && !(await isAnswered(address))) await rm(address, { force: true })
 
-  const server = createServer(async (socket) => {
-    const args = await text(socket).catch(() => '')
-    if (args) onSecondStart(JSON.parse(args))
+  const server = createServer((socket) => {
+    // Who only asks whether somebody answers sends nothing.
+    void text(socket)
+      .then(JSON.parse)
+      .then(onSecondStart, () => {})
   })
+  // It can't listen where another start does.
   server.on('error', () => {})
 
   /** Returns whether this start is the first, and tells the running app about it otherwise. */

@@ -96,13 +96,23 @@ export class ChromiumWindow extends EventEmitter implements DesktopWindow {
   }
 
   close() {
-    if (!this.#isDestroyed && preventable((event) => this.emit('close', event))) this.destroy()
+    if (preventable((event) => this.emit('close', event))) this.destroy()
   }
 
   destroy() {
-    if (this.#isDestroyed) return
     this.#isDestroyed = true
     void this.webContents.destroy()
+    endObject(this.webContents, Contents)
+    endObject(this, ChromiumWindow)
     this.emit('closed')
   }
+}
+
+/** As in Electron, it can only be asked from now on whether it is destroyed. A test would otherwise miss that the app fails. */
+function endObject(object: object, { prototype }: { prototype: object }) {
+  function value() {
+    throw new TypeError('Object has been destroyed')
+  }
+  const methods = Object.getOwnPropertyNames(prototype).filter((name) => !['constructor', 'isDestroyed'].includes(name))
+  for (const name of methods) Object.defineProperty(object, name, { value })
 }

@@ -15,8 +15,6 @@ interface Kept {
   call(id: number, args: unknown[]): unknown
 }
 
-export type Packing = ReturnType<typeof createPacking>
-
 /** Turns values into what JSON can carry, and back. Without `kept`, functions and promises are refused. */
 export function createPacking(kept?: Kept) {
   const refuse = () => new Error('An object could not be cloned.')
@@ -76,6 +74,7 @@ declare const document: {
 declare const MouseEvent: new (type: string, options: { relatedTarget: Slate }) => Event
 declare const window: Record<string, unknown>
 declare const top: unknown
+type PageClass = Record<string, unknown> & { prototype: Record<string, unknown> }
 declare const navigation: undefined | { addEventListener(type: 'navigate', listener: (event: Leaving) => void): void }
 interface Leaving {
   destination: { url: string; sameDocument: boolean }
@@ -150,29 +149,21 @@ export function openPageWorld(pack: typeof createPacking, join: typeof joinWorld
   )
 
   /** The browser refuses what the app hasn't allowed. So the app is asked before the browser is. */
-  function askFirst(
-    owner: Record<string, unknown> | undefined,
-    method: string,
-    permission: string,
-    chromiumName: string,
-  ) {
+  function askFirst(permission: string, owner: Record<string, unknown> | undefined, method: string) {
     const original = owner?.[method] as Callable | undefined
     if (!owner || !original) return
     owner[method] = async function (this: unknown, ...args: unknown[]) {
-      await ask(permission, chromiumName, method === 'writeText' ? String(args[0]) : undefined)
+      await ask(permission, method === 'writeText' ? String(args[0]) : undefined)
       return original.apply(this, args)
     }
   }
   // A page without a secure address has none of these.
-  const { Clipboard, Geolocation, MediaDevices, Notification } = window as Record<
-    string,
-    { prototype: Record<string, unknown> } | undefined
-  >
-  askFirst(Clipboard?.prototype, 'writeText', 'clipboard-sanitized-write', 'clipboard-write')
-  askFirst(Clipboard?.prototype, 'readText', 'clipboard-read', 'clipboard-read')
-  askFirst(Geolocation?.prototype, 'getCurrentPosition', 'geolocation', 'geolocation')
-  askFirst(MediaDevices?.prototype, 'getUserMedia', 'media', 'camera')
-  askFirst(Notification as Record<string, unknown> | undefined, 'requestPermission', 'notifications', 'notifications')
+  const { Clipboard, Geolocation, MediaDevices, Notification } = window as Record<string, PageClass | undefined>
+  askFirst('clipboard-sanitized-write', Clipboard?.prototype, 'writeText')
+  askFirst('clipboard-read', Clipboard?.prototype, 'readText')
+  askFirst('geolocation', Geolocation?.prototype, 'getCurrentPosition')
+  askFirst('media', MediaDevices?.prototype, 'getUserMedia')
+  askFirst('notifications', Notification, 'requestPermission')
 }
 
 type BridgeScript = (require: (name: string) => unknown, process: object, module: object, exports: object) => void
@@ -198,7 +189,8 @@ export function openBridgeWorld(
     })
   }
 
-  const ipcRenderer = {
+  // Its functions aren't its own properties. So a page that gets the object, say from a careless callback, gets nothing.
+  const ipcRenderer = Object.create({
     invoke: (channel: string, ...args: unknown[]) => call('invoke', channel, args),
     send: (channel: string, ...args: unknown[]) => post(JSON.stringify(['send', 0, channel, packData(args)])),
     on(channel: string, listener: Callable) {
@@ -212,7 +204,7 @@ export function openBridgeWorld(
       return ipcRenderer
     },
     removeListener: (channel: string, listener: Callable) => ipcRenderer.off(channel, listener),
-  }
+  })
 
   const receivers: Record<string, (...parts: never[]) => void> = {
     message(channel: string, args: unknown) {

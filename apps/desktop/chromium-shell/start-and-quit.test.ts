@@ -1,0 +1,117 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdir, symlink } from 'node:fs/promises'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { expect, it, onTestFinished } from 'vitest'
+import { aFolder } from '../../../packages/local-agents/test/a-folder.ts'
+import { createChromiumShell } from './chromium-shell.ts'
+
+async function start(dataFolder: string, args?: string[]) {
+  const shell = await createChromiumShell({ home: dataFolder, dataFolder, args, readBridgeScript: async () => '' })
+  onTestFinished(shell.close)
+  shell.runtime.protocol.handle('tavraapp', () => new Response('vault', { headers: { 'content-type': 'text/html' } }))
+  return { ...shell, ...shell.runtime, isFirst: shell.runtime.app.requestSingleInstanceLock() }
+}
+
+/** Another process that starts the app, stores something in its page and tells of second starts. */
+async function anotherProcess(dataFolder: string) {
+  const program = spawn(
+    process.execPath,
+    [
+      '--input-type=module',
+      '-e',
+      `
+    import { createChromiumShell } from ${JSON.stringify(join(import.meta.dirname, 'chromium-shell.ts'))}
+    const dataFolder = ${JSON.stringify(dataFolder)}
+    const { runtime, page } = await createChromiumShell({ home: dataFolder, dataFolder })
+    runtime.app.requestSingleInstanceLock()
+    runtime.app.on('second-instance', (_event, args) => console.log(args.join(' ')))
+    runtime.protocol.handle('tavraapp', () => new Response('vault', { headers: { 'content-type': 'text/html' } }))
+    const window = new runtime.BrowserWindow({ title: 'Vault' })
+    await window.loadURL('tavraapp://app/')
+    await (await page('Vault')).evaluate(() => new Promise((done) => {
+      const opening = indexedDB.open('kept')
+      opening.onsuccess = done
+    }))
+    console.log('ready')`,
+    ],
+    { stdio: ['ignore', 'pipe', 'inherit'] },
+  )
+  onTestFinished(() => void program.kill('SIGKILL'))
+  const lines = createInterface(program.stdout)
+  const nextLine = async () => (await once(lines, 'line'))[0]
+  expect(await nextLine()).toBe('ready')
+  return { program, nextLine }
+}
+
+it('a second start reaches the running app, and a crashed one is in nobody’s way', async () => {
+  const dataFolder = await aFolder()
+  const { program, nextLine } = await anotherProcess(dataFolder)
+  const told = nextLine()
+  const second = await start(dataFolder, ['app', 'orvanetavra://open/item/a'])
+  expect(second.isFirst).toBe(false)
+  expect(await told).toBe('app orvanetavra://open/item/a')
+  await second.close()
+
+  program.kill('SIGKILL')
+  await once(program, 'exit')
+  const next = await start(dataFolder)
+  expect(next.isFirst).toBe(true)
+  await new next.BrowserWindow({ title: 'Vault' }).loadURL('tavraapp://app/')
+  const stored = await (await next.page('Vault')).evaluate(() => indexedDB.databases())
+  expect(stored).toEqual([{ name: 'kept', version: 1 }])
+})
+
+it('starts after a crash on a computer that had another name', async () => {
+  const dataFolder = await aFolder()
+  await mkdir(join(dataFolder, 'chromium'))
+  await symlink('another-computer-4194305', join(dataFolder, 'chromium/SingletonLock'))
+  const next = await start(dataFolder)
+  expect(next.isFirst).toBe(true)
+  await new next.BrowserWindow().loadURL('tavraapp://app/')
+})
+
+it('quits once neither the app nor a window refuses', async () => {
+  const { app, BrowserWindow, person, exited } = await start(await aFolder())
+  const refusals = new Set(['before-quit', 'close', 'will-quit'])
+  const events: string[] = []
+  const tell = (name: string) => (event: { preventDefault(): void }) => {
+    events.push(name)
+    if (refusals.delete(name)) event.preventDefault()
+  }
+  const window = new BrowserWindow({ title: 'Vault' })
+  window.on('close', tell('close'))
+  window.on('closed', () => events.push('closed'))
+  app.on('before-quit', tell('before-quit'))
+  app.on('will-quit', tell('will-quit'))
+  await window.loadURL('tavraapp://app/')
+
+  person.quit()
+  expect(events.splice(0)).toEqual(['before-quit'])
+  person.quit()
+  expect(events.splice(0)).toEqual(['before-quit', 'close'])
+  person.quit()
+  expect(events.splice(0)).toEqual(['before-quit', 'close', 'closed', 'will-quit'])
+  expect(window.isDestroyed()).toBe(true)
+  expect(() => window.show()).toThrow('Object has been destroyed')
+  app.exit()
+  await exited
+})
+
+it('closes at any moment', async () => {
+  const starting = await start(await aFolder())
+  const window = new starting.BrowserWindow()
+  const loading = window.loadURL('tavraapp://app/')
+  await starting.close()
+  await expect(loading).rejects.toThrow()
+  // What the app was about to do when a test failed.
+  await expect(new starting.BrowserWindow().loadURL('tavraapp://app/')).rejects.toThrow('The app has ended.')
+
+  const hanging = await start(await aFolder())
+  await new hanging.BrowserWindow({ title: 'Vault' }).loadURL('tavraapp://app/')
+  const page = await hanging.page('Vault')
+  page.evaluate('for (;;);').catch(() => {})
+  await hanging.close()
+  expect(page.isClosed()).toBe(true)
+})
