@@ -1,0 +1,143 @@
+import { once } from 'node:events'
+import { connect } from 'node:net'
+import type { Page } from 'playwright'
+import { expect, it } from 'vitest'
+import { aComputer, aShieldHost, startApp } from './support/a-desktop.ts'
+import { addLogin, confirmRecoveryKey, openSettings, PASSWORD, readRecoveryKey } from './support/person.ts'
+import { startVault } from './support/running-vault.ts'
+
+const EMAIL = 'maya@example.org'
+const LOGIN = 'Harbour Credit Union'
+
+const seesSignIn = (page: Page) => page.getByRole('heading', { name: 'Sign in' }).waitFor()
+
+async function chooseThisComputer(page: Page) {
+  await page.getByLabel('This computer only').click()
+  await page.getByRole('button', { name: 'Continue' }).click()
+}
+
+/** Makes a vault on this computer, which mails no code. */
+async function startHere(page: Page) {
+  await chooseThisComputer(page)
+  await page.getByText('New to Orvane Tavra? Create an account').click()
+  await page.getByLabel('Email').fill(EMAIL)
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await page.getByRole('button', { name: 'show the code' }).click()
+  const code = await page.getByRole('button', { name: /^\d{6}$/ }).textContent()
+  await page.getByLabel('Sign-up code').fill(code!)
+  await page.getByLabel('Vault password').fill(PASSWORD)
+  await page.getByLabel('Confirm password').fill(PASSWORD)
+  await page.getByRole('button', { name: 'Create account' }).click()
+  await confirmRecoveryKey(page, await readRecoveryKey(page))
+}
+
+async function signIn(page: Page) {
+  await page.getByLabel('Email').fill(EMAIL)
+  await page.getByLabel('Vault password').fill(PASSWORD)
+  await page.getByRole('button', { name: 'Sign in' }).click()
+  await page.getByRole('option', { name: LOGIN }).waitFor()
+}
+
+async function isOpen(origin: string) {
+  const { hostname, port } = new URL(origin)
+  const socket = connect(Number(port), hostname)
+  return once(socket, 'connect').then(
+    () => Boolean(socket.destroy()),
+    () => false,
+  )
+}
+
+it('keeps a vault on this computer, locks it whenever the owner leaves, and has it all at the next start', async () => {
+  const computer = aComputer()
+  const host = aShieldHost()
+  const app = await startApp(computer, host)
+  const { person } = app
+  const page = await app.page()
+  await startHere(page)
+  await addLogin(page, LOGIN)
+
+  const ways: [string, () => unknown][] = [
+    ['the tray', () => person.trayMenu('Lock now')],
+    ['the menu', () => person.appMenu('Lock now')],
+    ['the shortcut', () => person.shortcut('CommandOrControl+Shift+L')],
+    ['the screen', person.lockScreen],
+    ['sleep', person.suspend],
+    ['the page', () => page.keyboard.press('Control+l')],
+    ['a reload', () => page.reload()],
+  ]
+  for (const [way, lock] of ways) {
+    host.happened.length = 0
+    await lock()
+    await seesSignIn(page)
+    expect(await page.textContent('body'), way).not.toContain(LOGIN)
+    expect(host.happened, way).toContain('lock')
+    await signIn(page)
+  }
+
+  const vault = await startVault()
+  const here = host.origin()
+  await openSettings(page, 'Advanced')
+  await page.getByLabel('My Orvane Tavra server').click()
+  await page.getByLabel('HTTPS server URL').fill(vault.origin)
+  await page.getByRole('button', { name: 'Use this server' }).click()
+  await seesSignIn(page)
+  expect([host.origin(), await isOpen(here)]).toEqual([vault.origin, false])
+  await page.getByText('Choose another server').click()
+  await chooseThisComputer(page)
+  await signIn(page)
+  await vault.stop()
+
+  const origin = host.origin()
+  await app.quit()
+  expect(host.happened.slice(-3)).toEqual(['end quit', 'lock', 'close'])
+  expect(await isOpen(origin)).toBe(false)
+
+  const again = await startApp(computer)
+  await signIn(await again.page())
+  await again.quit()
+})
+
+it('opens what a link names, and shows a locked vault after its page hung', async () => {
+  const computer = aComputer()
+  const app = await startApp(computer)
+  const page = await app.page()
+  await startHere(page)
+  const [saved] = await Promise.all([page.waitForRequest(/\/api\/items\//), addLogin(page, LOGIN)])
+  const itemId = saved.url().split('/').at(-1)
+
+  const second = await startApp(computer, { args: [`orvanetavra://open/item/${itemId}`] })
+  await page.getByRole('heading', { name: LOGIN }).waitFor()
+  await second.quit()
+
+  await page.evaluate(() => {
+    setTimeout(() => {
+      for (;;);
+    })
+  })
+  app.person.lockScreen()
+  await expect.poll(async () => (await app.page()) === page).toBe(false)
+  await signIn(await app.page())
+  await app.quit()
+})
+
+it('lets the owner sign in for AI apps in a window of its own, which a lock closes', async () => {
+  const host = aShieldHost()
+  const app = await startApp(aComputer(), host)
+  await app.page()
+  const titles = () => app.person.windows().map(({ title }) => title)
+
+  const signedIn = host.promptUnlock()
+  const unlock = await app.page('Unlock Orvane Tavra')
+  await unlock.getByLabel('Email').fill(EMAIL)
+  await unlock.getByLabel('Master password').fill(PASSWORD)
+  await unlock.getByRole('button', { name: 'Unlock' }).click()
+  await signedIn
+  expect(titles()).toEqual(['Orvane Tavra'])
+
+  const locked = host.promptUnlock()
+  await app.page('Unlock Orvane Tavra')
+  app.person.lockScreen()
+  await locked
+  expect(titles()).toEqual(['Orvane Tavra'])
+  await app.quit()
+})

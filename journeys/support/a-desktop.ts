@@ -1,0 +1,47 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { inject, onTestFinished } from 'vitest'
+import { type ChromiumShellOptions, createChromiumShell } from '../../apps/desktop/chromium-shell/chromium-shell.ts'
+import type { ShieldHostOptions } from '../../apps/desktop/src/shield/shield-host.ts'
+import { type DesktopOptions, startDesktop } from '../../apps/desktop/src/start-desktop.ts'
+
+/** The folders of a computer on which the app hasn't been started yet. */
+export function aComputer() {
+  const folder = mkdtempSync(join(tmpdir(), 'desktop-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  return { home: folder, dataFolder: join(folder, 'data') }
+}
+
+type Started = Partial<Omit<DesktopOptions, 'runtime'> & Pick<ChromiumShellOptions, 'displays'>>
+
+/** Starts the desktop app there, and shows its window once the page in it has loaded. */
+export async function startApp(computer: ReturnType<typeof aComputer>, { displays, ...options }: Started = {}) {
+  const shell = await createChromiumShell({ ...computer, headless: true, args: [...(options.args ?? [])], displays })
+  onTestFinished(shell.close)
+  const desktop = await startDesktop({ runtime: shell.runtime, environment: {}, site: inject('site'), ...options })
+
+  async function quit() {
+    await desktop.quit()
+    await shell.close()
+  }
+  return { ...shell, desktop, quit, page: (title = 'Orvane Tavra') => shell.page(title) }
+}
+
+/** A host of Shield that notes what it is told. It has no vault: the unlock window's answers are the test's. */
+export function aShieldHost() {
+  const happened: string[] = []
+  const note = (what: string) => void happened.push(what)
+  let given: ShieldHostOptions | undefined
+  const createShieldHost: DesktopOptions['createShieldHost'] = (options) => {
+    given = options
+    return {
+      contract: {},
+      dispatchUnlock: async (_event, command) => ({ status: command === 'signIn' ? 'unlocked' : 'failed' }),
+      lock: () => note('lock'),
+      endCloud: (reason) => note(`end ${reason}`),
+      close: async () => note('close'),
+    }
+  }
+  return { createShieldHost, happened, origin: () => given!.getOrigin(), promptUnlock: () => given!.promptUnlock() }
+}
