@@ -57,7 +57,7 @@ export async function preparePage(
       patterns: [{ resourceType: 'Document' }, ...SHOWN_ADDRESSES.map((urlPattern) => ({ urlPattern }))],
     }),
     session.send('Runtime.addBinding', { name: BRIDGE, executionContextName: BRIDGE }),
-    addWorlds(session, await script, argv),
+    addWorlds(session, script, argv),
   ])
   return {
     page,
@@ -72,9 +72,9 @@ export async function preparePage(
   }
 }
 
-async function addWorlds(session: CDPSession, script: string, argv: string[]) {
+async function addWorlds(session: CDPSession, script: Promise<string>, argv: string[]) {
   const process = JSON.stringify({ argv, platform: globalThis.process.platform })
-  const bridgeScript = script.replaceAll(APP_ORIGIN, toShown(APP_ORIGIN))
+  const bridgeScript = (await script).replaceAll(APP_ORIGIN, toShown(APP_ORIGIN))
   const code = `function (require, process, module, exports) {${bridgeScript}\n}`
   // In this order: the page's world waits for the other.
   await Promise.all([
