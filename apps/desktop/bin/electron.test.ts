@@ -10,12 +10,20 @@ import { findElectron, runInElectron } from './electron.ts'
 const INSTEAD = '`npm run desktop -- --chromium` starts the app in an installed Chromium instead.'
 
 it.each([
-  ['there is no display', { DISPLAY: '', WAYLAND_DISPLAY: '' }, 'Electron needs a display, and there is none'],
-  // Nothing listens on this port.
-  ['it can not be fetched', { DISPLAY: ':0', ELECTRON_MIRROR: 'http://127.0.0.1:1/' }, 'Electron could not be fetched'],
-])('when %s, people read how to start the app all the same', async (_case, env, reason) => {
+  [
+    'there is no display',
+    { DISPLAY: '', WAYLAND_DISPLAY: '' },
+    'Electron needs a display, and there is none. So does `npm run desktop -- --chromium`.',
+  ],
+  [
+    'it can not be fetched',
+    // Nothing listens on this port.
+    { DISPLAY: ':0', ELECTRON_MIRROR: 'http://127.0.0.1:1/' },
+    `Electron could not be fetched: ${INSTEAD}`,
+  ],
+])('when %s, people read it in a sentence', async (_case, env, sentence) => {
   const config = { electron_config_cache: await aFolder() }
-  await expect(findElectron({ ...process.env, ...config, ...env })).rejects.toThrow(new Error(`${reason}: ${INSTEAD}`))
+  await expect(findElectron({ ...process.env, ...config, ...env })).rejects.toThrow(new Error(sentence))
 })
 
 /** Stands in for Electron: a script that runs under its name. */

@@ -6,14 +6,15 @@ import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { hasDisplay } from './display.ts'
 
 const APP = join(import.meta.dirname, '..')
 const INSTEAD = '`npm run desktop -- --chromium` starts the app in an installed Chromium instead.'
 
 /** Returns the path of the program. Fails with a sentence for the person. */
 export async function findElectron(env: NodeJS.ProcessEnv): Promise<string> {
-  if (process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
-    throw new Error(`Electron needs a display, and there is none: ${INSTEAD}`)
+  if (!hasDisplay(env)) {
+    throw new Error('Electron needs a display, and there is none. So does `npm run desktop -- --chromium`.')
   }
   // The program is large, and a network that swallows everything is noticed only after minutes.
   const patience = setInterval(() => console.log('Electron is being fetched, which happens only once…'), 5000)

@@ -11,10 +11,16 @@ const args = process.argv.slice(2)
 const environment = { ...process.env }
 
 try {
-  const program = await findElectron(environment)
-  await buildSite()
-  await writeBridgeScripts()
-  await runInElectron(program, args, environment)
+  if (args.includes('--chromium')) {
+    await buildSite()
+    const { runInChromium } = await import('./chromium.ts')
+    await runInChromium(environment)
+  } else {
+    const program = await findElectron(environment)
+    await buildSite()
+    await writeBridgeScripts()
+    await runInElectron(program, args, environment)
+  }
 } catch (error) {
   console.error((error as Error).message)
   process.exitCode = 1
