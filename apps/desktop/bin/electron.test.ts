@@ -1,6 +1,5 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, it } from 'vitest'
@@ -29,7 +28,8 @@ it.each([
 /** Stands in for Electron: a script that runs under its name. */
 async function aProgram(script: string) {
   const path = join(await aFolder(), 'electron')
-  await writeFile(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  // Another process writes it. If this one did, a child that it starts at that moment could keep the file busy.
+  execFileSync('sh', ['-c', 'cat > "$0" && chmod 700 "$0"', path], { input: `#!/bin/sh\n${script}\n` })
   return path
 }
 
@@ -43,8 +43,8 @@ it.each([
 
 it('Electron gets the arguments, and one signal when the person presses Ctrl+C', async () => {
   const program = await aProgram(`
-    echo "$2 $3"
     trap 'signals="$signals stopped"' INT
+    echo "$2 $3"
     until [ "$signals" ]; do sleep 0.05; done
     sleep 0.2
     echo "$signals"

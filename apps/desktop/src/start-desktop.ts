@@ -234,7 +234,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
 
   if (!installSingleInstance({ app, focus, open: links.enqueue })) return desktop
-  if (process.platform === 'win32') app.setAsDefaultProtocolClient('orvanetavra')
+  if (process.platform === 'win32') takeDeepLinks(app)
   await app.whenReady()
   try {
     await open()
@@ -247,4 +247,11 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     app.quit()
   }
   return desktop
+}
+
+/** Lets Windows hand the links of the vault to this app. */
+function takeDeepLinks(app: DesktopRuntime['app']) {
+  // Where the app isn't packaged, the program is the runtime, which has to be told where the app lies.
+  const ownFolder = app.isPackaged ? [] : [join(import.meta.dirname, '..')]
+  app.setAsDefaultProtocolClient('orvanetavra', process.execPath, ownFolder)
 }
