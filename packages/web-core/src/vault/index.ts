@@ -1,5 +1,9 @@
 /** The unlocked vault: making one, opening it, and everything that its keys are used for. */
 
+export * from '../item-types/index.ts'
+export { applySecretChange } from '../secret-rotation/secret-change.ts'
+export { isRevisionConflict } from '../sync-conflicts/revision-conflict.ts'
+export { deleteItemUnlessChanged, type ItemSave, saveItemKeepingBoth } from '../sync-conflicts/save-keeping-both.ts'
 export { itemKeyContext } from './contexts.ts'
 export { loadVaultCoreWasm } from './core-module-adapter.ts'
 export { createInitialVault, type NewVault } from './create-vault.ts'
