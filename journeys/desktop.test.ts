@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { connect } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { aComputer, aShieldHost, startApp } from './support/a-desktop.ts'
 import { addLogin, confirmRecoveryKey, openSettings, PASSWORD, readRecoveryKey } from './support/person.ts'
 import { startVault } from './support/running-vault.ts'
@@ -108,9 +108,12 @@ it('opens what a link names, and shows a locked vault after its page hung', asyn
   const [saved] = await Promise.all([page.waitForRequest(/\/api\/items\//), addLogin(page, LOGIN)])
   const itemId = saved.url().split('/').at(-1)
 
+  const reported = vi.spyOn(console, 'error')
   const second = await startApp(computer, { args: [`orvanetavra://open/item/${itemId}`] })
   await page.getByRole('heading', { name: LOGIN }).waitFor()
   await second.quit()
+  expect(reported).not.toHaveBeenCalled()
+  reported.mockRestore()
 
   await page.evaluate(() => {
     setTimeout(() => {

@@ -198,7 +198,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     const steps = [
       () => vaultWindow?.saveBounds(),
       autoLock.stop,
-      () => runtime.globalShortcut.unregisterAll(),
+      // The runtime refuses this before it is ready, and a second start of the app ends earlier.
+      () => vaultWindow && runtime.globalShortcut.unregisterAll(),
       pageLock.cancel,
       () => ticketsEnded,
       () => host?.close(),
