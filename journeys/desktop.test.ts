@@ -1,7 +1,8 @@
 import { once } from 'node:events'
 import { connect } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { aComputer, aShieldHost, startApp } from './support/a-desktop.ts'
 import { addLogin, confirmRecoveryKey, openSettings, PASSWORD, readRecoveryKey } from './support/person.ts'
 import { startVault } from './support/running-vault.ts'
@@ -62,6 +63,7 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
     ['the shortcut', () => person.shortcut('CommandOrControl+Shift+L')],
     ['the screen', person.lockScreen],
     ['sleep', person.suspend],
+    ['five minutes without a key or mouse', () => person.idle(300)],
     ['the page', () => page.keyboard.press('Control+l')],
     ['a reload', () => page.reload()],
   ]
@@ -71,6 +73,7 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
     await seesSignIn(page)
     expect(await page.textContent('body'), way).not.toContain(LOGIN)
     expect(host.happened, way).toContain('lock')
+    person.idle(0)
     await signIn(page)
   }
 
@@ -105,9 +108,12 @@ it('opens what a link names, and shows a locked vault after its page hung', asyn
   const [saved] = await Promise.all([page.waitForRequest(/\/api\/items\//), addLogin(page, LOGIN)])
   const itemId = saved.url().split('/').at(-1)
 
+  const reported = vi.spyOn(console, 'error')
   const second = await startApp(computer, { args: [`orvanetavra://open/item/${itemId}`] })
   await page.getByRole('heading', { name: LOGIN }).waitFor()
   await second.quit()
+  expect(reported).not.toHaveBeenCalled()
+  reported.mockRestore()
 
   await page.evaluate(() => {
     setTimeout(() => {
@@ -140,4 +146,25 @@ it('lets the owner sign in for AI apps in a window of its own, which a lock clos
   await locked
   expect(titles()).toEqual(['Orvane Tavra'])
   await app.quit()
+})
+
+it('ends cloud tickets and closes the vault server before it is gone, although Shield is still closing', async () => {
+  const ended: string[] = []
+  const host = aShieldHost({
+    async endCloud() {
+      await pause(200)
+      ended.push('the tickets')
+    },
+    async close() {
+      while (await isOpen(here)) await pause(20)
+      ended.push('the server')
+    },
+  })
+  const app = await startApp(aComputer(), host)
+  const page = await app.page()
+  await chooseThisComputer(page)
+  await seesSignIn(page)
+  const here = host.origin()
+  await app.quit()
+  expect(ended.sort()).toEqual(['the server', 'the tickets'])
 })

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { inject, onTestFinished } from 'vitest'
 import { type ChromiumShellOptions, createChromiumShell } from '../../apps/desktop/chromium-shell/chromium-shell.ts'
-import type { ShieldHostOptions } from '../../apps/desktop/src/shield/shield-host.ts'
+import type { ShieldHost, ShieldHostOptions } from '../../apps/desktop/src/shield/shield-host.ts'
 import { type DesktopOptions, startDesktop } from '../../apps/desktop/src/start-desktop.ts'
 
 /** The folders of a computer on which the app hasn't been started yet. */
@@ -29,7 +29,7 @@ export async function startApp(computer: ReturnType<typeof aComputer>, { display
 }
 
 /** A host of Shield that notes what it is told. It has no vault: the unlock window's answers are the test's. */
-export function aShieldHost() {
+export function aShieldHost(own: Partial<ShieldHost> = {}) {
   const happened: string[] = []
   const note = (what: string) => void happened.push(what)
   let given: ShieldHostOptions | undefined
@@ -41,6 +41,7 @@ export function aShieldHost() {
       lock: () => note('lock'),
       endCloud: (reason) => note(`end ${reason}`),
       close: async () => note('close'),
+      ...own,
     }
   }
   return { createShieldHost, happened, origin: () => given!.getOrigin(), promptUnlock: () => given!.promptUnlock() }

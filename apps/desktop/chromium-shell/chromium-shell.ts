@@ -41,6 +41,7 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
   const { displays = [{ x: 0, y: 0, width: 1920, height: 1080 }] } = options
   const events = new EventEmitter()
   const exited = Promise.withResolvers<void>()
+  let isReady = false
   let isQuitting = false
   let closing: Promise<void> | undefined
 
@@ -48,7 +49,7 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
   const browser = createBrowser({ dataFolder, headless })
   const channels = createChannels()
   const network = createNetwork()
-  const desk = createDesk({ headless, runRole })
+  const desk = createDesk({ headless, runRole, isReady: () => isReady })
   const permissions = createPermissions(desk.runtime.clipboard)
   const windows = createWindows({ browser, channels, network, permissions, readBridgeScript, onAllClosed: quit })
 
@@ -107,7 +108,9 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
       if (name === 'userData') return dataFolder
       throw new Error(`The app has no ${name} folder here.`)
     },
-    whenReady: async () => {},
+    async whenReady() {
+      isReady = true
+    },
     requestSingleInstanceLock: () => instance.request(args),
     setAsDefaultProtocolClient: () => true,
     on: (name: string, listener: (...details: never[]) => void) => events.on(name, listener as () => void),

@@ -15,9 +15,11 @@ interface DeskOptions {
   headless: boolean
   /** Does what a menu item without code of its own stands for. */
   runRole(role: string): void
+  /** Whether the app has waited until it may use everything. */
+  isReady(): boolean
 }
 
-export function createDesk({ headless, runRole }: DeskOptions) {
+export function createDesk({ headless, runRole, isReady }: DeskOptions) {
   const opened: string[] = []
   const dialogs: string[] = []
   const shortcuts = new Map<string, () => void>()
@@ -64,7 +66,10 @@ export function createDesk({ headless, runRole }: DeskOptions) {
         shortcuts.set(plainKeys(keys), run)
         return true
       },
-      unregisterAll: () => shortcuts.clear(),
+      unregisterAll() {
+        if (!isReady()) throw new Error('globalShortcut cannot be used before the app is ready')
+        shortcuts.clear()
+      },
     },
     powerMonitor: Object.assign(power, { getSystemIdleTime: () => idleSeconds }),
     shell: {

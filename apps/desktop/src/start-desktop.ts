@@ -191,30 +191,37 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (link) links.enqueue(link)
   }
 
-  /** Closes everything, also what stands behind a step that fails. */
+  let ticketsEnded: Promise<unknown> | undefined
+
+  /** Begins every step at once, so that none is held up by one that fails or takes long. */
   async function close() {
     const steps = [
       () => vaultWindow?.saveBounds(),
       autoLock.stop,
-      () => runtime.globalShortcut.unregisterAll(),
+      // The runtime refuses this before it is ready, and a second start of the app ends earlier.
+      () => vaultWindow && runtime.globalShortcut.unregisterAll(),
       pageLock.cancel,
+      () => ticketsEnded,
       () => host?.close(),
       () => server?.close(),
       () => tray?.destroy(),
     ]
-    for (const step of steps) {
+    async function finish(step: () => unknown) {
       try {
         await step()
       } catch (error) {
         console.error('The app could not close everything:', error)
       }
     }
+    await Promise.all(steps.map(finish))
   }
 
   const closed = Promise.withResolvers<void>()
   app.on('before-quit', () => {
     isQuitting = true
-    desktopLock.endCloud('quit').catch((error) => console.error('The cloud tickets could not be ended:', error))
+    ticketsEnded = desktopLock
+      .endCloud('quit')
+      .catch((error) => console.error('The cloud tickets could not be ended:', error))
     void desktopLock.lock()
   })
   app.on('will-quit', (event) => {
