@@ -108,7 +108,7 @@ const desktop = [
   ['src/runtime',        ''],
   ['src/app-scheme',     'web-core src/runtime'],
   ['src/settings',       'desktop-bridge'],
-  ['src/lock',           'src/runtime'],
+  ['src/lock',           'desktop-bridge src/runtime'],
   ['src/vault',          'agent-broker web-core web-core/src/records web-core/src/accounts durable-rows src/lock src/runtime'],
   ['src/gateway',        'local-agents/src/ids src/runtime src/lock'],
   ['src/shield',         'web-core web-core/src/accounts src/runtime src/lock'],

@@ -1,6 +1,7 @@
 /** What the app consists of: all that starts, in its order, and all that ends. */
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { BUILT_SITE } from '@orvane-tavra/web/built-site'
 import { APP_SCHEME_PRIVILEGES, createAppSchemeHandler } from './app-scheme/app-scheme.ts'
 import { APP_SCHEME } from './app-scheme/app-url.ts'
@@ -47,6 +48,7 @@ export interface Desktop {
 
 /** How long the app may take to close. The server on this computer gives open requests 8 seconds. */
 const CLOSING_MS = 10_000
+const HOST_CLOSING_MS = 3000
 
 /** Has to be called before the runtime is ready: the private address of the page can't be registered later. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
@@ -193,6 +195,15 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
   let ticketsEnded: Promise<unknown> | undefined
 
+  /** The host tells the vault server that the owner has left, and that server may be the one in here. */
+  async function closeHostAndServer() {
+    try {
+      await Promise.race([host?.close(), pause(HOST_CLOSING_MS, undefined, { ref: false })])
+    } finally {
+      await server?.close()
+    }
+  }
+
   /** Begins every step at once, so that none is held up by one that fails or takes long. */
   async function close() {
     const steps = [
@@ -202,8 +213,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       () => vaultWindow && runtime.globalShortcut.unregisterAll(),
       pageLock.cancel,
       () => ticketsEnded,
-      () => host?.close(),
-      () => server?.close(),
+      closeHostAndServer,
       () => tray?.destroy(),
     ]
     async function finish(step: () => unknown) {
@@ -227,7 +237,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   app.on('will-quit', (event) => {
     // The runtime would not wait until everything is closed.
     event.preventDefault()
-    const deadline = new Promise((resolve) => setTimeout(resolve, CLOSING_MS).unref())
+    const deadline = pause(CLOSING_MS, undefined, { ref: false })
     void Promise.race([close(), deadline]).then(() => {
       app.exit()
       closed.resolve()

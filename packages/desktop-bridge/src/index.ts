@@ -105,6 +105,10 @@ export type UnlockStatus = 'unlocked' | 'second_factor_required' | 'failed'
 export const UNLOCK_COMMAND_CHANNEL = 'tavra-desktop-unlock-command'
 export const UNLOCK_CANCEL_CHANNEL = 'tavra-desktop-unlock-cancel'
 
+/** After how many seconds without input the vault may lock: from a minute to eight hours. */
+export const IDLE_CHOICES: readonly number[] = [60, 300, 900, 3600, 14_400, 28_800]
+export const DEFAULT_IDLE_SECONDS = 300
+
 export type ServerChoice = { mode: 'local'; url?: null } | { mode: 'remote'; url: string }
 
 declare global {

@@ -1,9 +1,7 @@
 /** Locks when the owner has left the computer: after a while without input, and at once with the screen or before sleep. */
+import { DEFAULT_IDLE_SECONDS, IDLE_CHOICES } from '@orvane-tavra/desktop-bridge'
 import type { DesktopPowerMonitor } from '../runtime/desktop-runtime.ts'
 
-/** From a minute to eight hours. */
-export const IDLE_CHOICES = [60, 300, 900, 3600, 14400, 28800]
-export const DEFAULT_IDLE_SECONDS = 300
 const POLL_MS = 5000
 
 interface LockControllerOptions {
@@ -13,7 +11,7 @@ interface LockControllerOptions {
 }
 
 export function validIdleSeconds(seconds: unknown): seconds is number {
-  return IDLE_CHOICES.some((choice) => choice === seconds)
+  return IDLE_CHOICES.includes(seconds as number)
 }
 
 /** Returns the function that stops it. */

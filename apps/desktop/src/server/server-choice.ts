@@ -45,7 +45,7 @@ export function serverStatus({ serverChoice, serverConfirmed, idleSeconds }: Rea
   return {
     choice: serverChoice ?? LOCAL,
     configured: serverChoice !== null && serverConfirmed !== false,
-    idleSeconds: idleSeconds || 300,
+    idleSeconds,
   }
 }
 

@@ -1,7 +1,7 @@
 /** What the app remembers on this computer, in one small JSON file. */
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
+import { DEFAULT_IDLE_SECONDS, type ServerChoice } from '@orvane-tavra/desktop-bridge'
 
 /** As they stood in the file. Whoever uses a value checks it. */
 export interface SavedValues {
@@ -21,7 +21,7 @@ export interface DesktopSettings {
   change(values: Partial<SavedValues>): void
 }
 
-const DEFAULTS: SavedValues = { serverChoice: null, idleSeconds: 300, bounds: null }
+const DEFAULTS: SavedValues = { serverChoice: null, idleSeconds: DEFAULT_IDLE_SECONDS, bounds: null }
 
 /** Reads the file. One that is missing or broken counts as empty, and stays as it is until the next save. */
 export function openSettings(file: string): DesktopSettings {

@@ -6,7 +6,7 @@
  * `closeVault` names, so a new field can't stay behind by mistake.
  */
 
-import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
+import { DEFAULT_IDLE_SECONDS, type ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { type DecryptedItem, reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core'
 import type { CredentialsRetry } from '@orvane-tavra/web-core/accounts'
 import type { IncomingVaultShare, ItemShare, KeyBundle } from '@orvane-tavra/web-core/records'
@@ -152,5 +152,5 @@ export const initialState = (): AppState => ({
   newSecrets: null,
   open: nothingOpen,
   serverChoice: null,
-  autoLockSeconds: 300,
+  autoLockSeconds: DEFAULT_IDLE_SECONDS,
 })

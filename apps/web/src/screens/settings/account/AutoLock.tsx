@@ -1,15 +1,13 @@
+import { IDLE_CHOICES } from '@orvane-tavra/desktop-bridge'
 import { useState } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 
-/** The desktop app accepts exactly these times. */
-const AUTO_LOCK_CHOICES = [
-  { value: 60, label: '1 min' },
-  { value: 300, label: '5 min' },
-  { value: 900, label: '15 min' },
-  { value: 3600, label: '1 hour' },
-  { value: 14_400, label: '4 hours' },
-  { value: 28_800, label: '8 hours' },
-]
+const AUTO_LOCK_CHOICES = IDLE_CHOICES.map((value) => ({ value, label: inWords(value / 60) }))
+
+function inWords(minutes: number): string {
+  if (minutes < 60) return `${minutes} min`
+  return minutes === 60 ? '1 hour' : `${minutes / 60} hours`
+}
 
 interface AutoLockProps {
   seconds: number
