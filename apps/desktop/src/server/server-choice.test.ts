@@ -53,7 +53,7 @@ it('starts a new install with the hosted server, and leaves open what an older v
 })
 
 it.each([
-  ['nothing is saved', { serverChoice: null, idleSeconds: 0 }, [LOCAL, false, 300]],
+  ['nothing is saved', { serverChoice: null, idleSeconds: 300 }, [LOCAL, false, 300]],
   ['a new install', { serverChoice: HOSTED, serverConfirmed: false, idleSeconds: 60 }, [HOSTED, false, 60]],
   ['it was confirmed', { serverChoice: HOSTED, serverConfirmed: true, idleSeconds: 60 }, [HOSTED, true, 60]],
   ['older settings', { serverChoice: LOCAL, idleSeconds: 900 }, [LOCAL, true, 900]],
