@@ -1,8 +1,9 @@
 import { once } from 'node:events'
-import { connect } from 'node:net'
+import { createServer } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { aComputer, aShieldHost, startApp } from './support/a-desktop.ts'
 import { addLogin, confirmRecoveryKey, openSettings, PASSWORD, readRecoveryKey } from './support/person.ts'
 import { startVault } from './support/running-vault.ts'
@@ -167,4 +168,32 @@ it('ends cloud tickets and closes the vault server before it is gone, although S
   const here = host.origin()
   await app.quit()
   expect(ended.sort()).toEqual(['the server', 'the tickets'])
+})
+
+it('gives no server what belongs to the one before it', async () => {
+  const asked: (string | undefined)[] = []
+  const next = createServer(({ headers }, response) => {
+    asked.push(headers.authorization)
+    response.end('{"mode":"accounts"}')
+  })
+  await once(next.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void next.close().closeAllConnections())
+  const app = await startApp(aComputer())
+  const page = await app.page()
+  await chooseThisComputer(page)
+  await seesSignIn(page)
+
+  // A sign-in that was under way ends its session as soon as it has one, and the page still stands for a moment.
+  await page.evaluate(
+    async (url) => {
+      await globalThis.orvaneTavraDesktop!.setServerChoice({ mode: 'remote', url })
+      await fetch('/api/auth/logout', { method: 'POST', headers: { authorization: 'Bearer token' } }).catch(() => {})
+    },
+    `http://127.0.0.1:${(next.address() as AddressInfo).port}`,
+  )
+  expect(asked).toEqual([])
+  await page.reload()
+  await seesSignIn(page)
+  expect(asked).toEqual([undefined])
+  await app.quit()
 })

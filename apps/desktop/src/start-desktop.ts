@@ -92,8 +92,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     await running.start()
     if (isQuitting) return
 
+    // After a change of the server, the page still has a moment in which it may send what belongs to the old one.
+    let pageOrigin = running.origin
     const fetch: typeof runtime.net.fetch = (...request) => runtime.net.fetch(...request)
-    runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getOrigin: () => running.origin, fetch }))
+    runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getOrigin: () => pageOrigin, fetch }))
 
     const getRemoteOrigin = () => (settings.values.serverChoice?.mode === 'remote' ? running.origin : null)
     const infoPages = createInfoPages({ site, shell, getRemoteOrigin })
@@ -173,6 +175,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         void desktopLock.lock()
         pageLock.markNotReady()
         links.markNotReady()
+      },
+      onPage() {
+        pageOrigin = running.origin
       },
     })
     const getWindow = () => vaultWindow

@@ -25,10 +25,12 @@ interface VaultWindowOptions {
   installGuards: (contents: DesktopContents) => void
   /** The page goes, with all that it has open: another one loads, or its process has ended. */
   onLeave: () => void
+  /** Another page stands there, and nothing more comes from the one before it. */
+  onPage: () => void
 }
 
 export function createVaultWindow(options: VaultWindowOptions) {
-  const { runtime, settings, isQuitting, installGuards, onLeave } = options
+  const { runtime, settings, isQuitting, installGuards, onLeave, onPage } = options
   const window = new runtime.BrowserWindow(windowOptions(options))
   const contents = window.webContents
   installGuards(contents)
@@ -61,6 +63,7 @@ export function createVaultWindow(options: VaultWindowOptions) {
     if (isMainFrame && !isSameDocument && isAppNavigation(url)) onLeave()
   })
   contents.on('render-process-gone', onLeave)
+  contents.on('did-navigate', onPage)
   loadVaultPage({ window, dialog: runtime.dialog, focus, isQuitting })
 
   return {
