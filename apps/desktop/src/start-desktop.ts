@@ -93,9 +93,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (isQuitting) return
 
     // After a change of the server, the page still has a moment in which it may send what belongs to the old one.
-    let pageOrigin = running.origin
+    let pageServer = running.address
     const fetch: typeof runtime.net.fetch = (...request) => runtime.net.fetch(...request)
-    runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getOrigin: () => pageOrigin, fetch }))
+    runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getServer: () => pageServer, fetch }))
 
     const getRemoteOrigin = () => (settings.values.serverChoice?.mode === 'remote' ? running.origin : null)
     const infoPages = createInfoPages({ site, shell, getRemoteOrigin })
@@ -177,7 +177,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         links.markNotReady()
       },
       onPage() {
-        pageOrigin = running.origin
+        pageServer = running.address
       },
     })
     const getWindow = () => vaultWindow

@@ -42,7 +42,7 @@ async function runtimeFetch(address: string | Request, init?: RequestInit) {
   if (!String(address).startsWith('file:')) return fetch(address, init)
   return new Response(await readFile(new URL(String(address))), { headers: { 'content-type': 'text/guessed' } })
 }
-const handle = createAppSchemeHandler({ site, getOrigin: () => origin, fetch: runtimeFetch })
+const handle = createAppSchemeHandler({ site, getServer: () => ({ origin, headers: {} }), fetch: runtimeFetch })
 const ask = (path: string, init?: RequestInit) => handle(new Request(`tavraapp://app${path}`, init))
 
 describe('a file of the site', () => {
@@ -185,7 +185,11 @@ describe('the vault server', () => {
     answer = (request) => request.destroy()
     expect((await ask('/api/sync')).type).toBe('error')
 
-    const nobody = createAppSchemeHandler({ site, getOrigin: () => 'http://127.0.0.1:1', fetch: runtimeFetch })
+    const nobody = createAppSchemeHandler({
+      site,
+      getServer: () => ({ origin: 'http://127.0.0.1:1', headers: {} }),
+      fetch: runtimeFetch,
+    })
     expect((await nobody(new Request('tavraapp://app/api/sync'))).type).toBe('error')
 
     const page = new AbortController()
@@ -196,7 +200,11 @@ describe('the vault server', () => {
   it('is the one of the moment in which the page asks', async () => {
     answer = (_request, response) => response.end()
     let current = origin
-    const changing = createAppSchemeHandler({ site, getOrigin: () => current, fetch: runtimeFetch })
+    const changing = createAppSchemeHandler({
+      site,
+      getServer: () => ({ origin: current, headers: {} }),
+      fetch: runtimeFetch,
+    })
     const saving = changing(new Request('tavraapp://app/api/items/a', { method: 'PUT', body: '{}' }))
     current = 'http://127.0.0.1:1'
     expect((await saving).status).toBe(200)
