@@ -145,12 +145,17 @@ describe('the vault server', () => {
   })
 
   it('has its status, headers and decoded body passed on, for scripts alone', async () => {
-    const headers = { 'access-control-allow-origin': '*', 'content-encoding': 'gzip', 'x-own': '1' }
+    const headers = {
+      'access-control-allow-origin': '*',
+      'content-encoding': 'gzip',
+      'set-cookie': 'of=one-server',
+      'x-own': '1',
+    }
     answer = (_request, response) => response.writeHead(409, headers).end(gzipSync('{"error":"revision_conflict"}'))
     const conflict = await ask('/api/items/a')
     expect([conflict.status, await conflict.json()]).toEqual([409, { error: 'revision_conflict' }])
     expect(Object.fromEntries(conflict.headers)).toMatchObject({ 'x-own': '1', 'cache-control': 'no-store' })
-    for (const name of ['access-control-allow-origin', 'content-encoding', 'content-length']) {
+    for (const name of ['access-control-allow-origin', 'content-encoding', 'content-length', 'set-cookie']) {
       expect(conflict.headers.has(name)).toBe(false)
     }
   })
@@ -195,6 +200,16 @@ describe('the vault server', () => {
     const page = new AbortController()
     answer = () => page.abort()
     expect((await ask('/api/sync', { signal: page.signal })).type).toBe('error')
+  })
+
+  it('sends the app to no other address', async () => {
+    const asked: (string | undefined)[] = []
+    answer = ({ url }, response) => {
+      asked.push(url)
+      response.writeHead(307, { location: '/of-another-program' }).end()
+    }
+    expect((await ask('/api/sync')).type).toBe('error')
+    expect(asked).toEqual(['/api/sync'])
   })
 
   it('is the one of the moment in which the page asks', async () => {

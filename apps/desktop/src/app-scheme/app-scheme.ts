@@ -62,8 +62,16 @@ export function createAppSchemeHandler({ site, getServer, fetch }: AppSchemeOpti
     headers.delete('referer')
     try {
       const body = isReading(request) ? undefined : await request.arrayBuffer()
-      // The app's own cache would keep on disk what the page is told to forget.
-      const answer = await fetch(server.origin + path, { method, headers, body, signal, cache: 'no-store' })
+      const answer = await fetch(server.origin + path, {
+        method,
+        headers,
+        body,
+        signal,
+        // The app's own cache would keep on disk what the page is told to forget.
+        cache: 'no-store',
+        // A server could lead the app to other programs on this computer, which let no website in.
+        redirect: 'error',
+      })
       const hasBody = method !== 'HEAD' && !STATUSES_WITHOUT_BODY.includes(answer.status)
       return new Response(hasBody ? answer.body : null, { status: answer.status, headers: asData(answer.headers) })
     } catch {
@@ -87,6 +95,8 @@ function asData(received: Headers): Headers {
   headers.set('x-content-type-options', 'nosniff')
   headers.set('cache-control', 'no-store')
   headers.delete('access-control-allow-origin')
+  // The page has one origin for all servers, and the next one would get it.
+  headers.delete('set-cookie')
   // Both describe the body as it was sent. By now it is decoded.
   headers.delete('content-encoding')
   headers.delete('content-length')
