@@ -83,7 +83,8 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
   await openSettings(page, 'Advanced')
   await page.getByLabel('My Orvane Tavra server').click()
   await page.getByLabel('HTTPS server URL').fill(vault.origin)
-  await page.getByRole('button', { name: 'Use this server' }).click()
+  // The old page shows a sign-in too, until the change is made.
+  await Promise.all([page.waitForEvent('load'), page.getByRole('button', { name: 'Use this server' }).click()])
   await seesSignIn(page)
   expect([host.origin(), await isOpen(here)]).toEqual([vault.origin, false])
   await page.getByText('Choose another server').click()
