@@ -67,7 +67,9 @@ it.each([
   await Promise.all([app.loadAccounts(), loadEntryFlows()])
   onTestFinished(() => void vi.useRealTimers().restoreAllMocks())
   vi.useFakeTimers()
-  vi.spyOn(globalThis, 'fetch').mockImplementation(() => Promise.resolve(answers.shift() ?? new Promise<Response>(() => {})))
+  vi.spyOn(globalThis, 'fetch').mockImplementation(() =>
+    Promise.resolve(answers.shift() ?? new Promise<Response>(() => {})),
+  )
   void bootVaultApp(app)
   await vi.advanceTimersByTimeAsync(20_000)
   const unreachable = "The server can't be reached. Check your connection and try again."
