@@ -118,12 +118,15 @@ it('opens what a link names, and shows a locked vault after its page hung', asyn
   reported.mockRestore()
 
   await page.evaluate(() => {
+    // It begins to leave, and stays.
+    location.assign('/elsewhere')
+    stop()
     setTimeout(() => {
       for (;;);
     })
   })
   app.person.lockScreen()
-  await expect.poll(async () => (await app.page()) === page).toBe(false)
+  await expect.poll(async () => (await app.page()) === page, { timeout: 5000 }).toBe(false)
   await signIn(await app.page())
   await app.quit()
 })

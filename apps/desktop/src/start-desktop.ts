@@ -173,10 +173,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         installNavigationGuards(contents, { openExternal: shell.openExternal, openInfoPage: infoPages.open }),
       onLeave() {
         void desktopLock.lock()
-        pageLock.markNotReady()
         links.markNotReady()
       },
-      onPage() {
+      onGone() {
+        pageLock.markNotReady()
         pageServer = running.address
       },
     })
