@@ -1,8 +1,9 @@
 import { once } from 'node:events'
-import { connect } from 'node:net'
+import { createServer } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { aComputer, aShieldHost, startApp } from './support/a-desktop.ts'
 import { addLogin, confirmRecoveryKey, openSettings, PASSWORD, readRecoveryKey } from './support/person.ts'
 import { startVault } from './support/running-vault.ts'
@@ -82,7 +83,8 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
   await openSettings(page, 'Advanced')
   await page.getByLabel('My Orvane Tavra server').click()
   await page.getByLabel('HTTPS server URL').fill(vault.origin)
-  await page.getByRole('button', { name: 'Use this server' }).click()
+  // The old page shows a sign-in too, until the change is made.
+  await Promise.all([page.waitForEvent('load'), page.getByRole('button', { name: 'Use this server' }).click()])
   await seesSignIn(page)
   expect([host.origin(), await isOpen(here)]).toEqual([vault.origin, false])
   await page.getByText('Choose another server').click()
@@ -116,12 +118,15 @@ it('opens what a link names, and shows a locked vault after its page hung', asyn
   reported.mockRestore()
 
   await page.evaluate(() => {
+    // It begins to leave, and stays.
+    location.assign('/elsewhere')
+    stop()
     setTimeout(() => {
       for (;;);
     })
   })
   app.person.lockScreen()
-  await expect.poll(async () => (await app.page()) === page).toBe(false)
+  await expect.poll(async () => (await app.page()) === page, { timeout: 5000 }).toBe(false)
   await signIn(await app.page())
   await app.quit()
 })
@@ -167,4 +172,32 @@ it('ends cloud tickets and closes the vault server before it is gone, although S
   const here = host.origin()
   await app.quit()
   expect(ended.sort()).toEqual(['the server', 'the tickets'])
+})
+
+it('gives no server what belongs to the one before it', async () => {
+  const asked: (string | undefined)[] = []
+  const next = createServer(({ headers }, response) => {
+    asked.push(headers.authorization)
+    response.end('{"mode":"accounts"}')
+  })
+  await once(next.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void next.close().closeAllConnections())
+  const app = await startApp(aComputer())
+  const page = await app.page()
+  await chooseThisComputer(page)
+  await seesSignIn(page)
+
+  // A sign-in that was under way ends its session as soon as it has one, and the page still stands for a moment.
+  await page.evaluate(
+    async (url) => {
+      await globalThis.orvaneTavraDesktop!.setServerChoice({ mode: 'remote', url })
+      await fetch('/api/auth/logout', { method: 'POST', headers: { authorization: 'Bearer token' } }).catch(() => {})
+    },
+    `http://127.0.0.1:${(next.address() as AddressInfo).port}`,
+  )
+  expect(asked).toEqual([])
+  await page.reload()
+  await seesSignIn(page)
+  expect(asked).toEqual([undefined])
+  await app.quit()
 })

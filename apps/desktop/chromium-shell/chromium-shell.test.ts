@@ -67,6 +67,7 @@ beforeAll(async () => {
     if (pathname === '/hostile') return html(`<script>${HOSTILE_SCRIPT}</script>`)
     if (pathname === '/moved') return Response.redirect('https://elsewhere.example/moved')
     if (pathname === '/unreachable') throw new TypeError('fetch failed')
+    if (pathname === '/too-long') return new Response(new Uint8Array(100_000_000))
     if (pathname !== '/echo') return html(PAGE)
     const { url, method, headers } = request
     return Response.json({ url, method, origin: headers.get('origin'), body: await request.text() }, { status: 207 })
@@ -225,10 +226,12 @@ it("the app answers the page's requests, and the network all others", async () =
       await echo.json(),
       await (await fetch('https://outside.example/')).text(),
       await fetch('/unreachable').catch(String),
+      await fetch('/too-long').catch(String),
     ]
   })
   const echoed = { url: 'tavraapp://app/echo?a=%20', method: 'PUT', origin: 'tavraapp://app', body: 'süß' }
-  expect(answers).toEqual([207, echoed, 'outside', 'TypeError: Failed to fetch'])
+  const failure = 'TypeError: Failed to fetch'
+  expect(answers).toEqual([207, echoed, 'outside', failure, failure])
 
   const file = join(folder, 'a file.txt')
   await writeFile(file, 'from the disk')

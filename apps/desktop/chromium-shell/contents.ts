@@ -98,7 +98,7 @@ export class Contents extends EventEmitter implements DesktopContents {
       onDocument: (url) => {
         this.mainFrame = { url }
         this.page = page
-        this.emit('shown')
+        this.emit('did-navigate')
       },
       onAddress: (url) => {
         this.mainFrame.url = url

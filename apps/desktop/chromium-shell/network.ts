@@ -5,6 +5,9 @@ import { toPrivate, toShown } from './private-address.ts'
 
 type Handler = Parameters<DesktopRuntime['protocol']['handle']>[1]
 
+/** The browser ends when DevTools gets a message of 100 MB, in which the body is a third longer. */
+const MOST_BYTES = 70_000_000
+
 /** A page's request and the answer to it, as DevTools has them. */
 interface PageRequest {
   url: string
@@ -55,9 +58,20 @@ export function createNetwork() {
         // The body is whole and unpacked by now.
         .filter(([name]) => !['content-encoding', 'content-length', 'transfer-encoding'].includes(name))
         .map(([name, value]) => ({ name, value: name === 'location' ? toShown(value) : value })),
-      body: Buffer.from(await response.arrayBuffer()).toString('base64'),
+      body: (await readBody(response)).toString('base64'),
     }
   }
 
   return { protocol, net, answer }
+}
+
+async function readBody({ body }: Response): Promise<Buffer> {
+  const pieces: Uint8Array[] = []
+  let size = 0
+  for await (const piece of body ?? []) {
+    size += piece.length
+    if (size > MOST_BYTES) throw new TypeError('the answer is too long')
+    pieces.push(piece)
+  }
+  return Buffer.concat(pieces)
 }

@@ -47,7 +47,7 @@ export class ChromiumWindow extends EventEmitter implements DesktopWindow {
       script: preload === undefined ? Promise.resolve('') : readBridgeScript(preload),
       argv: [process.execPath, ...additionalArguments],
     })
-    this.webContents.on('shown', () => this.emit('ready-to-show'))
+    this.webContents.on('did-navigate', () => this.emit('ready-to-show'))
     this.webContents.on('closed-by-person', () => {
       this.close()
       if (!this.#isDestroyed && this.#isVisible) this.webContents.reopen()

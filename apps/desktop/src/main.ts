@@ -1,4 +1,7 @@
 import electron from 'electron'
 import { startDesktop } from './start-desktop.ts'
 
+// Electron would show a message, and until somebody closes it, nothing locks. An odd answer of a vault server is enough.
+process.on('uncaughtException', (error) => console.error('Something in the app has failed:', error))
+
 void startDesktop({ runtime: electron, environment: process.env })

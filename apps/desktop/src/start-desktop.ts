@@ -92,8 +92,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     await running.start()
     if (isQuitting) return
 
+    // After a change of the server, the page still has a moment in which it may send what belongs to the old one.
+    let pageServer = running.address
     const fetch: typeof runtime.net.fetch = (...request) => runtime.net.fetch(...request)
-    runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getOrigin: () => running.origin, fetch }))
+    runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getServer: () => pageServer, fetch }))
 
     const getRemoteOrigin = () => (settings.values.serverChoice?.mode === 'remote' ? running.origin : null)
     const infoPages = createInfoPages({ site, shell, getRemoteOrigin })
@@ -171,8 +173,11 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         installNavigationGuards(contents, { openExternal: shell.openExternal, openInfoPage: infoPages.open }),
       onLeave() {
         void desktopLock.lock()
-        pageLock.markNotReady()
         links.markNotReady()
+      },
+      onGone() {
+        pageLock.markNotReady()
+        pageServer = running.address
       },
     })
     const getWindow = () => vaultWindow

@@ -42,7 +42,7 @@ async function runtimeFetch(address: string | Request, init?: RequestInit) {
   if (!String(address).startsWith('file:')) return fetch(address, init)
   return new Response(await readFile(new URL(String(address))), { headers: { 'content-type': 'text/guessed' } })
 }
-const handle = createAppSchemeHandler({ site, getOrigin: () => origin, fetch: runtimeFetch })
+const handle = createAppSchemeHandler({ site, getServer: () => ({ origin, headers: {} }), fetch: runtimeFetch })
 const ask = (path: string, init?: RequestInit) => handle(new Request(`tavraapp://app${path}`, init))
 
 describe('a file of the site', () => {
@@ -145,12 +145,17 @@ describe('the vault server', () => {
   })
 
   it('has its status, headers and decoded body passed on, for scripts alone', async () => {
-    const headers = { 'access-control-allow-origin': '*', 'content-encoding': 'gzip', 'x-own': '1' }
+    const headers = {
+      'access-control-allow-origin': '*',
+      'content-encoding': 'gzip',
+      'set-cookie': 'of=one-server',
+      'x-own': '1',
+    }
     answer = (_request, response) => response.writeHead(409, headers).end(gzipSync('{"error":"revision_conflict"}'))
     const conflict = await ask('/api/items/a')
     expect([conflict.status, await conflict.json()]).toEqual([409, { error: 'revision_conflict' }])
     expect(Object.fromEntries(conflict.headers)).toMatchObject({ 'x-own': '1', 'cache-control': 'no-store' })
-    for (const name of ['access-control-allow-origin', 'content-encoding', 'content-length']) {
+    for (const name of ['access-control-allow-origin', 'content-encoding', 'content-length', 'set-cookie']) {
       expect(conflict.headers.has(name)).toBe(false)
     }
   })
@@ -185,7 +190,11 @@ describe('the vault server', () => {
     answer = (request) => request.destroy()
     expect((await ask('/api/sync')).type).toBe('error')
 
-    const nobody = createAppSchemeHandler({ site, getOrigin: () => 'http://127.0.0.1:1', fetch: runtimeFetch })
+    const nobody = createAppSchemeHandler({
+      site,
+      getServer: () => ({ origin: 'http://127.0.0.1:1', headers: {} }),
+      fetch: runtimeFetch,
+    })
     expect((await nobody(new Request('tavraapp://app/api/sync'))).type).toBe('error')
 
     const page = new AbortController()
@@ -193,10 +202,24 @@ describe('the vault server', () => {
     expect((await ask('/api/sync', { signal: page.signal })).type).toBe('error')
   })
 
+  it('sends the app to no other address', async () => {
+    const asked: (string | undefined)[] = []
+    answer = ({ url }, response) => {
+      asked.push(url)
+      response.writeHead(307, { location: '/of-another-program' }).end()
+    }
+    expect((await ask('/api/sync')).type).toBe('error')
+    expect(asked).toEqual(['/api/sync'])
+  })
+
   it('is the one of the moment in which the page asks', async () => {
     answer = (_request, response) => response.end()
     let current = origin
-    const changing = createAppSchemeHandler({ site, getOrigin: () => current, fetch: runtimeFetch })
+    const changing = createAppSchemeHandler({
+      site,
+      getServer: () => ({ origin: current, headers: {} }),
+      fetch: runtimeFetch,
+    })
     const saving = changing(new Request('tavraapp://app/api/items/a', { method: 'PUT', body: '{}' }))
     current = 'http://127.0.0.1:1'
     expect((await saving).status).toBe(200)

@@ -20,15 +20,21 @@ export const APP_SCHEME_PRIVILEGES = {
 /** Answers with these must have no body. */
 const STATUSES_WITHOUT_BODY = [204, 205, 304]
 
+export interface ServerAddress {
+  origin: string
+  /** Sent with each request. */
+  headers: Record<string, string>
+}
+
 interface AppSchemeOptions {
   /** The folder of the built web vault. */
   site: string
-  /** The vault server's origin, asked for anew at each request. */
-  getOrigin: () => string
+  /** Returns the vault server that the page works with, asked for anew at each request. */
+  getServer: () => ServerAddress
   fetch: DesktopRuntime['net']['fetch']
 }
 
-export function createAppSchemeHandler({ site, getOrigin, fetch }: AppSchemeOptions) {
+export function createAppSchemeHandler({ site, getServer, fetch }: AppSchemeOptions) {
   async function answerFile(request: Request, pathname: string): Promise<Response> {
     if (!isReading(request)) return plainText(405, 'Method not allowed')
     try {
@@ -50,14 +56,22 @@ export function createAppSchemeHandler({ site, getOrigin, fetch }: AppSchemeOpti
     if (wantsPage(request)) return new Response(null, { status: 204 })
     const { method, signal } = request
     // Read before any wait: the server may change meanwhile, and another one mustn't get this request's token.
-    const address = getOrigin() + path
-    const headers = new Headers(request.headers)
+    const server = getServer()
+    const headers = new Headers({ ...Object.fromEntries(request.headers), ...server.headers })
     headers.delete('origin')
     headers.delete('referer')
     try {
       const body = isReading(request) ? undefined : await request.arrayBuffer()
-      // The app's own cache would keep on disk what the page is told to forget.
-      const answer = await fetch(address, { method, headers, body, signal, cache: 'no-store' })
+      const answer = await fetch(server.origin + path, {
+        method,
+        headers,
+        body,
+        signal,
+        // The app's own cache would keep on disk what the page is told to forget.
+        cache: 'no-store',
+        // A server could lead the app to other programs on this computer, which let no website in.
+        redirect: 'error',
+      })
       const hasBody = method !== 'HEAD' && !STATUSES_WITHOUT_BODY.includes(answer.status)
       return new Response(hasBody ? answer.body : null, { status: answer.status, headers: asData(answer.headers) })
     } catch {
@@ -81,6 +95,8 @@ function asData(received: Headers): Headers {
   headers.set('x-content-type-options', 'nosniff')
   headers.set('cache-control', 'no-store')
   headers.delete('access-control-allow-origin')
+  // The page has one origin for all servers, and the next one would get it.
+  headers.delete('set-cookie')
   // Both describe the body as it was sent. By now it is decoded.
   headers.delete('content-encoding')
   headers.delete('content-length')

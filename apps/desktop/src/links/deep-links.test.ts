@@ -38,6 +38,14 @@ describe('the delivery of links', () => {
     expect(seen).toEqual(['1', '2', '3', '4', '5'])
   })
 
+  it('brings a page only the newest of many', () => {
+    const seen: string[] = []
+    const links = createDeepLinkDelivery((link) => seen.push(link))
+    for (let number = 1; number <= 10_000; number++) links.enqueue(String(number))
+    links.markReady()
+    expect([seen.length, seen.at(-1)]).toEqual([20, '10000'])
+  })
+
   it('keeps a link that could not be delivered, and those behind it, for the next page', () => {
     const seen: string[] = []
     const deliver = vi.fn((link: string) => void seen.push(link))

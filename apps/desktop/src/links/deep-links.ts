@@ -1,6 +1,8 @@
 /** Links of the `orvanetavra:` scheme, with which other programs lead to an item of the vault. */
 
 const MAX_LENGTH = 2048
+/** The page shows one after the other, so the newest are what the person waits for. */
+const MOST_WAITING = 20
 
 export function parseDeepLink(value: string): URL | null {
   if (value.length > MAX_LENGTH) return null
@@ -38,6 +40,8 @@ export function createDeepLinkDelivery(deliver: (link: string) => void) {
   return {
     enqueue(link: string) {
       waiting.push(link)
+      // Handing over thousands would hold up everything else.
+      if (waiting.length > MOST_WAITING) waiting.shift()
       deliverWaiting()
     },
     markReady() {

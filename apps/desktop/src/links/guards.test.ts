@@ -67,6 +67,11 @@ it('embeds no other page', () => {
   expect(aGuardedWindow().goesTo('will-attach-webview', '')).toBe(false)
 })
 
+it('closes although the page objects', () => {
+  // The runtime asks whether to ignore the page.
+  expect(aGuardedWindow().goesTo('will-prevent-unload', '')).toBe(false)
+})
+
 describe('a page about the vault', () => {
   function pagesOf(origin: string | null, failure = '') {
     const opened: string[] = []

@@ -35,6 +35,8 @@ export function installNavigationGuards(
   contents.on('will-navigate', keepInApp)
   contents.on('will-redirect', keepInApp)
   contents.on('will-attach-webview', (event) => event.preventDefault())
+  // Otherwise a page could stay, with an open vault, in an app that the owner has quit.
+  contents.on('will-prevent-unload', (event) => event.preventDefault())
   contents.setWindowOpenHandler(({ url }) => {
     const page = infoPageAt(url)
     if (page) openInfoPage(page).catch(() => console.error(`The system could not open ${page}.`))

@@ -58,7 +58,7 @@ export function createPageLock({ contents, launchToken }: PageLockOptions) {
       forget()
     },
 
-    /** Another page takes the place of this one. */
+    /** Another page has taken the place of this one. */
     markNotReady() {
       isReady = false
       forget()

@@ -103,8 +103,8 @@ type ContentsParts = 'send' | 'reload' | 'isDestroyed' | 'getURL' | 'forcefullyC
 export interface DesktopContents extends Pick<WebContents, ContentsParts> {
   readonly mainFrame: DesktopFrame
   on(event: 'did-start-navigation' | 'will-navigate' | 'will-redirect', listener: (event: Navigation) => void): unknown
-  on(event: 'will-attach-webview', listener: (event: Preventable) => void): unknown
-  on(event: 'render-process-gone', listener: () => void): unknown
+  on(event: 'will-attach-webview' | 'will-prevent-unload', listener: (event: Preventable) => void): unknown
+  on(event: 'did-navigate' | 'render-process-gone', listener: () => void): unknown
 }
 
 export type DesktopFrame = Pick<WebFrameMain, 'url'>

@@ -7,6 +7,8 @@ import { join } from 'node:path'
 
 export interface LocalServer {
   origin: string
+  /** By these the server knows the window's requests from those of others on this computer. */
+  headers: Record<string, string>
   close(): Promise<unknown>
 }
 
@@ -14,6 +16,8 @@ export const DATABASE = 'orvane-tavra.sqlite'
 
 /** What the owner can set for agents. The rest of the environment may be meant for another server on this computer. */
 const SWITCHES = ['TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL', 'TAVRA_AGENT_APPROVAL_CATEGORIES', 'TAVRA_CLOUD_TICKETS']
+
+const WINDOW_KEY = 'x-orvane-tavra-window'
 
 export async function startLocalServer(
   folder: string,
@@ -26,14 +30,19 @@ export async function startLocalServer(
     env: {
       ...Object.fromEntries(SWITCHES.map((name) => [name, environment[name]])),
       ORVANE_TAVRA_DB: join(folder, DATABASE),
+      ORVANE_TAVRA_TRUST_PROXY: '1',
       // Without a key nobody could turn two-step sign-in on.
       ORVANE_TAVRA_2FA_KEY: readOrCreatePrivateFile(join(folder, 'two-step-key.txt'), newKey),
     },
     folder,
   })
+  const windowKey = randomBytes(32).toString('hex')
   const server = createServer((request, response) => {
-    if (isFromWebsite(request)) response.writeHead(403).end()
-    else vault.server.emit('request', request, response)
+    const isFromWindow = request.headers[WINDOW_KEY] === windowKey
+    if (!isFromWindow && (isFromWebsite(request) || isForCodes(request))) return response.writeHead(403).end()
+    // The server counts attempts by the caller's address. So nobody else on this computer uses up the owner's.
+    request.headers['x-forwarded-for'] = isFromWindow ? 'window' : '127.0.0.1'
+    vault.server.emit('request', request, response)
   })
   tendConnections(server)
   const close = () => Promise.all([new Promise((resolve) => server.close(resolve)), vault.close()])
@@ -44,13 +53,18 @@ export async function startLocalServer(
     await close()
     throw error
   }
-  return { origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, close }
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return { origin, headers: { [WINDOW_KEY]: windowKey }, close }
 }
+
+/** Who reads the sign-up codes, which are never mailed, can sign up as anybody. */
+const isForCodes = ({ url = '' }: IncomingMessage) => url.startsWith('/api/dev/outbox')
 
 /**
  * Pages that the owner visits in a browser can reach this port too, and a website can make its own name point to this
- * computer. They could read the sign-up codes, which are never mailed.
+ * computer.
  */
 function isFromWebsite({ headers: { host = '', origin = '' } }: IncomingMessage): boolean {
-  return !host.startsWith('127.0.0.1:') || origin.startsWith('http')
+  // A page that hides where it is from sends "null".
+  return !host.startsWith('127.0.0.1:') || /^(http|null$)/.test(origin)
 }

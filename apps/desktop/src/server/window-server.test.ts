@@ -29,6 +29,13 @@ async function startWith(serverChoice: ServerChoice | null, environment = {}) {
   return { server, settings, lock }
 }
 
+/** Asks as the window does. */
+function ownerOf({ address: { origin, headers } }: Awaited<ReturnType<typeof startWith>>['server']) {
+  const fetchImpl = (url: string, init: { headers: Record<string, string> }) =>
+    fetch(url, { ...init, headers: { ...init.headers, ...headers } })
+  return new AccountClient({ baseUrl: origin, fetchImpl })
+}
+
 /** Null when nobody answers. */
 const statusOf = (origin: string, headers = {}) =>
   new Promise((resolve) => {
@@ -52,7 +59,7 @@ it('keeps the vault on this computer, with two-step sign-in, whatever else the e
     TAVRA_REMOTE_MCP: '1',
   }
   const first = await startWith(LOCAL, elsewhere)
-  const accounts = new AccountClient({ baseUrl: first.server.origin })
+  const accounts = ownerOf(first.server)
   await accounts.startSignup(ADA.email)
   const code = await accounts.devCode(ADA.email)
   const { sessionToken } = await accounts.finishSignup({ ...ADA, code: code! })
@@ -85,6 +92,22 @@ it('answers programs on this computer, and no page of a website', async () => {
   expect(await statusOf(origin, { host })).toBe(200)
   expect(await statusOf(origin, { host: `website.example:${port}` })).toBe(403)
   expect(await statusOf(origin, { origin: 'http://127.0.0.1:4173' })).toBe(403)
+  // A form in a sandboxed frame sends this.
+  expect(await statusOf(origin, { origin: 'null' })).toBe(403)
+})
+
+it('keeps others on this computer from signing up as the owner, and from using up their sign-ins', async () => {
+  const { server } = await startWith(LOCAL)
+  const owner = ownerOf(server)
+  const other = new AccountClient({ baseUrl: server.origin })
+  await other.startSignup(ADA.email)
+  expect(await other.devCode(ADA.email)).toBe(null)
+  const code = await owner.devCode(ADA.email)
+  await owner.finishSignup({ ...ADA, code: code! })
+
+  const guess = () => other.login({ ...ADA, password: 'a guess' }).catch(({ status }) => status)
+  while ((await guess()) !== 429);
+  await expect(owner.login(ADA)).resolves.toHaveProperty('sessionToken')
 })
 
 it('begins a new install with the hosted server, which the person confirms once', async () => {

@@ -66,6 +66,10 @@ export function createWindowServer({ folder, environment, settings, lock }: Wind
     get origin() {
       return origin
     },
+    /** The same for the window, with the headers that its requests need there. */
+    get address() {
+      return { origin, headers: origin === local?.origin ? local.headers : {} }
+    },
     start: () => inTurn(start),
     status: () => serverStatus(settings.values),
     /** Fails with a sentence for the person. Then everything stays as it was, except that the vault may be locked. */

@@ -71,6 +71,7 @@ function aVaultWindow(bounds: unknown = null) {
     installGuards: () => {},
     isQuitting: () => app.isQuitting,
     onLeave,
+    onGone() {},
   })
   const window = vaultWindow.window as unknown as FakeWindow
   return { vaultWindow, window, settings, app, onLeave, showMessageBox, closeMessage: message.resolve }

@@ -23,12 +23,14 @@ interface VaultWindowOptions {
   isQuitting: () => boolean
   /** Keeps the window on the vault's own pages. */
   installGuards: (contents: DesktopContents) => void
-  /** The page goes, with all that it has open: another one loads, or its process has ended. */
+  /** The page is about to go, or has gone. */
   onLeave: () => void
+  /** The page has gone, with all that it had open: another one stands there, or its process has ended. */
+  onGone: () => void
 }
 
 export function createVaultWindow(options: VaultWindowOptions) {
-  const { runtime, settings, isQuitting, installGuards, onLeave } = options
+  const { runtime, settings, isQuitting, installGuards, onLeave, onGone } = options
   const window = new runtime.BrowserWindow(windowOptions(options))
   const contents = window.webContents
   installGuards(contents)
@@ -60,7 +62,11 @@ export function createVaultWindow(options: VaultWindowOptions) {
     // The page stays when only its address changes, or when the guards keep it from going elsewhere.
     if (isMainFrame && !isSameDocument && isAppNavigation(url)) onLeave()
   })
-  contents.on('render-process-gone', onLeave)
+  contents.on('did-navigate', onGone)
+  contents.on('render-process-gone', () => {
+    onLeave()
+    onGone()
+  })
   loadVaultPage({ window, dialog: runtime.dialog, focus, isQuitting })
 
   return {

@@ -33,11 +33,14 @@ it('starts again after a failure, and forgets what was typed when the vault is l
   await expect.element(password).toHaveValue('')
 })
 
-it('lets the person choose another server where they have no account', async () => {
+it.each([
+  ['where they have no account', { mode: 'accounts', place: { view: 'signin' } }],
+  ['that has no accounts at all', { mode: 'dev-token', place: { view: 'locked' } }],
+] as const)('lets the person leave a server %s', async (_which, state) => {
   const none = () => () => {}
   const desktop: Partial<DesktopBridge> = { apiUrl: '', onLock: none, onNewItem: none, onDeepLink: none }
   const app = createApp({ desktop: desktop as DesktopBridge })
-  update(app, { mode: 'accounts', place: { view: 'signin' } })
+  update(app, state)
   const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
   await page.getByText('Choose another server').click()
   await expect.element(page.getByRole('heading', { name: 'Choose your server' })).toBeVisible()

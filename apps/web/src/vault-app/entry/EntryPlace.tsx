@@ -38,6 +38,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
   /** Runs a flow, most often with code that has arrived while the person typed. */
   const run = <T,>(flow: (flows: EntryFlows) => Promise<T>) =>
     runFlow(app, async (step) => flow(await step(loadEntryFlows())))
+  const chooseServer = app.desktop ? leaveFor({ view: 'server-choice' }) : undefined
   const clearError = () => update(app, { error: '' })
   const isConnecting = location.pathname === CONSENT_PATH || readPendingConsent() !== null
   const reason = isConnecting ? CONNECTING : undefined
@@ -70,7 +71,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           onSubmit={(credentials) => run((flows) => flows.submitSignIn(app, credentials))}
           onCreate={leaveFor({ view: 'signup' })}
           onRecover={leaveFor({ view: 'recover' })}
-          onChooseServer={app.desktop ? leaveFor({ view: 'server-choice' }) : undefined}
+          onChooseServer={chooseServer}
           error={error}
         />
       )
@@ -129,6 +130,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           passkeyHelp={PASSKEY_HELP}
           onRecover={leaveFor({ view: 'recover' })}
           onCreate={leaveFor({ view: 'setup', step: 'welcome' })}
+          onChooseServer={chooseServer}
           onEdit={clearError}
           error={error}
         />

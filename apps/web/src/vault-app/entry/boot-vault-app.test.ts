@@ -1,9 +1,10 @@
 import type { DesktopBridge, ServerChoice } from '@orvane-tavra/desktop-bridge'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createApp } from '../app.ts'
 import { lockVault } from '../lock-vault.ts'
 import { changeServer } from '../settings/desktop-settings.ts'
 import { bootVaultApp } from './boot-vault-app.ts'
+import { loadEntryFlows } from './load-entry-flows.ts'
 
 const CHOICE: ServerChoice = { mode: 'remote', url: 'https://vault.example' }
 const DEAD_SERVER = 'http://127.0.0.1:9'
@@ -56,4 +57,21 @@ it('lets the person choose another server when this one is dead, also after a lo
   expect(app.state.get().error).toBe('Enter a valid HTTPS server URL.')
   await changeServer(app, { mode: 'local' })
   expect(calls).toEqual(['lock', 'server: local', 'lock', 'reload'])
+})
+
+it.each([
+  ['at all', []],
+  ['with its records', [Response.json({ mode: 'dev-token' })]],
+])('waits for no server that never answers %s', async (_what, answers) => {
+  const { app } = aDesktop({ configured: true })
+  await Promise.all([app.loadAccounts(), loadEntryFlows()])
+  onTestFinished(() => void vi.useRealTimers().restoreAllMocks())
+  vi.useFakeTimers()
+  vi.spyOn(globalThis, 'fetch').mockImplementation(() =>
+    Promise.resolve(answers.shift() ?? new Promise<Response>(() => {})),
+  )
+  void bootVaultApp(app)
+  await vi.advanceTimersByTimeAsync(20_000)
+  const unreachable = "The server can't be reached. Check your connection and try again."
+  expect(app.state.get()).toMatchObject({ place: { view: 'error' }, error: unreachable })
 })

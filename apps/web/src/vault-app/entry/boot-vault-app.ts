@@ -1,4 +1,5 @@
-import { sentenceOf } from '../../lib/sentence-of.ts'
+import { inTime } from '../../lib/in-time.ts'
+import { sentenceOf, UNREACHABLE } from '../../lib/sentence-of.ts'
 import { type App, update } from '../app.ts'
 import { codeOf, explain } from '../connection.ts'
 import { lockVault } from '../lock-vault.ts'
@@ -11,16 +12,19 @@ export async function bootVaultApp(app: App): Promise<void> {
   try {
     if (await needsServerChoice(app)) return update(app, { place: { view: 'server-choice' } })
     const accounts = await app.loadAccounts()
-    const { mode } = await accounts.config()
+    const { mode } = await soon(accounts.config())
     if (mode === 'accounts') return offerSignIn(app)
 
     const { readRemoteState } = await loadEntryFlows()
-    const { keyBundle } = await readRemoteState(app)
+    const { keyBundle } = await soon(readRemoteState(app))
     update(app, { place: keyBundle ? { view: 'locked' } : { view: 'setup', step: 'welcome' } })
   } catch (error) {
     update(app, { place: { view: 'error' }, error: explain(error, whyRefused) })
   }
 }
+
+/** In the desktop window, only a failure leads to another server. */
+const soon = <T>(work: Promise<T>) => inTime(work, undefined, UNREACHABLE)
 
 /** Nobody is signed in yet. So a refused caller is a page whose build lacks the token of a server for development. */
 function whyRefused(error: unknown): string {

@@ -14,13 +14,15 @@ interface UnlockScreenProps extends UnlockActions {
   reason?: string
   onRecover: () => void
   onCreate?: () => void
+  /** Given only inside the desktop window, where the person may have chosen the wrong server. */
+  onChooseServer?: () => void
   accountLabel?: string
   /** Shown when the person asks for a passkey and the vault has none. */
   passkeyHelp?: string
 }
 
 export function UnlockScreen(props: UnlockScreenProps) {
-  const { reason, onRecover, onCreate, accountLabel, passkeyHelp, ...actions } = props
+  const { reason, onRecover, onCreate, onChooseServer, accountLabel, passkeyHelp, ...actions } = props
   const { password, type, unlocking, passkey, wait, message } = useUnlock(actions)
   const messageId = useId()
 
@@ -82,6 +84,7 @@ export function UnlockScreen(props: UnlockScreenProps) {
             Create a new vault instead
           </button>
         )}
+        {onChooseServer && <ScreenLink onOpen={onChooseServer}>Choose another server</ScreenLink>}
       </footer>
     </AuthCard>
   )
