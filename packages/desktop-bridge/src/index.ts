@@ -5,6 +5,8 @@
  * the channel that the object's type names.
  */
 
+export { validateServerUrl } from './server-url.ts'
+
 /** The calls that the main process answers, by their channels. One that it refuses fails with a sentence for the person. */
 export interface DesktopCalls {
   'tavra-desktop-get-server': () => { choice: ServerChoice; configured: boolean; idleSeconds?: number }
