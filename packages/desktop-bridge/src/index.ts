@@ -13,6 +13,7 @@ export interface DesktopCalls {
   'tavra-desktop-set-server': (choice: ServerChoice) => true
   'tavra-desktop-set-idle': (seconds: number) => true
   'tavra-desktop-privacy': () => unknown
+  'tavra-desktop-clear-clipboard': () => unknown
   'tavra-desktop-signout': () => true
   'tavra-desktop-keys-providers': () => readonly string[]
   'tavra-desktop-keys-apps': () => readonly unknown[]
@@ -92,6 +93,8 @@ export interface DesktopBridge {
    * desktop ends the page.
    */
   onLock(callback: () => void): () => void
+  /** The page itself may write to the clipboard only while it has the focus, and right after a press. */
+  clearClipboard: Call<'tavra-desktop-clear-clipboard'>
 }
 
 /** What the page of the unlock window can reach. It never learns why something failed. */
