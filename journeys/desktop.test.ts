@@ -57,7 +57,8 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
   await startHere(page)
   await addLogin(page, LOGIN)
   await page.getByRole('button', { name: 'Copy password' }).click()
-  await expect.poll(person.clipboard.readText).not.toBe('')
+  await page.getByText('Clipboard clears in').waitFor()
+  expect(await person.clipboard.readText()).not.toBe('')
 
   const ways: [string, () => unknown][] = [
     ['the tray', () => person.trayMenu('Lock now')],
@@ -85,7 +86,10 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
   await openSettings(page, 'Advanced')
   await page.getByLabel('My Orvane Tavra server').click()
   await page.getByLabel('HTTPS server URL').fill(vault.origin)
+  // The page shows the sign-in as soon as it has locked, and loads again once the server has changed.
+  const loaded = page.waitForEvent('domcontentloaded')
   await page.getByRole('button', { name: 'Use this server' }).click()
+  await loaded
   await seesSignIn(page)
   expect([host.origin(), await isOpen(here)]).toEqual([vault.origin, false])
   await page.getByText('Choose another server').click()
