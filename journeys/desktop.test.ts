@@ -57,6 +57,9 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
   const page = await app.page()
   await startHere(page)
   await addLogin(page, LOGIN)
+  await page.getByRole('button', { name: 'Copy password' }).click()
+  await page.getByText('Clipboard clears in').waitFor()
+  expect(await person.clipboard.readText()).not.toBe('')
 
   const ways: [string, () => unknown][] = [
     ['the tray', () => person.trayMenu('Lock now')],
@@ -75,6 +78,7 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
     expect(await page.textContent('body'), way).not.toContain(LOGIN)
     expect(host.happened, way).toContain('lock')
     person.idle(0)
+    await expect.poll(person.clipboard.readText, { message: way }).toBe('')
     await signIn(page)
   }
 

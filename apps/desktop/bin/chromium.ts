@@ -31,6 +31,8 @@ export async function runInChromium(environment: NodeJS.ProcessEnv): Promise<voi
     () => !isQuitting,
   )
   if (isUseless) app.quit()
+  // There is no tray icon from which people could do either.
+  else if (!isQuitting) console.log('Ctrl+C ends the app. If you close its window, start it again to bring that back.')
   await shell.exited
   if (isUseless) throw new Error(`This Chromium can't show the app. Another one may: ${ANOTHER}`)
 }

@@ -2,7 +2,7 @@
  * The Chromium that shows the windows. It starts with the first of them, and its profile lies in the app's folder, so that
  * what a page has stored is there at the next start.
  */
-import { readlink, rm } from 'node:fs/promises'
+import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { type BrowserContext, chromium, type Page } from 'playwright'
@@ -26,6 +26,7 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
 
   async function start({ width, height }: Size): Promise<BrowserContext> {
     await freeProfile(profile)
+    await keepNothingTyped(profile)
     // An app that was ended while it still started must leave nothing behind.
     if (isClosed) throw new Error('The app has ended.')
     const context = await chromium.launchPersistentContext(profile, {
@@ -102,6 +103,17 @@ async function leaveToPerson(context: BrowserContext) {
   const session = await context.newCDPSession(context.pages()[0]!)
   await session.send('Browser.setDownloadBehavior', { behavior: 'default' })
   await session.detach()
+}
+
+/** Otherwise the browser offers to save the vault password, and keeps other text that people type, readable on disk. */
+async function keepNothingTyped(profile: string) {
+  const file = join(profile, 'Default/Preferences')
+  const saved = await readFile(file, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}))
+  const autofill = { ...saved.autofill, profile_enabled: false, credit_card_enabled: false }
+  await mkdir(join(profile, 'Default'), { recursive: true, mode: 0o700 })
+  await writeFile(file, JSON.stringify({ ...saved, credentials_enable_service: false, autofill }))
 }
 
 const PATIENCE_MS = 5000

@@ -42,6 +42,8 @@ const HOSTILE_SCRIPT = `
     return answers.join()
   }`
 
+const COPYING_SCRIPT = `navigator.clipboard.writeText('unasked').catch(({ name }) => { document.title = name })`
+
 const PAGE = `<!doctype html>
   <a href="https://elsewhere.example/">out</a>
   <a href="https://elsewhere.example/" target="_blank">window</a>
@@ -65,6 +67,7 @@ beforeAll(async () => {
   protocol.handle('tavraapp', async (request) => {
     const { pathname } = new URL(request.url)
     if (pathname === '/hostile') return html(`<script>${HOSTILE_SCRIPT}</script>`)
+    if (pathname === '/copying') return html(`<script>${COPYING_SCRIPT}</script>`)
     if (pathname === '/moved') return Response.redirect('https://elsewhere.example/moved')
     if (pathname === '/unreachable') throw new TypeError('fetch failed')
     if (pathname === '/too-long') return new Response(new Uint8Array(100_000_000))
@@ -257,6 +260,11 @@ it('the app decides what the page may do', async () => {
   expect(await shell.person.clipboard.readText()).toBe('password')
   expect(await page.evaluate(() => Notification.requestPermission())).toBe('denied')
   expect(await page.evaluate(() => navigator.clipboard.readText().catch(({ name }) => name))).toBe('NotAllowedError')
+
+  // Only right after a press a page may copy without the right to read, too.
+  await window.loadURL('tavraapp://app/copying')
+  await expect.poll(() => page.title()).toBe('NotAllowedError')
+  expect(await shell.person.clipboard.readText()).toBe('password')
 
   allowed.clear()
   expect(await copy('refused')).toBe('NotAllowedError')

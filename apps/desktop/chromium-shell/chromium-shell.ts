@@ -118,8 +118,16 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
     exit: () => void close(),
   }
 
+  /** Reaches the computer's own clipboard, which Node can't. */
+  async function copy(text: string) {
+    await desk.runtime.clipboard.writeText(text)
+    const shown = [...windows.open].find(({ webContents }) => webContents.page)?.webContents.page
+    await shown?.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
+  }
+
   const runtime: DesktopRuntime = {
     ...desk.runtime,
+    clipboard: { ...desk.runtime.clipboard, writeText: copy },
     app,
     protocol: network.protocol,
     net: network.net,

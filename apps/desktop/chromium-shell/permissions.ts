@@ -27,6 +27,9 @@ export function createPermissions(clipboard: DesktopRuntime['clipboard']) {
     setPermissionCheckHandler(handler) {
       onCheck = handler
     },
+    // Chromium checks the spelling only of whoever has turned that on.
+    setSpellCheckerLanguages() {},
+    setSpellCheckerEnabled() {},
   }
 
   /** Returns whether the app allows it, under Chromium's name. Text that the page may copy then lies in the clipboard. */

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, it, onTestFinished } from 'vitest'
 import { aFolder } from '../../../packages/local-agents/test/a-folder.ts'
 import { createChromiumShell } from './chromium-shell.ts'
@@ -70,6 +71,22 @@ it('starts after a crash on a computer that had another name', async () => {
   const next = await start(dataFolder)
   expect(next.isFirst).toBe(true)
   await new next.BrowserWindow().loadURL('tavraapp://app/')
+})
+
+it('keeps none of the text that people type', async () => {
+  const dataFolder = await aFolder()
+  const { protocol, BrowserWindow, page, close } = await start(dataFolder)
+  const form = '<form action="/sent"><input name="email"><button>Send</button></form>'
+  protocol.handle('tavraapp', () => new Response(form, { headers: { 'content-type': 'text/html' } }))
+  await new BrowserWindow({ title: 'Vault' }).loadURL('tavraapp://app/')
+  const shown = await page('Vault')
+  await shown.getByRole('textbox').pressSequentially('maya@example.org')
+  await shown.keyboard.press('Enter')
+  await shown.waitForURL(/sent/)
+  await close()
+  const kept = new DatabaseSync(join(dataFolder, 'chromium/Default/Web Data'), { readOnly: true })
+  onTestFinished(() => kept.close())
+  expect(kept.prepare('SELECT value FROM autofill').all()).toEqual([])
 })
 
 it('quits once neither the app nor a window refuses', async () => {

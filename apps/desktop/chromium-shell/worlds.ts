@@ -75,6 +75,7 @@ declare const MouseEvent: new (type: string, options: { relatedTarget: Slate }) 
 declare const window: Record<string, unknown>
 declare const top: unknown
 type PageClass = Record<string, unknown> & { prototype: Record<string, unknown> }
+declare const navigator: { userActivation: { isActive: boolean } }
 declare const navigation: undefined | { addEventListener(type: 'navigate', listener: (event: Leaving) => void): void }
 interface Leaving {
   destination: { url: string; sameDocument: boolean }
@@ -153,7 +154,10 @@ export function openPageWorld(pack: typeof createPacking, join: typeof joinWorld
     const original = owner?.[method] as Callable | undefined
     if (!owner || !original) return
     owner[method] = async function (this: unknown, ...args: unknown[]) {
-      await ask(permission, method === 'writeText' ? String(args[0]) : undefined)
+      const isCopy = method === 'writeText'
+      // Unless a person has just pressed something, a page may copy only where it may read the clipboard too.
+      const asked = isCopy && !navigator.userActivation.isActive ? 'clipboard-read' : permission
+      await ask(asked, isCopy ? String(args[0]) : undefined)
       return original.apply(this, args)
     }
   }

@@ -106,6 +106,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       'tavra-desktop-set-server': running.change,
       'tavra-desktop-set-idle': changeIdleSeconds,
       'tavra-desktop-privacy': openPrivacy,
+      'tavra-desktop-clear-clipboard': () => runtime.clipboard.writeText(''),
       'tavra-desktop-signout': desktopLock.signOut,
       'tavra-desktop-keys-providers': keys.providers,
       'tavra-desktop-keys-apps': keys.apps,

@@ -5,12 +5,15 @@
  * the channel that the object's type names.
  */
 
+export { validateServerUrl } from './server-url.ts'
+
 /** The calls that the main process answers, by their channels. One that it refuses fails with a sentence for the person. */
 export interface DesktopCalls {
   'tavra-desktop-get-server': () => { choice: ServerChoice; configured: boolean; idleSeconds?: number }
   'tavra-desktop-set-server': (choice: ServerChoice) => true
   'tavra-desktop-set-idle': (seconds: number) => true
   'tavra-desktop-privacy': () => unknown
+  'tavra-desktop-clear-clipboard': () => unknown
   'tavra-desktop-signout': () => true
   'tavra-desktop-keys-providers': () => readonly string[]
   'tavra-desktop-keys-apps': () => readonly unknown[]
@@ -90,6 +93,8 @@ export interface DesktopBridge {
    * desktop ends the page.
    */
   onLock(callback: () => void): () => void
+  /** The page itself may write to the clipboard only while it has the focus, and right after a press. */
+  clearClipboard: Call<'tavra-desktop-clear-clipboard'>
 }
 
 /** What the page of the unlock window can reach. It never learns why something failed. */

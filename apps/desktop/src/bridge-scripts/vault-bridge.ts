@@ -50,6 +50,7 @@ const bridge: DesktopBridge = {
   onNewItem: (callback) => listen('tavra-desktop-new-item', callback, () => callback()),
   onOpenPrivacy: (callback) => listen('tavra-desktop-open-privacy', callback, () => callback()),
   onLock: (callback) => listen('tavra-desktop-lock', callback, (requestId) => lockPage(callback, requestId)),
+  clearClipboard: call('tavra-desktop-clear-clipboard'),
 }
 
 contextBridge.exposeInMainWorld('orvaneTavraDesktop', bridge)

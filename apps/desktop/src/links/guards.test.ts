@@ -129,6 +129,8 @@ describe('permissions', () => {
         handler(asking as DesktopContents, permission, (isGranted) => {
           answered = isGranted
         }),
+      setSpellCheckerEnabled() {},
+      setSpellCheckerLanguages() {},
       setPermissionCheckHandler: (handler) => {
         found = handler(asking, permission)
       },

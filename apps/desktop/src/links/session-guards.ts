@@ -13,6 +13,9 @@ export function allowsClipboardWrite(
 }
 
 export function installSessionGuards(session: DesktopSession, mainContents: () => DesktopContents | null): void {
+  // It would fetch dictionaries from its maker, and the app promises to ask nobody but the vault server.
+  session.setSpellCheckerLanguages([])
+  session.setSpellCheckerEnabled(false)
   session.setPermissionRequestHandler((asking, permission, answer) =>
     answer(allowsClipboardWrite(asking, permission, mainContents())),
   )

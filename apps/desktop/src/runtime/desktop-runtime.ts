@@ -18,6 +18,7 @@ import type {
   PowerMonitor,
   Protocol,
   Rectangle,
+  Session,
   Shell,
   Tray,
   WebContents,
@@ -121,7 +122,7 @@ export interface DesktopChannels {
   on(channel: string, listener: (event: Sender, ...args: unknown[]) => void): unknown
 }
 
-export interface DesktopSession {
+export interface DesktopSession extends Pick<Session, 'setSpellCheckerEnabled' | 'setSpellCheckerLanguages'> {
   setPermissionRequestHandler(
     handler: (contents: DesktopContents, permission: string, answer: (isGranted: boolean) => void) => void,
   ): void

@@ -4,24 +4,10 @@
  * Where nothing is chosen yet, a vault that is already on this computer is served. A new install starts with the maker's
  * server, and the page asks once whether that may stay.
  */
-import { ORVANE_SERVER, type ServerChoice } from '@orvane-tavra/desktop-bridge'
+import { ORVANE_SERVER, type ServerChoice, validateServerUrl } from '@orvane-tavra/desktop-bridge'
 import type { SavedValues } from '../settings/desktop-settings.ts'
 
 const LOCAL: ServerChoice = { mode: 'local', url: null }
-const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
-const NO_URL = 'Enter a valid HTTPS server URL.'
-const NO_ORIGIN = 'Use an HTTPS origin, for example https://vault.example.org. HTTP is allowed only on localhost.'
-
-/** Returns the origin of a server's address. */
-export function validateServerUrl(value: unknown): string {
-  const url = typeof value === 'string' && value.length <= 2048 ? URL.parse(value.trim()) : null
-  if (!url) throw new Error(NO_URL)
-  const { protocol, hostname, origin, href } = url
-  const isSafe = protocol === 'https:' || (protocol === 'http:' && LOCAL_HOSTS.includes(hostname))
-  // An address that says more than its origin holds a name, a password, a path, a query or a fragment.
-  if (!isSafe || href !== `${origin}/`) throw new Error(NO_ORIGIN)
-  return origin
-}
 
 export function normalizeServerChoice(choice: unknown): ServerChoice {
   const { mode, url } = (choice ?? LOCAL) as { mode?: unknown; url?: unknown }

@@ -91,6 +91,18 @@ it('wipes at once when the vault locks, or as soon as the browser allows it', as
   expect(clipboard).toBe('')
 })
 
+it('has the desktop app wipe it, where the page may write only right after a press', async () => {
+  vi.stubGlobal('orvaneTavraDesktop', {
+    async clearClipboard() {
+      clipboard = ''
+    },
+  })
+  await copyWithAutoClear('secret')
+  isRefused = true
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(clipboard).toBe('')
+})
+
 it.each([
   ['whose time was over', () => vi.advanceTimersByTimeAsync(30_000)],
   ['that a text to keep has replaced', () => copyToKeep('a sharing code')],

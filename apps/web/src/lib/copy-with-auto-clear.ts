@@ -3,8 +3,11 @@
  * before that, whatever the clipboard then holds.
  *
  * Browsers let a page write only while it has the focus, and some only right after a press. A wipe that is refused is
- * therefore tried again as soon as the person comes back to the page or presses something in it.
+ * therefore tried again as soon as the person comes back to the page or presses something in it. The desktop app wipes at
+ * any time: its window seldom has the focus by then, since people copy a password to paste it elsewhere.
  */
+import { desktopBridge } from '@orvane-tavra/desktop-bridge'
+
 const CLEAR_AFTER_MS = 30_000
 const NEXT_CHANCES = ['focus', 'pointerup', 'keydown']
 
@@ -39,11 +42,16 @@ export async function copyToKeep(text: string): Promise<void> {
 async function clearAfter(copy: number): Promise<void> {
   while (copy === newestCopy) {
     try {
-      return await navigator.clipboard.writeText('')
+      return await wipe()
     } catch {
       await nextChance()
     }
   }
+}
+
+async function wipe(): Promise<void> {
+  const desktop = desktopBridge()
+  await (desktop ? desktop.clearClipboard() : navigator.clipboard.writeText(''))
 }
 
 function nextChance(): Promise<void> {

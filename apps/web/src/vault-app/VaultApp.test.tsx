@@ -60,6 +60,18 @@ it.each<[string, ServerChoice, RegExp]>([
   await expect.element(page.getByText(promise)).toBeVisible()
 })
 
+it('promises nothing of a vault on this computer that needs a server elsewhere', async () => {
+  const app = createApp({ desktop: null })
+  app.unlocked = { ...(await aVault({ userId: 'uma' })), load: Promise.resolve() }
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json([]))
+  update(app, { mode: 'accounts', place: { view: 'unlocked' }, serverChoice: { mode: 'local' } })
+  const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+  await expect.element(page.getByText('Stays on this computer only')).toBeVisible()
+  await expect.element(page.getByText(/on mobile|Share items/)).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'Agents view' }).click()
+  await expect.element(page.getByText(/such as ChatGPT, can’t reach it/)).toBeVisible()
+})
+
 it('ends a sign-in that was cancelled while the server still checked the code', async () => {
   const { promise: checked, resolve: accept } = Promise.withResolvers<Response>()
   const fetch = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json({}))

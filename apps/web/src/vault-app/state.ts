@@ -142,6 +142,9 @@ export const nothingOpen: OpenVault = {
   waitingQuestions: 0,
 }
 
+/** Whether the vault is on this computer alone, in the desktop app. */
+export const isLocalVault = ({ serverChoice }: AppState): boolean => serverChoice?.mode === 'local'
+
 export const initialState = (): AppState => ({
   mode: 'dev-token',
   place: { view: 'loading' },

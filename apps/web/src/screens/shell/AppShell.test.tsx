@@ -12,6 +12,7 @@ import type { PaletteAction } from './palette/palette-actions.ts'
 const calls = vi.fn()
 beforeEach(() => {
   calls.mockClear()
+  vi.unstubAllGlobals()
   sessionStorage.clear()
   document.documentElement.style.fontSize = ''
 })
@@ -282,4 +283,12 @@ it('keeps the button for a new item on a phone with letters of twice the size', 
   document.documentElement.style.fontSize = '32px'
   await render(<Vault attentionCount={12} />)
   await expect.element(button('New item')).toBeInViewport({ ratio: 1 })
+})
+
+it('offers no app to download inside the desktop app', async () => {
+  vi.stubGlobal('orvaneTavraDesktop', {})
+  await render(<Vault />)
+  await button('Profile menu').click()
+  await expect.element(entry('Get the browser extension')).toBeVisible()
+  expect(entry('Download app').query()).toBeNull()
 })

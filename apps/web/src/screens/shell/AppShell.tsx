@@ -1,4 +1,5 @@
 import './shell.css'
+import { desktopBridge } from '@orvane-tavra/desktop-bridge'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { DisplayPreferences } from '../../lib/display-preferences.ts'
 import { PANELS, type PanelId } from '../../lib/places.ts'
@@ -67,7 +68,7 @@ export function AppShell({ panels, sidebar, topbar, palette, toast, children }: 
               attentionCount={topbar.attentionCount}
               onClose={closeMenu}
               onGetExtension={() => setLayer('extension')}
-              onDownloadApp={() => setLayer('install')}
+              onDownloadApp={desktopBridge() ? undefined : () => setLayer('install')}
             />
           )
         }

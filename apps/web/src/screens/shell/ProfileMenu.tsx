@@ -13,7 +13,8 @@ export interface ProfileMenuProps {
   onToggleTheme: () => void
   onLock: () => void
   onGetExtension: () => void
-  onDownloadApp: () => void
+  /** Absent where the vault already runs in an app of its own. */
+  onDownloadApp?: () => void
 }
 
 /** An entry opens a panel, runs an action or is a link. */
@@ -37,7 +38,7 @@ export function ProfileMenu(props: ProfileMenuProps) {
     { label: 'Security', ...securityState(attentionCount), panel: PANELS.health },
     { label: 'Import', name: 'Import a file', panel: PANELS.import },
     { label: 'Get the extension', name: 'Get the browser extension', run: props.onGetExtension },
-    { label: 'Download app', run: props.onDownloadApp },
+    ...(props.onDownloadApp ? [{ label: 'Download app', run: props.onDownloadApp }] : []),
     { label: 'Report a snag', href: reportProblemLink },
     { label: 'Settings', panel: PANELS.settings },
   ]

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { AgentsScreen } from '../../screens/agents/console/AgentsScreen.tsx'
 import type { PanelProps } from '../open-vault/panel-props.ts'
 import { openPanel, setUnsaved } from '../open-vault/selection.ts'
+import { isLocalVault } from '../state.ts'
 import { refreshPendingCounts } from '../sync/refresh-pending-counts.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
 import { personalVault } from '../vaults/personal-vault.ts'
@@ -15,6 +16,7 @@ export function AgentsPanel({ app, state, view }: PanelProps) {
       logins={{
         calls,
         accountsMode: state.mode === 'accounts',
+        isLocal: isLocalVault(state),
         items: view.userItems,
         deletedItemIds: state.open.deletedItemIds,
         personalVault: personalVault(app),

@@ -16,7 +16,7 @@ import { forgetConfirmed } from '../account/unconfirmed-recovery-key.ts'
 import { type App, update } from '../app.ts'
 import { closeVault } from '../lock-vault.ts'
 import { changeServer } from '../settings/desktop-settings.ts'
-import type { AppState, Place } from '../state.ts'
+import { type AppState, isLocalVault, type Place } from '../state.ts'
 import { runFlow } from '../steps.ts'
 import { bootVaultApp } from './boot-vault-app.ts'
 import { type EntryFlows, loadEntryFlows } from './load-entry-flows.ts'
@@ -92,9 +92,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           onSubmit={(account) => run((flows) => flows.completeSignup(app, account))}
           onCancel={leaveFor({ view: 'signin' })}
           onShowDevCode={
-            serverChoice?.mode === 'local'
-              ? async (email) => (await loadEntryFlows()).readDevCode(app, email)
-              : undefined
+            isLocalVault(state) ? async (email) => (await loadEntryFlows()).readDevCode(app, email) : undefined
           }
           onEdit={clearError}
           error={error}
@@ -165,6 +163,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
         <RecoveryKitScreen
           code={kit.recoveryKey}
           firstRun={kit.newVaultPassword !== undefined}
+          isLocal={isLocalVault(state)}
           skipReady={isConnecting}
           onBack={kit.newVaultPassword ? goTo({ view: 'setup', step: 'create', kit }) : undefined}
           onLeave={() => run((flows) => flows.finishRecoveryKit(app))}

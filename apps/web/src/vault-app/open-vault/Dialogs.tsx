@@ -7,7 +7,7 @@ import { giveAccess, takeAccess } from '../sharing/change-access.ts'
 import { recipientPinsIn } from '../sharing/find-recipient-pins.ts'
 import { listAccess } from '../sharing/list-access.ts'
 import { lookUpRecipient } from '../sharing/look-up-recipient.ts'
-import type { AppState } from '../state.ts'
+import { type AppState, isLocalVault } from '../state.ts'
 import { UnsavedChanges } from './UnsavedChanges.tsx'
 
 /** What lies over the open vault until it is answered. */
@@ -19,6 +19,7 @@ export function Dialogs({ app, state }: { app: App; state: AppState }) {
       {shareTarget && sharingIdentity && (
         <ShareDialog
           target={shareTarget}
+          isLocal={isLocalVault(state)}
           recipientPins={recipientPinsIn(items, arePinsStale).payload}
           onLookUp={(text) => lookUpRecipient(app, text)}
           onListAccess={(target) => listAccess(app, target)}

@@ -1,6 +1,7 @@
 import { PANELS } from '../../lib/places.ts'
 import { ProviderRow } from '../../screens/import/ProviderRow.tsx'
 import { EmptyVault } from '../../screens/items/list/EmptyStates.tsx'
+import { isLocalVault } from '../state.ts'
 import type { PanelProps } from './panel-props.ts'
 import { openPanel } from './selection.ts'
 
@@ -23,6 +24,7 @@ export function NothingToShow({ app, state, view }: Omit<PanelProps, 'preference
   const openImport = () => openPanel(app, PANELS.import)
   return (
     <EmptyVault
+      isLocal={isLocalVault(state)}
       onCreate={(type) => openPanel(app, PANELS.newItem, type)}
       onImport={openImport}
       providers={<ProviderRow onImport={openImport} />}

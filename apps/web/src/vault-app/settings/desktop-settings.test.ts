@@ -20,3 +20,15 @@ it('ends the session with the old server before the change, since later requests
   await vi.waitFor(() => expect(calls).toHaveLength(3))
   expect(calls).toEqual(['tavraapp://app/api/auth/logout Bearer old', 'change', 'reload'])
 })
+
+it('leaves the vault open when the address of the new server is wrong', async () => {
+  const setServerChoice = vi.fn()
+  const app = createApp({
+    desktop: { apiUrl: 'tavraapp://app', setServerChoice } as Partial<DesktopBridge> as DesktopBridge,
+  })
+  const unlocked = {} as NonNullable<typeof app.unlocked>
+  app.unlocked = unlocked
+  await expect(changeServer(app, { mode: 'remote', url: 'vault.example' })).rejects.toThrow(/^Enter a valid HTTPS/)
+  expect(app.unlocked).toBe(unlocked)
+  expect(setServerChoice).not.toHaveBeenCalled()
+})

@@ -1,4 +1,4 @@
-import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
+import { type ServerChoice, validateServerUrl } from '@orvane-tavra/desktop-bridge'
 import { inTime, SOON_MS } from '../../lib/in-time.ts'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import { type App, update } from '../app.ts'
@@ -6,6 +6,8 @@ import { lockVault } from '../lock-vault.ts'
 
 /** Changes to another server and loads the page again. This locks the vault, but the lock doesn't stop the change. */
 export async function changeServer(app: App, choice: ServerChoice): Promise<void> {
+  // The desktop checks the address too, but by then the vault would be locked for a mistake in typing.
+  if (app.unlocked && choice.mode === 'remote') validateServerUrl(choice.url)
   if (app.unlocked || app.api.token) {
     const signedOut = signOutInTime(app)
     lockVault(app)

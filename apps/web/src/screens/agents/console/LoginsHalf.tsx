@@ -40,6 +40,8 @@ export interface LoginsHalfProps extends HalfProps {
   calls: AgentCalls
   /** Whether the server has accounts. Only then agents have tokens. */
   accountsMode: boolean
+  /** The vault is on this computer alone. */
+  isLocal?: boolean
   items: readonly DecryptedItem[]
   deletedItemIds: readonly string[]
   personalVault: VaultRecord | null
@@ -112,6 +114,11 @@ export function LoginsHalf(props: LoginsHalfProps) {
               giveAccess={isAgentList ? giveAccess : null}
               isFirstVisit={isAgentList && isLoaded && overview.agentIds.length === 0}
             />
+            {props.isLocal && isAgentList && (
+              <p className="banner">
+                This vault is on this computer only. AI apps that run elsewhere, such as ChatGPT, can’t reach it.
+              </p>
+            )}
             <div {...panel} id={panelId} className="stack" role="tabpanel" aria-label={label}>
               {isErrorInPlace ? (
                 <LoadError onRetry={retry} />

@@ -18,6 +18,8 @@ interface RecoveryKitScreenProps {
   error?: string
   /** The vault is new: the kit continues its numbered steps. */
   firstRun?: boolean
+  /** The vault is on this computer alone. */
+  isLocal?: boolean
   /** Leaves out the last step, because something else is waiting for the vault to open. */
   skipReady?: boolean
 }
@@ -31,6 +33,7 @@ export function RecoveryKitScreen({
   onLeave,
   error,
   firstRun = false,
+  isLocal = false,
   skipReady = false,
 }: RecoveryKitScreenProps) {
   const [step, setStep] = useState<'save' | 'confirm' | 'ready'>('save')
@@ -79,5 +82,5 @@ export function RecoveryKitScreen({
       />
     )
   }
-  return <VaultReadyStep step={numbered(4)} onDone={onDone} error={error} />
+  return <VaultReadyStep isLocal={isLocal} step={numbered(4)} onDone={onDone} error={error} />
 }

@@ -5,19 +5,27 @@ import { StepTitle } from '../pieces/StepTitle.tsx'
 import { SubmitButton } from '../pieces/SubmitButton.tsx'
 import { useAction } from '../pieces/use-action.ts'
 
+const ADD_LOGIN = ['Add a login', 'Save your first password with + New item.']
 const TIPS = [
-  ['Add a login', 'Save your first password with + New item.'],
+  ADD_LOGIN,
   ['Use Tavra in your browser', 'Unlock the Orvane Tavra extension with this same password.'],
   ['Connect Claude or ChatGPT', 'Open Agent access and choose Claude or ChatGPT.'],
 ]
 
+const LOCAL_TIPS = [
+  ADD_LOGIN,
+  ['Keep a backup', 'This vault is on this computer only. Download a copy under Settings, Backup.'],
+]
+
 interface VaultReadyStepProps {
+  /** The vault is on this computer alone, where neither the extension nor an AI app elsewhere can reach it. */
+  isLocal: boolean
   step?: number
   onDone: () => Promise<unknown>
   error?: string
 }
 
-export function VaultReadyStep({ step, onDone, error }: VaultReadyStepProps) {
+export function VaultReadyStep({ isLocal, step, onDone, error }: VaultReadyStepProps) {
   const { busy, run } = useAction(onDone)
   return (
     <AuthCard>
@@ -27,7 +35,7 @@ export function VaultReadyStep({ step, onDone, error }: VaultReadyStepProps) {
         <p className="quiet">Everything you add is encrypted on this device before it syncs. Only you can open it.</p>
       </header>
       <ol className="tips">
-        {TIPS.map(([title, line]) => (
+        {(isLocal ? LOCAL_TIPS : TIPS).map(([title, line]) => (
           <li key={title}>
             <b>{title}</b>
             <p className="quiet">{line}</p>

@@ -28,3 +28,11 @@ it('calls any other server "My Orvane Tavra server"', async () => {
   await expect.element(page.getByRole('radio', { name: 'My Orvane Tavra server' })).toBeChecked()
   await expect.element(page.getByRole('status')).not.toBeInTheDocument()
 })
+
+it('takes the server whose address is typed', async () => {
+  const onSubmit = vi.fn(async () => {})
+  const page = await render(<ServerChoiceScreen initialChoice={{ mode: 'local' }} onSubmit={onSubmit} />)
+  await page.getByLabelText('Server HTTPS URL').fill('https://vault.example')
+  await page.getByRole('button', { name: 'Continue' }).click()
+  expect(onSubmit).toHaveBeenLastCalledWith({ mode: 'remote', url: 'https://vault.example' })
+})

@@ -23,6 +23,12 @@ export function ServerChoiceScreen({ initialChoice, onSubmit, error }: ServerCho
   const { busy, run } = useAction(() => onSubmit(mode === 'remote' ? { mode, url } : { mode }))
   const offersHosted = initialChoice?.mode === 'remote' && isHostedServer(initialChoice.url)
 
+  /** Whoever types an address wants that server. With this computer still chosen, it would be ignored without a word. */
+  function typeUrl(text: string) {
+    setUrl(text)
+    setMode('remote')
+  }
+
   const option = (value: ServerChoice['mode'], label: string) => (
     <label className="option">
       <input type="radio" name="server" value={value} checked={mode === value} onChange={() => setMode(value)} />
@@ -56,7 +62,7 @@ export function ServerChoiceScreen({ initialChoice, onSubmit, error }: ServerCho
           name="url"
           placeholder="https://vault.example.org"
           value={url}
-          onType={setUrl}
+          onType={typeUrl}
         />
         <FormMessages texts={[error]} />
         <SubmitButton label="Continue" busy={busy} />

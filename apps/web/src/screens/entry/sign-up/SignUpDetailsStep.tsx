@@ -47,8 +47,16 @@ export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
       <header>
         <h1>Set your vault password</h1>
         <p className="quiet">
-          Enter the code we sent to <b>{email}</b>. Then choose the password that signs you in and encrypts your vault.
-          It never leaves this device.
+          {onShowDevCode ? (
+            <>
+              No mail is sent: the button below shows the code for <b>{email}</b>. Enter it, then choose
+            </>
+          ) : (
+            <>
+              Enter the code we sent to <b>{email}</b>. Then choose
+            </>
+          )}{' '}
+          the password that signs you in and encrypts your vault. It never leaves this device.
         </p>
       </header>
       <form className="form" onSubmit={run}>

@@ -13,7 +13,7 @@ it('goes on once the code was sent, and signs up with a long password of any kin
   await vi.waitFor(() => expect(onSendCode).toHaveBeenCalledTimes(1), 10_000)
   await expect.element(page.getByRole('heading')).toHaveTextContent('Create your account')
   await page.getByRole('button', { name: 'Continue' }).click()
-  await expect.element(page.getByText('maya@example.org')).toBeVisible()
+  await expect.element(page.getByText(/^No mail is sent: .* the code for maya@example.org/)).toBeVisible()
 
   await page.getByRole('button', { name: 'Development server: show the code' }).click()
   await page.getByRole('button', { name: 'no code found' }).click()

@@ -33,15 +33,16 @@ export function CodesEmptyState({ onCreate }: { onCreate: OnCreate }) {
   )
 }
 
-const PROMISES = [
-  'End-to-end encrypted on this device',
-  'Works in your browser and on mobile',
-  'Share items safely with people you trust',
-]
+const ENCRYPTED = 'End-to-end encrypted on this device'
+const PROMISES = [ENCRYPTED, 'Works in your browser and on mobile', 'Share items safely with people you trust']
+
+const LOCAL_PROMISES = [ENCRYPTED, 'Stays on this computer only', 'Works without the internet']
 
 const FIRST_TYPES: readonly ItemType[] = ['login', 'secure_note', 'card', 'identity']
 
 interface EmptyVaultProps {
+  /** The vault is on this computer alone. */
+  isLocal?: boolean
   /** Called without a type when the person hasn't picked one. */
   onCreate: (type?: ItemType) => void
   onImport?: () => void
@@ -49,7 +50,7 @@ interface EmptyVaultProps {
   providers?: ReactNode
 }
 
-export function EmptyVault({ onCreate, onImport, providers }: EmptyVaultProps) {
+export function EmptyVault({ isLocal = false, onCreate, onImport, providers }: EmptyVaultProps) {
   return (
     <section className="empty empty-vault">
       <Orb size={64} label="" />
@@ -58,7 +59,7 @@ export function EmptyVault({ onCreate, onImport, providers }: EmptyVaultProps) {
         Add a login, note, card or identity. Everything is encrypted on this device before it syncs.
       </p>
       <ul>
-        {PROMISES.map((promise) => (
+        {(isLocal ? LOCAL_PROMISES : PROMISES).map((promise) => (
           <li key={promise}>
             <Icon name="tick" />
             {promise}

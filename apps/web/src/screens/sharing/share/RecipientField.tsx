@@ -1,6 +1,8 @@
 import type { Recipient } from '../../../lib/sharing-views.ts'
 
 interface RecipientFieldProps {
+  /** The vault is on this computer alone. */
+  isLocal: boolean
   text: string
   recipient: Recipient | null
   isLookingUp: boolean
@@ -9,7 +11,7 @@ interface RecipientFieldProps {
   lookUp: () => void
 }
 
-export function RecipientField({ text, recipient, isLookingUp, problem, write, lookUp }: RecipientFieldProps) {
+export function RecipientField({ isLocal, text, recipient, isLookingUp, problem, write, lookUp }: RecipientFieldProps) {
   const canLookUp = text.trim() !== '' && !isLookingUp
   return (
     <form
@@ -39,7 +41,12 @@ export function RecipientField({ text, recipient, isLookingUp, problem, write, l
           {problem}
         </p>
       )}
-      {!recipient && <p className="note">Ask them for their sharing code: it's in their Settings, under Account.</p>}
+      {!recipient && (
+        <p className="note">
+          Ask them for their sharing code: it's in their Settings, under Account.
+          {isLocal && ' This vault is on this computer only, so they need an account here too.'}
+        </p>
+      )}
     </form>
   )
 }

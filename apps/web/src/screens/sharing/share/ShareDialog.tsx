@@ -12,11 +12,13 @@ import '../sharing.css'
 interface ShareDialogProps extends SharingOptions {
   /** The sharing keys that the person has confirmed. Null when they can't be read. */
   recipientPins: RecipientPins | null
+  /** The vault is on this computer alone. */
+  isLocal?: boolean
 }
 
 /** Shares a vault or an item with somebody whose key was checked, and revokes that access. */
 export function ShareDialog(props: ShareDialogProps) {
-  const { target, recipientPins, onClose } = props
+  const { target, recipientPins, isLocal = false, onClose } = props
   const { entry, access, change, problem, sharedWith, share, revoke } = useSharing(props)
   const { recipient, isConfirmed, isAcknowledged } = entry
   const check = recipient && checkRecipient(recipient, recipientPins, isAcknowledged)
@@ -32,7 +34,7 @@ export function ShareDialog(props: ShareDialogProps) {
       onClose={onClose}
     >
       <div className="form sharing" {...useKeptFocus<HTMLDivElement>()}>
-        <RecipientField {...entry} />
+        <RecipientField {...entry} isLocal={isLocal} />
         {recipient && check && (
           <RecipientPanels
             recipient={recipient}
