@@ -2,8 +2,8 @@ import { AccountClient, apiForSession, type IssuedSession } from '@orvane-tavra/
 import { OrvaneTavraApi } from '@orvane-tavra/web-core/api'
 import type { LiveItemRecord, SyncAnswer } from '@orvane-tavra/web-core/records'
 import { unlockVault } from '@orvane-tavra/web-core/vault'
-import type { startAccountServer } from '../../../../../server/test/account-server.ts'
 import { aVault } from '../../../../../../packages/web-core/test/a-vault.ts'
+import type { startAccountServer } from '../../../../../server/test/account-server.ts'
 import { createDesktopVaultFetch } from '../../transport/desktop-vault-fetch.ts'
 import { createMainGatewayVault } from '../main-gateway-vault.ts'
 
@@ -35,26 +35,60 @@ export async function anOwner(server: Server, email: string) {
     return next
   }
 
-  return { ...phone, email, signedIn, accounts, api, add, edit, credentials: { email, password: PASSWORD } }
+  /** How many devices are signed in, this phone among them. */
+  async function countDevices(): Promise<number> {
+    const { sessions } = await api.request<{ sessions: unknown[] }>('/api/auth/sessions')
+    return sessions.length
+  }
+
+  return {
+    ...phone,
+    countDevices,
+    email,
+    signedIn,
+    accounts,
+    api,
+    add,
+    edit,
+    credentials: { email, password: PASSWORD },
+  }
 }
 
-/** The vault of the main process, with everything that it reaches the server by. */
-export function aMainVault(server: Server, changes: Partial<Dependencies> = {}) {
+/** What the main process's vault waits for. */
+export type Step = 'login' | 'sync' | 'accept' | 'unlock' | 'authorise'
+
+interface MainVaultOptions extends Partial<Dependencies> {
+  /** Carries out each step. Tests let a lock or something else come in between. */
+  onStep?: <Answer>(step: Step, run: () => Answer) => Answer
+}
+
+/** The vault of the main process, with everything by which it reaches the server. */
+export function aMainVault(server: Server, { onStep = (_step, run) => run(), ...changes }: MainVaultOptions = {}) {
   const transport = createDesktopVaultFetch({ origin: server.url })
+  const accounts = new AccountClient({ baseUrl: server.url, fetchImpl: transport })
+  const login = accounts.login.bind(accounts)
+  accounts.login = (credentials) => onStep('login', () => login(credentials))
   const watermark = aWatermark()
+
+  function makeApi({ sessionToken: token, accountId: userId }: IssuedSession) {
+    const api = new OrvaneTavraApi({ baseUrl: server.url, token, userId, fetchImpl: transport })
+    const sync = api.sync.bind(api)
+    api.sync = (...question) => onStep('sync', () => sync(...question))
+    return api
+  }
+
   const vault = createMainGatewayVault({
-    accounts: new AccountClient({ baseUrl: server.url, fetchImpl: transport }),
-    makeApi: ({ sessionToken: token, accountId: userId }: IssuedSession) =>
-      new OrvaneTavraApi({ baseUrl: server.url, token, userId, fetchImpl: transport }),
-    unlockVault,
-    validateSnapshot: watermark.validateSnapshot,
-    authorizeUse: () => true,
+    accounts,
+    makeApi,
+    unlockVault: (...keys) => onStep('unlock', () => unlockVault(...keys)),
+    validateSnapshot: (...feed) => onStep('accept', () => watermark.validateSnapshot(...feed)),
+    authorizeUse: () => onStep('authorise', () => true),
     authorizeLogin: () => true,
     onLock: () => transport.cancelAll(),
     clock: server.clock.now,
     ...changes,
   })
-  return { vault, watermark, transport }
+  return { vault, watermark, transport, accounts }
 }
 
 /** Like the durable watermark, but in memory: one older or missing record, and no feed is accepted any more. */
