@@ -55,24 +55,34 @@ it('lends the newest version of a key, and keeps nothing of it', async () => {
   })
 })
 
-it('serves forty uses at once from a few readings, while another device saves', async () => {
-  let record = await ada.add({ ...API_KEY, secret: 'sk-0' })
+it('serves forty uses at once from a few readings', async () => {
+  const { id } = await ada.add({ ...API_KEY, secret: 'sk-1' })
   const { watermark, keyOf } = await anUnlockedVault()
   const before = watermark.feeds
-  const keys = Promise.all(Array.from({ length: 40 }, () => keyOf(record.id)))
-  for (let n = 1; n <= 5; n++) record = await ada.edit(record, { ...API_KEY, secret: `sk-${n}` })
-  expect(await keys).toEqual(Array(40).fill(expect.stringMatching(/^sk-\d$/)))
+  expect(await Promise.all(Array.from({ length: 40 }, () => keyOf(id)))).toEqual(Array(40).fill('sk-1'))
   expect(watermark.feeds - before).toBeLessThanOrEqual(3)
+})
 
-  // Uses that come one after another, each beside the readings of those before it.
-  const later = Array.from({ length: 20 }, async (_, n) => {
-    await new Promise((resolve) => setTimeout(resolve, 3 * n))
-    return keyOf(record.id)
+it('never has a feed accepted after a newer one, although another device saves all the time', async () => {
+  let record = await ada.add({ ...API_KEY, secret: 'sk-0' })
+  let delayMs = 0
+  const { watermark, keyOf } = await anUnlockedVault({
+    onStep(step, run) {
+      if (step !== 'accept' || delayMs === 0) return run()
+      // The feed that is read first would be accepted last.
+      delayMs -= 10
+      return new Promise((resolve) => setTimeout(resolve, delayMs)).then(run) as ReturnType<typeof run>
+    },
   })
-  for (let n = 6; n <= 9; n++) record = await ada.edit(record, { ...API_KEY, secret: `sk-${n}` })
-  await Promise.all(later)
-  expect(await keyOf(record.id)).toBe('sk-9')
-  expect(watermark.hasStopped).toBe(false)
+  delayMs = 40
+  const keys: Promise<string>[] = []
+  for (let n = 1; n <= 4; n++) {
+    keys.push(keyOf(record.id))
+    await new Promise((resolve) => setTimeout(resolve, 5))
+    record = await ada.edit(record, { ...API_KEY, secret: `sk-${n}` })
+  }
+  expect(await Promise.all(keys)).toEqual(Array(4).fill(expect.stringMatching(/^sk-\d$/)))
+  expect([await keyOf(record.id), watermark.hasStopped]).toEqual(['sk-4', false])
 })
 
 it('follows a vault to its new key: opens what is under either, and seals only under the new one', async () => {
@@ -256,6 +266,25 @@ it('locks when the server ends the session, and when the sign-in expires', async
   await short.vault.signIn(ada.credentials)
   expect(short.vault.isUnlocked()).toBe(true)
   await vi.waitFor(() => expect([short.vault.context(), onLock.mock.calls.length]).toEqual([null, 2]))
+})
+
+it('is locked for everybody once the sign-in has expired, also in the middle of a use', async () => {
+  const { id } = await ada.add({ ...API_KEY, secret: 'sk-1' })
+  const now = vi.fn(server.clock.now)
+  let interrupted: Step | null = null
+  const { vault, useOf, keyOf } = await anUnlockedVault({
+    clock: now,
+    onStep(step, run) {
+      if (step === interrupted) now.mockReturnValue(server.clock.now() + 31 * 24 * 60 * 60_000)
+      return run()
+    },
+  })
+  const use = useOf(id)
+  interrupted = 'accept'
+  await expect(keyOf(id)).rejects.toEqual(UNAVAILABLE)
+  expect(vault.isUnlocked()).toBe(false)
+  await expect(vault.withApiSecret(use, () => {})).rejects.toEqual(UNAVAILABLE)
+  await expect(vault.withOwner(() => {})).rejects.toEqual(UNAVAILABLE)
 })
 
 describe('an item', () => {
