@@ -1,6 +1,7 @@
+import type { ItemTombstone, SyncChange } from '@orvane-tavra/web-core/records'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
-import { anItem, aVault } from '../store/test/records.ts'
+import { aKeyBundle, anItem, aVault } from '../store/test/records.ts'
 
 let store: CiphertextStore
 
@@ -11,6 +12,14 @@ beforeEach(() => {
 })
 
 const putItem = (id: string) => store.putItem('ada', id, anItem({ id })).syncSeq
+const aTombstone = (id: string, revision: number): ItemTombstone => ({
+  kind: 'item',
+  id,
+  vaultId: 'ada-home',
+  userId: 'ada',
+  revision,
+  deleted: true,
+})
 const deleteDataOf = (userId: string) => {
   for (const table of ['sync_changes', 'vault_items', 'vaults']) {
     store.db.prepare(`DELETE FROM ${table} WHERE user_id = ?`).run(userId)
@@ -85,6 +94,35 @@ describe('the feed as text', () => {
     const late = putItem('late')
     expect(allOf([String(start), ...pieces])).toEqual(before)
     expect(store.sync('ada', before.cursor).changes.map((change) => change.seq)).toEqual([late])
+  })
+
+  it('can leave out the earlier versions of items, but never those of keys', () => {
+    store.putKeyBundle('ada', aKeyBundle())
+    store.putItem('ada', 'item-1', anItem({ id: 'item-1', revision: 2 }), 1)
+    store.putVault('ada', 'ada-home', aVault({ revision: 2 }), 1)
+    store.putKeyBundle('ada', aKeyBundle({ revision: 2 }), 1)
+    store.putItem('ada', 'item-2', aTombstone('item-2', 2), 1)
+    store.putItem('ada', 'item-1', anItem({ id: 'item-1', revision: 3 }), 2)
+
+    const { cursor, changes } = store.sync('ada')
+    const isEarlier = ({ entityId, revision }: SyncChange) =>
+      (entityId === 'item-1' && revision < 3) || (entityId === 'item-2' && revision < 2)
+    const newest = changes.filter((change) => !isEarlier(change))
+    expect(newest).toHaveLength(changes.length - 3)
+    expect(allOf(store.syncText('ada', 0, { newestItems: true }))).toEqual({ cursor, changes: newest })
+    const later = newest.filter(({ seq }) => seq > cursor - 3)
+    expect(allOf(store.syncText('ada', cursor - 3, { newestItems: true }))).toEqual({ cursor, changes: later })
+    expect(allOf(store.syncText('ada', cursor, { newestItems: true }))).toEqual({ cursor, changes: [] })
+  })
+
+  it('never lacks an item whose earlier version is left out because it is saved meanwhile', () => {
+    const pieces = store.syncText('ada', 0, { newestItems: true })
+    const start = pieces.next().value
+    for (const id of ['item-1', 'item-20']) store.putItem('ada', id, anItem({ id, revision: 2 }), 1)
+    const { changes } = allOf([String(start), ...pieces])
+    const newest = new Map(changes.map(({ entityId, revision }: SyncChange) => [entityId, revision]))
+    expect(newest.size).toBe(21)
+    expect([newest.get('item-1'), newest.get('item-20')]).toEqual([2, 2])
   })
 
   it('fails when the account is deleted meanwhile, even if it stores something new', () => {

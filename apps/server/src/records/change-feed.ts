@@ -21,7 +21,24 @@ export const PIECE_LENGTH = 500_000
 /** In bytes. The same item with new keys is no longer than before, but its revision can get more digits. */
 const MAX_GROWTH = 16
 
+const SELECT_CHANGE = 'SELECT seq, entity_type, entity_id, revision, record_json FROM sync_changes'
+
+/** Joined with the changes themselves, SQLite would sort whole records. */
+const NEWEST_BETWEEN = `
+  SELECT sync_seq AS seq FROM vault_items WHERE user_id = ?1 AND sync_seq > ?2 AND sync_seq <= ?3
+  UNION ALL
+  SELECT seq FROM sync_changes WHERE user_id = ?1 AND seq > ?2 AND seq <= ?3 AND entity_type <> 'item'
+  ORDER BY seq`
+
 const DELETED = 'the change feed was deleted while it was read'
+
+export interface FeedOptions {
+  /**
+   * Leaves out the earlier versions of items. Keys come with every version, since an item may still be under a key that its
+   * vault no longer uses.
+   */
+  newestItems?: boolean
+}
 
 interface ChangeRow {
   seq: number
@@ -42,11 +59,9 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
     'DELETE FROM sync_changes WHERE seq = ? AND user_id = ? RETURNING octet_length(record_json) AS bytes',
   )
   const findLast = query<{ seq: number | null }>(db, 'SELECT max(seq) AS seq FROM sync_changes WHERE user_id = ?')
-  const findBetween = query<ChangeRow>(
-    db,
-    `SELECT seq, entity_type, entity_id, revision, record_json FROM sync_changes
-     WHERE user_id = ? AND seq > ? AND seq <= ? ORDER BY seq`,
-  )
+  const findBetween = query<ChangeRow>(db, `${SELECT_CHANGE} WHERE user_id = ? AND seq > ? AND seq <= ? ORDER BY seq`)
+  const findNewestBetween = query<{ seq: number }>(db, NEWEST_BETWEEN)
+  const findChange = query<ChangeRow>(db, `${SELECT_CHANGE} WHERE seq = ?`)
 
   /**
    * Appends the change of a record, and returns the values that the record's own row must hold too. `lastSeq` is the
@@ -79,20 +94,26 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
 
   /**
    * Returns the same as JSON text, in pieces between which other work may run. Changes that are written meanwhile are
-   * left for the next call, except in a full account: there they may have taken the place of some that weren't read yet.
-   * When the account's data is deleted meanwhile, reading fails: the pieces that were sent must not pass for the whole feed.
+   * left for the next call, unless they may have taken the place of some that weren't read yet: in a full account, and
+   * when only the newest items are read. When the account's data is deleted meanwhile, reading fails: the pieces that were
+   * sent must not pass for the whole feed.
    */
-  function* readText(userId: string, after: number): Generator<string, void> {
+  function* readText(
+    userId: string,
+    after: number,
+    { newestItems = false }: FeedOptions = {},
+  ): Generator<string, void> {
     const start = Math.max(after, deletedUpTo(db, userId))
     const newest = findLast.get(userId)?.seq ?? 0
     const cursor = newest > start ? newest : after
     let text = `{"cursor":${cursor},"changes":[`
     let last = start
-    const findEnd = () => (storage.isFull(userId) ? Math.max(cursor, findLast.get(userId)?.seq ?? 0) : cursor)
+    const findEnd = () =>
+      newestItems || storage.isFull(userId) ? Math.max(cursor, findLast.get(userId)?.seq ?? 0) : cursor
     for (let end = cursor; last < end; end = findEnd()) {
       if (deletedUpTo(db, userId) > last) throw new Error(DELETED)
       const pieceStart = last
-      for (const row of findBetween.iterate(userId, last, end)) {
+      for (const row of newestItems ? newestRows(userId, last, end) : findBetween.iterate(userId, last, end)) {
         text += last === start ? changeText(row) : `,${changeText(row)}`
         last = row.seq
         if (text.length >= PIECE_LENGTH) break
@@ -104,6 +125,10 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
       }
     }
     yield `${text}]}`
+  }
+
+  function* newestRows(userId: string, after: number, end: number) {
+    for (const { seq } of findNewestBetween.iterate(userId, after, end)) yield findChange.get(seq)!
   }
 
   return { append, read, readText }

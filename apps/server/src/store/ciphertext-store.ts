@@ -51,7 +51,7 @@ import {
 } from '../memberships/app-memberships.ts'
 import { enrolVaultOwners } from '../memberships/vault-enrolment.ts'
 import { createAccountStorage, MAX_ACCOUNT_MEGABYTES } from '../records/account-storage.ts'
-import { createChangeFeed } from '../records/change-feed.ts'
+import { createChangeFeed, type FeedOptions } from '../records/change-feed.ts'
 import { createItemStore } from '../records/item-store.ts'
 import { createKeyBundleStore } from '../records/key-bundle-store.ts'
 import { recordsOf } from '../records/sharing/record-list.ts'
@@ -139,8 +139,8 @@ export class CiphertextStore implements AgentStore {
   }
 
   /** Returns the same as `sync`, but as JSON text in pieces: a feed can be too long to send in one go. */
-  syncText(userId: string, after = 0) {
-    return this.#feed.readText(userId, after)
+  syncText(userId: string, after = 0, options?: FeedOptions) {
+    return this.#feed.readText(userId, after, options)
   }
 
   // Sharing between people

@@ -84,9 +84,12 @@ async function putItem(asked: VaultRequest, itemId: string) {
   return json(200, store.putItem(principal.userId, itemId, record, ifRevision))
 }
 
-/** Answers every change of the account after the cursor. Devices read from the start each time. */
+/**
+ * Answers every change of the account after the cursor. Devices read from the start each time. With `items=newest` the
+ * earlier versions of items are left out.
+ */
 export function readChanges({ query, principal, store }: Pick<VaultRequest, 'query' | 'principal' | 'store'>) {
   const after = Number(query.get('after') ?? 0)
   if (!Number.isSafeInteger(after) || after < 0) throw new ValidationError('invalid sync cursor')
-  return jsonInPieces(store.syncText(principal.userId, after))
+  return jsonInPieces(store.syncText(principal.userId, after, { newestItems: query.get('items') === 'newest' }))
 }

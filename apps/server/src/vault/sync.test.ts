@@ -26,6 +26,16 @@ it('answers with the changes after the cursor, and with the cursor for the next 
   expect(await read(`?after=${syncSeq}`)).toEqual({ cursor: syncSeq, changes: [] })
 })
 
+it('leaves out the earlier versions of items only for clients that ask for it', async () => {
+  server.store.putVault('cleo', 'cleo-home', aVault({ id: 'cleo-home', userId: 'cleo' }))
+  const item = anItem({ id: 'cleo-login', vaultId: 'cleo-home', userId: 'cleo' })
+  for (const revision of [1, 2]) server.store.putItem('cleo', item.id, { ...item, revision }, revision - 1 || null)
+  const read = async (search: string) => (await server.send('GET', `/api/sync${search}`, { as: 'cleo' })).body
+  const { cursor, changes } = await read('')
+  expect(changes).toHaveLength(3)
+  expect(await read('?after=0&items=newest')).toEqual({ cursor, changes: [changes[0], changes[2]] })
+})
+
 describe('a feed of many megabytes', () => {
   /** How many pieces of the feed the server has read. */
   let pieces = 0

@@ -60,6 +60,7 @@ it.each<[string, () => Promise<unknown>, object | null]>([
   ['GET /api/key-bundle', () => api.getKeyBundle(), null],
   ['GET /api/sync?after=0', () => api.sync(), null],
   ['GET /api/sync?after=41', () => api.sync(41), null],
+  ['GET /api/sync?after=0&items=newest', () => api.sync(0, { newestItems: true }), null],
   ['PUT /api/key-bundle', () => api.putKeyBundle(keyBundle, 3), { record: keyBundle, ifRevision: 3 }],
   ['PUT /api/vaults/my%20home', () => api.putVault(vault), { record: vault, ifRevision: null }],
   ['PUT /api/items/a%2Fb', () => api.putItem(item), { record: item, ifRevision: null }],

@@ -31,9 +31,12 @@ export class OrvaneTavraApi extends AgentApi {
     return this.recordOrNull('/api/key-bundle')
   }
 
-  /** The changes after a cursor; 0 reads the whole feed. */
-  async sync(after = 0): Promise<SyncAnswer> {
-    const answer = await this.read<SyncAnswer>(`/api/sync?after=${after}`)
+  /**
+   * The changes after a cursor; 0 reads the whole feed. With `newestItems` the server leaves out the earlier versions of
+   * items. An older server doesn't know that yet and answers with every version.
+   */
+  async sync(after = 0, { newestItems = false } = {}): Promise<SyncAnswer> {
+    const answer = await this.read<SyncAnswer>(`/api/sync?after=${after}${newestItems ? '&items=newest' : ''}`)
     assertFromServer(Array.isArray(answer.changes))
     return answer
   }

@@ -7,6 +7,7 @@ import { createDeletedVaultTable } from './deleted-vault-table.ts'
 import { createFirstTables } from './first-tables.ts'
 import { createGuessTables } from './guess-tables.ts'
 import { createLiveItemIndex } from './live-item-index.ts'
+import { createNewestChangeIndexes } from './newest-change-indexes.ts'
 import { createReceiptAgentIndex } from './receipt-agent-index.ts'
 import { addRefreshChain } from './refresh-chain-column.ts'
 import { addRefreshKey } from './refresh-key-column.ts'
@@ -36,6 +37,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createSharerIndexes, // 10
   createDeletedVaultTable, // 11
   addRefreshChain, // 12
+  createNewestChangeIndexes, // 13
 ]
 
 const LATER_RELEASE =

@@ -1,0 +1,131 @@
+/**
+ * The only way in which the main process's own vault reaches the vault server.
+ *
+ * The server is fixed when the transport is made. Whatever the server does, it costs the main process no more than a few
+ * requests at a time, so many bytes and so much time, and nothing but its status and the bytes of its answer gets through.
+ */
+import { unlessAborted } from '../unless-aborted.ts'
+
+const MAX_BYTES = 16 * 1024 * 1024
+const MAX_PENDING = 16
+const MAX_TIMEOUT_MS = 120_000
+
+const ANSWER_HEADERS = { 'content-type': 'application/json', 'cache-control': 'no-store' }
+const STATUSES_WITHOUT_BODY = [204, 205]
+
+export interface DesktopVaultFetch {
+  (url: string, init?: RequestInit): Promise<Response>
+  /** Ends every request under way. Each of them fails. */
+  cancelAll(): void
+}
+
+interface TransportOptions {
+  /** The vault server: over HTTPS, or on this computer. */
+  origin: string
+  fetchImpl?: (url: string, init: RequestInit) => Promise<Response>
+  /** For the body of a request and for that of its answer. */
+  maxBytes?: number
+  /** One more request is refused, never queued. */
+  maxPending?: number
+  /** For the whole request, until the last byte of its answer. */
+  timeoutMs?: number
+}
+
+export function createDesktopVaultFetch({
+  origin,
+  fetchImpl = fetch,
+  maxBytes = MAX_BYTES,
+  maxPending = MAX_PENDING,
+  timeoutMs = 30_000,
+}: TransportOptions): DesktopVaultFetch {
+  const server = URL.parse(origin)
+  if (!server) throw new TypeError('Trusted vault origin required')
+  const areLimitsValid =
+    isWithin(maxBytes, MAX_BYTES) && isWithin(maxPending, MAX_PENDING) && isWithin(timeoutMs, MAX_TIMEOUT_MS)
+  if (!isServerOrigin(server) || !areLimitsValid) throw new TypeError('Trusted vault transport required')
+
+  const pending = new Set<AbortController>()
+
+  /** Returns the address of a request, as it is sent. */
+  function requestUrl(text: string): string {
+    const url = new URL(text)
+    const isAllowed =
+      url.origin === server!.origin && !url.username && !url.password && url.pathname.startsWith('/api/')
+    if (!isAllowed || url.href.includes('#')) throw new Error('not a request to the vault server')
+    return url.href
+  }
+
+  async function request(url: string, { signal, ...init }: RequestInit = {}): Promise<Response> {
+    const address = requestUrl(url)
+    if (pending.size >= maxPending) throw new Error('too many requests')
+    assertBody(init.body, maxBytes)
+    signal?.throwIfAborted()
+
+    const controller = new AbortController()
+    const cancel = () => controller.abort()
+    const timer = setTimeout(cancel, timeoutMs)
+    timer.unref()
+    signal?.addEventListener('abort', cancel)
+    pending.add(controller)
+    try {
+      const sent = { ...init, redirect: 'error', signal: controller.signal } as const
+      return await unlessAborted(controller.signal, answerTo(fetchImpl(address, sent), maxBytes, controller.signal))
+    } finally {
+      // Also ends an answer that was refused. A connection whose answer has arrived stays open for the next request.
+      cancel()
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', cancel)
+      pending.delete(controller)
+    }
+  }
+
+  return Object.assign(
+    (url: string, init?: RequestInit) =>
+      request(url, init).catch(() => {
+        throw new Error('Vault service unavailable.')
+      }),
+    {
+      cancelAll() {
+        for (const controller of pending) controller.abort()
+      },
+    },
+  )
+}
+
+function isWithin(limit: number, max: number): boolean {
+  return Number.isInteger(limit) && limit >= 1 && limit <= max
+}
+
+function isServerOrigin({ protocol, hostname, origin, href }: URL): boolean {
+  const isPrivate = protocol === 'https:' || (protocol === 'http:' && hostname === '127.0.0.1')
+  // Anything else in the address makes it longer: a password, a path, a query.
+  return isPrivate && href === `${origin}/`
+}
+
+function assertBody(body: unknown, maxBytes: number) {
+  if (body === undefined || body === null) return
+  if (typeof body !== 'string' || Buffer.byteLength(body) > maxBytes) throw new Error('request body refused')
+}
+
+/** Returns a new answer with the status and the bytes of the server's, and with nothing else of it. */
+async function answerTo(sent: Promise<Response>, maxBytes: number, signal: AbortSignal): Promise<Response> {
+  const { status, headers, body } = await sent
+  const reader = body?.getReader()
+  const close = () => void reader?.cancel().catch(() => {})
+  signal.addEventListener('abort', close)
+  if (signal.aborted) close()
+
+  if (status >= 300 && status < 400) throw new Error('redirects are never followed')
+  const length = headers.get('content-length')
+  if (length !== null && !(/^\d+$/.test(length) && Number(length) <= maxBytes)) throw new Error('answer too large')
+
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
+    size += part.value.length
+    if (size > maxBytes) throw new Error('answer too large')
+    chunks.push(part.value)
+  }
+  const hasBody = !STATUSES_WITHOUT_BODY.includes(status)
+  return new Response(hasBody ? Buffer.concat(chunks, size) : null, { status, headers: ANSWER_HEADERS })
+}
