@@ -4,34 +4,13 @@ import { type AddressInfo, connect } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { aComputer, aShieldHost, startApp } from './support/a-desktop.ts'
-import { addLogin, confirmRecoveryKey, openSettings, PASSWORD, readRecoveryKey } from './support/person.ts'
+import { aComputer, aShieldHost, chooseThisComputer, EMAIL, startApp, startHere } from './support/a-desktop.ts'
+import { addLogin, openSettings, PASSWORD } from './support/person.ts'
 import { startVault } from './support/running-vault.ts'
 
-const EMAIL = 'maya@example.org'
 const LOGIN = 'Harbour Credit Union'
 
 const seesSignIn = (page: Page) => page.getByRole('heading', { name: 'Sign in' }).waitFor()
-
-async function chooseThisComputer(page: Page) {
-  await page.getByLabel('This computer only').click()
-  await page.getByRole('button', { name: 'Continue' }).click()
-}
-
-/** Makes a vault on this computer, which mails no code. */
-async function startHere(page: Page) {
-  await chooseThisComputer(page)
-  await page.getByText('New to Orvane Tavra? Create an account').click()
-  await page.getByLabel('Email').fill(EMAIL)
-  await page.getByRole('button', { name: 'Continue' }).click()
-  await page.getByRole('button', { name: 'show the code' }).click()
-  const code = await page.getByRole('button', { name: /^\d{6}$/ }).textContent()
-  await page.getByLabel('Sign-up code').fill(code!)
-  await page.getByLabel('Vault password').fill(PASSWORD)
-  await page.getByLabel('Confirm password').fill(PASSWORD)
-  await page.getByRole('button', { name: 'Create account' }).click()
-  await confirmRecoveryKey(page, await readRecoveryKey(page))
-}
 
 async function signIn(page: Page) {
   await page.getByLabel('Email').fill(EMAIL)

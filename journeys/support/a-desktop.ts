@@ -1,10 +1,14 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Page } from 'playwright'
 import { inject, onTestFinished } from 'vitest'
 import { type ChromiumShellOptions, createChromiumShell } from '../../apps/desktop/chromium-shell/chromium-shell.ts'
 import type { ShieldHost, ShieldHostOptions } from '../../apps/desktop/src/shield/shield-host.ts'
 import { type DesktopOptions, startDesktop } from '../../apps/desktop/src/start-desktop.ts'
+import { confirmRecoveryKey, PASSWORD, readRecoveryKey } from './person.ts'
+
+export const EMAIL = 'maya@example.org'
 
 /** The folders of a computer on which the app hasn't been started yet. */
 export function aComputer() {
@@ -45,4 +49,24 @@ export function aShieldHost(own: Partial<ShieldHost> = {}) {
     }
   }
   return { createShieldHost, happened, origin: () => given!.getOrigin(), promptUnlock: () => given!.promptUnlock() }
+}
+
+export async function chooseThisComputer(page: Page) {
+  await page.getByLabel('This computer only').click()
+  await page.getByRole('button', { name: 'Continue' }).click()
+}
+
+/** Makes a vault on this computer, which mails no code. */
+export async function startHere(page: Page) {
+  await chooseThisComputer(page)
+  await page.getByText('New to Orvane Tavra? Create an account').click()
+  await page.getByLabel('Email').fill(EMAIL)
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await page.getByRole('button', { name: 'show the code' }).click()
+  const code = await page.getByRole('button', { name: /^\d{6}$/ }).textContent()
+  await page.getByLabel('Sign-up code').fill(code!)
+  await page.getByLabel('Vault password').fill(PASSWORD)
+  await page.getByLabel('Confirm password').fill(PASSWORD)
+  await page.getByRole('button', { name: 'Create account' }).click()
+  await confirmRecoveryKey(page, await readRecoveryKey(page))
 }

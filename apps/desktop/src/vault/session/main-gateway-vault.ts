@@ -61,7 +61,7 @@ export interface LoginUse extends ConnectionUse, LoginPlace {
  */
 type Authorise<Use> = (use: Use & { recordRevision?: number }) => unknown
 
-interface VaultDependencies {
+export interface VaultDependencies {
   accounts: Pick<AccountClient, 'login' | 'finishTwoFactor' | 'logout'>
   makeApi: (signedIn: IssuedSession) => OrvaneTavraApi
   unlockVault: typeof unlockVault

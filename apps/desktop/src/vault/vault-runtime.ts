@@ -1,0 +1,123 @@
+/**
+ * All that the main process's own vault consists of, for one vault server.
+ *
+ * It is built locked and starts nothing but the reading of its journal. Whoever builds it holds narrow handles: the vault's
+ * session and keys stay in here.
+ */
+import { setTimeout } from 'node:timers/promises'
+import type { Transact } from '@orvane-tavra/durable-rows'
+import type { Sender } from '../runtime/desktop-runtime.ts'
+import { createDesktopVaultCommands } from './commands/desktop-vault-commands.ts'
+import { createRenewableFreshness } from './freshness/vault-freshness.ts'
+import { createDesktopVaultItems } from './items/desktop-vault-items.ts'
+import type { AuthorizeItem } from './items/item-operation.ts'
+import { createDesktopMutationJournal } from './journal/mutation-journal.ts'
+import { createSecureKeyPrompt, type NativeKeyDialog } from './key-prompt/secure-key-prompt.ts'
+import { createMainGatewayVault, type VaultDependencies } from './session/main-gateway-vault.ts'
+
+export interface VaultRuntimeOptions
+  extends Pick<VaultDependencies, 'accounts' | 'makeApi' | 'unlockVault' | 'authorizeUse' | 'clock'> {
+  nativeDialog: NativeKeyDialog
+  /** Each over a file of its own. */
+  budgetTransact: Transact
+  auditTransact: Transact
+  freshnessTransact: Transact
+  mutationTransact: Transact
+  authorizeItem: AuthorizeItem
+  /** Writes an AI app's settings for a new connection. */
+  configWriter: (input: never) => unknown
+  /** Whether a message comes from the unlock window. */
+  isTrustedSender: (event: Sender) => boolean
+  /** Ends every request to the vault server that is under way. */
+  cancelTransport?: () => void
+  /** For AI apps, cloud tickets and the agent browser, none of which is there yet. */
+  flowPolicy?: unknown
+  gatewayFactory?: unknown
+  cloud?: unknown
+  browser?: unknown
+}
+
+/** How long the end waits until the server has ended the owner's session. */
+const LOGOUT_MS = 2000
+
+export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
+  assertDependencies(options)
+  const { accounts, makeApi, unlockVault, authorizeUse, authorizeItem, isTrustedSender, clock } = options
+  const { nativeDialog, freshnessTransact, mutationTransact, cancelTransport = () => {} } = options
+
+  const keyPrompt = createSecureKeyPrompt({ nativeDialog })
+  const mutationJournal = createDesktopMutationJournal({ transact: mutationTransact })
+  const { validateSnapshot, acknowledgeRecord, renew } = createRenewableFreshness({ transact: freshnessTransact })
+  const vault = createMainGatewayVault({
+    ...{ accounts, makeApi, unlockVault, authorizeUse, clock, validateSnapshot },
+    beforeSignIn: renew,
+    onLock: () => runAll([keyPrompt.cancel, cancelTransport]),
+  })
+  const items = createDesktopVaultItems({
+    ...{ mutationJournal, acknowledgeRecord, authorizeItem },
+    withOwner: vault.withOwner,
+    nativePrompt: keyPrompt.prompt,
+  })
+  const commands = createDesktopVaultCommands({ vault, items, isTrustedSender })
+
+  /** Locks all that can use the owner's secrets. */
+  function lock() {
+    runAll([vault.lock, keyPrompt.cancel, cancelTransport])
+  }
+
+  const { ready } = mutationJournal
+  // Without its journal nothing here can be used.
+  ready.catch(lock)
+
+  return Object.freeze({
+    commands,
+    /** AI apps reach no key yet. */
+    keys: null,
+    cloud: null,
+    browser: null,
+    /** Fails when the local records can't be used. The runtime is useless then. */
+    ready,
+    lock,
+    describeProviderItem: vault.describeApiSecret,
+    /** Locks for good. Otherwise each end of the app would leave a device in the owner's list. */
+    async close(): Promise<void> {
+      lock()
+      await Promise.race([vault.loggedOut(), setTimeout(LOGOUT_MS, undefined, { ref: false })])
+    },
+    get state() {
+      return { unlocked: vault.isUnlocked(), context: vault.context() }
+    },
+  })
+}
+
+/** Runs every step, whatever becomes of the others. */
+function runAll(steps: readonly (() => unknown)[]) {
+  for (const step of steps) {
+    try {
+      step()
+    } catch {
+      // The lock goes on.
+    }
+  }
+}
+
+function assertDependencies(options: VaultRuntimeOptions) {
+  const { accounts, cancelTransport = () => {} } = options
+  const needed = [
+    options.makeApi,
+    options.unlockVault,
+    options.budgetTransact,
+    options.auditTransact,
+    options.freshnessTransact,
+    options.mutationTransact,
+    options.authorizeItem,
+    options.authorizeUse,
+    options.configWriter,
+    options.isTrustedSender,
+    cancelTransport,
+  ]
+  if (!needed.every((part) => typeof part === 'function')) throw new TypeError('Trusted desktop dependencies required')
+  if (typeof accounts?.login !== 'function' || typeof accounts.logout !== 'function') {
+    throw new TypeError('Trusted account client required')
+  }
+}
