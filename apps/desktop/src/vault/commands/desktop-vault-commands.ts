@@ -141,7 +141,8 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
   ): Promise<Answer> {
     assertFits(credentials)
     refuseUnless(pending === 0)
-    pending++
+    // It runs alone, so it takes all places.
+    pending = maxPending
     const own = ++epoch
     try {
       const { status } = await signIn(credentials)
@@ -149,7 +150,7 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
       refuseUnless(state().unlocked === (status === 'unlocked'))
       return { status } as Answer
     } finally {
-      pending--
+      pending = 0
       for (const key of Object.keys(credentials)) Object.assign(credentials, { [key]: '' })
       // Whoever has closed the window wants no open vault, and nothing that waits for a second step.
       if (epoch === own && !isTrusted(event)) lock()
