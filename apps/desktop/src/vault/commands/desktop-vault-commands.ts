@@ -8,8 +8,9 @@
 import type { Sender } from '../../runtime/desktop-runtime.ts'
 import type { DesktopVaultItems, RemoveAnswer, RevealAnswer, SaveAnswer } from '../items/desktop-vault-items.ts'
 import type { ItemView } from '../items/item-view.ts'
-import { refuseUnless } from '../items/refuse-unless.ts'
 import { readItemVersion } from '../items/save-request.ts'
+import { isWithin } from '../plain-records.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 import { itemAnswer, removeAnswer, revealAnswer, saveAnswer } from './command-answers.ts'
 import { readCredentials, readNothing, readSave, readSecondFactor } from './command-inputs.ts'
 
@@ -196,7 +197,7 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
 }
 
 function assertBound(bound: number, max: number) {
-  if (!Number.isInteger(bound) || bound < 1 || bound > max) throw new TypeError('Invalid vault command bound')
+  if (!isWithin(bound, max)) throw new TypeError('Invalid vault command bound')
 }
 
 function bytesOf(value: unknown): number {

@@ -1,8 +1,8 @@
 /** What a change feed says of each record, in the form in which the watermark remembers it. */
 import { createHash } from 'node:crypto'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { canonicalJson } from '@orvane-tavra/agent-broker'
 import type { SyncChange } from '@orvane-tavra/web-core/records'
+import { giveWay } from '../give-way.ts'
 import { isRevision } from '../plain-records.ts'
 import { isAltered, isWatermarkId, type SeenRecord, type SeenRecords } from './watermark-rows.ts'
 
@@ -11,8 +11,6 @@ const MAX_CHANGES = 10_000
 const MAX_RECORD_BYTES = 2 ** 20
 const MAX_FEED_BYTES = 2 ** 24
 const MAX_LEVELS = 32
-/** After so much work, whatever else the main process has to do gets its turn. */
-const STRETCH_MS = 8
 
 /** Each record's text and what was made of it. Most records are the same in the next feed, and aren't digested again. */
 export type KnownRecords = ReadonlyMap<string, { text: string; entry: SeenRecord }>
@@ -23,7 +21,6 @@ export async function digestFeed(ownerId: string, changes: readonly SyncChange[]
   const seen: SeenRecords = {}
   const digested = new Map<string, { text: string; entry: SeenRecord }>()
   let feedBytes = 0
-  let stretchEnd = performance.now() + STRETCH_MS
 
   for (const change of changes) {
     assertOwnRecord(change, ownerId)
@@ -40,11 +37,7 @@ export async function digestFeed(ownerId: string, changes: readonly SyncChange[]
     if (earlier && (revision < earlier.revision || isAltered(earlier, entry))) throw new Error('a feed that goes back')
     seen[key] = entry
     digested.set(key, { text, entry })
-
-    if (performance.now() > stretchEnd) {
-      await nextTurn()
-      stretchEnd = performance.now() + STRETCH_MS
-    }
+    await giveWay()
   }
   return { seen, digested }
 }

@@ -1,6 +1,6 @@
 import { reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core/api'
 import type { KdfParameters, SyncChange } from '@orvane-tavra/web-core/records'
-import { isRevision } from '../plain-records.ts'
+import { isRevision, isWithin } from '../plain-records.ts'
 
 const MAX_CHANGES = 10_000
 const MAX_RECORD_BYTES = 2 ** 20
@@ -32,7 +32,5 @@ export function newestRecords(changes: readonly SyncChange[], ownerId: string): 
 }
 
 export function isKdfWithinBounds(kdf: Partial<KdfParameters> | undefined): boolean {
-  const isWithin = (value: unknown, max: number) =>
-    Number.isInteger(value) && Number(value) >= 1 && Number(value) <= max
   return (Object.keys(MAX_KDF) as (keyof KdfParameters)[]).every((name) => isWithin(kdf?.[name], MAX_KDF[name]))
 }
