@@ -49,18 +49,26 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
   const mutationJournal = createDesktopMutationJournal({ transact: mutationTransact })
   const { validateSnapshot, acknowledgeRecord, renew } = createRenewableFreshness({ transact: freshnessTransact })
   const vault = createMainGatewayVault({
-    ...{ accounts, makeApi, unlockVault, authorizeUse, clock, validateSnapshot },
+    accounts,
+    makeApi,
+    unlockVault,
+    authorizeUse,
+    clock,
+    validateSnapshot,
     beforeSignIn: renew,
     onLock: () => runAll([keyPrompt.cancel, cancelTransport]),
   })
   const items = createDesktopVaultItems({
-    ...{ mutationJournal, acknowledgeRecord, authorizeItem },
+    mutationJournal,
+    acknowledgeRecord,
+    authorizeItem,
     withOwner: vault.withOwner,
     nativePrompt: keyPrompt.prompt,
   })
   let isUseless = false
   const commands = createDesktopVaultCommands({
-    ...{ vault, items },
+    vault,
+    items,
     isTrustedSender: (event) => !isUseless && isTrustedSender(event),
   })
 
