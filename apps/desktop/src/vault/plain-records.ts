@@ -8,7 +8,12 @@ export function isVaultId(value: unknown): value is string {
 }
 
 export function isRevision(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 1
+  return isWithin(value, Number.MAX_SAFE_INTEGER)
+}
+
+/** Whether a value is a whole number from `min` to `max`. */
+export function isWithin(value: unknown, max: number, min = 1): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= min && Number(value) <= max
 }
 
 interface Keys {

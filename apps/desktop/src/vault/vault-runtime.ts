@@ -49,16 +49,28 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
   const mutationJournal = createDesktopMutationJournal({ transact: mutationTransact })
   const { validateSnapshot, acknowledgeRecord, renew } = createRenewableFreshness({ transact: freshnessTransact })
   const vault = createMainGatewayVault({
-    ...{ accounts, makeApi, unlockVault, authorizeUse, clock, validateSnapshot },
+    accounts,
+    makeApi,
+    unlockVault,
+    authorizeUse,
+    clock,
+    validateSnapshot,
     beforeSignIn: renew,
     onLock: () => runAll([keyPrompt.cancel, cancelTransport]),
   })
   const items = createDesktopVaultItems({
-    ...{ mutationJournal, acknowledgeRecord, authorizeItem },
+    mutationJournal,
+    acknowledgeRecord,
+    authorizeItem,
     withOwner: vault.withOwner,
     nativePrompt: keyPrompt.prompt,
   })
-  const commands = createDesktopVaultCommands({ vault, items, isTrustedSender })
+  let isUseless = false
+  const commands = createDesktopVaultCommands({
+    vault,
+    items,
+    isTrustedSender: (event) => !isUseless && isTrustedSender(event),
+  })
 
   /** Locks all that can use the owner's secrets. */
   function lock() {
@@ -66,8 +78,11 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
   }
 
   const { ready } = mutationJournal
-  // Without its journal nothing here can be used.
-  ready.catch(lock)
+  // Without its journal nobody can sign in here: a new runtime has to read the file again.
+  ready.catch(() => {
+    isUseless = true
+    lock()
+  })
 
   return Object.freeze({
     commands,
@@ -79,7 +94,7 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     ready,
     lock,
     describeProviderItem: vault.describeApiSecret,
-    /** Locks for good. Otherwise each end of the app would leave a device in the owner's list. */
+    /** Locks, and waits for the server. Otherwise each end of the app would leave a device in the owner's list. */
     async close(): Promise<void> {
       lock()
       await Promise.race([vault.loggedOut(), setTimeout(LOGOUT_MS, undefined, { ref: false })])

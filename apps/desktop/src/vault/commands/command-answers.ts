@@ -8,8 +8,8 @@ import type { RemoveAnswer, RevealAnswer, SaveAnswer } from '../items/desktop-va
 import { date, ITEM_FIELDS, type ItemField, mapEntries, PASSKEY_FIELDS } from '../items/item-fields.ts'
 import { AGENT, type ItemView, MAX_AGENTS, OPERATIONS, REPLACED_PASSWORD } from '../items/item-view.ts'
 import { type PasskeyView, readPasskeys } from '../items/passkeys.ts'
-import { refuseUnless } from '../items/refuse-unless.ts'
 import { isRevision, isVaultId } from '../plain-records.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 
 const TIME = date()
 

@@ -1,9 +1,9 @@
 /** What the vault's commands take. Each function returns a copy of its input, or refuses it. */
 
 import { text } from '../items/item-fields.ts'
-import { refuseUnless } from '../items/refuse-unless.ts'
 import { readMetadata, readSaveRequest, type SaveRequest } from '../items/save-request.ts'
 import { plainRecord } from '../plain-records.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const CODE = /^[A-Za-z\d -]{1,100}$/

@@ -90,13 +90,14 @@ function closingWindow<Answer>(answer: Answer): Answer {
 }
 
 it('lets a sign-in run alone, and a lock at any time', async () => {
-  const { dispatch } = someCommands()
+  const dispatch = await unlockedCommands()
   const signedIn = Promise.withResolvers<{ status: 'unlocked' }>()
   vault.signIn.mockReturnValueOnce(signedIn.promise)
   const signIn = dispatch(event, 'signIn', { ...credentials })
   await expect(dispatch(event, 'signIn', { ...credentials })).rejects.toThrow(refusal)
   await expect(dispatch(event, 'items.list')).rejects.toThrow(refusal)
-  expect(await dispatch(event, 'state')).toEqual(locked)
+  expect(items.list).not.toHaveBeenCalled()
+  expect(await dispatch(event, 'state')).toMatchObject({ unlocked: true })
   expect(await dispatch(event, 'lock')).toEqual(locked)
   signedIn.resolve({ status: 'unlocked' })
   await expect(signIn).rejects.toThrow(refusal)

@@ -8,8 +8,9 @@
 import type { Sender } from '../../runtime/desktop-runtime.ts'
 import type { DesktopVaultItems, RemoveAnswer, RevealAnswer, SaveAnswer } from '../items/desktop-vault-items.ts'
 import type { ItemView } from '../items/item-view.ts'
-import { refuseUnless } from '../items/refuse-unless.ts'
 import { readItemVersion } from '../items/save-request.ts'
+import { isWithin } from '../plain-records.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 import { itemAnswer, removeAnswer, revealAnswer, saveAnswer } from './command-answers.ts'
 import { readCredentials, readNothing, readSave, readSecondFactor } from './command-inputs.ts'
 
@@ -141,7 +142,8 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
   ): Promise<Answer> {
     assertFits(credentials)
     refuseUnless(pending === 0)
-    pending++
+    // It runs alone, so it takes all places.
+    pending = maxPending
     const own = ++epoch
     try {
       const { status } = await signIn(credentials)
@@ -149,7 +151,7 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
       refuseUnless(state().unlocked === (status === 'unlocked'))
       return { status } as Answer
     } finally {
-      pending--
+      pending = 0
       for (const key of Object.keys(credentials)) Object.assign(credentials, { [key]: '' })
       // Whoever has closed the window wants no open vault, and nothing that waits for a second step.
       if (epoch === own && !isTrusted(event)) lock()
@@ -195,7 +197,7 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
 }
 
 function assertBound(bound: number, max: number) {
-  if (!Number.isInteger(bound) || bound < 1 || bound > max) throw new TypeError('Invalid vault command bound')
+  if (!isWithin(bound, max)) throw new TypeError('Invalid vault command bound')
 }
 
 function bytesOf(value: unknown): number {

@@ -1,38 +1,29 @@
 /** What a change feed says of each record, in the form in which the watermark remembers it. */
 import { createHash } from 'node:crypto'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { canonicalJson } from '@orvane-tavra/agent-broker'
 import type { SyncChange } from '@orvane-tavra/web-core/records'
+import { boundedTexts } from '../feed-bounds.ts'
+import { giveWay } from '../give-way.ts'
 import { isRevision } from '../plain-records.ts'
 import { isAltered, isWatermarkId, type SeenRecord, type SeenRecords } from './watermark-rows.ts'
 
 const ENTITY_TYPES = ['userKeyBundle', 'vault', 'item']
-const MAX_CHANGES = 10_000
-const MAX_RECORD_BYTES = 2 ** 20
-const MAX_FEED_BYTES = 2 ** 24
 const MAX_LEVELS = 32
-/** After so much work, whatever else the main process has to do gets its turn. */
-const STRETCH_MS = 8
 
 /** Each record's text and what was made of it. Most records are the same in the next feed, and aren't digested again. */
 export type KnownRecords = ReadonlyMap<string, { text: string; entry: SeenRecord }>
 
 /** Returns the newest revision of each record. Throws when the feed contradicts itself or holds records of somebody else. */
 export async function digestFeed(ownerId: string, changes: readonly SyncChange[], known: KnownRecords = new Map()) {
-  if (!isWatermarkId(ownerId) || !Array.isArray(changes) || changes.length > MAX_CHANGES) throw new Error('no feed')
+  if (!isWatermarkId(ownerId)) throw new Error('no owner')
+  const textOf = boundedTexts(changes)
   const seen: SeenRecords = {}
   const digested = new Map<string, { text: string; entry: SeenRecord }>()
-  let feedBytes = 0
-  let stretchEnd = performance.now() + STRETCH_MS
 
   for (const change of changes) {
     assertOwnRecord(change, ownerId)
     const { entityType, entityId, revision, record } = change
-    const text = JSON.stringify(record)
-    const bytes = Buffer.byteLength(text)
-    feedBytes += bytes
-    if (bytes > MAX_RECORD_BYTES || feedBytes > MAX_FEED_BYTES) throw new Error('a feed too long')
-
+    const text = textOf(record)
     const key = `${entityType}:${entityId}`
     const last = known.get(key)
     const entry = last?.text === text ? last.entry : { revision, hash: digestOf(record) }
@@ -40,11 +31,7 @@ export async function digestFeed(ownerId: string, changes: readonly SyncChange[]
     if (earlier && (revision < earlier.revision || isAltered(earlier, entry))) throw new Error('a feed that goes back')
     seen[key] = entry
     digested.set(key, { text, entry })
-
-    if (performance.now() > stretchEnd) {
-      await nextTurn()
-      stretchEnd = performance.now() + STRETCH_MS
-    }
+    await giveWay()
   }
   return { seen, digested }
 }

@@ -7,6 +7,7 @@
  */
 import { createLedgerWriter, type Transact } from '@orvane-tavra/durable-rows'
 import type { ItemRecord, SyncAnswer } from '@orvane-tavra/web-core/records'
+import { isWithin } from '../plain-records.ts'
 import { digestFeed, type KnownRecords } from './feed-digests.ts'
 import { addRecord, assertWithinBounds, moveOn, readWatermark, type WatermarkRow } from './watermark-rows.ts'
 
@@ -94,8 +95,4 @@ export function createRenewableFreshness(options: FreshnessOptions) {
 
 function unavailable() {
   return new Error('Vault freshness unavailable.')
-}
-
-function isWithin(bound: number, max: number): boolean {
-  return Number.isSafeInteger(bound) && bound >= 1 && bound <= max
 }

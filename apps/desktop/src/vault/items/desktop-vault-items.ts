@@ -14,17 +14,17 @@ import {
   saveItemKeepingBoth,
   stampPayload,
 } from '@orvane-tavra/web-core/vault'
+import { giveWay } from '../give-way.ts'
 import type { KeyPromptAnswer, KeyPromptRequest } from '../key-prompt/secure-key-prompt.ts'
 import type { OwnerView } from '../owner-view.ts'
 import { isVaultId } from '../plain-records.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 import { editedPayload } from './edited-payload.ts'
-import { giveWay } from './give-way.ts'
 import { MAX_SECRET_LENGTH } from './hidden-secrets.ts'
 import { ITEM_FIELDS } from './item-fields.ts'
 import { type AuthorizeItem, beginOperation, blankSecrets, type ItemOperation } from './item-operation.ts'
 import { type ItemView, itemView } from './item-view.ts'
 import { createItemWrites, type ItemWritesOptions } from './item-writes.ts'
-import { refuseUnless } from './refuse-unless.ts'
 import { readItemVersion, readSaveRequest } from './save-request.ts'
 
 export interface DesktopVaultItemsOptions extends ItemWritesOptions {

@@ -1,7 +1,7 @@
 import { type DecryptedItem, type ItemPayload, itemTypeOf, normaliseCollection } from '@orvane-tavra/web-core/vault'
+import { refuseUnless } from '../refuse-unless.ts'
 import { itemView } from './item-view.ts'
 import { keptPasskeys } from './passkeys.ts'
-import { refuseUnless } from './refuse-unless.ts'
 import { readMetadata, type SaveRequest } from './save-request.ts'
 
 /** Returns what a save makes of an item, or a new item. An API key still has its old value, or none. */

@@ -6,8 +6,8 @@
  */
 import { secretVariants } from '@orvane-tavra/agent-broker'
 import { type ItemPayload, listOf } from '@orvane-tavra/web-core/vault'
-import { giveWay } from './give-way.ts'
-import { refuseUnless } from './refuse-unless.ts'
+import { giveWay } from '../give-way.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 
 export const MAX_SECRET_LENGTH = 65_536
 const MAX_REPLACED_SECRETS = 256

@@ -5,7 +5,7 @@
  * the value of an API key.
  */
 import type { ItemType } from '@orvane-tavra/web-core/vault'
-import { refuseUnless } from './refuse-unless.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 
 export interface ItemField {
   /** Returns what is shown of a stored value. Another client may have stored anything. */

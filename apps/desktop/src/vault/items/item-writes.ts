@@ -9,8 +9,8 @@
 import type { ItemRecord, WriteResult } from '@orvane-tavra/web-core/records'
 import { isRevisionConflict } from '@orvane-tavra/web-core/vault'
 import type { MutationJournal } from '../journal/mutation-journal.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 import type { ItemOperation } from './item-operation.ts'
-import { refuseUnless } from './refuse-unless.ts'
 
 type RecordedWrite = NonNullable<ReturnType<MutationJournal['pending']>>
 

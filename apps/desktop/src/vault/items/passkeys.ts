@@ -1,8 +1,8 @@
 /** The passkeys of a login: as they are shown, and as a save hands them back. */
 import { type ItemPayload, listOf } from '@orvane-tavra/web-core/vault'
 import { plainRecord } from '../plain-records.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 import { mapEntries, PASSKEY_FIELDS, readFields } from './item-fields.ts'
-import { refuseUnless } from './refuse-unless.ts'
 
 export const MAX_PASSKEYS = 100
 

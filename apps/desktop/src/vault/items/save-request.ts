@@ -1,9 +1,9 @@
 /** What a save may ask for. */
 import { type ItemType, isItemType } from '@orvane-tavra/web-core/vault'
 import { isRevision, isVaultId, plainRecord } from '../plain-records.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 import { ITEM_FIELDS, readFields } from './item-fields.ts'
 import { type PasskeyView, readPasskeys } from './passkeys.ts'
-import { refuseUnless } from './refuse-unless.ts'
 
 export interface SaveRequest {
   /** The item to change, with the revision that the caller has seen. A new item has neither. */

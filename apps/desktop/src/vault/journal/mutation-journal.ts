@@ -8,7 +8,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { createLedgerWriter, LedgerError, type Transact } from '@orvane-tavra/durable-rows'
 import type { ItemRecord } from '@orvane-tavra/web-core/records'
-import { isVaultId } from '../plain-records.ts'
+import { isVaultId, isWithin } from '../plain-records.ts'
 import { isAttemptId, itemRecord, type JournalRow, journalRow } from './journal-rows.ts'
 
 interface JournalOptions {
@@ -35,10 +35,10 @@ export function createDesktopMutationJournal({
   maxRows = MAX_ROWS,
   maxPending = MAX_PENDING,
 }: JournalOptions) {
-  if ((process as { type?: string }).type === 'renderer') throw new LedgerError('mutation_main_process_only')
+  if (process.type === 'renderer') throw new LedgerError('mutation_main_process_only')
   if (typeof transact !== 'function') throw new TypeError('Durable mutation transaction required')
   const areBoundsValid =
-    isWithin(maxBytes, 2, MAX_BYTES) && isWithin(maxRows, 1, MAX_ROWS) && isWithin(maxPending, 1, MAX_PENDING)
+    isWithin(maxBytes, MAX_BYTES, 2) && isWithin(maxRows, MAX_ROWS) && isWithin(maxPending, MAX_PENDING)
   if (!areBoundsValid) throw new TypeError('Invalid mutation storage bound')
 
   const writer = createLedgerWriter({
@@ -125,8 +125,4 @@ export function createDesktopMutationJournal({
 
 function rowsOf(writes: Writes): JournalRow[] {
   return [...writes.values()].sort((one, other) => (one.ownerId < other.ownerId ? -1 : 1))
-}
-
-function isWithin(bound: number, min: number, max: number): boolean {
-  return Number.isSafeInteger(bound) && bound >= min && bound <= max
 }

@@ -4,7 +4,8 @@
  * One dialog is open at a time, and not for long. A lock closes it, and then nobody learns what was typed. Every refusal
  * has the same text.
  */
-import { refuseUnless } from '../items/refuse-unless.ts'
+import { isWithin } from '../plain-records.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 
 export type KeyPromptRequest =
   { operation: 'enter'; title: string; secret?: undefined } | { operation: 'reveal'; title: string; secret: string }
@@ -33,8 +34,7 @@ export function createSecureKeyPrompt({
   timeoutMs?: number
 }) {
   const isDialog = typeof nativeDialog?.prompt === 'function' && typeof nativeDialog.cancel === 'function'
-  const isTimeout = Number.isInteger(timeoutMs) && timeoutMs >= 1 && timeoutMs <= MAX_TIMEOUT_MS
-  if (!isDialog || !isTimeout) throw new TypeError('Trusted native dialog required')
+  if (!isDialog || !isWithin(timeoutMs, MAX_TIMEOUT_MS)) throw new TypeError('Trusted native dialog required')
 
   /** Has the function that ends the wait for the open dialog. */
   let active: { stop(): void } | null = null

@@ -1,25 +1,18 @@
 import { reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core/api'
 import type { KdfParameters, SyncChange } from '@orvane-tavra/web-core/records'
-import { isRevision } from '../plain-records.ts'
-
-const MAX_CHANGES = 10_000
-const MAX_RECORD_BYTES = 2 ** 20
-const MAX_FEED_BYTES = 2 ** 24
+import { boundedTexts } from '../feed-bounds.ts'
+import { isRevision, isWithin } from '../plain-records.ts'
 
 /** The highest parameters for which the main process derives a key. They come from the server. */
 const MAX_KDF: KdfParameters = { memoryKiB: 256 * 1024, iterations: 10, parallelism: 16 }
 
 /** Returns the newest records of a feed. Throws when they aren't the owner's, or too many for the main process. */
 export function newestRecords(changes: readonly SyncChange[], ownerId: string): SyncState {
-  if (!Array.isArray(changes) || changes.length > MAX_CHANGES) throw new Error('too many changes')
-  let feedBytes = 0
+  const assertFits = boundedTexts(changes)
   let keyRevision = 0
   for (const { entityType, entityId, record } of changes) {
     if (record?.userId !== ownerId) throw new Error('a record of somebody else')
-    const bytes = Buffer.byteLength(JSON.stringify(record))
-    feedBytes += bytes
-    if (bytes > MAX_RECORD_BYTES || feedBytes > MAX_FEED_BYTES) throw new Error('records too long')
-
+    assertFits(record)
     if (entityType === 'userKeyBundle') {
       const { revision } = record
       if (entityId !== ownerId || !isRevision(revision) || revision < keyRevision) throw new Error('older keys')
@@ -32,7 +25,5 @@ export function newestRecords(changes: readonly SyncChange[], ownerId: string): 
 }
 
 export function isKdfWithinBounds(kdf: Partial<KdfParameters> | undefined): boolean {
-  const isWithin = (value: unknown, max: number) =>
-    Number.isInteger(value) && Number(value) >= 1 && Number(value) <= max
   return (Object.keys(MAX_KDF) as (keyof KdfParameters)[]).every((name) => isWithin(kdf?.[name], MAX_KDF[name]))
 }

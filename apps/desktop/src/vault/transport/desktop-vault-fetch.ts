@@ -4,6 +4,7 @@
  * The server is fixed when the transport is made. Whatever the server does, it costs the main process no more than a few
  * requests at a time, so many bytes and so much time, and nothing but its status and the bytes of its answer gets through.
  */
+import { isWithin } from '../plain-records.ts'
 import { unlessAborted } from '../unless-aborted.ts'
 
 const MAX_BYTES = 16 * 1024 * 1024
@@ -90,10 +91,6 @@ export function createDesktopVaultFetch({
       },
     },
   )
-}
-
-function isWithin(limit: number, max: number): boolean {
-  return Number.isInteger(limit) && limit >= 1 && limit <= max
 }
 
 function isServerOrigin({ protocol, hostname, origin, href }: URL): boolean {

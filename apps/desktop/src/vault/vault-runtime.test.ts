@@ -1,0 +1,109 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { createDurableRowsStore, type Transact } from '@orvane-tavra/durable-rows'
+import type { OrvaneTavraApi } from '@orvane-tavra/web-core/api'
+import type { SyncChange } from '@orvane-tavra/web-core/records'
+import { expect, it, vi } from 'vitest'
+import { aFolder } from '../../../../packages/local-agents/test/a-folder.ts'
+import { aVault } from '../../../../packages/web-core/test/a-vault.ts'
+import type { Sender } from '../runtime/desktop-runtime.ts'
+import { createDesktopVaultRuntime, type VaultRuntimeOptions } from './vault-runtime.ts'
+
+const event = {} as Sender
+const credentials = { email: 'ada@example.org', password: 'correct horse' }
+const locked = { unlocked: false, context: null }
+
+async function aRuntime(changes: Partial<VaultRuntimeOptions> = {}) {
+  const folder = await aFolder()
+  const storeOf = (name: string) => createDurableRowsStore({ file: join(folder, `${name}.json`) })
+  const { session, keyBundle, vault } = await aVault({ userId: 'ada' })
+  const records = [keyBundle, vault].map(
+    (record) =>
+      ({ entityType: record.kind, entityId: 'id' in record ? record.id : 'ada', revision: 1, record }) as SyncChange,
+  )
+  const logout = vi.fn(async () => ({ ok: true }) as const)
+  const nativeDialog = { prompt: vi.fn(() => new Promise(() => {})), cancel: vi.fn() }
+  const cancelTransport = vi.fn()
+  const runtime = createDesktopVaultRuntime({
+    accounts: {
+      login: async () => ({ sessionToken: 'token', accountId: 'ada', expiresAt: '2099-01-01T00:00:00.000Z' }),
+      finishTwoFactor: () => Promise.reject(new Error('no code is asked for')),
+      logout,
+    },
+    makeApi: () => ({ sync: async () => ({ cursor: 2, changes: records }) }) as unknown as OrvaneTavraApi,
+    unlockVault: async () => session,
+    nativeDialog,
+    budgetTransact: storeOf('budget'),
+    auditTransact: storeOf('audit'),
+    freshnessTransact: storeOf('freshness'),
+    mutationTransact: storeOf('mutations'),
+    authorizeItem: () => true,
+    authorizeUse: () => true,
+    configWriter: () => {},
+    isTrustedSender: (sender) => sender === event,
+    cancelTransport,
+    ...changes,
+  })
+  const signIn = () => runtime.commands.dispatch(event, 'signIn', { ...credentials })
+  return { runtime, signIn, vault, logout, nativeDialog, cancelTransport }
+}
+
+it('closes the key dialog and ends every request at a lock, whatever fails of that', async () => {
+  const { runtime, signIn, vault, nativeDialog, cancelTransport } = await aRuntime()
+  expect(runtime.state).toEqual(locked)
+  await signIn()
+  expect(runtime.state).toMatchObject({ unlocked: true, context: { ownerId: 'ada' } })
+
+  const save = runtime.commands.dispatch(event, 'items.save', { vaultId: vault.id, metadata: {} })
+  await vi.waitFor(() => expect(nativeDialog.prompt).toHaveBeenCalledOnce())
+  nativeDialog.cancel.mockImplementation(() => {
+    throw new Error('no dialog')
+  })
+  runtime.lock()
+  await expect(save).rejects.toThrow('Vault command unavailable.')
+  expect(nativeDialog.cancel).toHaveBeenCalledOnce()
+  expect(cancelTransport).toHaveBeenCalled()
+  expect(runtime.state).toEqual(locked)
+})
+
+it('signs in again after the disk was full', async () => {
+  const store = createDurableRowsStore({ file: join(await aFolder(), 'freshness.json') })
+  const freshnessTransact = vi.fn<Transact>(store).mockRejectedValueOnce(new Error('ENOSPC'))
+  const { signIn } = await aRuntime({ freshnessTransact })
+  await expect(signIn()).rejects.toThrow('Vault command unavailable.')
+  expect(await signIn()).toEqual({ status: 'unlocked' })
+})
+
+it('takes no command when its journal is damaged', async () => {
+  const file = join(await aFolder(), 'mutations.json')
+  await writeFile(file, '[{')
+  const { runtime, cancelTransport } = await aRuntime({ mutationTransact: createDurableRowsStore({ file }) })
+  await expect(runtime.ready).rejects.toThrow('mutation_storage_faulted')
+  expect(cancelTransport).toHaveBeenCalledOnce()
+  for (const [command, input] of [['signIn', credentials], ['state']] as const) {
+    await expect(runtime.commands.dispatch(event, command, input)).rejects.toThrow('Vault command unavailable.')
+  }
+})
+
+it('has ended only when the server has ended the session', async () => {
+  const { runtime, signIn, logout } = await aRuntime()
+  const answer = Promise.withResolvers<{ ok: true }>()
+  logout.mockReturnValue(answer.promise)
+  await signIn()
+  const closed = vi.fn()
+  const closing = runtime.close().then(closed)
+  await vi.waitFor(() => expect(logout).toHaveBeenCalledWith('token'))
+  expect([runtime.state, closed.mock.calls.length]).toEqual([locked, 0])
+  answer.resolve({ ok: true })
+  await closing
+})
+
+it.each<[string, object]>([
+  ['Trusted desktop dependencies required', { budgetTransact: undefined }],
+  ['Trusted desktop dependencies required', { configWriter: {} }],
+  ['Trusted desktop dependencies required', { cancelTransport: null }],
+  ['Trusted account client required', { accounts: { login() {} } }],
+  ['Trusted native dialog required', { nativeDialog: {} }],
+])('is not made, with "%s", for %o', async (sentence, changes) => {
+  await expect(aRuntime(changes)).rejects.toThrow(new TypeError(sentence))
+})
