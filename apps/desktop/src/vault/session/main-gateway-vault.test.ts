@@ -1,10 +1,13 @@
 import { generateTotp } from '@orvane-tavra/web-core'
+import { AccountClient } from '@orvane-tavra/web-core/accounts'
 import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
+import { unlockVault } from '@orvane-tavra/web-core/vault'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { rawKeyAdapter } from '../../../../../packages/web-core/src/vault/raw-key-adapter.ts'
 import { onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import type { KeyUse } from './main-gateway-vault.ts'
+import { finishProofElsewhere } from './password-work.ts'
 import { aMainVault, anOwner, type Step } from './test/an-owner.ts'
 
 const UNAVAILABLE = new Error('Vault operation unavailable.')
@@ -195,6 +198,13 @@ it('signs in with the code of two-step sign-in, and asks for a new sign-in after
   await expect(vault.completeSecondFactor(code())).rejects.toEqual(UNAVAILABLE)
   expect(onLock).toHaveBeenCalledTimes(2)
   expect(finish).toHaveBeenCalledTimes(2)
+})
+
+it('signs in with the work for the password done by other processes', async () => {
+  const accounts = new AccountClient({ baseUrl: server.url, finishProof: finishProofElsewhere })
+  const { vault } = aMainVault(server, { accounts, unlockVault })
+  expect(await vault.signIn(ada.credentials)).toEqual({ status: 'unlocked' })
+  await expect(vault.signIn({ ...ada.credentials, password: 'wrong' })).rejects.toEqual(UNAVAILABLE)
 })
 
 describe('a sign-in is refused', () => {

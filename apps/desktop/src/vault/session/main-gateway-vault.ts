@@ -28,6 +28,7 @@ import {
 } from './lent-secrets.ts'
 import { createLogouts } from './logouts.ts'
 import { isKdfWithinBounds, newestRecords } from './newest-records.ts'
+import { derivePasswordKeyElsewhere } from './password-work.ts'
 import { createRecordSteps } from './record-steps.ts'
 
 const CHALLENGE_MS = 120_000
@@ -228,7 +229,8 @@ export function createMainGatewayVault({
     const { keyBundle, vaults } = newest
     if (!keyBundle || !isKdfWithinBounds(keyBundle.kdf)) throw new Error('no key bundle that can be opened')
 
-    const opening = unlockVault(password, keyBundle, vaultRecords, { adapter: 'js' })
+    const keys = { adapter: 'js', derivePasswordKey: derivePasswordKeyElsewhere } as const
+    const opening = unlockVault(password, keyBundle, vaultRecords, keys)
     return orRelease(
       opening,
       (session) => session.lock(),
