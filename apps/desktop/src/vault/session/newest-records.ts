@@ -1,5 +1,6 @@
 import { reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core/api'
 import type { KdfParameters, SyncChange } from '@orvane-tavra/web-core/records'
+import { refuseUnless } from '../items/refuse-unless.ts'
 import { isRevision } from '../plain-records.ts'
 
 const MAX_CHANGES = 10_000
@@ -11,21 +12,21 @@ const MAX_KDF: KdfParameters = { memoryKiB: 256 * 1024, iterations: 10, parallel
 
 /** Returns the newest records of a feed. Throws when they aren't the owner's, or too many for the main process. */
 export function newestRecords(changes: readonly SyncChange[], ownerId: string): SyncState {
-  if (!Array.isArray(changes) || changes.length > MAX_CHANGES) throw new Error('too many changes')
+  refuseUnless(Array.isArray(changes) && changes.length <= MAX_CHANGES)
   let feedBytes = 0
   let keyRevision = 0
   for (const { entityType, entityId, record } of changes) {
-    if (record?.userId !== ownerId) throw new Error('a record of somebody else')
+    refuseUnless(record.userId === ownerId)
     const bytes = Buffer.byteLength(JSON.stringify(record))
     feedBytes += bytes
-    if (bytes > MAX_RECORD_BYTES || feedBytes > MAX_FEED_BYTES) throw new Error('records too long')
+    refuseUnless(bytes <= MAX_RECORD_BYTES && feedBytes <= MAX_FEED_BYTES)
 
     if (entityType === 'userKeyBundle') {
       const { revision } = record
-      if (entityId !== ownerId || !isRevision(revision) || revision < keyRevision) throw new Error('older keys')
+      refuseUnless(entityId === ownerId && isRevision(revision) && revision >= keyRevision)
       keyRevision = revision
-    } else if ((entityType === 'vault' || entityType === 'item') && record.id !== entityId) {
-      throw new Error('a record under another id')
+    } else if (entityType === 'vault' || entityType === 'item') {
+      refuseUnless(record.id === entityId)
     }
   }
   return reduceSyncChanges({}, changes)
