@@ -1,10 +1,11 @@
 import { generateTotp } from '@orvane-tavra/web-core'
 import { AccountClient } from '@orvane-tavra/web-core/accounts'
-import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
+import type { LiveItemRecord, SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
 import { unlockVault } from '@orvane-tavra/web-core/vault'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { rawKeyAdapter } from '../../../../../packages/web-core/src/vault/raw-key-adapter.ts'
 import { onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
+import { anItem } from '../../../../server/src/store/test/records.ts'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import type { KeyUse } from './main-gateway-vault.ts'
 import { finishProofElsewhere } from './password-work.ts'
@@ -86,6 +87,16 @@ it('never has a feed accepted after a newer one, although another device saves a
   }
   expect(await Promise.all(keys)).toEqual(Array(4).fill(expect.stringMatching(/^sk-\d$/)))
   expect([await keyOf(record.id), watermark.hasStopped]).toEqual(['sk-4', false])
+})
+
+it('still works after ten thousand saves', async () => {
+  const { id } = await ada.add({ ...API_KEY, secret: 'sk-first' })
+  const save = (record: LiveItemRecord) => server.store.putItem(ada.userId, id, record, record.revision - 1)
+  for (let revision = 2; revision <= 10_000; revision++)
+    save(anItem({ id, vaultId: ada.vault.id, userId: ada.userId, revision }))
+  save(await ada.session.createItem(ada.vault.id, id, { ...API_KEY, secret: 'sk-newest' }, 10_001))
+  const { keyOf } = await anUnlockedVault()
+  expect(await keyOf(id)).toBe('sk-newest')
 })
 
 it('follows a vault to its new key: opens what is under either, and seals only under the new one', async () => {
