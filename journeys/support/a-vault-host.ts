@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { createDurableRowsStore } from '@orvane-tavra/durable-rows'
 import type { Sender } from '../../apps/desktop/src/runtime/desktop-runtime.ts'
 import type { DesktopOptions } from '../../apps/desktop/src/start-desktop.ts'
+import { finishProofElsewhere } from '../../apps/desktop/src/vault/session/password-work.ts'
 import { createDesktopVaultFetch } from '../../apps/desktop/src/vault/transport/desktop-vault-fetch.ts'
 import { createDesktopVaultRuntime } from '../../apps/desktop/src/vault/vault-runtime.ts'
 
@@ -23,7 +24,7 @@ export function aVaultHost(apiKey: string) {
       const fetchImpl = createDesktopVaultFetch({ origin: baseUrl })
       const storeOf = (name: string) => createDurableRowsStore({ file: join(options.dataDir, `shield-${name}.json`) })
       runtime = createDesktopVaultRuntime({
-        accounts: new AccountClient({ baseUrl, fetchImpl }),
+        accounts: new AccountClient({ baseUrl, fetchImpl, finishProof: finishProofElsewhere }),
         makeApi: ({ sessionToken: token, accountId: userId }) =>
           new OrvaneTavraApi({ baseUrl, token, userId, fetchImpl }),
         unlockVault,

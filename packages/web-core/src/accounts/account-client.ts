@@ -13,12 +13,14 @@ import type {
 import { AccountError, refusalOf } from './account-error.ts'
 import { canonicalRecoveryKey } from './canonical-recovery-key.ts'
 import { type CredentialsResult, type CredentialsRetry, sendCredentialsFinish } from './credentials-finish.ts'
-import { opaqueReady, preloadOpaque, startProof, startRegistration } from './opaque-sign-in.ts'
+import { finishProof, opaqueReady, preloadOpaque, startRegistration } from './opaque-sign-in.ts'
 
 interface AccountClientOptions {
   baseUrl?: string
   fetchImpl?: HttpTransport
   retryDelayMs?: number
+  /** Carries out `finishProof` elsewhere, such as in another thread. */
+  finishProof?: typeof finishProof
 }
 
 interface CredentialChange {
@@ -57,16 +59,19 @@ export class AccountClient {
   fetch: HttpTransport
   /** The pause before the second attempt to save a credential change. Each later pause is longer by as much. */
   retryDelayMs: number
+  readonly #finishProof: typeof finishProof
 
   constructor({
     baseUrl = DEV_API_ORIGIN,
     // `fetch` is looked up at each call, since a page may replace it.
     fetchImpl = (url, init) => globalThis.fetch(url, init),
     retryDelayMs = 500,
+    finishProof: finish = finishProof,
   }: AccountClientOptions = {}) {
     this.baseUrl = baseUrl.replace(/\/$/, '')
     this.fetch = fetchImpl
     this.retryDelayMs = retryDelayMs
+    this.#finishProof = finish
   }
 
   /** Also starts to load OPAQUE, which a sign-in needs next. */
@@ -202,10 +207,11 @@ export class AccountClient {
 
   /** Proves `secret` to the server in two requests. When it is wrong, the first answer shows that, and this throws. */
   private async prove<Answer>(secret: string, { route, details, refusal, token }: Proof): Promise<Answer> {
-    const { startLoginRequest, finish } = startProof(await opaqueReady(), secret)
+    const { client } = await opaqueReady()
+    const { clientLoginState, startLoginRequest } = client.startLogin({ password: secret })
     const start = { ...details, startLoginRequest }
     const { loginId, loginResponse } = await this.call<ProofStart>(`${route}/start`, start, token)
-    const finishLoginRequest = finish(loginResponse)
+    const finishLoginRequest = await this.#finishProof({ clientLoginState, loginResponse, password: secret })
     if (!finishLoginRequest) throw new AccountError(refusal, { status: 401, code: 'unauthorised' })
     return this.call(`${route}/finish`, { loginId, finishLoginRequest }, token)
   }

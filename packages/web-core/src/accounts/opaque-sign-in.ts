@@ -47,17 +47,15 @@ export function startRegistration({ client }: Opaque, secret: string) {
   }
 }
 
-/** Begins to prove `secret`; `finish` returns the proof, or undefined when another secret is registered. */
-export function startProof({ client }: Opaque, secret: string) {
-  const { clientLoginState, startLoginRequest } = client.startLogin({ password: secret })
-  return {
-    startLoginRequest,
-    finish: (loginResponse: string): string | undefined =>
-      client.finishLogin({
-        clientLoginState,
-        loginResponse,
-        password: secret,
-        keyStretching: OPAQUE_KEY_STRETCHING,
-      })?.finishLoginRequest,
-  }
+/** What a proof is made of, once the server has answered to its beginning. */
+export interface BegunProof {
+  clientLoginState: string
+  loginResponse: string
+  password: string
+}
+
+/** Returns the proof of a password, or undefined when another one is registered. The computation takes a while. */
+export async function finishProof(begun: BegunProof): Promise<string | undefined> {
+  const { client } = await opaqueReady()
+  return client.finishLogin({ ...begun, keyStretching: OPAQUE_KEY_STRETCHING })?.finishLoginRequest
 }

@@ -14,13 +14,22 @@ import { VaultSession } from './vault-session.ts'
 /** How a session holds its keys. "auto" takes handles of the core module unless the key bundle needs raw keys. */
 export type AdapterChoice = 'auto' | AdapterKind
 
+interface UnlockOptions {
+  adapter?: AdapterChoice
+  /** Carries out `derivePasswordKey` elsewhere, such as in another thread. The session then holds raw keys. */
+  derivePasswordKey?: typeof derivePasswordKey
+}
+
+/** Returns the key that a password yields, as raw bytes. The computation takes a while. */
+export const derivePasswordKey = rawKeyAdapter.deriveKek
+
 export async function unlockVault(
   password: Password,
   keyBundle: KeyBundle,
   vaultRecords: VaultRecord[],
-  { adapter: choice = 'auto' }: { adapter?: AdapterChoice } = {},
+  { adapter: choice = 'auto', derivePasswordKey: deriveKek }: UnlockOptions = {},
 ): Promise<VaultSession> {
-  const adapter: KeyAdapter = adapterFor(keyBundle, choice)
+  const adapter: KeyAdapter = deriveKek ? { ...rawKeyAdapter, deriveKek } : adapterFor(keyBundle, choice)
   const userKey = await openUserKey(adapter, password, keyBundle).catch((error) => {
     throw tagWrongPassword(error)
   })

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { loginIn, wipeSecrets } from './lent-secrets.ts'
+import { blankSecrets } from '../items/item-operation.ts'
+import { loginIn } from './lent-secrets.ts'
 
 const aLogin = (changes: object = {}) => ({
   type: 'login',
@@ -43,7 +44,7 @@ it('gives codes of two-step sign-in for as long as the login is lent, and never 
   expect(loginIn(item, { origin: place.origin }).totp()).toBeNull()
   expect(loginIn(aLogin(), place).totp()).toBeNull()
 
-  wipeSecrets(item)
+  blankSecrets(item)
   expect(login.totp()).toBeNull()
   expect(item).toMatchObject({ username: 'ada', password: '', totpSecret: '' })
 })

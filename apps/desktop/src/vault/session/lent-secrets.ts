@@ -1,7 +1,6 @@
 /** What callers get of one opened item, and for how long. */
-import type { VaultSession } from '@orvane-tavra/web-core/vault'
-
-export type OpenedItem = Awaited<ReturnType<VaultSession['decryptItem']>> & object
+import type { ItemPayload } from '@orvane-tavra/web-core/vault'
+import { refuseUnless } from '../refuse-unless.ts'
 
 /** One API key, lent for one callback. */
 export interface ApiSecret {
@@ -34,51 +33,46 @@ export interface ProviderItem {
   hasSecret: boolean
 }
 
-const SECRET_FIELDS = ['secret', 'password', 'totpSecret']
 const SHOWN_LENGTH = 200
 const SCHEME = /^[a-z][a-z\d+.-]*:/i
 
-export function apiSecretIn({ type, endpoint, service, secret }: OpenedItem): ApiSecret {
-  if (type !== 'api_secret' || typeof secret !== 'string') throw new Error('no API key')
-  return { kind: 'api_secret', endpoint: textOf(endpoint), service: textOf(service), secret }
+export function apiSecretIn({ type, endpoint, service, secret }: ItemPayload): ApiSecret {
+  refuseUnless(type === 'api_secret' && typeof secret === 'string')
+  return { kind: 'api_secret', endpoint: onlyText(endpoint), service: onlyText(service), secret }
 }
 
 /** Only the exact origin that the login was saved for gets it: not its subdomains, and not without encryption. */
-export function loginIn(item: OpenedItem, { origin, makeTotp }: LoginPlace): Login {
+export function loginIn(item: ItemPayload, { origin, makeTotp }: LoginPlace): Login {
   const { type, url, username, password } = item
-  if (type !== 'login' || typeof password !== 'string' || !password) throw new Error('no login')
+  refuseUnless(type === 'login' && typeof password === 'string' && password)
   const savedOrigin = originOf(url)
-  if (savedOrigin === null || savedOrigin !== origin) throw new Error('a login for another site')
+  refuseUnless(savedOrigin && savedOrigin === origin)
   return {
-    username: textOf(username),
+    username: onlyText(username),
     password,
     // Read when it is asked for: once the login is wiped, there is no seed.
     totp: () => (item.totpSecret && makeTotp ? makeTotp(item.totpSecret) : null),
   }
 }
 
-export function describeItem({ type, title, service, endpoint, secret }: OpenedItem): ProviderItem {
-  if (type !== 'api_secret') throw new Error('no API key')
+export function describeItem({ type, title, service, endpoint, secret }: ItemPayload): ProviderItem {
+  refuseUnless(type === 'api_secret')
   return {
-    title: textOf(title).slice(0, SHOWN_LENGTH),
-    service: textOf(service).slice(0, SHOWN_LENGTH),
-    endpoint: textOf(endpoint),
-    hasSecret: textOf(secret) !== '',
+    title: onlyText(title).slice(0, SHOWN_LENGTH),
+    service: onlyText(service).slice(0, SHOWN_LENGTH),
+    endpoint: onlyText(endpoint),
+    hasSecret: onlyText(secret) !== '',
   }
-}
-
-/** Texts can't be zero-filled, but nobody who kept the object finds a secret in it later. */
-export function wipeSecrets(holder: object): void {
-  for (const field of SECRET_FIELDS) if (field in holder) Object.assign(holder, { [field]: '' })
 }
 
 /** Returns the origin of a login's address, which may lack its scheme. An opaque origin is no site's. */
 function originOf(url: unknown): string | null {
-  const address = textOf(url)
+  const address = onlyText(url)
   const { origin } = (address && URL.parse(SCHEME.test(address) ? address : `https://${address}`)) || {}
   return origin && origin !== 'null' ? origin : null
 }
 
-function textOf(value: unknown): string {
+/** Other clients may have stored anything in a field. */
+function onlyText(value: unknown): string {
   return typeof value === 'string' ? value : ''
 }

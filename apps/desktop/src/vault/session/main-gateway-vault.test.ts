@@ -1,10 +1,14 @@
 import { generateTotp } from '@orvane-tavra/web-core'
-import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
+import { AccountClient } from '@orvane-tavra/web-core/accounts'
+import type { LiveItemRecord, SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
+import { unlockVault } from '@orvane-tavra/web-core/vault'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { rawKeyAdapter } from '../../../../../packages/web-core/src/vault/raw-key-adapter.ts'
 import { onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
+import { anItem } from '../../../../server/src/store/test/records.ts'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import type { KeyUse } from './main-gateway-vault.ts'
+import { finishProofElsewhere } from './password-work.ts'
 import { aMainVault, anOwner, type Step } from './test/an-owner.ts'
 
 const UNAVAILABLE = new Error('Vault operation unavailable.')
@@ -83,6 +87,16 @@ it('never has a feed accepted after a newer one, although another device saves a
   }
   expect(await Promise.all(keys)).toEqual(Array(4).fill(expect.stringMatching(/^sk-\d$/)))
   expect([await keyOf(record.id), watermark.hasStopped]).toEqual(['sk-4', false])
+})
+
+it('still works after ten thousand saves', async () => {
+  const { id } = await ada.add({ ...API_KEY, secret: 'sk-first' })
+  const save = (record: LiveItemRecord) => server.store.putItem(ada.userId, id, record, record.revision - 1)
+  for (let revision = 2; revision <= 10_000; revision++)
+    save(anItem({ id, vaultId: ada.vault.id, userId: ada.userId, revision }))
+  save(await ada.session.createItem(ada.vault.id, id, { ...API_KEY, secret: 'sk-newest' }, 10_001))
+  const { keyOf } = await anUnlockedVault()
+  expect(await keyOf(id)).toBe('sk-newest')
 })
 
 it('follows a vault to its new key: opens what is under either, and seals only under the new one', async () => {
@@ -195,6 +209,13 @@ it('signs in with the code of two-step sign-in, and asks for a new sign-in after
   await expect(vault.completeSecondFactor(code())).rejects.toEqual(UNAVAILABLE)
   expect(onLock).toHaveBeenCalledTimes(2)
   expect(finish).toHaveBeenCalledTimes(2)
+})
+
+it('signs in with the work for the password done by other processes', async () => {
+  const accounts = new AccountClient({ baseUrl: server.url, finishProof: finishProofElsewhere })
+  const { vault } = aMainVault(server, { accounts, unlockVault })
+  expect(await vault.signIn(ada.credentials)).toEqual({ status: 'unlocked' })
+  await expect(vault.signIn({ ...ada.credentials, password: 'wrong' })).rejects.toEqual(UNAVAILABLE)
 })
 
 describe('a sign-in is refused', () => {

@@ -11,9 +11,11 @@
 import type { AccountClient, IssuedSession } from '@orvane-tavra/web-core/accounts'
 import type { OrvaneTavraApi, SyncState } from '@orvane-tavra/web-core/api'
 import type { SyncAnswer } from '@orvane-tavra/web-core/records'
-import type { unlockVault, VaultSession } from '@orvane-tavra/web-core/vault'
+import type { ItemPayload, unlockVault, VaultSession } from '@orvane-tavra/web-core/vault'
+import { blankSecrets } from '../items/item-operation.ts'
 import type { OwnerView } from '../owner-view.ts'
 import { isVaultId } from '../plain-records.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 import { unlessAborted } from '../unless-aborted.ts'
 import {
   type ApiSecret,
@@ -22,12 +24,11 @@ import {
   type Login,
   type LoginPlace,
   loginIn,
-  type OpenedItem,
   type ProviderItem,
-  wipeSecrets,
 } from './lent-secrets.ts'
 import { createLogouts } from './logouts.ts'
 import { isKdfWithinBounds, newestRecords } from './newest-records.ts'
+import { derivePasswordKeyElsewhere } from './password-work.ts'
 import { createRecordSteps } from './record-steps.ts'
 
 const CHALLENGE_MS = 120_000
@@ -181,11 +182,9 @@ export function createMainGatewayVault({
   function completeSecondFactor(code: string) {
     return refusing(async () => {
       const asked = challenge
-      if (!asked || asked.isInFlight) throw new Error('no code is asked for')
-      if (asked.expiresAtMs <= clock()) {
-        lock()
-        throw new Error('the code comes too late')
-      }
+      refuseUnless(asked && !asked.isInFlight)
+      if (asked.expiresAtMs <= clock()) lock()
+      refuseUnless(challenge === asked)
       assertText(code, 100)
       asked.isInFlight = true
       const { signal } = ending
@@ -215,7 +214,7 @@ export function createMainGatewayVault({
     const expiresAtMs = new Date(signedIn.expiresAt).getTime()
     function assertTimely() {
       signal.throwIfAborted()
-      if (!(Math.min(expiresAtMs, deadlineMs) > clock())) throw new Error('the sign-in has expired')
+      refuseUnless(Math.min(expiresAtMs, deadlineMs) > clock())
     }
     assertTimely()
 
@@ -226,16 +225,17 @@ export function createMainGatewayVault({
     const { newest, vaultRecords } = await readFeed(id, api, signal)
     assertTimely()
     const { keyBundle, vaults } = newest
-    if (!keyBundle || !isKdfWithinBounds(keyBundle.kdf)) throw new Error('no key bundle that can be opened')
+    refuseUnless(keyBundle && isKdfWithinBounds(keyBundle.kdf))
 
-    const opening = unlockVault(password, keyBundle, vaultRecords, { adapter: 'js' })
+    const keys = { adapter: 'js', derivePasswordKey: derivePasswordKeyElsewhere } as const
+    const opening = unlockVault(password, keyBundle, vaultRecords, keys)
     return orRelease(
       opening,
       (session) => session.lock(),
       async () => {
         const session = await unlessAborted(signal, opening)
         assertTimely()
-        if (session.userId !== id) throw new Error('the vault of somebody else')
+        refuseUnless(session.userId === id)
         sealUnderNewestKeys(session, vaults)
         const records = createRecordSteps(signal, () => readLatest({ id, api, session }, signal))
         owner = { id, session, api, sessionToken, expiresAtMs, records }
@@ -251,8 +251,7 @@ export function createMainGatewayVault({
   /** Reads the newest records, and all that the vaults have ever had: older items may be under older keys. */
   async function readFeed(ownerId: string, api: OrvaneTavraApi, signal: AbortSignal) {
     const feed = await unlessAborted(signal, api.sync(0, { newestItems: true }))
-    const isAccepted = await unlessAborted(signal, validateSnapshot(ownerId, feed))
-    if (isAccepted !== true) throw new Error('the feed is not accepted')
+    refuseUnless((await unlessAborted(signal, validateSnapshot(ownerId, feed))) === true)
     const newest = newestRecords(feed.changes, ownerId)
     const vaultRecords = feed.changes.flatMap((change) => (change.entityType === 'vault' ? change.record : []))
     return { newest, vaultRecords }
@@ -276,35 +275,28 @@ export function createMainGatewayVault({
   async function openItem<Use extends ItemUse, Lent>(
     use: Use,
     authorise: Authorise<Use>,
-    take: (item: OpenedItem) => Lent,
+    take: (item: ItemPayload) => Lent,
   ) {
-    function assertCurrent() {
-      if (!isCurrent(use)) throw new Error('the use is out of date')
-    }
-    assertCurrent()
+    refuseUnless(isCurrent(use) && isVaultId(use.itemId))
     const { session, records } = owner!
-    if (!isVaultId(use.itemId)) throw new Error('not an item of the owner')
     const signal = use.signal ? AbortSignal.any([ending.signal, use.signal]) : ending.signal
     async function assertAuthorised(asked: Use & { recordRevision?: number }) {
-      const answer = await unlessAborted(signal, authorise(asked))
-      if (answer !== true) throw new Error('the use is not allowed')
-      assertCurrent()
+      refuseUnless((await unlessAborted(signal, authorise(asked))) === true && isCurrent(use))
     }
 
     await assertAuthorised({ ...use })
     const { items, vaults } = await unlessAborted(signal, records.readLatest())
-    assertCurrent()
     const record = items.get(use.itemId)
     const vault = record && vaults.get(record.vaultId)
-    if (!record || record.deleted || !vault || vault.deleted) throw new Error('there is no such item')
-    if (!isVaultId(vault.id) || !session.hasVault(vault.id)) throw new Error('the item is in no vault of the owner')
+    refuseUnless(isCurrent(use) && record && !record.deleted && vault && !vault.deleted)
+    refuseUnless(isVaultId(vault.id) && session.hasVault(vault.id))
 
     const item = await session.decryptItem(record)
     try {
       await assertAuthorised({ ...use, recordRevision: record.revision })
       return { item, lent: take(item) }
     } catch (error) {
-      wipeSecrets(item)
+      blankSecrets(item)
       throw error
     }
   }
@@ -313,17 +305,19 @@ export function createMainGatewayVault({
   async function lend<Use extends ItemUse, Lent extends object, Answer>(
     use: Use,
     authorise: Authorise<Use>,
-    take: (item: OpenedItem) => Lent,
+    take: (item: ItemPayload) => Lent,
     callback: (lent: Lent) => Answer | Promise<Answer>,
   ): Promise<Answer> {
-    if (typeof callback !== 'function') throw unavailable()
-    const { item, lent } = await refusing(() => openItem(use, authorise, take))
+    const { item, lent } = await refusing(() => {
+      refuseUnless(typeof callback === 'function')
+      return openItem(use, authorise, take)
+    })
     try {
       if (!isCurrent(use)) throw unavailable()
       return await callback(lent)
     } finally {
-      wipeSecrets(item)
-      wipeSecrets(lent)
+      blankSecrets(item)
+      blankSecrets(lent)
     }
   }
 
@@ -350,14 +344,14 @@ export function createMainGatewayVault({
   function withOwner<Answer>(callback: (view: OwnerView) => Answer | Promise<Answer>): Promise<Answer> {
     return refusing(async () => {
       const lent = owner
-      if (!lent || !isUnlocked()) throw new Error('the vault is locked')
+      refuseUnless(lent && isUnlocked())
       const { id: ownerId, session, api, records } = lent
       const { signal } = ending
       const validateSession = () => owner === lent && isUnlocked()
       const readLatest = () => unlessAborted(signal, records.readLatest())
       const view = { session, api, ownerId, validateSession, readLatest, writeAlone: records.writeAlone }
       const answer = await unlessAborted(signal, callback(view))
-      if (!validateSession()) throw new Error('the vault was locked meanwhile')
+      refuseUnless(validateSession())
       return answer
     })
   }
@@ -397,7 +391,7 @@ async function orRelease<Made, Answer>(
 }
 
 function assertText(value: unknown, maxLength = Number.POSITIVE_INFINITY) {
-  if (typeof value !== 'string' || value.length > maxLength) throw new Error('not a text, or too long')
+  refuseUnless(typeof value === 'string' && value.length <= maxLength)
 }
 
 async function refusing<Answer>(work: () => Promise<Answer>): Promise<Answer> {

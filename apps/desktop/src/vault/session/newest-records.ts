@@ -2,6 +2,7 @@ import { reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core/api'
 import type { KdfParameters, SyncChange } from '@orvane-tavra/web-core/records'
 import { boundedTexts } from '../feed-bounds.ts'
 import { isRevision, isWithin } from '../plain-records.ts'
+import { refuseUnless } from '../refuse-unless.ts'
 
 /** The highest parameters for which the main process derives a key. They come from the server. */
 const MAX_KDF: KdfParameters = { memoryKiB: 256 * 1024, iterations: 10, parallelism: 16 }
@@ -11,14 +12,14 @@ export function newestRecords(changes: readonly SyncChange[], ownerId: string): 
   const assertFits = boundedTexts(changes)
   let keyRevision = 0
   for (const { entityType, entityId, record } of changes) {
-    if (record?.userId !== ownerId) throw new Error('a record of somebody else')
+    refuseUnless(record?.userId === ownerId)
     assertFits(record)
     if (entityType === 'userKeyBundle') {
       const { revision } = record
-      if (entityId !== ownerId || !isRevision(revision) || revision < keyRevision) throw new Error('older keys')
+      refuseUnless(entityId === ownerId && isRevision(revision) && revision >= keyRevision)
       keyRevision = revision
-    } else if ((entityType === 'vault' || entityType === 'item') && record.id !== entityId) {
-      throw new Error('a record under another id')
+    } else if (entityType === 'vault' || entityType === 'item') {
+      refuseUnless(record.id === entityId)
     }
   }
   return reduceSyncChanges({}, changes)

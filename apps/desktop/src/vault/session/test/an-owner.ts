@@ -80,7 +80,9 @@ export function aMainVault(server: Server, { onStep = (_step, run) => run(), ...
   const vault = createMainGatewayVault({
     accounts,
     makeApi,
-    unlockVault: (...keys) => onStep('unlock', () => unlockVault(...keys)),
+    // Derives the password's key here, which is quicker for the weak one of the tests.
+    unlockVault: (password, keyBundle, vaults, { adapter } = {}) =>
+      onStep('unlock', () => unlockVault(password, keyBundle, vaults, { adapter })),
     validateSnapshot: (...feed) => onStep('accept', () => watermark.validateSnapshot(...feed)),
     authorizeUse: () => onStep('authorise', () => true),
     authorizeLogin: () => true,
