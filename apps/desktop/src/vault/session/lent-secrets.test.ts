@@ -13,6 +13,7 @@ const aLogin = (changes: object = {}) => ({
 it.each([
   ['https://bank.example/login?next=1', 'https://bank.example'],
   ['bank.example', 'https://bank.example'],
+  ['bank.example:8443/login', 'https://bank.example:8443'],
   ['HTTPS://Bank.Example:443', 'https://bank.example'],
   ['https://bank.example:8443', 'https://bank.example:8443'],
   ['http://127.0.0.1:3000/', 'http://127.0.0.1:3000'],

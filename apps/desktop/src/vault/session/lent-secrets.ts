@@ -34,7 +34,8 @@ export interface ProviderItem {
 }
 
 const SHOWN_LENGTH = 200
-const SCHEME = /^[a-z][a-z\d+.-]*:/i
+/** A number behind the colon is a port: `bank.example:8443`. */
+const SCHEME = /^[a-z][a-z\d+.-]*:(?!\d)/i
 
 export function apiSecretIn({ type, endpoint, service, secret }: ItemPayload): ApiSecret {
   refuseUnless(type === 'api_secret' && typeof secret === 'string')
