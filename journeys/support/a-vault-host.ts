@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { createDurableRowsStore } from '@orvane-tavra/durable-rows'
 import type { Sender } from '../../apps/desktop/src/runtime/desktop-runtime.ts'
 import type { DesktopOptions } from '../../apps/desktop/src/start-desktop.ts'
-import { finishProofElsewhere, finishProofElsewhere } from '../../apps/desktop/src/vault/session/password-work.ts'
+import { finishProofElsewhere } from '../../apps/desktop/src/vault/session/password-work.ts'
 import { createDesktopVaultFetch } from '../../apps/desktop/src/vault/transport/desktop-vault-fetch.ts'
 import { createDesktopVaultRuntime } from '../../apps/desktop/src/vault/vault-runtime.ts'
 
