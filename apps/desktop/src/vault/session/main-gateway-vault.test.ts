@@ -7,7 +7,7 @@ import { rawKeyAdapter } from '../../../../../packages/web-core/src/vault/raw-ke
 import { onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
 import { anItem } from '../../../../server/src/store/test/records.ts'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
-import type { KeyUse } from './main-gateway-vault.ts'
+import { createMainGatewayVault, type KeyUse } from './main-gateway-vault.ts'
 import { finishProofElsewhere } from './password-work.ts'
 import { aMainVault, anOwner, type Step } from './test/an-owner.ts'
 
@@ -34,6 +34,15 @@ async function anUnlockedVault(changes?: Parameters<typeof aMainVault>[1]) {
   }
   return { ...main, useOf, keyOf: (itemId: string) => main.vault.withApiSecret(useOf(itemId), ({ secret }) => secret) }
 }
+
+it('is made only with all that it needs', () => {
+  const parts = { accounts: {}, makeApi() {}, unlockVault() {}, validateSnapshot() {}, authorizeUse() {} }
+  expect(createMainGatewayVault(parts as never).isUnlocked()).toBe(false)
+  for (const missing of Object.keys(parts)) {
+    const incomplete = { ...parts, [missing]: undefined }
+    expect(() => createMainGatewayVault(incomplete as never), missing).toThrow('Trusted owner dependencies required')
+  }
+})
 
 it('lends the newest version of a key, and keeps nothing of it', async () => {
   const first = await ada.add({ ...API_KEY, secret: 'sk-first' })

@@ -12,6 +12,7 @@ import type { AccountClient, IssuedSession } from '@orvane-tavra/web-core/accoun
 import type { OrvaneTavraApi, SyncState } from '@orvane-tavra/web-core/api'
 import type { SyncAnswer } from '@orvane-tavra/web-core/records'
 import type { ItemPayload, unlockVault, VaultSession } from '@orvane-tavra/web-core/vault'
+import { giveWay } from '../items/give-way.ts'
 import { blankSecrets } from '../items/item-operation.ts'
 import type { OwnerView } from '../owner-view.ts'
 import { isVaultId } from '../plain-records.ts'
@@ -248,10 +249,15 @@ export function createMainGatewayVault({
 
   // The owner's records
 
-  /** Reads the newest records, and all that the vaults have ever had: older items may be under older keys. */
+  /**
+   * Reads the newest records, and all that the vaults have ever had: older items may be under older keys. Between its parts
+   * others get their turn, since a long feed takes a while to go through.
+   */
   async function readFeed(ownerId: string, api: OrvaneTavraApi, signal: AbortSignal) {
     const feed = await unlessAborted(signal, api.sync(0, { newestItems: true }))
+    await unlessAborted(signal, giveWay())
     refuseUnless((await unlessAborted(signal, validateSnapshot(ownerId, feed))) === true)
+    await unlessAborted(signal, giveWay())
     const newest = newestRecords(feed.changes, ownerId)
     const vaultRecords = feed.changes.flatMap((change) => (change.entityType === 'vault' ? change.record : []))
     return { newest, vaultRecords }
