@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, it } from 'vitest'
-import { aComputer, EMAIL, startApp, startHere } from './support/a-desktop.ts'
+import { aComputer, startApp, startHere, unlockForAiApps } from './support/a-desktop.ts'
 import { aVaultHost } from './support/a-vault-host.ts'
-import { addLogin, PASSWORD } from './support/person.ts'
+import { addLogin } from './support/person.ts'
 
 const API_KEY = 'sk-Tidal-Lantern-7741-fern'
 
@@ -16,10 +16,7 @@ it('lets the main process use the vault that the owner has in the window, until 
   await addLogin(page, 'Harbour Credit Union')
 
   const closed = host.promptUnlock()
-  const unlock = await app.page('Unlock Orvane Tavra')
-  await unlock.getByLabel('Email').fill(EMAIL)
-  await unlock.getByLabel('Master password').fill(PASSWORD)
-  await unlock.getByRole('button', { name: 'Unlock' }).click()
+  await unlockForAiApps(app)
   await closed
   const vault = await host.vault
   const { commands, describeProviderItem } = vault

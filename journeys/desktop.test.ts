@@ -4,7 +4,15 @@ import { type AddressInfo, connect } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { aComputer, aShieldHost, chooseThisComputer, EMAIL, startApp, startHere } from './support/a-desktop.ts'
+import {
+  aComputer,
+  aShieldHost,
+  chooseThisComputer,
+  EMAIL,
+  startApp,
+  startHere,
+  unlockForAiApps,
+} from './support/a-desktop.ts'
 import { addLogin, openSettings, PASSWORD } from './support/person.ts'
 import { startVault } from './support/running-vault.ts'
 
@@ -121,10 +129,7 @@ it('lets the owner sign in for AI apps in a window of its own, which a lock clos
   const titles = () => app.person.windows().map(({ title }) => title)
 
   const signedIn = host.promptUnlock()
-  const unlock = await app.page('Unlock Orvane Tavra')
-  await unlock.getByLabel('Email').fill(EMAIL)
-  await unlock.getByLabel('Master password').fill(PASSWORD)
-  await unlock.getByRole('button', { name: 'Unlock' }).click()
+  await unlockForAiApps(app)
   await signedIn
   expect(titles()).toEqual(['Orvane Tavra'])
 

@@ -70,3 +70,11 @@ export async function startHere(page: Page) {
   await page.getByRole('button', { name: 'Create account' }).click()
   await confirmRecoveryKey(page, await readRecoveryKey(page))
 }
+
+/** Signs in for AI apps, in the window that asks for it. */
+export async function unlockForAiApps(app: Awaited<ReturnType<typeof startApp>>) {
+  const unlock = await app.page('Unlock Orvane Tavra')
+  await unlock.getByLabel('Email').fill(EMAIL)
+  await unlock.getByLabel('Master password').fill(PASSWORD)
+  await unlock.getByRole('button', { name: 'Unlock' }).click()
+}

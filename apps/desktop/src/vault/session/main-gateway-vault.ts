@@ -12,7 +12,7 @@ import type { AccountClient, IssuedSession } from '@orvane-tavra/web-core/accoun
 import type { OrvaneTavraApi, SyncState } from '@orvane-tavra/web-core/api'
 import type { SyncAnswer } from '@orvane-tavra/web-core/records'
 import type { ItemPayload, unlockVault, VaultSession } from '@orvane-tavra/web-core/vault'
-import { giveWay } from '../items/give-way.ts'
+import { giveWay } from '../give-way.ts'
 import { blankSecrets } from '../items/item-operation.ts'
 import type { OwnerView } from '../owner-view.ts'
 import { isVaultId } from '../plain-records.ts'
