@@ -20,7 +20,9 @@ export function startLockController(options: LockControllerOptions): () => void 
   if (!Number.isInteger(idleSeconds) || idleSeconds < 1) throw new TypeError('Invalid idle timeout')
 
   const poll = setInterval(() => {
-    if (powerMonitor.getSystemIdleTime() >= idleSeconds) lock()
+    // On Linux no event tells of a locked screen.
+    const isScreenLocked = powerMonitor.getSystemIdleState(idleSeconds) === 'locked'
+    if (isScreenLocked || powerMonitor.getSystemIdleTime() >= idleSeconds) lock()
   }, POLL_MS).unref()
   powerMonitor.on('lock-screen', lock)
   powerMonitor.on('suspend', lock)
