@@ -1,7 +1,10 @@
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { get } from 'node:http'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { AccountClient } from '@orvane-tavra/web-core/accounts'
 import { TOTP } from 'otpauth'
@@ -137,6 +140,18 @@ it('locks and changes to another server and back, one change after the other', a
   const last = server.origin
   await server.change(REMOTE)
   expect([server.origin, await statusOf(last)]).toEqual([REMOTE.url, null])
+})
+
+it('waits for no program on this computer that has sent only half a request', async () => {
+  const { server } = await startWith(LOCAL)
+  const { host, port } = new URL(server.origin)
+  const request = `GET /api/auth/config HTTP/1.1\r\nhost: ${host}\r\n\r\n`
+  const other = connect(Number(port), '127.0.0.1').on('error', () => {})
+  other.write(request)
+  await once(other, 'data')
+  other.write(request.slice(0, 20))
+  await pause(100)
+  expect(await server.change(REMOTE)).toBe(true)
 })
 
 it('goes on with the running server when a vault that was already here is chosen', async () => {
