@@ -5,6 +5,7 @@
  * in its place. So the app keeps one object for as long as its window lives.
  */
 import { EventEmitter } from 'node:events'
+import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright'
 import type { DesktopContents, Sender } from '../src/runtime/desktop-runtime.ts'
 import type { Browser, Size } from './browser.ts'
@@ -15,6 +16,8 @@ import type { Permissions } from './permissions.ts'
 import { preventable } from './preventable.ts'
 import { toShown } from './private-address.ts'
 import { createPacking } from './worlds.ts'
+
+const LISTENING_MS = 1000
 
 export interface ContentsParts {
   browser: Browser
@@ -41,6 +44,7 @@ export class Contents extends EventEmitter implements DesktopContents {
   #options: ContentsOptions
   #opening: Promise<OpenPage> | undefined
   #open: OpenPage | undefined
+  #lastMessage: Promise<unknown> | undefined
   #gone: Page | undefined
   #isClosed = false
   #isDestroyed = false
@@ -138,7 +142,12 @@ export class Contents extends EventEmitter implements DesktopContents {
   }
 
   send(channel: string, ...args: unknown[]) {
-    this.#open?.post(JSON.stringify(['message', channel, pack(args)]))
+    this.#lastMessage = this.#open?.post(JSON.stringify(['message', channel, pack(args)]))
+  }
+
+  /** Completes when the page has dealt with all that it was sent. One that hangs never does. */
+  async listened() {
+    await Promise.race([this.#lastMessage, setTimeout(LISTENING_MS, undefined, { ref: false })])
   }
 
   loadURL(address: string): Promise<void> {

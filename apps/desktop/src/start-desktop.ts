@@ -82,7 +82,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
   const { atEnd, isQuitting, quit } = createAppEnd(app, () => {
     const ticketsEnded = desktopLock.endCloud('quit')
-    void desktopLock.lock()
+    // The page still wipes a copied password.
+    lockNow()
     return ticketsEnded
   })
 
