@@ -102,6 +102,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
   return { quit }
 
+  /** Starts all that needs a runtime that is ready. */
   async function open() {
     const dataFolder = app.getPath('userData')
     const folder = join(dataFolder, 'vault')
