@@ -63,7 +63,7 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
     isQuitting = raise('before-quit')
     if (!isQuitting) return
     // As in Electron, a page still does what the app has just asked of it.
-    await Promise.all(Array.from(windows.open, ({ webContents }) => webContents.listened()))
+    await Promise.all(Array.from(windows.open, ({ webContents }) => webContents.finishTalk()))
     if (closing) return
     isQuitting = closeWindows() && raise('will-quit')
     if (isQuitting) void close()

@@ -17,7 +17,7 @@ import { preventable } from './preventable.ts'
 import { toShown } from './private-address.ts'
 import { createPacking } from './worlds.ts'
 
-const LISTENING_MS = 1000
+const TALK_MS = 1000
 
 export interface ContentsParts {
   browser: Browser
@@ -44,7 +44,9 @@ export class Contents extends EventEmitter implements DesktopContents {
   #options: ContentsOptions
   #opening: Promise<OpenPage> | undefined
   #open: OpenPage | undefined
-  #lastMessage: Promise<unknown> | undefined
+  /** Complete when the page has dealt with all that it was sent, and the app with all that the page has sent. */
+  #pageIsDone: Promise<unknown> | undefined
+  #appIsDone: Promise<unknown> | undefined
   #gone: Page | undefined
   #isClosed = false
   #isDestroyed = false
@@ -107,7 +109,9 @@ export class Contents extends EventEmitter implements DesktopContents {
       onAddress: (url) => {
         this.mainFrame.url = url
       },
-      onMessage: (text, answer) => void this.#receive(text, answer),
+      onMessage: (text, answer) => {
+        this.#appIsDone = Promise.all([this.#receive(text, answer), this.#appIsDone]).then(() => {})
+      },
     }
   }
 
@@ -142,12 +146,13 @@ export class Contents extends EventEmitter implements DesktopContents {
   }
 
   send(channel: string, ...args: unknown[]) {
-    this.#lastMessage = this.#open?.post(JSON.stringify(['message', channel, pack(args)]))
+    this.#pageIsDone = this.#open?.post(JSON.stringify(['message', channel, pack(args)]))
   }
 
-  /** Completes when the page has dealt with all that it was sent. One that hangs never does. */
-  async listened() {
-    await Promise.race([this.#lastMessage, setTimeout(LISTENING_MS, undefined, { ref: false })])
+  /** Gives the page a moment for what the app has just asked of it. */
+  async finishTalk() {
+    const finished = Promise.resolve(this.#pageIsDone).then(() => this.#appIsDone)
+    await Promise.race([finished, setTimeout(TALK_MS, undefined, { ref: false })])
   }
 
   loadURL(address: string): Promise<void> {

@@ -9,6 +9,7 @@ import { APP_SCHEME } from './app-scheme/app-url.ts'
 import { bridgeScriptPath } from './bridge-scripts/bridge-script-path.ts'
 import { isFromVaultPage, serveCalls } from './channels/serve-calls.ts'
 import { serveShieldCalls } from './channels/serve-shield-calls.ts'
+import { createClipboardWipe } from './clipboard-wipe.ts'
 import { createInertKeys } from './gateway/inert-keys.ts'
 import { createDeepLinkDelivery, deepLinkFromArgs, takeDeepLinks } from './links/deep-links.ts'
 import { createInfoPages } from './links/info-pages.ts'
@@ -126,13 +127,15 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
     const infoPages = createInfoPages({ site, shell, getRemoteOrigin: () => server.remoteOrigin })
     const openPrivacy = () => infoPages.open('/privacy.html')
+    const clipboardWipe = createClipboardWipe(runtime.clipboard)
+    atEnd(clipboardWipe.finish)
     const { keys } = desktopLock
     serveCalls(ipcMain, vaultPage, {
       'tavra-desktop-get-server': server.status,
       'tavra-desktop-set-server': server.change,
       'tavra-desktop-set-idle': (seconds) => autoLock.change(seconds, settings.change),
       'tavra-desktop-privacy': openPrivacy,
-      'tavra-desktop-clear-clipboard': () => runtime.clipboard.writeText(''),
+      'tavra-desktop-clear-clipboard': clipboardWipe.wipe,
       'tavra-desktop-signout': desktopLock.signOut,
       'tavra-desktop-keys-providers': keys.providers,
       'tavra-desktop-keys-apps': keys.apps,
