@@ -70,7 +70,6 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
   }
 
   function closeWindows() {
-    isQuitting = true
     return [...windows.open].every((window) => {
       window.close()
       return window.isDestroyed()

@@ -125,10 +125,11 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     const fetch: typeof runtime.net.fetch = (...request) => runtime.net.fetch(...request)
     runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getServer, fetch }))
 
-    const infoPages = createInfoPages({ site, shell, getRemoteOrigin: () => server.remoteOrigin })
-    const openPrivacy = () => infoPages.open('/privacy.html')
     const clipboardWipe = createClipboardWipe(runtime.clipboard)
     atEnd(clipboardWipe.finish)
+
+    const infoPages = createInfoPages({ site, shell, getRemoteOrigin: () => server.remoteOrigin })
+    const openPrivacy = () => infoPages.open('/privacy.html')
     const { keys } = desktopLock
     serveCalls(ipcMain, vaultPage, {
       'tavra-desktop-get-server': server.status,
