@@ -84,8 +84,13 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
   await vault.stop()
 
   const origin = host.origin()
+  await page.getByRole('option', { name: LOGIN }).click()
+  await page.getByRole('button', { name: 'Copy password' }).click()
+  await page.getByText('Clipboard clears in').waitFor()
+  host.happened.length = 0
   await app.quit()
-  expect(host.happened.slice(-3)).toEqual(['end quit', 'lock', 'close'])
+  expect([...new Set(host.happened)]).toEqual(['end quit', 'lock', 'close'])
+  expect(await person.clipboard.readText()).toBe('')
   expect(await isOpen(origin)).toBe(false)
 
   const again = await startApp(computer)

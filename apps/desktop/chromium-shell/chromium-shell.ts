@@ -58,14 +58,18 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
     return preventable((event) => events.emit(name, event, ...details))
   }
 
-  function quit() {
+  async function quit() {
     if (isQuitting) return
-    isQuitting = raise('before-quit') && closeWindows() && raise('will-quit')
+    isQuitting = raise('before-quit')
+    if (!isQuitting) return
+    // As in Electron, a page still does what the app has just asked of it.
+    await Promise.all(Array.from(windows.open, ({ webContents }) => webContents.finishTalk()))
+    if (closing) return
+    isQuitting = closeWindows() && raise('will-quit')
     if (isQuitting) void close()
   }
 
   function closeWindows() {
-    isQuitting = true
     return [...windows.open].every((window) => {
       window.close()
       return window.isDestroyed()
@@ -93,7 +97,7 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
 
   function runRole(role: string) {
     const inFront = [...windows.open].at(-1)
-    if (role === 'quit') quit()
+    if (role === 'quit') void quit()
     else if (role === 'close') inFront?.close()
     else if (role === 'reload') inFront?.webContents.reload()
     else throw new Error(`The menu's ${role} does nothing here.`)

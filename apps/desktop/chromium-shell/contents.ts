@@ -5,6 +5,7 @@
  * in its place. So the app keeps one object for as long as its window lives.
  */
 import { EventEmitter } from 'node:events'
+import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright'
 import type { DesktopContents, Sender } from '../src/runtime/desktop-runtime.ts'
 import type { Browser, Size } from './browser.ts'
@@ -15,6 +16,8 @@ import type { Permissions } from './permissions.ts'
 import { preventable } from './preventable.ts'
 import { toShown } from './private-address.ts'
 import { createPacking } from './worlds.ts'
+
+const TALK_MS = 1000
 
 export interface ContentsParts {
   browser: Browser
@@ -41,6 +44,9 @@ export class Contents extends EventEmitter implements DesktopContents {
   #options: ContentsOptions
   #opening: Promise<OpenPage> | undefined
   #open: OpenPage | undefined
+  /** Complete when the page has dealt with all that it was sent, and the app with all that the page has sent. */
+  #pageIsDone: Promise<unknown> | undefined
+  #appIsDone: Promise<unknown> | undefined
   #gone: Page | undefined
   #isClosed = false
   #isDestroyed = false
@@ -103,7 +109,9 @@ export class Contents extends EventEmitter implements DesktopContents {
       onAddress: (url) => {
         this.mainFrame.url = url
       },
-      onMessage: (text, answer) => void this.#receive(text, answer),
+      onMessage: (text, answer) => {
+        this.#appIsDone = Promise.all([this.#receive(text, answer), this.#appIsDone]).then(() => {})
+      },
     }
   }
 
@@ -138,7 +146,13 @@ export class Contents extends EventEmitter implements DesktopContents {
   }
 
   send(channel: string, ...args: unknown[]) {
-    this.#open?.post(JSON.stringify(['message', channel, pack(args)]))
+    this.#pageIsDone = this.#open?.post(JSON.stringify(['message', channel, pack(args)]))
+  }
+
+  /** Gives the page a moment for what the app has just asked of it. */
+  async finishTalk() {
+    const finished = Promise.resolve(this.#pageIsDone).then(() => this.#appIsDone)
+    await Promise.race([finished, setTimeout(TALK_MS, undefined, { ref: false })])
   }
 
   loadURL(address: string): Promise<void> {

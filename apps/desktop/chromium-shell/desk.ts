@@ -71,7 +71,10 @@ export function createDesk({ headless, runRole, isReady }: DeskOptions) {
         shortcuts.clear()
       },
     },
-    powerMonitor: Object.assign(power, { getSystemIdleTime: () => idleSeconds }),
+    powerMonitor: Object.assign(power, {
+      getSystemIdleTime: () => idleSeconds,
+      getSystemIdleState: () => 'unknown' as const,
+    }),
     shell: {
       openExternal: async (url) => open(url),
       async openPath(path) {

@@ -34,8 +34,8 @@ export interface Target {
 
 export interface OpenPage {
   page: Page
-  /** Hands a message to the bridge script. */
-  post(text: string): void
+  /** Hands a message to the bridge script, and completes when that has dealt with it. */
+  post(text: string): Promise<unknown>
   crash(): void
   setPermission(name: string, isGranted: boolean): Promise<void>
 }
@@ -92,11 +92,11 @@ async function addWorlds(session: CDPSession, script: Promise<string>, argv: str
 function joinBridge(session: CDPSession, mainFrame: string, host: PageHost) {
   let world: number | undefined
 
-  function postTo(contextId: number | undefined, text: string) {
+  async function postTo(contextId: number | undefined, text: string) {
     if (contextId === undefined) return
     const expression = `tavraReceive(${JSON.stringify(text)})`
     // A page that has gone meanwhile needs no message.
-    session.send('Runtime.evaluate', { contextId, expression }).catch(() => {})
+    await session.send('Runtime.evaluate', { contextId, expression }).catch(() => {})
   }
 
   session.on('Runtime.executionContextCreated', ({ context }) => {

@@ -1,20 +1,22 @@
-/** What the app consists of: all that starts, in its order, and all that ends. */
+/** What the app consists of, in the order in which it starts. What has to end with the app says so beside its start. */
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { BUILT_SITE } from '@orvane-tavra/web/built-site'
+import { createAppEnd } from './app-end.ts'
 import { APP_SCHEME_PRIVILEGES, createAppSchemeHandler } from './app-scheme/app-scheme.ts'
 import { APP_SCHEME } from './app-scheme/app-url.ts'
 import { bridgeScriptPath } from './bridge-scripts/bridge-script-path.ts'
 import { isFromVaultPage, serveCalls } from './channels/serve-calls.ts'
 import { serveShieldCalls } from './channels/serve-shield-calls.ts'
+import { createClipboardWipe } from './clipboard-wipe.ts'
 import { createInertKeys } from './gateway/inert-keys.ts'
-import { createDeepLinkDelivery, deepLinkFromArgs } from './links/deep-links.ts'
+import { createDeepLinkDelivery, deepLinkFromArgs, takeDeepLinks } from './links/deep-links.ts'
 import { createInfoPages } from './links/info-pages.ts'
 import { installNavigationGuards } from './links/navigation-guards.ts'
 import { installSessionGuards } from './links/session-guards.ts'
 import { installSingleInstance } from './links/single-instance.ts'
-import { createAutoLock, validIdleSeconds } from './lock/auto-lock.ts'
+import { createAutoLock } from './lock/auto-lock.ts'
 import { createDesktopLock } from './lock/desktop-lock.ts'
 import { createPageLock } from './lock/page-lock.ts'
 import { installMenu } from './menus/app-menu.ts'
@@ -46,8 +48,7 @@ export interface Desktop {
   quit(): Promise<void>
 }
 
-/** How long the app may take to close. The server on this computer gives open requests 8 seconds. */
-const CLOSING_MS = 10_000
+/** How long Shield's host may take to close. */
 const HOST_CLOSING_MS = 3000
 
 /** Has to be called before the runtime is ready: the private address of the page can't be registered later. */
@@ -58,12 +59,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   runtime.protocol.registerSchemesAsPrivileged([APP_SCHEME_PRIVILEGES])
 
   // What doesn't exist yet is null. A lock or a second start can come at any moment.
-  let server: ReturnType<typeof createWindowServer> | null = null
   let unlockPrompt: ReturnType<typeof createUnlockPrompt> | null = null
   let host: ShieldHost | null = null
   let vaultWindow: ReturnType<typeof createVaultWindow> | null = null
-  let tray: ReturnType<typeof createTray> = null
-  let isQuitting = false
 
   const launchToken = randomBytes(32).toString('hex')
   const vaultPage = () => vaultWindow?.contents ?? null
@@ -83,30 +81,62 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     pageLock.request()
   }
 
+  const { atEnd, isQuitting, quit } = createAppEnd(app, () => {
+    const ticketsEnded = desktopLock.endCloud('quit')
+    // The page still wipes a copied password.
+    lockNow()
+    return ticketsEnded
+  })
+
+  if (!installSingleInstance({ app, focus, open: links.enqueue })) return { quit }
+  takeDeepLinks(app)
+  await app.whenReady()
+  try {
+    await open()
+  } catch (error) {
+    console.error('The app could not start:', error)
+    runtime.dialog.showErrorBox(
+      'Orvane Tavra could not start',
+      'The local vault service could not start. Check that the application can write to your user data folder.',
+    )
+    app.quit()
+  }
+  return { quit }
+
+  /** Starts all that needs a runtime that is ready. */
   async function open() {
     const dataFolder = app.getPath('userData')
     const folder = join(dataFolder, 'vault')
     const settings = openSettings(join(folder, 'desktop-settings.json'))
-    const running = createWindowServer({ folder, environment, settings, lock: lockNow })
-    server = running
-    await running.start()
-    if (isQuitting) return
 
-    // After a change of the server, the page still has a moment in which it may send what belongs to the old one.
-    let pageServer = running.address
+    const server = createWindowServer({ folder, environment, settings, lock: lockNow })
+    atEnd(async () => {
+      try {
+        // The host tells the vault server that the owner has left, and that server may be the one in here.
+        await Promise.race([host?.close(), pause(HOST_CLOSING_MS, undefined, { ref: false })])
+      } finally {
+        await server.close()
+      }
+    })
+    await server.start()
+    if (isQuitting()) return
+
+    const getServer = () => server.pageAddress
     const fetch: typeof runtime.net.fetch = (...request) => runtime.net.fetch(...request)
-    runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getServer: () => pageServer, fetch }))
+    runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getServer, fetch }))
 
-    const getRemoteOrigin = () => (settings.values.serverChoice?.mode === 'remote' ? running.origin : null)
-    const infoPages = createInfoPages({ site, shell, getRemoteOrigin })
+    const clipboardWipe = createClipboardWipe(runtime.clipboard)
+    atEnd(clipboardWipe.finish)
+
+    const infoPages = createInfoPages({ site, shell, getRemoteOrigin: () => server.remoteOrigin })
     const openPrivacy = () => infoPages.open('/privacy.html')
     const { keys } = desktopLock
     serveCalls(ipcMain, vaultPage, {
-      'tavra-desktop-get-server': running.status,
-      'tavra-desktop-set-server': running.change,
-      'tavra-desktop-set-idle': changeIdleSeconds,
+      'tavra-desktop-get-server': server.status,
+      'tavra-desktop-set-server': server.change,
+      'tavra-desktop-set-idle': (seconds) => autoLock.change(seconds, settings.change),
       'tavra-desktop-privacy': openPrivacy,
-      'tavra-desktop-clear-clipboard': () => runtime.clipboard.writeText(''),
+      'tavra-desktop-clear-clipboard': clipboardWipe.wipe,
       'tavra-desktop-signout': desktopLock.signOut,
       'tavra-desktop-keys-providers': keys.providers,
       'tavra-desktop-keys-apps': keys.apps,
@@ -117,13 +147,6 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       'tavra-desktop-keys-auditStatus': keys.auditStatus,
       'tavra-desktop-keys-lock': keys.lock,
     })
-
-    function changeIdleSeconds(seconds: unknown): true {
-      if (!validIdleSeconds(seconds)) throw new Error('Choose an auto-lock time from the list.')
-      settings.change({ idleSeconds: seconds })
-      autoLock.start(seconds)
-      return true
-    }
 
     const prompt = createUnlockPrompt({
       BrowserWindow: runtime.BrowserWindow,
@@ -139,13 +162,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (createShieldHost) {
       host = createShieldHost({
         dataDir: join(dataFolder, 'shield-gateway'),
-        getOrigin: () => running.origin,
+        getOrigin: () => server.origin,
         loadCore,
         promptUnlock: prompt.prompt,
         isUnlockSender: prompt.isTrustedSender,
         cloud: {
           relayHost: environment.TAVRA_CLOUD_RELAY_HOST,
-          allowed: () => getRemoteOrigin() !== null,
+          allowed: () => server.remoteOrigin !== null,
           route: desktopLock.endCloud,
         },
         ...shieldHost,
@@ -169,20 +192,23 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       launchToken,
       bridgeScript: bridgeScriptPath('vault-bridge'),
       icon: APP_ICON,
-      isQuitting: () => isQuitting,
+      isQuitting,
       installGuards: (contents) =>
-        installNavigationGuards(contents, { openExternal: shell.openExternal, openInfoPage: infoPages.open }),
+        installNavigationGuards(contents, {
+          openExternal: (url) => shell.openExternal(url),
+          openInfoPage: infoPages.open,
+        }),
       onLeave() {
         void desktopLock.lock()
         links.markNotReady()
       },
-      onGone() {
-        pageLock.markNotReady()
-        pageServer = running.address
-      },
+      onGone: pageLock.markNotReady,
     })
+    atEnd(vaultWindow.saveBounds)
+    atEnd(pageLock.cancel)
+
     const getWindow = () => vaultWindow
-    tray = createTray({
+    const tray = createTray({
       runtime,
       icon: TRAY_ICON,
       open: focus,
@@ -190,91 +216,18 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       setUpCompanion: createCompanionSetup({ runtime, window: getWindow, environment }),
       quit: () => app.quit(),
     })
+    // This also keeps hold of the tray, which would disappear otherwise.
+    atEnd(() => tray?.destroy())
+
     autoLock.start(settings.values.idleSeconds)
+    atEnd(autoLock.stop)
     runtime.globalShortcut.register('CommandOrControl+Shift+L', lockNow)
+    atEnd(() => runtime.globalShortcut.unregisterAll())
+
     const isDevelopment = environment.NODE_ENV === 'development'
     installMenu({ runtime, window: getWindow, lock: lockNow, openPrivacy, isDevelopment, icon: APP_ICON })
     app.on('activate', focus)
     const link = deepLinkFromArgs(args)
     if (link) links.enqueue(link)
   }
-
-  let ticketsEnded: Promise<unknown> | undefined
-
-  /** The host tells the vault server that the owner has left, and that server may be the one in here. */
-  async function closeHostAndServer() {
-    try {
-      await Promise.race([host?.close(), pause(HOST_CLOSING_MS, undefined, { ref: false })])
-    } finally {
-      await server?.close()
-    }
-  }
-
-  /** Begins every step at once, so that none is held up by one that fails or takes long. */
-  async function close() {
-    const steps = [
-      () => vaultWindow?.saveBounds(),
-      autoLock.stop,
-      // The runtime refuses this before it is ready, and a second start of the app ends earlier.
-      () => vaultWindow && runtime.globalShortcut.unregisterAll(),
-      pageLock.cancel,
-      () => ticketsEnded,
-      closeHostAndServer,
-      () => tray?.destroy(),
-    ]
-    async function finish(step: () => unknown) {
-      try {
-        await step()
-      } catch (error) {
-        console.error('The app could not close everything:', error)
-      }
-    }
-    await Promise.all(steps.map(finish))
-  }
-
-  const closed = Promise.withResolvers<void>()
-  app.on('before-quit', () => {
-    isQuitting = true
-    ticketsEnded = desktopLock
-      .endCloud('quit')
-      .catch((error) => console.error('The cloud tickets could not be ended:', error))
-    void desktopLock.lock()
-  })
-  app.on('will-quit', (event) => {
-    // The runtime would not wait until everything is closed.
-    event.preventDefault()
-    const deadline = pause(CLOSING_MS, undefined, { ref: false })
-    void Promise.race([close(), deadline]).then(() => {
-      app.exit()
-      closed.resolve()
-    })
-  })
-  const desktop: Desktop = {
-    quit() {
-      app.quit()
-      return closed.promise
-    },
-  }
-
-  if (!installSingleInstance({ app, focus, open: links.enqueue })) return desktop
-  if (process.platform === 'win32') takeDeepLinks(app)
-  await app.whenReady()
-  try {
-    await open()
-  } catch (error) {
-    console.error('The app could not start:', error)
-    runtime.dialog.showErrorBox(
-      'Orvane Tavra could not start',
-      'The local vault service could not start. Check that the application can write to your user data folder.',
-    )
-    app.quit()
-  }
-  return desktop
-}
-
-/** Lets Windows hand the links of the vault to this app. */
-function takeDeepLinks(app: DesktopRuntime['app']) {
-  // Where the app isn't packaged, the program is the runtime, which has to be told where the app lies.
-  const ownFolder = app.isPackaged ? [] : [join(import.meta.dirname, '..')]
-  app.setAsDefaultProtocolClient('orvanetavra', process.execPath, ownFolder)
 }

@@ -13,7 +13,7 @@ export interface DesktopCalls {
   'tavra-desktop-set-server': (choice: ServerChoice) => true
   'tavra-desktop-set-idle': (seconds: number) => true
   'tavra-desktop-privacy': () => unknown
-  'tavra-desktop-clear-clipboard': () => unknown
+  'tavra-desktop-clear-clipboard': (copied: string) => unknown
   'tavra-desktop-signout': () => true
   'tavra-desktop-keys-providers': () => readonly string[]
   'tavra-desktop-keys-apps': () => readonly unknown[]
@@ -93,7 +93,10 @@ export interface DesktopBridge {
    * desktop ends the page.
    */
   onLock(callback: () => void): () => void
-  /** The page itself may write to the clipboard only while it has the focus, and right after a press. */
+  /**
+   * Empties the clipboard if it still holds this text. The page itself may write there only while it has the focus, and right
+   * after a press.
+   */
   clearClipboard: Call<'tavra-desktop-clear-clipboard'>
 }
 

@@ -160,6 +160,22 @@ describe('the vault server', () => {
     }
   })
 
+  it('cannot know the app again by a cookie, which the runtime would keep for it', async () => {
+    const jar: string[] = []
+    answer = (_request, response) => response.writeHead(200, { 'set-cookie': 'who=maya' }).end()
+    const keeping = createAppSchemeHandler({
+      site,
+      getServer: () => ({ origin, headers: {} }),
+      async fetch(address, init) {
+        const given = await fetch(address, init)
+        if (init?.credentials !== 'omit') jar.push(...given.headers.getSetCookie())
+        return given
+      },
+    })
+    expect((await keeping(new Request('tavraapp://app/api/sync'))).status).toBe(200)
+    expect(jar).toEqual([])
+  })
+
   it('is never asked for a page', async () => {
     answer = (_request, response) => response.end('<h1>Sign in</h1>')
     expect(await ask('/api/sign-in', { headers: FOR_A_PAGE })).toMatchObject({ status: 204, body: null })

@@ -69,6 +69,8 @@ export function createAppSchemeHandler({ site, getServer, fetch }: AppSchemeOpti
         signal,
         // The app's own cache would keep on disk what the page is told to forget.
         cache: 'no-store',
+        // So would its cookies stay there, and go to every server on the same host.
+        credentials: 'omit',
         // A server could lead the app to other programs on this computer, which let no website in.
         redirect: 'error',
       })

@@ -1,8 +1,18 @@
 /** Links of the `orvanetavra:` scheme, with which other programs lead to an item of the vault. */
+import { join } from 'node:path'
+import type { DesktopApp } from '../runtime/desktop-runtime.ts'
 
 const MAX_LENGTH = 2048
 /** The page shows one after the other, so the newest are what the person waits for. */
 const MOST_WAITING = 20
+
+/** Has Windows hand such links to this app. On other systems, that is done when the app is installed. */
+export function takeDeepLinks(app: Pick<DesktopApp, 'isPackaged' | 'setAsDefaultProtocolClient'>): void {
+  if (process.platform !== 'win32') return
+  // Where the app isn't packaged, the program is the runtime, which has to be told where the app lies.
+  const ownFolder = app.isPackaged ? [] : [join(import.meta.dirname, '../..')]
+  app.setAsDefaultProtocolClient('orvanetavra', process.execPath, ownFolder)
+}
 
 export function parseDeepLink(value: string): URL | null {
   if (value.length > MAX_LENGTH) return null

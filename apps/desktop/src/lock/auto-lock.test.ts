@@ -6,8 +6,11 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 function anAutoLock() {
-  const idle = { seconds: 0 }
-  const powerMonitor = Object.assign(new EventEmitter(), { getSystemIdleTime: () => idle.seconds })
+  const idle = { seconds: 0, isLocked: false }
+  const powerMonitor = Object.assign(new EventEmitter(), {
+    getSystemIdleTime: () => idle.seconds,
+    getSystemIdleState: () => (idle.isLocked ? 'locked' : 'active') as 'locked' | 'active',
+  })
   const lock = vi.fn()
   return { autoLock: createAutoLock({ powerMonitor, lock }), powerMonitor, lock, idle }
 }
@@ -19,6 +22,14 @@ it('locks once nobody has used the computer for the chosen time', () => {
   vi.advanceTimersByTime(5000)
   expect(lock).not.toHaveBeenCalled()
   idle.seconds = 60
+  vi.advanceTimersByTime(5000)
+  expect(lock).toHaveBeenCalledOnce()
+})
+
+it('locks when the screen is locked, also where no event tells of it', () => {
+  const { autoLock, lock, idle } = anAutoLock()
+  autoLock.start(28_800)
+  idle.isLocked = true
   vi.advanceTimersByTime(5000)
   expect(lock).toHaveBeenCalledOnce()
 })

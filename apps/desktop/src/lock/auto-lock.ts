@@ -20,7 +20,9 @@ export function startLockController(options: LockControllerOptions): () => void 
   if (!Number.isInteger(idleSeconds) || idleSeconds < 1) throw new TypeError('Invalid idle timeout')
 
   const poll = setInterval(() => {
-    if (powerMonitor.getSystemIdleTime() >= idleSeconds) lock()
+    // On Linux no event tells of a locked screen.
+    const isScreenLocked = powerMonitor.getSystemIdleState(idleSeconds) === 'locked'
+    if (isScreenLocked || powerMonitor.getSystemIdleTime() >= idleSeconds) lock()
   }, POLL_MS).unref()
   powerMonitor.on('lock-screen', lock)
   powerMonitor.on('suspend', lock)
@@ -34,12 +36,22 @@ export function startLockController(options: LockControllerOptions): () => void 
 
 export function createAutoLock(options: Omit<LockControllerOptions, 'idleSeconds'>) {
   let stop = () => {}
+
+  /** Replaces the one that runs. */
+  function start(idleSeconds: number) {
+    const stopNext = startLockController({ ...options, idleSeconds })
+    stop()
+    stop = stopNext
+  }
+
   return {
-    /** Replaces the one that runs. */
-    start(idleSeconds: number) {
-      const stopNext = startLockController({ ...options, idleSeconds })
-      stop()
-      stop = stopNext
+    start,
+    /** Takes another time from the page. If it can't be saved, the old one still holds. */
+    change(idleSeconds: unknown, save: (values: { idleSeconds: number }) => void): true {
+      if (!validIdleSeconds(idleSeconds)) throw new Error('Choose an auto-lock time from the list.')
+      save({ idleSeconds })
+      start(idleSeconds)
+      return true
     },
     stop: () => stop(),
   }

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createPageLock } from './page-lock.ts'
 
@@ -34,6 +35,17 @@ it('asks the page once, until it has answered', () => {
   expect(isEnded()).toBe(false)
   pageLock.request()
   expect(requests).toHaveLength(2)
+})
+
+it('hears the answer of a page first when the app itself was busy for too long', async () => {
+  vi.useRealTimers()
+  const { pageLock, answer, isEnded } = aLoadedPage()
+  pageLock.request()
+  // The answer waits behind everything else that this process has to do.
+  const answered = pause(1510).then(() => pageLock.answered(answer()))
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1600)
+  await answered
+  expect(isEnded()).toBe(false)
 })
 
 it.each([

@@ -10,6 +10,8 @@ import type { DesktopContents } from '../runtime/desktop-runtime.ts'
 const ANSWER_MS = 1500
 /** A page that is still loading can't answer yet, and has no vault open. */
 const LOADING_MS = 30_000
+/** The last part of both. */
+const HEARING_MS = 100
 
 interface PageLockOptions {
   /** The main window's page, or null while there is none. */
@@ -25,8 +27,14 @@ export function createPageLock({ contents, launchToken }: PageLockOptions) {
 
   function ask() {
     const requestId = randomBytes(12).toString('hex')
-    asked = { requestId, timer: setTimeout(endPage, isReady ? ANSWER_MS : LOADING_MS).unref() }
+    const mostMs = isReady ? ANSWER_MS : LOADING_MS
+    asked = { requestId, timer: setTimeout(hearWhatWaits, mostMs - HEARING_MS).unref() }
     contents()?.send('tavra-desktop-lock', requestId)
+  }
+
+  /** This process may have been busy all the time, with the start of the vault server in it. Then the answer still waits. */
+  function hearWhatWaits() {
+    if (asked) asked.timer = setTimeout(endPage, HEARING_MS).unref()
   }
 
   function endPage() {

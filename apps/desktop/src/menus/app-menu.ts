@@ -33,7 +33,10 @@ export function installMenu({ runtime, window, lock, openPrivacy, isDevelopment,
   }
 
   const reload: MenuItemConstructorOptions[] = isDevelopment ? [{ role: 'reload' }] : []
+  // A Mac puts the app's name on the first menu, whatever that is called here.
+  const ofMac: MenuItemConstructorOptions[] = process.platform === 'darwin' ? [{ role: 'appMenu' }] : []
   const menu = Menu.buildFromTemplate([
+    ...ofMac,
     {
       label: 'File',
       submenu: [

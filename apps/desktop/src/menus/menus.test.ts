@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import type { DesktopRuntime, MenuItemConstructorOptions } from '../runtime/desktop-runtime.ts'
 import { installMenu } from './app-menu.ts'
 import { createTray } from './tray.ts'
@@ -19,14 +19,13 @@ it('an app for which the system has no tray goes on', () => {
 
 /** Installs the app's menu. Returns what is in it, and what happened in which order. */
 function aMenu(isDevelopment = false) {
-  const items: MenuItemConstructorOptions[] = []
+  const menus: MenuItemConstructorOptions[] = []
   const done: unknown[] = []
   const parent = { isDestroyed: () => false, isVisible: () => true }
   const runtime = {
     app: { getVersion: () => '1.2.3' },
     Menu: {
-      buildFromTemplate: (template: MenuItemConstructorOptions[]) =>
-        items.push(...template.flatMap(({ submenu }) => submenu as MenuItemConstructorOptions[])),
+      buildFromTemplate: (template: MenuItemConstructorOptions[]) => menus.push(...template),
       setApplicationMenu: () => {},
     },
     dialog: { showMessageBox: async (...args: unknown[]) => void done.push(args) },
@@ -39,8 +38,9 @@ function aMenu(isDevelopment = false) {
     isDevelopment,
     icon: 'icon.png',
   })
+  const items = menus.flatMap(({ submenu = [] }) => submenu as MenuItemConstructorOptions[])
   const choose = (label: string) => (items.find((item) => item.label === label)!.click as () => void)()
-  return { items, done, parent, choose }
+  return { menus, items, done, parent, choose }
 }
 
 it('a new item is asked for in the window that the person sees', () => {
@@ -64,4 +64,10 @@ it('a privacy policy that does not open ends nothing', async () => {
 
 it.each([true, false])('the page can be loaded again from the menu only in development: %s', (isDevelopment) => {
   expect(aMenu(isDevelopment).items.some(({ role }) => role === 'reload')).toBe(isDevelopment)
+})
+
+it('the File menu is there on a Mac too, which names the first menu after the app', () => {
+  vi.stubGlobal('process', { ...process, platform: 'darwin' })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  expect(aMenu().menus.slice(0, 2)).toMatchObject([{ role: 'appMenu' }, { label: 'File' }])
 })

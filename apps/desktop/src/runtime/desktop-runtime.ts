@@ -141,7 +141,7 @@ export interface DesktopMenu {
 
 type PowerEvent = 'lock-screen' | 'suspend'
 
-export interface DesktopPowerMonitor extends Pick<PowerMonitor, 'getSystemIdleTime'> {
+export interface DesktopPowerMonitor extends Pick<PowerMonitor, 'getSystemIdleTime' | 'getSystemIdleState'> {
   on(event: PowerEvent, listener: () => void): unknown
   removeListener(event: PowerEvent, listener: () => void): unknown
 }

@@ -45,7 +45,13 @@ export async function startLocalServer(
     vault.server.emit('request', request, response)
   })
   tendConnections(server)
-  const close = () => Promise.all([new Promise((resolve) => server.close(resolve)), vault.close()])
+
+  async function close() {
+    const closed = new Promise((resolve) => server.close(resolve))
+    // The vault waits for requests. What is still open then has sent only half of one, and may never send the rest.
+    await vault.close().finally(() => server.closeAllConnections())
+    await closed
+  }
 
   try {
     await once(server.listen(0, '127.0.0.1'), 'listening')

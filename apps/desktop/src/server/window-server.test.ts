@@ -1,7 +1,10 @@
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { get } from 'node:http'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { AccountClient } from '@orvane-tavra/web-core/accounts'
 import { TOTP } from 'otpauth'
@@ -30,7 +33,9 @@ async function startWith(serverChoice: ServerChoice | null, environment = {}) {
 }
 
 /** Asks as the window does. */
-function ownerOf({ address: { origin, headers } }: Awaited<ReturnType<typeof startWith>>['server']) {
+async function ownerOf(server: Awaited<ReturnType<typeof startWith>>['server']) {
+  await server.status()
+  const { origin, headers } = server.pageAddress
   const fetchImpl = (url: string, init: { headers: Record<string, string> }) =>
     fetch(url, { ...init, headers: { ...init.headers, ...headers } })
   return new AccountClient({ baseUrl: origin, fetchImpl })
@@ -59,7 +64,7 @@ it('keeps the vault on this computer, with two-step sign-in, whatever else the e
     TAVRA_REMOTE_MCP: '1',
   }
   const first = await startWith(LOCAL, elsewhere)
-  const accounts = ownerOf(first.server)
+  const accounts = await ownerOf(first.server)
   await accounts.startSignup(ADA.email)
   const code = await accounts.devCode(ADA.email)
   const { sessionToken } = await accounts.finishSignup({ ...ADA, code: code! })
@@ -98,7 +103,7 @@ it('answers programs on this computer, and no page of a website', async () => {
 
 it('keeps others on this computer from signing up as the owner, and from using up their sign-ins', async () => {
   const { server } = await startWith(LOCAL)
-  const owner = ownerOf(server)
+  const owner = await ownerOf(server)
   const other = new AccountClient({ baseUrl: server.origin })
   await other.startSignup(ADA.email)
   expect(await other.devCode(ADA.email)).toBe(null)
@@ -113,14 +118,14 @@ it('keeps others on this computer from signing up as the owner, and from using u
 it('begins a new install with the hosted server, which the person confirms once', async () => {
   const { server, settings, lock } = await startWith(null)
   const hosted = { mode: 'remote', url: 'https://vault.orvane-tavra.example' }
-  expect([server.origin, server.status()]).toEqual([
+  expect([server.origin, await server.status()]).toEqual([
     hosted.url,
     { choice: hosted, configured: false, idleSeconds: 300 },
   ])
   expect(settings.change).toHaveBeenCalledTimes(1)
 
   expect(await server.change(hosted)).toBe(true)
-  expect(server.status()).toMatchObject({ choice: hosted, configured: true })
+  expect(await server.status()).toMatchObject({ choice: hosted, configured: true })
   expect(settings.change).toHaveBeenCalledTimes(2)
   expect(lock).not.toHaveBeenCalled()
 })
@@ -139,6 +144,18 @@ it('locks and changes to another server and back, one change after the other', a
   expect([server.origin, await statusOf(last)]).toEqual([REMOTE.url, null])
 })
 
+it('waits for no program on this computer that has sent only half a request', async () => {
+  const { server } = await startWith(LOCAL)
+  const { host, port } = new URL(server.origin)
+  const request = `GET /api/auth/config HTTP/1.1\r\nhost: ${host}\r\n\r\n`
+  const other = connect(Number(port), '127.0.0.1').on('error', () => {})
+  other.write(request)
+  await once(other, 'data')
+  other.write(request.slice(0, 20))
+  await pause(100)
+  expect(await server.change(REMOTE)).toBe(true)
+})
+
 it('goes on with the running server when a vault that was already here is chosen', async () => {
   await (await startWith(LOCAL)).server.close()
   const { server, settings, lock } = await startWith(null)
@@ -149,20 +166,31 @@ it('goes on with the running server when a vault that was already here is chosen
   expect(await statusOf(origin)).toBe(200)
 })
 
+it('keeps a page with its server until it is loaded again, also when that happens during the change', async () => {
+  const { server } = await startWith(REMOTE)
+  await server.status()
+  const changed = server.change(LOCAL)
+  const asked = server.status()
+  expect(server.pageAddress.origin).toBe(REMOTE.url)
+  expect(await asked).toMatchObject({ choice: LOCAL, configured: true })
+  expect(server.pageAddress.origin).toMatch('http://127.0.0.1:')
+  expect(await changed).toBe(true)
+})
+
 it.each([
   ['this computer', LOCAL, REMOTE],
   ['a server elsewhere', REMOTE, LOCAL],
 ])('stays with %s when the change cannot be saved', async (_about, choice, other) => {
   const { server, settings } = await startWith(choice)
   const { origin } = server
-  const before = server.status()
+  const before = await server.status()
   let next = ''
   settings.change.mockImplementationOnce(() => {
     next = server.origin
     throw new Error('ENOSPC')
   })
   await expect(server.change(other)).rejects.toThrow('ENOSPC')
-  expect([server.origin, server.status()]).toEqual([origin, before])
+  expect([server.origin, await server.status()]).toEqual([origin, before])
   const local = choice === LOCAL ? { origin, status: 200 } : { origin: next, status: null }
   expect(await statusOf(local.origin)).toBe(local.status)
   await expect(server.change(other)).resolves.toBe(true)

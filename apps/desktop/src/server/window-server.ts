@@ -16,6 +16,7 @@ interface WindowServerOptions {
 /** The vault server that the window works with. Starts, changes and the end wait for each other. */
 export function createWindowServer({ folder, environment, settings, lock }: WindowServerOptions) {
   let origin = ''
+  let pageAddress: Pick<LocalServer, 'origin' | 'headers'> = { origin, headers: {} }
   let local: LocalServer | null = null
   let last: Promise<unknown> = Promise.resolve()
 
@@ -61,17 +62,30 @@ export function createWindowServer({ folder, environment, settings, lock }: Wind
     }
   }
 
+  async function status() {
+    pageAddress = { origin, headers: origin === local?.origin ? local.headers : {} }
+    return serverStatus(settings.values)
+  }
+
   return {
-    /** Where requests for the vault server go now. */
+    /** The vault server that is chosen now. */
     get origin() {
       return origin
     },
-    /** The same for the window, with the headers that its requests need there. */
-    get address() {
-      return { origin, headers: origin === local?.origin ? local.headers : {} }
+    /** The same, but null while the vault is on this computer. */
+    get remoteOrigin() {
+      return settings.values.serverChoice?.mode === 'remote' ? origin : null
+    },
+    /**
+     * Where the requests of the page go, with the headers that they need there. After a change, the old page still has a
+     * moment in which it may send what belongs to the server before.
+     */
+    get pageAddress() {
+      return pageAddress
     },
     start: () => inTurn(start),
-    status: () => serverStatus(settings.values),
+    /** Each page asks for this before anything else, and works with that server until another page asks. */
+    status: () => inTurn(status),
     /** Fails with a sentence for the person. Then everything stays as it was, except that the vault may be locked. */
     change: (choice: unknown) => inTurn(() => change(choice)),
     /** Stops the server in this app. Its data stays. */

@@ -91,16 +91,22 @@ it('wipes at once when the vault locks, or as soon as the browser allows it', as
   expect(clipboard).toBe('')
 })
 
-it('has the desktop app wipe it, where the page may write only right after a press', async () => {
+it('has the desktop app wipe it, which leaves alone what was copied elsewhere since', async () => {
   vi.stubGlobal('orvaneTavraDesktop', {
-    async clearClipboard() {
-      clipboard = ''
+    async clearClipboard(copied: string) {
+      if (clipboard === copied) clipboard = ''
     },
   })
   await copyWithAutoClear('secret')
   isRefused = true
   await vi.advanceTimersByTimeAsync(30_000)
   expect(clipboard).toBe('')
+
+  isRefused = false
+  await copyWithAutoClear('secret')
+  clipboard = 'copied elsewhere since'
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(clipboard).toBe('copied elsewhere since')
 })
 
 it.each([

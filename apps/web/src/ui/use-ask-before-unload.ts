@@ -1,7 +1,7 @@
 import { desktopBridge } from '@orvane-tavra/desktop-bridge'
 import { useEffect } from 'react'
 
-/** The browser asks before it leaves the page. The desktop window would ask nothing and simply refuse to close. */
+/** The browser asks before it leaves the page. The desktop window has no such question: it leaves at once. */
 export function useAskBeforeUnload(isAsking: boolean) {
   useEffect(() => {
     if (!isAsking || desktopBridge()) return
