@@ -25,7 +25,8 @@ async function aLargeVault() {
     title: 'Models',
     service: 'openai',
     secret: 'sk-tidal-lantern',
-    notes: 'n'.repeat(200),
+    // So long that the feed has nearly as many bytes as the transport lets through.
+    notes: 'n'.repeat(1000),
   }
   const changes: SyncChange[] = []
   const add = (entityType: SyncChange['entityType'], entityId: string, record: { revision: number }) =>

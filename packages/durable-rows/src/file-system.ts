@@ -1,2 +1,5 @@
 /** What the store needs of `node:fs/promises`. */
-export type FileSystem = Pick<typeof import('node:fs/promises'), 'open' | 'mkdir' | 'readdir' | 'rename' | 'unlink'>
+export type FileSystem = Pick<
+  typeof import('node:fs/promises'),
+  'open' | 'stat' | 'readFile' | 'mkdir' | 'readdir' | 'rename' | 'unlink'
+>

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import * as fs from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
@@ -114,10 +115,16 @@ it.each([
   expect(await fs.readFile(file)).toEqual(Buffer.from(text))
 })
 
-it('takes nothing that can’t be read for a missing file', async () => {
+it.each<[string, (file: string) => unknown]>([
+  ['a folder', (file) => fs.mkdir(file)],
+  ['a pipe that nobody writes to', (file) => execFileSync('mkfifo', [file])],
+  ['a device that never ends', (file) => fs.symlink('/dev/zero', file)],
+])('takes nothing that can’t be read for a missing file, and reads on once it has gone: %s', async (_what, put) => {
   const { file, transact } = await aStore()
-  await fs.mkdir(file)
+  await put(file)
   await expect(transact(() => [])).rejects.toMatchObject({ code: 'storage_unreadable' })
+  await fs.rm(file, { recursive: true })
+  expect(await transact(() => [])).toEqual({ committed: true })
 })
 
 it.each([

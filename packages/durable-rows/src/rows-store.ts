@@ -94,9 +94,11 @@ export function createDurableRowsStore({
   /** Returns null when there is no file yet. */
   async function readFile(): Promise<Buffer | null> {
     try {
-      await using handle = await fs.open(file, 'r')
-      if ((await handle.stat()).size > maxBytes) throw new LedgerError('storage_too_large')
-      return await handle.readFile()
+      const found = await fs.stat(file)
+      // To read a pipe or a device could take for ever, and all that waits for this file with it.
+      if (!found.isFile()) throw new LedgerError('storage_unreadable')
+      if (found.size > maxBytes) throw new LedgerError('storage_too_large')
+      return await fs.readFile(file)
     } catch (error) {
       if (systemCode(error) === 'ENOENT') return null
       throw error instanceof LedgerError ? error : new LedgerError('storage_unreadable')

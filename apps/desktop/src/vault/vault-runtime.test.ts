@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { createDurableRowsStore, type Transact } from '@orvane-tavra/durable-rows'
 import type { OrvaneTavraApi } from '@orvane-tavra/web-core/api'
 import type { SyncChange } from '@orvane-tavra/web-core/records'
+import { unlockVault } from '@orvane-tavra/web-core/vault'
 import { expect, it, vi } from 'vitest'
 import { aFolder } from '../../../../packages/local-agents/test/a-folder.ts'
 import { aVault } from '../../../../packages/web-core/test/a-vault.ts'
@@ -72,6 +73,21 @@ it('signs in again after the disk was full', async () => {
   const { signIn } = await aRuntime({ freshnessTransact })
   await expect(signIn()).rejects.toThrow('Vault command unavailable.')
   expect(await signIn()).toEqual({ status: 'unlocked' })
+})
+
+it('lists again from the next sign-in on, after the disk was full during a save', async () => {
+  const mutationTransact = vi.fn<Transact>(createDurableRowsStore({ file: join(await aFolder(), 'mutations.json') }))
+  const { runtime, signIn, vault } = await aRuntime({
+    mutationTransact,
+    unlockVault: (_password, ...keys) => unlockVault('correct horse battery', keys[0], keys[1], { adapter: 'js' }),
+  })
+  await signIn()
+  mutationTransact.mockRejectedValueOnce(new Error('ENOSPC'))
+  const note = { vaultId: vault.id, type: 'secure_note', metadata: { title: 'Note' } }
+  const saved = await runtime.commands.dispatch(event, 'items.save', note)
+  expect(saved).toMatchObject({ status: 'outcome_unknown' })
+  await signIn()
+  expect(await runtime.commands.dispatch(event, 'items.list')).toEqual([])
 })
 
 it('takes no command when its journal is damaged', async () => {

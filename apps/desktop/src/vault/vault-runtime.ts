@@ -11,7 +11,7 @@ import { createDesktopVaultCommands } from './commands/desktop-vault-commands.ts
 import { createRenewableFreshness } from './freshness/vault-freshness.ts'
 import { createDesktopVaultItems } from './items/desktop-vault-items.ts'
 import type { AuthorizeItem } from './items/item-operation.ts'
-import { createDesktopMutationJournal } from './journal/mutation-journal.ts'
+import { createRenewableJournal } from './journal/mutation-journal.ts'
 import { createSecureKeyPrompt, type NativeKeyDialog } from './key-prompt/secure-key-prompt.ts'
 import { createMainGatewayVault, type VaultDependencies } from './session/main-gateway-vault.ts'
 
@@ -46,21 +46,24 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
   const { nativeDialog, freshnessTransact, mutationTransact, cancelTransport = () => {} } = options
 
   const keyPrompt = createSecureKeyPrompt({ nativeDialog })
-  const mutationJournal = createDesktopMutationJournal({ transact: mutationTransact })
-  const { validateSnapshot, acknowledgeRecord, renew } = createRenewableFreshness({ transact: freshnessTransact })
+  const mutationJournal = createRenewableJournal({ transact: mutationTransact })
+  const freshness = createRenewableFreshness({ transact: freshnessTransact })
   const vault = createMainGatewayVault({
     accounts,
     makeApi,
     unlockVault,
     authorizeUse,
     clock,
-    validateSnapshot,
-    beforeSignIn: renew,
+    validateSnapshot: freshness.validateSnapshot,
+    beforeSignIn() {
+      freshness.renew()
+      mutationJournal.renew()
+    },
     onLock: () => runAll([keyPrompt.cancel, cancelTransport]),
   })
   const items = createDesktopVaultItems({
     mutationJournal,
-    acknowledgeRecord,
+    acknowledgeRecord: freshness.acknowledgeRecord,
     authorizeItem,
     withOwner: vault.withOwner,
     nativePrompt: keyPrompt.prompt,

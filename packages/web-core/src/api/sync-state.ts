@@ -6,7 +6,7 @@ import { assertFromServer } from './from-server.ts'
  * A vault gets a new revision with each new key, so no honest server names a higher one. An invented revision could
  * leave no room for the next ones.
  */
-const MAX_VAULT_REVISION = 2 ** 20
+export const MAX_VAULT_REVISION = 2 ** 20
 
 /** The newest record of everything that an account's change feed has named. Deleted items stay, as tombstones. */
 export interface SyncState {

@@ -33,6 +33,8 @@ export interface SeenVault {
   lostKeys: ReadonlySet<number>
 }
 
+export type VaultRevision = Pick<VaultRecord, 'id' | 'revision'>
+
 const SEALED_KEY_BITS = 32
 
 /**
@@ -134,7 +136,7 @@ export class Keyring<Key = unknown> {
   }
 
   /** Whether the ring holds the key of each revision that the vault has had, but for those whose record is damaged. */
-  knowsAllKeysUpTo({ id, revision }: VaultRecord, damagedRecords: readonly VaultRecord[]): boolean {
+  knowsAllKeysUpTo({ id, revision }: VaultRevision, damagedRecords: readonly VaultRevision[]): boolean {
     const damaged = damagedRecords.filter((record) => record.id === id)
     const revisions = [...this.#keysOf(id), ...damaged].map((known) => known.revision)
     return new Set(revisions.filter((held) => held <= revision)).size === revision

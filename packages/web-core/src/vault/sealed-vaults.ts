@@ -1,7 +1,7 @@
 import type { Bytes } from '../encoding.ts'
 import type { Envelope, ItemRecord, LiveItemRecord, VaultRecord } from '../records/index.ts'
 import { vaultKeyContext } from './contexts.ts'
-import { type Keyring, withKey } from './keyring.ts'
+import { type Keyring, type VaultRevision, withKey } from './keyring.ts'
 import { atNextRevision, rekeyItem } from './sealed-items.ts'
 import { isUnreadable } from './vault-errors.ts'
 
@@ -44,7 +44,7 @@ export async function rotateVault(
   newVaultKey: Bytes,
   vaultRecord: VaultRecord,
   itemRecords: ItemRecord[],
-  damagedRecords: readonly VaultRecord[],
+  damagedRecords: readonly VaultRevision[],
 ): Promise<Omit<RotatedVault, 'vaultKey'>> {
   keys.sealingKey(vaultRecord.id) // throws for a vault that this session must not write to
   const revision = vaultRecord.revision + 1

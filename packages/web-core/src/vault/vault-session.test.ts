@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { anItem, aVault, onAnotherDevice, type TestVault } from '../../test/a-vault.ts'
 import { bytesToBase64 } from '../encoding.ts'
@@ -212,4 +214,26 @@ describe.each(adapters)('a session with %s', (_keys, adapter) => {
     const { session: nextSession } = await onAnotherDevice(owner, adapter, [owner.vault, record])
     expect(await nextSession.decryptItem(inThird)).toEqual({ title: 'third' })
   })
+})
+
+it('keeps next to nothing of the vaults that a dishonest server invents with each answer', async () => {
+  setFlagsFromString('--expose-gc')
+  const collectGarbage: () => void = runInNewContext('gc')
+  function usedMegabytes() {
+    collectGarbage()
+    return process.memoryUsage().heapUsed / 2 ** 20
+  }
+  const { session } = await onAnotherDevice(owner, rawKeyAdapter)
+  const before = usedMegabytes()
+  for (let revision = 1; revision <= 20; revision++) {
+    const wrappedVaultKey = () => ({ ciphertext: `${Math.random()}`.padEnd(500) }) as VaultRecord['wrappedVaultKey']
+    const invent = (_: unknown, n: number) => ({
+      ...owner.vault,
+      id: `${n}`,
+      revision,
+      wrappedVaultKey: wrappedVaultKey(),
+    })
+    await session.takeVaultRecords(Array.from({ length: 5000 }, invent))
+  }
+  expect(usedMegabytes() - before).toBeLessThan(10)
 })

@@ -22,12 +22,15 @@ import {
   withoutPasskey,
   withPasskey,
 } from './key-bundle.ts'
-import { Keyring, type SeenVault } from './keyring.ts'
+import { Keyring, type SeenVault, type VaultRevision } from './keyring.ts'
 import { rawKeyAdapter } from './raw-key-adapter.ts'
 import { createItem, openItem, openItemKey, rekeyItem, tombstoneOf, updateItem } from './sealed-items.ts'
 import { openVaultKey, type RotatedVault, renewVault, rotateVault, sealVaultKey } from './sealed-vaults.ts'
 import { SessionLock } from './session-lock.ts'
 import { isUnreadable, RawKeyFlowNeedsReunlockError } from './vault-errors.ts'
+
+/** A dishonest server can invent more with each answer, until the memory is full. */
+const MAX_DAMAGED_RECORDS = 10_000
 
 /** Asks the person for the vault password and returns it. Any result but a text means that the person cancelled. */
 export type ReunlockHandler = () => unknown
@@ -45,8 +48,8 @@ export class VaultSession {
   readonly #keyBundle: KeyBundle | null
   /** The records that the Vault Keys come from. An added key counts as that of its vault's newest record. */
   readonly #vaultRecords: VaultRecord[] = []
-  /** The own vaults' damaged records, by their sealed keys. No intact item is under the key of such a record. */
-  readonly #damagedRecords = new Map<string, VaultRecord>()
+  /** Where the own vaults have damaged records. No intact item is under the key of such a record. */
+  readonly #damagedRecords = new Map<string, VaultRevision>()
   /** The ciphertexts of the sealed Item Keys that only a replaced Vault Key opens. */
   readonly #underOldKey = new Set<string>()
   /** The ciphertexts of the sealed Item Keys that the device has seen replaced by newer ones. */
@@ -135,7 +138,9 @@ export class VaultSession {
           this.#vaultRecords.push({ ...record })
         } catch (error) {
           // The record may have been tampered with. The session goes on with the keys that it has.
-          if (isUnreadable(error)) this.#damagedRecords.set(JSON.stringify(record.wrappedVaultKey), record)
+          const { id, revision } = record
+          const isRemembered = isUnreadable(error) && this.#damagedRecords.size < MAX_DAMAGED_RECORDS
+          if (isRemembered) this.#damagedRecords.set(`${revision} ${id}`, { id, revision })
         }
       }
     })

@@ -103,6 +103,21 @@ it('lets a sign-in run alone, and a lock at any time', async () => {
   await expect(signIn).rejects.toThrow(refusal)
 })
 
+it('lets the next window sign in while the server keeps a closed one waiting', async () => {
+  const closed = {} as Sender
+  const { dispatch } = someCommands({ isTrustedSender: (sender) => sender !== closed || isTrusted })
+  const answer = Promise.withResolvers<{ status: 'unlocked' }>()
+  vault.signIn.mockReturnValueOnce(answer.promise)
+  const waiting = dispatch(closed, 'signIn', { ...credentials })
+  await expect(dispatch(event, 'signIn', { ...credentials })).rejects.toThrow(refusal)
+
+  isTrusted = false
+  expect(await dispatch(event, 'signIn', { ...credentials })).toEqual({ status: 'unlocked' })
+  answer.resolve({ status: 'unlocked' })
+  await expect(waiting).rejects.toThrow(refusal)
+  expect(await dispatch(event, 'state')).toMatchObject({ unlocked: true })
+})
+
 it.each<[string, (dispatch: ReturnType<typeof someCommands>['dispatch']) => unknown]>([
   ['its window has gone', () => closingWindow(null)],
   ['the vault was locked', () => vault.lock()],

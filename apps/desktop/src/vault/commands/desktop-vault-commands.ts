@@ -76,7 +76,10 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
   assertBound(maxResultBytes, MEBIBYTE)
   assertBound(maxListItems, 10_000)
 
+  /** How many commands work on the items. */
   let pending = 0
+  /** The window whose sign-in is under way. */
+  let signingIn: Sender | null = null
   /** Rises with every lock and sign-in. What was begun before gets no answer. */
   let epoch = 0
 
@@ -119,6 +122,11 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
     }
   }
 
+  /** The server may keep a window waiting for minutes after it was closed. Nobody else waits for that. */
+  function isSigningIn(): boolean {
+    return signingIn !== null && isTrusted(signingIn)
+  }
+
   function state(): VaultState {
     if (!vault.isUnlocked()) return { unlocked: false, ownerId: null, generation: null }
     const owner = vault.context()
@@ -141,9 +149,8 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
     signIn: (credentials: Credentials) => Promise<Answer>,
   ): Promise<Answer> {
     assertFits(credentials)
-    refuseUnless(pending === 0)
-    // It runs alone, so it takes all places.
-    pending = maxPending
+    refuseUnless(pending === 0 && !isSigningIn())
+    signingIn = event
     const own = ++epoch
     try {
       const { status } = await signIn(credentials)
@@ -151,7 +158,7 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
       refuseUnless(state().unlocked === (status === 'unlocked'))
       return { status } as Answer
     } finally {
-      pending = 0
+      if (signingIn === event) signingIn = null
       for (const key of Object.keys(credentials)) Object.assign(credentials, { [key]: '' })
       // Whoever has closed the window wants no open vault, and nothing that waits for a second step.
       if (epoch === own && !isTrusted(event)) lock()
@@ -165,7 +172,7 @@ export function createDesktopVaultCommands(options: DesktopVaultCommandsOptions)
     read: (result: Result) => Answer,
   ): Promise<Answer> {
     assertFits(request)
-    refuseUnless(pending < maxPending)
+    refuseUnless(pending < maxPending && !isSigningIn())
     pending++
     const begun = epoch
     try {

@@ -9,6 +9,8 @@ import { isAltered, isWatermarkId, type SeenRecord, type SeenRecords } from './w
 
 const ENTITY_TYPES = ['userKeyBundle', 'vault', 'item']
 const MAX_LEVELS = 32
+/** The longest honest record, a key bundle with ten passkeys, has some 130. */
+const MAX_PARTS = 1000
 
 /** Each record's text and what was made of it. Most records are the same in the next feed, and aren't digested again. */
 export type KnownRecords = ReadonlyMap<string, { text: string; entry: SeenRecord }>
@@ -44,11 +46,14 @@ function assertOwnRecord({ entityType, entityId, revision, record }: SyncChange,
 }
 
 function digestOf(record: SyncChange['record']): string {
-  if (isDeeperThan(MAX_LEVELS, record)) throw new Error('a record too deep')
+  // To sort a hundred thousand members would hold up the main process.
+  if (partsIn(record) > MAX_PARTS) throw new Error('a record of too many parts')
   return createHash('sha256').update(canonicalJson(record)).digest('hex')
 }
 
-function isDeeperThan(levels: number, value: unknown): boolean {
-  if (typeof value !== 'object' || value === null) return false
-  return levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner))
+/** Counts a value and all values in it. */
+function partsIn(value: unknown, levels = MAX_LEVELS): number {
+  if (typeof value !== 'object' || value === null) return 1
+  if (levels === 0) throw new Error('a record too deep')
+  return Object.values(value).reduce((parts: number, inner) => parts + partsIn(inner, levels - 1), 1)
 }

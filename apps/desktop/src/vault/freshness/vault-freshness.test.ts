@@ -94,6 +94,7 @@ it.each<[string, unknown]>([
   ['a key bundle of another account', [change, { ...change, entityType: 'userKeyBundle' }]],
   ['a record of over a megabyte', [aChange(anItem('a', 5, 'x'.repeat(2 ** 20)))]],
   ['a record of too many levels', [aChange(Object.assign(anItem('a', 5), { more: nested(40) }))]],
+  ['a record of too many parts', [aChange(Object.assign(anItem('a', 5), { more: Array(1000).fill(0) }))]],
   ['a record that goes back within the feed', [aChange(anItem('a', 6)), aChange(anItem('a', 5))]],
   ['a revision with two contents', [aChange(anItem('a', 5, 'eA==')), aChange(anItem('a', 5, 'eQ=='))]],
   ['more than 10,000 changes', Array(10_001).fill(change)],

@@ -123,6 +123,26 @@ export function createDesktopMutationJournal({
   })
 }
 
+/**
+ * A journal for as long as the app runs. One that has stopped, because of a full disk for example, is replaced when the next
+ * sign-in begins. No write is forgotten, since the file remembers.
+ */
+export function createRenewableJournal(options: JournalOptions) {
+  let journal = createDesktopMutationJournal(options)
+  return {
+    get ready() {
+      return journal.ready
+    },
+    begin: (...write: Parameters<MutationJournal['begin']>) => journal.begin(...write),
+    clear: (...write: Parameters<MutationJournal['clear']>) => journal.clear(...write),
+    pending: (ownerId: string) => journal.pending(ownerId),
+    /** Called when a sign-in begins. */
+    renew() {
+      if (journal.faulted) journal = createDesktopMutationJournal(options)
+    },
+  }
+}
+
 function rowsOf(writes: Writes): JournalRow[] {
   return [...writes.values()].sort((one, other) => (one.ownerId < other.ownerId ? -1 : 1))
 }

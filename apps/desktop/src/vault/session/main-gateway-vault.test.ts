@@ -255,6 +255,7 @@ describe('a sign-in is refused', () => {
       ),
     ],
     ["with somebody else's records", withChange('vault', (vault) => (vault.userId = 'eve'))],
+    ['with a vault of an invented revision', withChange('vault', (vault) => (vault.revision = 2 ** 20 + 1))],
   ])('when the server answers %s, and leaves no device signed in', async (_about, spoil) => {
     const before = await ada.countDevices()
     const unlocked = vi.fn()

@@ -1,4 +1,4 @@
-import { reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core/api'
+import { MAX_VAULT_REVISION, reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core/api'
 import type { KdfParameters, SyncChange } from '@orvane-tavra/web-core/records'
 import { boundedTexts } from '../feed-bounds.ts'
 import { isRevision, isWithin } from '../plain-records.ts'
@@ -21,6 +21,9 @@ export function newestRecords(changes: readonly SyncChange[], ownerId: string): 
     } else if (entityType === 'vault' || entityType === 'item') {
       refuseUnless(record.id === entityId)
     }
+    // A vault of an invented revision would be passed over, and could hide the newest key. Items would be sealed under an
+    // older one then, which somebody who was shut out has.
+    refuseUnless(entityType !== 'vault' || record.revision <= MAX_VAULT_REVISION)
   }
   return reduceSyncChanges({}, changes)
 }

@@ -135,6 +135,14 @@ describe('a request', () => {
     await expect(aTransport({ fetchImpl })(`${origin}/api/sync`)).rejects.toEqual(UNAVAILABLE)
   })
 
+  it.each([
+    ['so many parts', '{},'.repeat(200_000)],
+    ['so many levels', '['.repeat(400_000)],
+  ])('fails when the answer has %s that reading them would hold up the main process', async (_about, parts) => {
+    answer = (_request, response) => response.end(parts)
+    await expect(aTransport()(`${origin}/api/sync`)).rejects.toEqual(UNAVAILABLE)
+  })
+
   it('may have the longest answer, and not a byte more', async () => {
     const send = aTransport()
     const part = 'a'.repeat(4 * MIB)

@@ -10,9 +10,12 @@ import { unlessAborted } from '../unless-aborted.ts'
 const MAX_BYTES = 16 * 1024 * 1024
 const MAX_PENDING = 16
 const MAX_TIMEOUT_MS = 120_000
+/** A feed of 10,000 records has some 220,000. Millions of them would take the main process more than a second to read. */
+const MAX_PARTS = 300_000
 
 const ANSWER_HEADERS = { 'content-type': 'application/json', 'cache-control': 'no-store' }
 const STATUSES_WITHOUT_BODY = [204, 205]
+const [COMMA, BRACKET, BRACE] = Buffer.from(',[{')
 
 export interface DesktopVaultFetch {
   (url: string, init?: RequestInit): Promise<Response>
@@ -118,11 +121,27 @@ async function answerTo(sent: Promise<Response>, maxBytes: number, signal: Abort
 
   const chunks: Uint8Array[] = []
   let size = 0
-  for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
-    size += part.value.length
-    if (size > maxBytes) throw new Error('answer too large')
-    chunks.push(part.value)
+  let parts = 0
+  for (let chunk = await reader?.read(); chunk && !chunk.done; chunk = await reader?.read()) {
+    size += chunk.value.length
+    parts += partsIn(chunk.value)
+    if (size > maxBytes || parts > MAX_PARTS) throw new Error('answer too large')
+    chunks.push(chunk.value)
   }
+  const bytes = Buffer.concat(chunks, size)
   const hasBody = !STATUSES_WITHOUT_BODY.includes(status)
-  return new Response(hasBody ? Buffer.concat(chunks, size) : null, { status, headers: ANSWER_HEADERS })
+  const answer = new Response(hasBody ? bytes : null, { status, headers: ANSWER_HEADERS })
+  // The platform copies the bytes again and again for this, and the main process would stand still for twice as long.
+  return Object.assign(answer, { json: async () => JSON.parse(bytes.toString()) })
+}
+
+/** Counts what begins a further part of a JSON text. In the texts of an honest server these characters are rare. */
+function partsIn(bytes: Uint8Array): number {
+  let parts = 0
+  // Three times as fast as an iteration over the bytes.
+  for (let index = 0; index < bytes.length; index++) {
+    const byte = bytes[index]
+    if (byte === COMMA || byte === BRACKET || byte === BRACE) parts++
+  }
+  return parts
 }
