@@ -31,3 +31,11 @@ it('also derives it where no process can be started', async () => {
   expect(await derivePasswordKeyElsewhere(PASSWORD, salt, kdf)).toEqual(await derivePasswordKey(PASSWORD, salt, kdf))
   expect(processes.fork).toHaveBeenCalledOnce()
 })
+
+it('gives up when that process is killed, since the work may be more than the computer has memory for', async () => {
+  const kdf = { memoryKiB: 64 * 1024, iterations: 10, parallelism: 1 }
+  const deriving = derivePasswordKeyElsewhere(PASSWORD, salt, kdf)
+  const started = vi.mocked(processes.fork).mock.results.at(-1)!
+  started.value.kill('SIGKILL')
+  await expect(deriving).rejects.toThrow('killed')
+})

@@ -22,12 +22,18 @@ function elsewhere<Name extends keyof PasswordWork>(name: Name): PasswordWork[Na
   async function run(...question: [never, never, never]) {
     try {
       return await askProcess({ name, question })
-    } catch {
+    } catch (error) {
+      if (error instanceof ProcessKilled) throw error
       // Where no process can be started, everybody waits, but the owner gets in.
       return passwordWork[name](...question)
     }
   }
   return run as PasswordWork[Name]
+}
+
+/** The system ends a process that needs too much memory. The main process mustn't try the same. */
+class ProcessKilled extends Error {
+  override message = 'the process was killed'
 }
 
 async function askProcess(asked: object): Promise<unknown> {
@@ -42,8 +48,8 @@ async function askProcess(asked: object): Promise<unknown> {
   child.unref()
   child.channel?.unref()
   child.send(asked)
-  const failed = once(child, 'exit').then(() => {
-    throw new Error('the process has ended without an answer')
+  const failed = once(child, 'exit').then(([, signal]) => {
+    throw signal ? new ProcessKilled() : new Error('the process has ended without an answer')
   })
   const [{ answer }] = await Promise.race([once(child, 'message'), failed])
   return answer
