@@ -238,6 +238,7 @@ export function createMainGatewayVault({
         owner = { id, session, api, sessionToken, expiresAtMs, records }
         dropChallenge()
         lockAt(expiresAtMs)
+        logouts.endLeftSessions()
         return { status: 'unlocked' as const }
       },
     )
