@@ -75,7 +75,7 @@ it('signs in again after the disk was full', async () => {
   expect(await signIn()).toEqual({ status: 'unlocked' })
 })
 
-it('lists again from the next sign-in on, after the disk was full during a save', async () => {
+it('lists again after the disk was full during a save', async () => {
   const mutationTransact = vi.fn<Transact>(createDurableRowsStore({ file: join(await aFolder(), 'mutations.json') }))
   const { runtime, signIn, vault } = await aRuntime({
     mutationTransact,
@@ -86,7 +86,6 @@ it('lists again from the next sign-in on, after the disk was full during a save'
   const note = { vaultId: vault.id, type: 'secure_note', metadata: { title: 'Note' } }
   const saved = await runtime.commands.dispatch(event, 'items.save', note)
   expect(saved).toMatchObject({ status: 'outcome_unknown' })
-  await signIn()
   expect(await runtime.commands.dispatch(event, 'items.list')).toEqual([])
 })
 

@@ -55,10 +55,6 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     authorizeUse,
     clock,
     validateSnapshot: freshness.validateSnapshot,
-    beforeSignIn() {
-      freshness.renew()
-      mutationJournal.renew()
-    },
     onLock: () => runAll([keyPrompt.cancel, cancelTransport]),
   })
   const items = createDesktopVaultItems({

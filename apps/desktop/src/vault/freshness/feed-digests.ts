@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto'
 import { canonicalJson } from '@orvane-tavra/agent-broker'
 import type { SyncChange } from '@orvane-tavra/web-core/records'
-import { boundedTexts } from '../feed-bounds.ts'
+import { withTexts } from '../feed-bounds.ts'
 import { giveWay } from '../give-way.ts'
 import { isRevision } from '../plain-records.ts'
 import { isAltered, isWatermarkId, type SeenRecord, type SeenRecords } from './watermark-rows.ts'
@@ -18,14 +18,12 @@ export type KnownRecords = ReadonlyMap<string, { text: string; entry: SeenRecord
 /** Returns the newest revision of each record. Throws when the feed contradicts itself or holds records of somebody else. */
 export async function digestFeed(ownerId: string, changes: readonly SyncChange[], known: KnownRecords = new Map()) {
   if (!isWatermarkId(ownerId)) throw new Error('no owner')
-  const textOf = boundedTexts(changes)
   const seen: SeenRecords = {}
   const digested = new Map<string, { text: string; entry: SeenRecord }>()
 
-  for (const change of changes) {
+  for (const [change, text] of withTexts(changes)) {
     assertOwnRecord(change, ownerId)
     const { entityType, entityId, revision, record } = change
-    const text = textOf(record)
     const key = `${entityType}:${entityId}`
     const last = known.get(key)
     const entry = last?.text === text ? last.entry : { revision, hash: digestOf(record) }

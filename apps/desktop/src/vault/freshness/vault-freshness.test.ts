@@ -170,22 +170,19 @@ it('takes everything in the order in which it came, and no more than 16 at once'
   expect(freshness).toMatchObject({ pending: 0, faulted: false })
 })
 
-it('begins anew at the next sign-in after a full disk, and has forgotten nothing', async () => {
+it('goes on after a full disk and after older data, and has forgotten nothing', async () => {
   const { transact } = await aWatermark()
-  let isDiskFull = false
-  const fragile: Transact = (transform) => (isDiskFull ? Promise.reject(new Error('ENOSPC')) : transact(transform))
+  const fragile = vi.fn<Transact>(transact)
   const freshness = createRenewableFreshness({ transact: fragile })
   await freshness.validateSnapshot(OWNER, aFeed(anItem('a', 2)))
-  isDiskFull = true
+  fragile.mockRejectedValueOnce(new Error('ENOSPC'))
   await expect(freshness.acknowledgeRecord(OWNER, anItem('a', 3))).rejects.toEqual(UNAVAILABLE)
-  isDiskFull = false
-  await expect(freshness.validateSnapshot(OWNER, aFeed(anItem('a', 3)))).rejects.toEqual(UNAVAILABLE)
+  expect(await freshness.acknowledgeRecord(OWNER, anItem('a', 3))).toBe(true)
 
-  freshness.renew()
+  for (let time = 0; time < 2; time++) {
+    await expect(freshness.validateSnapshot(OWNER, aFeed(anItem('a', 2)))).rejects.toEqual(UNAVAILABLE)
+  }
   expect(await freshness.validateSnapshot(OWNER, aFeed(anItem('a', 3)))).toBe(true)
-  await expect(freshness.validateSnapshot(OWNER, aFeed(anItem('a', 2)))).rejects.toEqual(UNAVAILABLE)
-  freshness.renew()
-  await expect(freshness.validateSnapshot(OWNER, aFeed(anItem('a', 2)))).rejects.toEqual(UNAVAILABLE)
 })
 
 it.each([{ transact: undefined }, { maxPending: 17 }, { maxBytes: 2 ** 20 + 1 }, { maxBytes: 0.5 }])(

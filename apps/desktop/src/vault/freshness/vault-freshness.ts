@@ -78,18 +78,20 @@ export function createDesktopVaultFreshness({
 }
 
 /**
- * A watermark for as long as the app runs. One that has stopped, because of a full disk for example, is replaced when the
- * next sign-in begins. Older data stays refused, since the file remembers.
+ * A watermark for as long as the app runs. One that has stopped, because of older data or a full disk for example, is
+ * replaced when it is next asked. Older data stays refused, since the file remembers.
  */
 export function createRenewableFreshness(options: FreshnessOptions) {
   let watermark = createDesktopVaultFreshness(options)
+
+  function running(): VaultFreshness {
+    if (watermark.faulted) watermark = createDesktopVaultFreshness(options)
+    return watermark
+  }
+
   return {
-    validateSnapshot: (ownerId: string, feed: Pick<SyncAnswer, 'changes'>) => watermark.validateSnapshot(ownerId, feed),
-    acknowledgeRecord: (ownerId: string, record: ItemRecord) => watermark.acknowledgeRecord(ownerId, record),
-    /** Called when a sign-in begins. */
-    renew() {
-      if (watermark.faulted) watermark = createDesktopVaultFreshness(options)
-    },
+    validateSnapshot: (ownerId: string, feed: Pick<SyncAnswer, 'changes'>) => running().validateSnapshot(ownerId, feed),
+    acknowledgeRecord: (ownerId: string, record: ItemRecord) => running().acknowledgeRecord(ownerId, record),
   }
 }
 

@@ -124,22 +124,19 @@ export function createDesktopMutationJournal({
 }
 
 /**
- * A journal for as long as the app runs. One that has stopped, because of a full disk for example, is replaced when the next
- * sign-in begins. No write is forgotten, since the file remembers.
+ * A journal for as long as the app runs. One that has stopped, because of a full disk for example, is replaced when somebody
+ * asks for `ready`, as every operation on items does first. No write is forgotten, since the file remembers.
  */
 export function createRenewableJournal(options: JournalOptions) {
   let journal = createDesktopMutationJournal(options)
   return {
     get ready() {
+      if (journal.faulted) journal = createDesktopMutationJournal(options)
       return journal.ready
     },
     begin: (...write: Parameters<MutationJournal['begin']>) => journal.begin(...write),
     clear: (...write: Parameters<MutationJournal['clear']>) => journal.clear(...write),
     pending: (ownerId: string) => journal.pending(ownerId),
-    /** Called when a sign-in begins. */
-    renew() {
-      if (journal.faulted) journal = createDesktopMutationJournal(options)
-    },
   }
 }
 

@@ -423,3 +423,16 @@ it('leaves no device signed in, although each lock ends the requests of the one 
   await vault.loggedOut()
   expect(await ada.countDevices()).toBe(before)
 })
+
+it('ends a session with the next sign-in when the lock found no network', async () => {
+  const before = await ada.countDevices()
+  const { vault, accounts } = await anUnlockedVault()
+  const logout = vi.spyOn(accounts, 'logout').mockRejectedValue(new TypeError('network error'))
+  vault.lock()
+  await vault.loggedOut()
+  logout.mockRestore()
+  await vault.signIn(ada.credentials)
+  vault.lock()
+  await vault.loggedOut()
+  expect(await ada.countDevices()).toBe(before)
+})

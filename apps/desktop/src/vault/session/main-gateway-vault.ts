@@ -72,8 +72,6 @@ export interface VaultDependencies {
   authorizeUse: Authorise<KeyUse>
   /** Without it, no login is lent. */
   authorizeLogin?: Authorise<LoginUse>
-  /** Begins each sign-in. A watermark that has stopped can be replaced here. */
-  beforeSignIn?: () => void
   /** Called by each lock that has ended something. */
   onLock?: () => void
   clock?: () => number
@@ -105,7 +103,6 @@ export function createMainGatewayVault({
   validateSnapshot,
   authorizeUse,
   authorizeLogin = () => false,
-  beforeSignIn = () => {},
   onLock = () => {},
   clock = Date.now,
 }: VaultDependencies) {
@@ -162,7 +159,6 @@ export function createMainGatewayVault({
     lock()
     const { signal } = ending
     return refusing(async () => {
-      beforeSignIn()
       const { email, password } = credentials
       assertText(email, 320)
       assertText(password, 4096)
@@ -242,6 +238,7 @@ export function createMainGatewayVault({
         owner = { id, session, api, sessionToken, expiresAtMs, records }
         dropChallenge()
         lockAt(expiresAtMs)
+        logouts.endLeftSessions()
         return { status: 'unlocked' as const }
       },
     )

@@ -1,6 +1,6 @@
 import { MAX_VAULT_REVISION, reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core/api'
 import type { KdfParameters, SyncChange } from '@orvane-tavra/web-core/records'
-import { boundedTexts } from '../feed-bounds.ts'
+import { assertFits } from '../feed-bounds.ts'
 import { isRevision, isWithin } from '../plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 
@@ -9,11 +9,10 @@ const MAX_KDF: KdfParameters = { memoryKiB: 256 * 1024, iterations: 10, parallel
 
 /** Returns the newest records of a feed. Throws when they aren't the owner's, or too many for the main process. */
 export function newestRecords(changes: readonly SyncChange[], ownerId: string): SyncState {
-  const assertFits = boundedTexts(changes)
+  assertFits(changes)
   let keyRevision = 0
   for (const { entityType, entityId, record } of changes) {
     refuseUnless(record?.userId === ownerId)
-    assertFits(record)
     if (entityType === 'userKeyBundle') {
       const { revision } = record
       refuseUnless(entityId === ownerId && isRevision(revision) && revision >= keyRevision)

@@ -25,7 +25,7 @@ it('derives the same key as everywhere, and keeps nobody waiting', async () => {
 
 it('also derives it where no process can be started', async () => {
   const kdf = { memoryKiB: 8, iterations: 1, parallelism: 1 }
-  vi.mocked(processes.fork).mockImplementation(() => {
+  vi.mocked(processes.fork).mockImplementationOnce(() => {
     throw new Error('no more processes')
   })
   expect(await derivePasswordKeyElsewhere(PASSWORD, salt, kdf)).toEqual(await derivePasswordKey(PASSWORD, salt, kdf))
