@@ -30,16 +30,17 @@ export async function findElectron(env: NodeJS.ProcessEnv): Promise<string> {
 
 /** Runs the app until it quits. Fails with a sentence for the person. */
 export async function runInElectron(program: string, args: readonly string[], env: NodeJS.ProcessEnv): Promise<void> {
-  // In a group of its own: of two signals, Electron takes the second for an order to end at once, and Ctrl+C sends one to
-  // everything in the terminal's group.
-  const app = spawn(program, [APP, ...args], { env, stdio: 'inherit', detached: process.platform !== 'win32' })
   let isStopped = false
+  // Listened to before there is anything to stop. Otherwise a signal that comes with the start would leave the app behind.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
       isStopped = true
       app.kill(signal)
     })
   }
+  // In a group of its own: of two signals, Electron takes the second for an order to end at once, and Ctrl+C sends one to
+  // everything in the terminal's group.
+  const app = spawn(program, [APP, ...args], { env, stdio: 'inherit', detached: process.platform !== 'win32' })
   const [status] = await once(app, 'exit').catch(() => [null])
   if (status !== 0 && !isStopped) throw new Error(`Electron has failed: ${INSTEAD}`)
 }
