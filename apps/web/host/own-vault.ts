@@ -1,12 +1,11 @@
-import { randomBytes } from 'node:crypto'
 import { createServer, type RequestListener, type Server } from 'node:http'
-import { join, resolve, sep } from 'node:path'
+import { resolve, sep } from 'node:path'
 import {
   DATA_FOLDER,
   databasePathFromEnv,
   type Environment,
   openVaultServer,
-  readOrCreatePrivateFile,
+  ownTwoStepKey,
   serverSettingsFromEnv,
   stopWithProcess,
   tendConnections,
@@ -31,7 +30,9 @@ export async function startWithOwnVault(
   // Fails if the port is taken, before anything is built or opened.
   await listen(createServer(), port, bindAddress).then((probe) => probe[Symbol.asyncDispose]())
 
-  const twoStepKey = env.ORVANE_TAVRA_2FA_KEY || ownTwoStepKey(env)
+  // In production the operator decides where the key is kept.
+  const isProduction = env.NODE_ENV === 'production'
+  const twoStepKey = env.ORVANE_TAVRA_2FA_KEY || (isProduction ? undefined : ownTwoStepKey(DATA_FOLDER))
   const vault = await openVaultServer({
     env: { ...settings, ORVANE_TAVRA_WEB_ORIGIN: origin, ORVANE_TAVRA_2FA_KEY: twoStepKey },
   })
@@ -65,10 +66,4 @@ export function whatToBackUp(env: Environment): string[] {
 function showMail({ to, text }: { to: string; text: string }) {
   // Whoever signs up chooses the address. Control characters in it could rewrite what the terminal shows.
   console.log(`Mail to ${to}: ${text}`.replace(/\p{C}/gu, ''))
-}
-
-/** Without a key nobody could turn two-step sign-in on. In production the operator decides where the key is kept. */
-function ownTwoStepKey(env: Environment): string | undefined {
-  if (env.NODE_ENV === 'production') return undefined
-  return readOrCreatePrivateFile(join(DATA_FOLDER, 'two-step-key.txt'), () => randomBytes(32).toString('base64'))
 }

@@ -24,15 +24,13 @@ export async function startLocalServer(
   environment: Record<string, string | undefined>,
 ): Promise<LocalServer> {
   // Takes a third of a second to load, which a start with a server elsewhere needn't wait for.
-  const { openVaultServer, readOrCreatePrivateFile, tendConnections } = await import('@orvane-tavra/server')
-  const newKey = () => randomBytes(32).toString('base64')
+  const { openVaultServer, ownTwoStepKey, tendConnections } = await import('@orvane-tavra/server')
   const vault = await openVaultServer({
     env: {
       ...Object.fromEntries(SWITCHES.map((name) => [name, environment[name]])),
       ORVANE_TAVRA_DB: join(folder, DATABASE),
       ORVANE_TAVRA_TRUST_PROXY: '1',
-      // Without a key nobody could turn two-step sign-in on.
-      ORVANE_TAVRA_2FA_KEY: readOrCreatePrivateFile(join(folder, 'two-step-key.txt'), newKey),
+      ORVANE_TAVRA_2FA_KEY: ownTwoStepKey(folder),
     },
     folder,
   })
