@@ -4,7 +4,7 @@ import type { Sender } from '../../apps/desktop/src/runtime/desktop-runtime.ts'
 import type { DesktopOptions } from '../../apps/desktop/src/start-desktop.ts'
 import { finishProofElsewhere } from '../../apps/desktop/src/vault/session/password-work.ts'
 import { createDesktopVaultFetch } from '../../apps/desktop/src/vault/transport/desktop-vault-fetch.ts'
-import { createDesktopVaultRuntime } from '../../apps/desktop/src/vault/vault-runtime.ts'
+import { createDesktopVaultRuntime } from '../../apps/desktop/src/vault-runtime/vault-runtime.ts'
 
 /**
  * A host of Shield that opens the vault of the main process and hands it to the test. It allows everything, and its key

@@ -7,13 +7,13 @@
 import { setTimeout } from 'node:timers/promises'
 import type { Transact } from '@orvane-tavra/durable-rows'
 import type { Sender } from '../runtime/desktop-runtime.ts'
-import { createDesktopVaultCommands } from './commands/desktop-vault-commands.ts'
-import { createRenewableFreshness } from './freshness/vault-freshness.ts'
-import { createDesktopVaultItems } from './items/desktop-vault-items.ts'
-import type { AuthorizeItem } from './items/item-operation.ts'
-import { createRenewableJournal } from './journal/mutation-journal.ts'
-import { createSecureKeyPrompt, type NativeKeyDialog } from './key-prompt/secure-key-prompt.ts'
-import { createMainGatewayVault, type VaultDependencies } from './session/main-gateway-vault.ts'
+import { createDesktopVaultCommands } from '../vault/commands/desktop-vault-commands.ts'
+import { createRenewableFreshness } from '../vault/freshness/vault-freshness.ts'
+import { createDesktopVaultItems } from '../vault/items/desktop-vault-items.ts'
+import type { AuthorizeItem } from '../vault/items/item-operation.ts'
+import { createRenewableJournal } from '../vault/journal/mutation-journal.ts'
+import { createSecureKeyPrompt, type NativeKeyDialog } from '../vault/key-prompt/secure-key-prompt.ts'
+import { createMainGatewayVault, type VaultDependencies } from '../vault/session/main-gateway-vault.ts'
 
 export interface VaultRuntimeOptions
   extends Pick<VaultDependencies, 'accounts' | 'makeApi' | 'unlockVault' | 'authorizeUse' | 'clock'> {

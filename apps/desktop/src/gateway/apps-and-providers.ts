@@ -1,0 +1,36 @@
+/** The AI apps that the gateway serves, and what they may call at which provider. */
+
+/** Settings, grants of spending and the record of calls hold these ids, so none may ever change. */
+export const GATEWAY_APPS = Object.freeze(['opencode', 'codex', 'cline', 'orvane-code'] as const)
+export type GatewayApp = (typeof GATEWAY_APPS)[number]
+
+/** Where a provider's routes begin. A key is sent nowhere else, and nothing changes that while the app runs. */
+export const KEY_PROVIDERS = Object.freeze({
+  openai: 'https://api.openai.com/v1/',
+  openrouter: 'https://openrouter.ai/api/v1/',
+  anthropic: 'https://api.anthropic.com/v1/',
+})
+export type KeyProvider = keyof typeof KEY_PROVIDERS
+
+export const PROVIDER_IDS = Object.freeze(Object.keys(KEY_PROVIDERS) as KeyProvider[])
+
+export const ROUTES: Readonly<Record<KeyProvider, readonly string[]>> = Object.freeze({
+  openai: ['chat/completions', 'responses', 'embeddings'],
+  openrouter: ['chat/completions'],
+  anthropic: ['messages'],
+})
+
+/** What a call is sent to. */
+export interface ProviderTarget {
+  provider: KeyProvider
+  route: string
+  url: string
+}
+
+export function isGatewayApp(value: unknown): value is GatewayApp {
+  return GATEWAY_APPS.includes(value as GatewayApp)
+}
+
+export function isKeyProvider(value: unknown): value is KeyProvider {
+  return PROVIDER_IDS.includes(value as KeyProvider)
+}
