@@ -111,6 +111,7 @@ const desktop = [
   ['src/lock',           'desktop-bridge src/runtime'],
   ['src/vault',          'agent-broker web-core web-core/src/records web-core/src/accounts durable-rows src/lock src/runtime'],
   ['src/gateway',        'agent-broker durable-rows src/vault'],
+  ['src/app-settings',   'agent-broker local-agents src/vault src/gateway'],
   ['src/vault-runtime',  'web-core web-core/src/accounts durable-rows src/runtime src/vault src/gateway'],
   ['src/shield',         'web-core web-core/src/accounts src/runtime src/lock'],
   ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
