@@ -1,0 +1,92 @@
+/**
+ * The durable record of the gateway's calls, from which the owner sees what each app did.
+ *
+ * It holds what happened lately: when it is full, the oldest rows make room. An entry whose storing failed may be there or
+ * not, so it is never stored again, and the ledger stops for good.
+ */
+import { createLedgerWriter, LedgerError, type Transact } from '@orvane-tavra/durable-rows'
+import { isWithin } from '../../vault/plain-records.ts'
+import type { AuditEntry } from '../call-usage.ts'
+import { type AuditRow, auditRow, isOwnerId, storedAuditRow } from './audit-rows.ts'
+
+interface AuditLedgerOptions {
+  transact: Transact
+  maxRows?: number
+  maxBytes?: number
+  maxPending?: number
+}
+
+const MEGABYTE = 2 ** 20
+
+export type GatewayAuditLedger = ReturnType<typeof createGatewayAuditLedger>
+
+export function createGatewayAuditLedger({
+  transact,
+  maxRows = 1000,
+  maxBytes = MEGABYTE,
+  maxPending = 128,
+}: AuditLedgerOptions) {
+  if (process.type === 'renderer') throw new LedgerError('audit_main_process_only')
+  if (typeof transact !== 'function') throw new TypeError('Durable audit transaction required')
+  const areBoundsValid = isWithin(maxRows, 10_000) && isWithin(maxBytes, MEGABYTE, 2) && isWithin(maxPending, 4096)
+  if (!areBoundsValid) throw new TypeError('Invalid audit storage bound')
+
+  const writer = createLedgerWriter({
+    transact,
+    maxPending,
+    read,
+    write: (rows) => rows,
+    failure: (reason) => new LedgerError(`audit_${reason}`),
+  })
+  const ready = writer.change(() => ({ ok: true }) as const)
+  // Whoever needs the ledger waits for it, maybe much later.
+  ready.catch(() => {})
+
+  function read(stored: unknown[]): AuditRow[] {
+    const rows = stored.map(storedAuditRow).filter((row) => row !== null)
+    if (rows.length < stored.length || !hasRoomFor(rows)) throw new Error('a damaged record of calls')
+    return rows
+  }
+
+  function hasRoomFor(rows: readonly AuditRow[]): boolean {
+    return rows.length <= maxRows && Buffer.byteLength(JSON.stringify(rows)) <= maxBytes
+  }
+
+  /** Stores an entry. `dropped` says how many of the oldest rows have made room for it. */
+  async function append(entry: AuditEntry) {
+    const row = auditRow(entry)
+    if (!row || !hasRoomFor([row])) throw new LedgerError('invalid_audit_entry')
+
+    return writer.change((rows) => {
+      rows.push(row)
+      let dropped = 0
+      for (; !hasRoomFor(rows); dropped++) rows.shift()
+      return { ok: true, retained: rows.length, dropped } as const
+    })
+  }
+
+  /** Returns the owner's last rows as of this process's last change, oldest first. */
+  function rowsOfOwner(ownerId: string, limit = maxRows): Omit<AuditRow, 'ownerId'>[] {
+    if (writer.faulted) throw new LedgerError('audit_storage_faulted')
+    if (!writer.committed) throw new LedgerError('audit_not_ready')
+    if (!isOwnerId(ownerId) || !isWithin(limit, maxRows)) throw new LedgerError('invalid_audit_query')
+    const own = writer.committed.filter((row) => row.ownerId === ownerId)
+    return own.slice(-limit).map(({ ownerId: _, ...row }) => row)
+  }
+
+  return Object.freeze({
+    kind: 'gateway-audit-v1',
+    ready,
+    append,
+    read: rowsOfOwner,
+    get faulted() {
+      return writer.faulted
+    },
+    get initialized() {
+      return writer.committed !== null
+    },
+    get pending() {
+      return writer.pending
+    },
+  })
+}
