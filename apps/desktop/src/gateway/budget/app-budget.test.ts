@@ -133,6 +133,15 @@ it('takes no more calls in a day than a row has room for', async () => {
   expect(await reserve('c', undefined, TUESDAY)).toMatchObject({ ok: true })
 })
 
+it('begins a new day of calls also when there is no room for the first', async () => {
+  const row = { ...ADA, day: MONDAY, count: 0, limit: 5, policyRevision: 1, operations: [] }
+  const busy = { ...row, ownerId: 'bob', day: TUESDAY, count: 1, operations: [`${TUESDAY}:a`] }
+  const { ledger, stored } = await aBudget({ rows: [row, busy], maxTotalOperations: 1 })
+  const call = { ...ADA, day: TUESDAY, operationId: `${TUESDAY}:a`, expectedRevision: 1 }
+  expect(await ledger.reserve(call)).toMatchObject({ ok: false, reason: 'operation_capacity', count: 0 })
+  expect(await stored()).toEqual([{ ...row, day: TUESDAY }, busy])
+})
+
 const policy = { ...ADA, day: MONDAY, limit: 5 }
 const reservation = { ...ADA, day: MONDAY, operationId: `${MONDAY}:b`, expectedRevision: 1 }
 const settlement = { ...ADA, day: MONDAY, operationId: `${MONDAY}:a`, actualNanos: 0 }
