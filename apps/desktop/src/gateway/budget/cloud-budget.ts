@@ -1,0 +1,158 @@
+/**
+ * What a cloud ticket may spend, on a day and in its whole life.
+ *
+ * Both limits change together or not at all. They never change after the ticket was made.
+ */
+import { LedgerError, type LedgerWriter } from '@orvane-tavra/durable-rows'
+import type { BudgetRoom } from './budget-room.ts'
+import {
+  type BudgetRows,
+  type CloudRow,
+  isBudgetId,
+  isCap,
+  isDay,
+  isNanos,
+  isOperationOf,
+  keyOf,
+  NANOS_PER_CENT,
+  ticketRows,
+} from './budget-rows.ts'
+import { hasCall, rolledOver, withCharge, withHold } from './row-changes.ts'
+
+export interface Ticket {
+  ownerId: string
+  ticketId: string
+}
+
+export interface TicketPolicy extends Ticket {
+  day: string
+  dailyCents: number
+  lifetimeCents: number
+}
+
+export interface TicketReservation extends Ticket {
+  day: string
+  operationId: string
+  /** The most that the call can cost. */
+  amountNanos: number
+}
+
+export interface TicketSettlement extends Ticket {
+  day: string
+  operationId: string
+  /** Zero hands back all that was held. */
+  actualNanos: number
+}
+
+export type ConfigureCloudResult = { ok: true; created: boolean } | { ok: false; reason: 'budget_state_full' }
+
+export type DiscardCloudResult =
+  { ok: true; discarded: true } | { ok: false; reason: 'budget_policy_missing' | 'cloud_budget_in_use' }
+
+export type ReserveCloudRefusal =
+  | 'budget_policy_missing'
+  | 'backward_budget_day'
+  | 'operation_replayed'
+  | 'spend_cap_reached'
+  | 'lifetime_limit_reached'
+  | 'operation_capacity'
+export type ReserveCloudResult =
+  | { ok: true; operationId: string; spentTodayNanos: number; spentTotalNanos: number }
+  | { ok: false; operationId: string; reason: ReserveCloudRefusal }
+
+export type SettleCloudResult =
+  | { ok: true; operationId: string; chargedNanos: number; spentTodayNanos: number; spentTotalNanos: number }
+  | { ok: false; operationId: string; reason: 'operation_unknown' | 'operation_settled' }
+
+export function createCloudBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change'>, room: BudgetRoom) {
+  /** Gives a new ticket its limits. Those of a ticket that has some stay. */
+  async function configureCloud(policy: TicketPolicy): Promise<ConfigureCloudResult> {
+    const { ownerId, ticketId, day, dailyCents, lifetimeCents } = policy
+    if (!isTicket(policy) || !isDay(day) || !isCap(dailyCents) || !isCap(lifetimeCents)) {
+      throw new LedgerError('invalid_budget_policy')
+    }
+    const unused = { ownerId, app: 'cloud', ticketId, day, kind: 'cloud', spentNanos: 0, policyRevision: 1 } as const
+    const pair: CloudRow[] = [
+      { ...unused, scope: 'daily', limitNanos: dailyCents * NANOS_PER_CENT, operations: [] },
+      { ...unused, scope: 'lifetime', limitNanos: lifetimeCents * NANOS_PER_CENT, operations: [] },
+    ]
+    return writer.change((rows) => {
+      const { daily, lifetime } = ticketRows(rows, ownerId, ticketId)
+      if (daily && lifetime) return { ok: true, created: false }
+      // One row alone has lost the other, and with it what the ticket has spent.
+      if (daily || lifetime || !room.put(rows, pair, day)) return { ok: false, reason: 'budget_state_full' }
+      return { ok: true, created: true }
+    })
+  }
+
+  /** Removes the limits of a ticket that was never used. */
+  async function discardCloud(ticket: Ticket): Promise<DiscardCloudResult> {
+    const { ownerId, ticketId } = ticket
+    if (!isTicket(ticket)) throw new LedgerError('invalid_budget_policy')
+    return writer.change((rows) => {
+      const { daily, lifetime } = ticketRows(rows, ownerId, ticketId)
+      if (!daily || !lifetime) return { ok: false, reason: 'budget_policy_missing' }
+      const pair = [daily, lifetime]
+      if (pair.some((row) => row.spentNanos > 0 || row.operations.length > 0)) {
+        return { ok: false, reason: 'cloud_budget_in_use' }
+      }
+      for (const row of pair) rows.delete(keyOf(row))
+      return { ok: true, discarded: true }
+    })
+  }
+
+  /** Holds an amount for a call under both limits, or refuses the call. */
+  async function reserveCloud(reservation: TicketReservation): Promise<ReserveCloudResult> {
+    const { ownerId, ticketId, day, operationId, amountNanos } = reservation
+    const isValid = isTicket(reservation) && isDay(day) && isOperationOf(day, operationId) && isNanos(amountNanos, 1)
+    if (!isValid) throw new LedgerError('invalid_budget_reservation')
+
+    return writer.change((rows) => {
+      const refuse = (reason: ReserveCloudRefusal) => ({ ok: false, operationId, reason }) as const
+      const stored = ticketRows(rows, ownerId, ticketId)
+      if (!stored.daily || !stored.lifetime) return refuse('budget_policy_missing')
+      if (day < stored.daily.day || day < stored.lifetime.day) return refuse('backward_budget_day')
+
+      const pair = [rolledOver(stored.daily, day), rolledOver(stored.lifetime, day)] as const
+      if (pair.some((row) => hasCall(row, operationId))) return refuse('operation_replayed')
+      const [daily, lifetime] = [
+        withHold(pair[0], operationId, amountNanos),
+        withHold(pair[1], operationId, amountNanos),
+      ]
+      if (daily.spentNanos > daily.limitNanos) return refuse('spend_cap_reached')
+      if (lifetime.spentNanos > lifetime.limitNanos) return refuse('lifetime_limit_reached')
+      if (!room.put(rows, [daily, lifetime], day)) return refuse('operation_capacity')
+      return { ok: true, operationId, spentTodayNanos: daily.spentNanos, spentTotalNanos: lifetime.spentNanos }
+    })
+  }
+
+  /** Lowers what is held for a call to what it has cost, under both limits. */
+  async function settleCloud(settlement: TicketSettlement): Promise<SettleCloudResult> {
+    const { ownerId, ticketId, day, operationId, actualNanos } = settlement
+    const isValid = isTicket(settlement) && isDay(day) && isOperationOf(day, operationId) && isNanos(actualNanos)
+    if (!isValid) throw new LedgerError('invalid_budget_settlement')
+
+    return writer.change((rows) => {
+      const { daily, lifetime } = ticketRows(rows, ownerId, ticketId)
+      const heldToday = daily?.operations.find(({ id }) => id === operationId)
+      const heldInTotal = lifetime?.operations.find(({ id }) => id === operationId)
+      if (!heldToday && !heldInTotal) return { ok: false, operationId, reason: 'operation_unknown' }
+      if (!heldToday || heldToday.settled || !heldInTotal || heldInTotal.settled) {
+        return { ok: false, operationId, reason: 'operation_settled' }
+      }
+      // Both hold the same, but for a damaged file. A charge never raises what was held.
+      const chargedNanos = Math.min(heldToday.reservedNanos, heldInTotal.reservedNanos, actualNanos)
+      const today = withCharge(daily!, heldToday, chargedNanos)
+      const total = withCharge(lifetime!, heldInTotal, chargedNanos)
+      for (const row of [today, total]) rows.set(keyOf(row), row)
+      const { spentNanos: spentTodayNanos } = today
+      return { ok: true, operationId, chargedNanos, spentTodayNanos, spentTotalNanos: total.spentNanos }
+    })
+  }
+
+  return { configureCloud, discardCloud, reserveCloud, settleCloud }
+}
+
+function isTicket({ ownerId, ticketId }: Ticket): boolean {
+  return isBudgetId(ownerId) && isBudgetId(ticketId)
+}

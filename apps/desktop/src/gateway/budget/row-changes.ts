@@ -1,0 +1,44 @@
+/** What days and calls make of a row. Each function returns the row that takes its place. */
+import { type BudgetRow, byId, type RequestRow, type SpendOperation, type SpendRow, sumOf } from './budget-rows.ts'
+
+/** Moves a row on to a later day, on which it has no calls yet. */
+export function rolledOver<Row extends BudgetRow>(row: Row, day: string): Row {
+  return day > row.day ? { ...withoutCalls(row), day } : row
+}
+
+/** What a ticket has spent in its life stays, with the calls or without. */
+export function withoutCalls<Row extends BudgetRow>(row: Row): Row {
+  if (!('kind' in row)) return { ...row, count: 0, operations: [] }
+  const isLifetime = row.kind === 'cloud' && row.scope === 'lifetime'
+  return { ...row, spentNanos: isLifetime ? row.spentNanos : 0, operations: [] }
+}
+
+export function hasCall(row: BudgetRow, id: string): boolean {
+  return row.operations.some((operation) => (typeof operation === 'string' ? operation : operation.id) === id)
+}
+
+export function withRequest(row: RequestRow, id: string): RequestRow {
+  return { ...row, count: row.count + 1, operations: [...row.operations, id].sort() }
+}
+
+/** Holds for a call the most that it can cost. */
+export function withHold<Row extends SpendRow>(row: Row, id: string, reservedNanos: number): Row {
+  const operations = [...row.operations, { id, reservedNanos, settled: false }].sort(byId)
+  return { ...row, spentNanos: row.spentNanos + reservedNanos, operations }
+}
+
+/** Settles a call. It may have cost less than was held for it, never more. */
+export function withCharge<Row extends SpendRow>(row: Row, held: SpendOperation, chargedNanos: number): Row {
+  const charged = { ...held, reservedNanos: chargedNanos, settled: true }
+  const operations = row.operations.map((operation) => (operation.id === held.id ? charged : operation))
+  return { ...row, spentNanos: row.spentNanos - (held.reservedNanos - chargedNanos), operations }
+}
+
+/** Lets one settled call stand for all of them, with what they have cost together. */
+export function withSettledCallsAsOne<Row extends BudgetRow>(row: Row): Row {
+  if (!('kind' in row)) return row
+  const [first, ...others] = row.operations.filter(({ settled }) => settled)
+  if (!first || others.length === 0) return row
+  const all = { ...first, reservedNanos: sumOf([first, ...others]) }
+  return { ...row, operations: [all, ...row.operations.filter(({ settled }) => !settled)].sort(byId) }
+}
