@@ -4,13 +4,18 @@ import type { Sender } from '../../apps/desktop/src/runtime/desktop-runtime.ts'
 import type { DesktopOptions } from '../../apps/desktop/src/start-desktop.ts'
 import { finishProofElsewhere } from '../../apps/desktop/src/vault/session/password-work.ts'
 import { createDesktopVaultFetch } from '../../apps/desktop/src/vault/transport/desktop-vault-fetch.ts'
-import { createDesktopVaultRuntime } from '../../apps/desktop/src/vault-runtime/vault-runtime.ts'
+import {
+  createDesktopVaultRuntime,
+  type VaultRuntimeOptions,
+} from '../../apps/desktop/src/vault-runtime/vault-runtime.ts'
+
+type Gateway = Pick<VaultRuntimeOptions, 'configWriter' | 'gatewayFactory'>
 
 /**
  * A host of Shield that opens the vault of the main process and hands it to the test. It allows everything, and its key
  * dialog is a person who types `apiKey`.
  */
-export function aVaultHost(apiKey: string) {
+export function aVaultHost(apiKey = '', gateway: Gateway = { configWriter() {} }) {
   const opened = Promise.withResolvers<ReturnType<typeof createDesktopVaultRuntime>>()
   const tester = {} as Sender
   let promptUnlock: () => Promise<void>
@@ -35,7 +40,7 @@ export function aVaultHost(apiKey: string) {
         mutationTransact: storeOf('mutations'),
         authorizeItem: () => true,
         authorizeUse: () => true,
-        configWriter: () => {},
+        ...gateway,
         isTrustedSender: (event) => event === tester || options.isUnlockSender(event),
         cancelTransport: fetchImpl.cancelAll,
       })

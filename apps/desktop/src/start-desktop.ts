@@ -10,7 +10,8 @@ import { bridgeScriptPath } from './bridge-scripts/bridge-script-path.ts'
 import { isFromVaultPage, serveCalls } from './channels/serve-calls.ts'
 import { serveShieldCalls } from './channels/serve-shield-calls.ts'
 import { createClipboardWipe } from './clipboard-wipe.ts'
-import { createInertKeys } from './gateway/inert-keys.ts'
+import type { GatewayConnectionPolicy } from './gateway/connections/connection-policy.ts'
+import { createKeyGatewayController } from './gateway/controller/key-gateway-controller.ts'
 import { createDeepLinkDelivery, deepLinkFromArgs, takeDeepLinks } from './links/deep-links.ts'
 import { createInfoPages } from './links/info-pages.ts'
 import { installNavigationGuards } from './links/navigation-guards.ts'
@@ -70,7 +71,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const links = createDeepLinkDelivery((link) => vaultWindow?.send('tavra-desktop-deep-link', link))
   const pageLock = createPageLock({ contents: vaultPage, launchToken })
   const desktopLock = createDesktopLock({
-    keys: createInertKeys(),
+    // No vault is behind the window's older calls about keys, so no app is ever connected through them.
+    keys: createKeyGatewayController(),
     shieldHost: () => host,
     unlockWindow: () => unlockPrompt,
   })
@@ -140,7 +142,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       'tavra-desktop-signout': desktopLock.signOut,
       'tavra-desktop-keys-providers': keys.providers,
       'tavra-desktop-keys-apps': keys.apps,
-      'tavra-desktop-keys-connect': keys.connect,
+      'tavra-desktop-keys-connect': (policy) => keys.connect(policy as GatewayConnectionPolicy),
       'tavra-desktop-keys-revoke': keys.revoke,
       'tavra-desktop-keys-setCap': keys.setCap,
       'tavra-desktop-keys-activity': keys.activity,

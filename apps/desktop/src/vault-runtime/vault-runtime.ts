@@ -1,11 +1,16 @@
 /**
- * All that the main process's own vault consists of, for one vault server.
+ * The main process's own vault and all that uses it, for one vault server.
  *
- * It is built locked and starts nothing but the reading of its journal. Whoever builds it holds narrow handles: the vault's
+ * It is built locked and starts nothing but the reading of its records. Whoever builds it holds narrow handles: the vault's
  * session and keys stay in here.
  */
 import { setTimeout } from 'node:timers/promises'
 import type { Transact } from '@orvane-tavra/durable-rows'
+import { createGatewayAuditLedger } from '../gateway/audit/audit-ledger.ts'
+import { createAsyncGatewayBudgetLedger } from '../gateway/budget/budget-ledger.ts'
+import { type AppConfig, createKeyGatewayController } from '../gateway/controller/key-gateway-controller.ts'
+import type { createKeyGateway, KeyGatewayOptions } from '../gateway/key-gateway.ts'
+import { utcDay } from '../gateway/utc-day.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
 import { createDesktopVaultCommands } from '../vault/commands/desktop-vault-commands.ts'
 import { createRenewableFreshness } from '../vault/freshness/vault-freshness.ts'
@@ -25,27 +30,34 @@ export interface VaultRuntimeOptions
   mutationTransact: Transact
   authorizeItem: AuthorizeItem
   /** Writes an AI app's settings for a new connection. */
-  configWriter: (input: never) => unknown
+  configWriter: (config: AppConfig) => unknown
   /** Whether a message comes from the unlock window. */
   isTrustedSender: (event: Sender) => boolean
   /** Ends every request to the vault server that is under way. */
   cancelTransport?: () => void
-  /** For AI apps, cloud tickets and the agent browser, none of which is there yet. */
-  flowPolicy?: unknown
-  gatewayFactory?: unknown
+  /** What the owner lets flow out through an app's connection. */
+  flowPolicy?: KeyGatewayOptions['flowPolicy']
+  gatewayFactory?: typeof createKeyGateway
+  /** For cloud tickets and the agent browser, neither of which is there yet. */
   cloud?: unknown
   browser?: unknown
 }
+
+const LEDGER_BYTES = 2 ** 18
+const NOTHING_CHECKED = Object.freeze({ strict: false, allowedProviders: [], revision: 0 })
 
 /** How long the end waits until the server has ended the owner's session. */
 const LOGOUT_MS = 2000
 
 export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
   assertDependencies(options)
-  const { accounts, makeApi, unlockVault, authorizeUse, authorizeItem, isTrustedSender, clock } = options
+  const { accounts, makeApi, unlockVault, authorizeUse, authorizeItem, isTrustedSender, clock = Date.now } = options
+  const { configWriter, gatewayFactory, flowPolicy = () => NOTHING_CHECKED } = options
   const { nativeDialog, freshnessTransact, mutationTransact, cancelTransport = () => {} } = options
 
   const keyPrompt = createSecureKeyPrompt({ nativeDialog })
+  const budgetLedger = createAsyncGatewayBudgetLedger({ transact: options.budgetTransact, maxBytes: LEDGER_BYTES })
+  const auditLedger = createGatewayAuditLedger({ transact: options.auditTransact, maxBytes: LEDGER_BYTES })
   const mutationJournal = createRenewableJournal({ transact: mutationTransact })
   const freshness = createRenewableFreshness({ transact: freshnessTransact })
   const vault = createMainGatewayVault({
@@ -55,7 +67,15 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     authorizeUse,
     clock,
     validateSnapshot: freshness.validateSnapshot,
-    onLock: () => runAll([keyPrompt.cancel, cancelTransport]),
+    onLock: endUses,
+  })
+  const keys = createKeyGatewayController({
+    vault,
+    budgetLedger,
+    auditLedger,
+    configWriter,
+    flowPolicy,
+    ...(gatewayFactory && { gatewayFactory }),
   })
   const items = createDesktopVaultItems({
     mutationJournal,
@@ -71,13 +91,19 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     isTrustedSender: (event) => !isUseless && isTrustedSender(event),
   })
 
-  /** Locks all that can use the owner's secrets. */
-  function lock() {
-    runAll([vault.lock, keyPrompt.cancel, cancelTransport])
+  /** Ends what a lock of the vault has to take along. */
+  function endUses() {
+    const stopListener = () => void keys.stopListener().catch(() => {})
+    runAll([keyPrompt.cancel, cancelTransport, keys.invalidateUses, stopListener])
   }
 
-  const { ready } = mutationJournal
-  // Without its journal nobody can sign in here: a new runtime has to read the file again.
+  /** Locks all that can use the owner's secrets. */
+  function lock() {
+    runAll([vault.lock, endUses])
+  }
+
+  const ready = Promise.all([budgetLedger.ready, auditLedger.ready, mutationJournal.ready]).then(() => true as const)
+  // Without its records nobody can sign in here: a new runtime has to read the files again.
   ready.catch(() => {
     isUseless = true
     lock()
@@ -85,18 +111,22 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
 
   return Object.freeze({
     commands,
-    /** AI apps reach no key yet. */
-    keys: null,
+    keys,
     cloud: null,
     browser: null,
     /** Fails when the local records can't be used. The runtime is useless then. */
     ready,
     lock,
     describeProviderItem: vault.describeApiSecret,
+    /** Returns an app's calls of today, or what it has spent. */
+    usedToday: (ownerId: string, app: string) => budgetLedger.used(ownerId, app, utcDay(clock())),
+    /** Returns what a cloud ticket has spent, and its limits. */
+    cloudUsage: (ownerId: string, ticketId: string) => budgetLedger.cloudView(ownerId, ticketId, utcDay(clock())),
     /** Locks, and waits for the server. Otherwise each end of the app would leave a device in the owner's list. */
     async close(): Promise<void> {
       lock()
-      await Promise.race([vault.loggedOut(), setTimeout(LOGOUT_MS, undefined, { ref: false })])
+      const loggedOut = Promise.race([vault.loggedOut(), setTimeout(LOGOUT_MS, undefined, { ref: false })])
+      await Promise.all([keys.close(), loggedOut])
     },
     get state() {
       return { unlocked: vault.isUnlocked(), context: vault.context() }

@@ -77,6 +77,10 @@ it.each([
   ['a picture in a chat', toChat({ max_tokens: 1, messages: [{ content: [{ image_url: { url: 'data:' } }] }] })],
   ['a dearer tier', toResponses({ service_tier: 'priority' })],
   ['a search that OpenAI makes', toResponses({ tools: [{ type: 'function' }, { type: 'web_search' }] })],
+  [
+    'a search that comes with the conversation',
+    toResponses({ input: [{ type: 'additional_tools', role: 'developer', tools: [{ type: 'web_search' }] }] }),
+  ],
   ['a tool that is null', toResponses({ tools: [null] })],
   ['an earlier answer', toResponses({ previous_response_id: 'resp_1' })],
   ['a stored conversation', toResponses({ conversation: 'conv_1' })],

@@ -102,10 +102,16 @@ function hasAnthropicExtras(request: RequestBody): boolean {
 function hasOpenAiExtras(request: RequestBody): boolean {
   if ((request.n ?? 1) !== 1) return true
   if (!OPENAI_LISTED_TIERS.includes(request.service_tier ?? 'auto')) return true
-  if (!isListOf(request.tools ?? [], (tool) => OPENAI_CLIENT_TOOLS.includes(tool.type))) return true
+  if (hasToolsOfOpenAi(request)) return true
   // These name text that OpenAI has stored. It counts as part of the prompt, but not of the body.
   if (request.previous_response_id != null || request.conversation != null || request.prompt != null) return true
   return outOfBand(request.messages) || outOfBand(request.input) || outOfBand(request.instructions)
+}
+
+/** OpenAI charges for the tools that it runs. They stand in the request, or in any item of the conversation. */
+function hasToolsOfOpenAi({ tools, input }: RequestBody): boolean {
+  const lists = [tools, ...(Array.isArray(input) ? input.map((item) => item?.tools) : [])]
+  return !lists.every((list) => isListOf(list ?? [], (tool) => OPENAI_CLIENT_TOOLS.includes(tool.type)))
 }
 
 const isAnthropicClientTool = ({ type }: RequestBody) =>

@@ -1,0 +1,82 @@
+/**
+ * The places for calls under way: 4 for each connection, 16 in all.
+ *
+ * A call keeps its place until it has been recorded. Its app knows nothing of that and may already send the next one, so
+ * that waits a moment for the place.
+ */
+import { setTimeout as pause } from 'node:timers/promises'
+import { fail } from '../gateway-error.ts'
+
+export interface CallPlace {
+  /** Aborted when the call has to end. */
+  signal: AbortSignal
+  abort(): void
+  /** Says that the app has its answer, so that the place will soon be free. */
+  answered(): void
+  leave(): void
+}
+
+interface Call {
+  connectionId: string
+  ending: AbortController
+  isAnswered: boolean
+}
+
+const MAX_CALLS = 16
+const MAX_PER_CONNECTION = 4
+const WAIT_MS = 1000
+
+export type CallsUnderWay = ReturnType<typeof createCallsUnderWay>
+
+export function createCallsUnderWay() {
+  const calls = new Set<Call>()
+  let placeLeft = Promise.withResolvers<void>()
+
+  /** Returns the calls that are in the way of another one, or null when there is a place for it. */
+  function inTheWayOf(connectionId: string): Call[] | null {
+    const own = callsOf(connectionId)
+    if (own.length >= MAX_PER_CONNECTION) return own
+    return calls.size >= MAX_CALLS ? [...calls] : null
+  }
+
+  function callsOf(connectionId: string): Call[] {
+    return [...calls].filter((call) => call.connectionId === connectionId)
+  }
+
+  async function enter(connectionId: string): Promise<CallPlace> {
+    const deadline = performance.now() + WAIT_MS
+    for (;;) {
+      const others = inTheWayOf(connectionId)
+      if (!others) return place(connectionId)
+      const waitMs = deadline - performance.now()
+      if (waitMs <= 0 || !others.some((call) => call.isAnswered)) throw fail(429, 'gateway_busy')
+      await Promise.race([placeLeft.promise, pause(waitMs, undefined, { ref: false })])
+    }
+  }
+
+  function place(connectionId: string): CallPlace {
+    const call = { connectionId, ending: new AbortController(), isAnswered: false }
+    calls.add(call)
+    return {
+      signal: call.ending.signal,
+      abort: () => call.ending.abort(),
+      answered() {
+        call.isAnswered = true
+      },
+      leave() {
+        calls.delete(call)
+        placeLeft.resolve()
+        placeLeft = Promise.withResolvers()
+      },
+    }
+  }
+
+  return {
+    enter,
+    has: (connectionId: string) => callsOf(connectionId).length > 0,
+    /** Ends the calls of one connection, or all of them. */
+    abort(connectionId?: string) {
+      for (const call of connectionId === undefined ? calls : callsOf(connectionId)) call.ending.abort()
+    },
+  }
+}

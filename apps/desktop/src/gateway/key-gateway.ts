@@ -1,0 +1,282 @@
+/**
+ * The gateway through which AI apps use the owner's keys.
+ *
+ * An app gets an address on this computer and a token of its own instead of a key. The key is lent to one call at a time,
+ * and the app never sees it. A lock ends every connection at once: apps have to be connected again after it.
+ *
+ * Without a vault, nobody can be connected.
+ */
+
+import { isVaultId } from '../vault/plain-records.ts'
+import type { MainGatewayVault } from '../vault/session/main-gateway-vault.ts'
+import { PROVIDER_IDS } from './apps-and-providers.ts'
+import type { GatewayAuditLedger } from './audit/audit-ledger.ts'
+import { createDurableTrail, createMemoryTrail } from './audit-trail.ts'
+import type { GatewayBudgetLedger } from './budget/budget-ledger.ts'
+import { createCallsUnderWay } from './connections/calls-under-way.ts'
+import {
+  type ConnectionPolicy,
+  capOf,
+  connectionPolicy,
+  type GatewayConnectionPolicy,
+  policyCap,
+} from './connections/connection-policy.ts'
+import { createConnections, type GatewayConnection, type LiveContext } from './connections/connections.ts'
+import { fail } from './gateway-error.ts'
+import type { FlowPolicySettings } from './requests/flow-check.ts'
+import { createGatewayListener } from './requests/gateway-listener.ts'
+import { createRequestHandler } from './requests/handle-request.ts'
+import { fetchFromProvider, type ProviderFetch } from './requests/provider-fetch.ts'
+import { utcDay } from './utc-day.ts'
+
+export interface KeyGatewayOptions {
+  vault?: Pick<MainGatewayVault, 'isUnlocked' | 'context' | 'lock' | 'withApiSecret'>
+  budgetLedger?: GatewayBudgetLedger
+  /** Without it, the latest calls are kept in memory. */
+  auditLedger?: GatewayAuditLedger
+  upstream?: ProviderFetch
+  clock?: () => number
+  /** How long one call may take. Models write for minutes. */
+  timeoutMs?: number
+  /** What the owner lets flow out through a connection. Without it, nothing is checked. */
+  flowPolicy?: (connectionId: string) => FlowPolicySettings
+}
+
+/** A connection as its owner sees it. */
+export type GatewayConnectionView = ReturnType<KeyGateway['apps']>[number]
+export type KeyGateway = ReturnType<typeof createKeyGateway>
+
+export function createKeyGateway({
+  vault,
+  budgetLedger,
+  auditLedger,
+  upstream = fetchFromProvider,
+  clock = Date.now,
+  timeoutMs = 600_000,
+  flowPolicy,
+}: KeyGatewayOptions = {}) {
+  const connections = createConnections({ clock })
+  const calls = createCallsUnderWay()
+  const audit = auditLedger ? createDurableTrail(auditLedger, stopForGood) : createMemoryTrail()
+  const listener = createGatewayListener(
+    createRequestHandler({
+      vault: vault!,
+      budgetLedger: budgetLedger!,
+      connections,
+      calls,
+      audit,
+      upstream,
+      clock,
+      timeoutMs,
+      flowPolicy,
+      isCurrent,
+      isPaused: () => isPaused,
+    }),
+  )
+
+  let isClosed = false
+  let isPaused = false
+  /** A gateway that can't trust its vault or its record serves nobody until a new one is made. */
+  let isFaulted = false
+  /** The vault that `lock` has shut out, even if the vault itself has failed to lock. */
+  let blocked: LiveContext | null = null
+
+  function stopForGood() {
+    isFaulted = true
+    invalidateUses()
+  }
+
+  // The owner
+
+  function context(): LiveContext | null {
+    if (isFaulted || !vault) return null
+    try {
+      const live = vault.isUnlocked() ? vault.context() : null
+      if (!live || !isVaultId(live.ownerId) || isSame(live, blocked)) return null
+      return { ownerId: live.ownerId, generation: live.generation }
+    } catch {
+      isFaulted = true
+      return null
+    }
+  }
+
+  function isCurrent(connection: GatewayConnection): boolean {
+    return isSame(connection, context())
+  }
+
+  function lock() {
+    try {
+      blocked = vault?.context() ?? blocked
+      vault?.lock()
+    } catch {
+      isFaulted = true
+    } finally {
+      invalidateUses()
+    }
+  }
+
+  // Connections
+
+  /** Hands out the token of the new connection, this once. */
+  async function register(policy: GatewayConnectionPolicy) {
+    if (isClosed) throw fail(503, 'gateway_closed')
+    await audit.ready()
+    const owner = context()
+    if (!owner) throw fail(423, 'vault_locked')
+    if (!budgetLedger) throw fail(503, 'budget_storage_unavailable')
+    const allowed = connectionPolicy(policy)
+    const cap = policyCap(policy)
+    if (allowed.expiresAt <= clock()) throw fail(400, 'expired_policy')
+
+    for (const connection of connections.all()) if (!isSame(connection, owner)) end(connection)
+    assertRoom()
+    // If the app has a cap already, that one stays.
+    const configured = await budgetLedger.configure({ ownerId: owner.ownerId, app: allowed.app, day: today(), ...cap })
+    if (!configured.ok) throw fail(503, 'invalid_budget_storage')
+    if (isClosed || !isSame(owner, context())) throw fail(423, 'vault_locked')
+    assertRoom()
+    const { connection, token } = connections.add(allowed, owner)
+    return { id: connection.id, token, baseUrl: listener.origin }
+  }
+
+  function assertRoom() {
+    if (!connections.makeRoom(calls.has)) throw fail(429, 'app_limit')
+  }
+
+  function end(connection: GatewayConnection) {
+    connections.revoke(connection)
+    calls.abort(connection.id)
+  }
+
+  /** Takes a connection back, whoever it belongs to. */
+  function discardRegistration(id: string): boolean {
+    const connection = connections.get(id)
+    if (connection) end(connection)
+    return connection !== undefined
+  }
+
+  function revoke(id: unknown): boolean {
+    end(ownConnection(id))
+    return true
+  }
+
+  function invalidateUses() {
+    for (const connection of connections.all()) end(connection)
+  }
+
+  function ownConnection(id: unknown): GatewayConnection {
+    const connection = connections.get(id)
+    if (!connection || connection.ownerId !== context()?.ownerId) throw fail(403, 'app_not_owned')
+    return connection
+  }
+
+  /** Changes what a live connection may use from its next call on. */
+  function update(id: string, change: Partial<Pick<ConnectionPolicy, 'providers' | 'items' | 'expiresAt'>>) {
+    const connection = ownConnection(id)
+    if (connections.isDead(connection)) throw fail(401, 'app_unauthorized')
+    const { providers, items = connection.items, expiresAt = connection.expiresAt } = change
+    const next = providers ? connectionPolicy({ ...connection, providers, items }) : connection
+    if (!(Number.isFinite(expiresAt) && expiresAt > clock())) throw fail(400, 'expired_policy')
+    Object.assign(connection, { providers: next.providers, items: next.items, expiresAt })
+    return view(connection)
+  }
+
+  /** Replaces the daily cap of a connection's app, which all of that app's connections share. */
+  async function setCap(id: unknown, value: unknown) {
+    const cap = capOf(value)
+    if (!cap) throw fail(400, 'invalid_cap')
+    const connection = ownConnection(id)
+    const owner = context()
+    const { ownerId, app } = connection
+    const configured = await budgetLedger!.configure({ ownerId, app, day: today(), ...cap }, { replace: true })
+    if (!configured.ok) {
+      const isMoneySpent = configured.reason === 'budget_kind_change_today'
+      throw isMoneySpent ? fail(409, configured.reason) : fail(503, 'invalid_budget_storage')
+    }
+    if (!isSame(owner, context())) throw fail(423, 'vault_locked')
+    return view(connection)
+  }
+
+  function view(connection: GatewayConnection) {
+    const { id, app, ownerId, createdAt, revokedAt, expiresAt } = connection
+    const cap = budgetLedger!.cap(ownerId, app)
+    const used = budgetLedger!.used(ownerId, app, today())
+    const isMoney = cap?.kind === 'usd'
+    return {
+      id,
+      app,
+      providers: [...connection.providers],
+      items: { ...connection.items },
+      createdAt,
+      revokedAt,
+      ...(isMoney ? { dailySpendCents: cap.cents } : { dailyRequests: cap?.limit }),
+      expiresAt,
+      revoked: revokedAt !== null,
+      ...(isMoney ? { spentTodayNanos: used } : { requests: used }),
+    }
+  }
+
+  function apps() {
+    const ownerId = context()?.ownerId
+    return connections.all().flatMap((connection) => (connection.ownerId === ownerId ? view(connection) : []))
+  }
+
+  function activity() {
+    const owner = context()
+    return owner ? audit.read(owner.ownerId) : []
+  }
+
+  /** Keeps every app out without ending its connection, or lets them in again. */
+  function setPaused(value: boolean): boolean {
+    if (typeof value !== 'boolean') throw fail(400, 'invalid_pause')
+    isPaused = value
+    if (isPaused) calls.abort()
+    return isPaused
+  }
+
+  // The listener
+
+  async function listen(): Promise<string> {
+    if (isClosed) throw fail(503, 'gateway_closed')
+    return listener.listen()
+  }
+
+  async function stop() {
+    invalidateUses()
+    await listener.stop()
+  }
+
+  async function close() {
+    isClosed = true
+    lock()
+    await listener.stop()
+  }
+
+  const today = () => utcDay(clock())
+
+  return {
+    register,
+    invalidateUses,
+    discardRegistration,
+    revoke,
+    lock,
+    context,
+    apps,
+    providers: () => PROVIDER_IDS,
+    setPaused,
+    isPaused: () => isPaused,
+    update,
+    setCap,
+    auditStatus: () => audit.status,
+    activity,
+    listen,
+    stop,
+    close,
+    /** There are no cloud tickets yet. */
+    cloud: null,
+  }
+}
+
+function isSame(one: LiveContext | null, other: LiveContext | null): boolean {
+  return !!one && !!other && one.ownerId === other.ownerId && one.generation === other.generation
+}

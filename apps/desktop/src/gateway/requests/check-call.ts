@@ -1,0 +1,62 @@
+/** What an AI app asks for, before anything is counted and any key is lent. */
+import { giveWay } from '../../vault/give-way.ts'
+import type { ProviderTarget } from '../apps-and-providers.ts'
+import type { AuditReason, GatewayCallUsage } from '../call-usage.ts'
+import { fail } from '../gateway-error.ts'
+import { MAX_BODY, parseStrictJsonBody } from '../guards/strict-json.ts'
+import { quoteRequest } from '../prices/request-bound.ts'
+import { type FlowPolicySettings, mayFlow, readFlowPolicy } from './flow-check.ts'
+import { type AppRequest, assertUsable, type GatewayParts } from './gateway-parts.ts'
+import { isJson, readBody } from './read-body.ts'
+
+export interface Call extends AppRequest {
+  target: ProviderTarget
+  /** Filled while the call runs. */
+  usage: GatewayCallUsage
+}
+
+export interface CheckedCall extends Call {
+  /** Goes to the provider as it came. */
+  body: Buffer<ArrayBuffer>
+  wantsStream: boolean
+  policy: FlowPolicySettings
+  /** The most that the call can cost, for an app whose cap is in dollars. */
+  bound: Extract<ReturnType<typeof quoteRequest>, { ok: true }> | null
+}
+
+export async function checkCall(call: Call, gateway: GatewayParts): Promise<CheckedCall> {
+  const { connection, request, target, usage } = call
+  if (!connection.providers.includes(target.provider)) throw fail(403, 'provider_not_allowed')
+  assertUsable(connection, gateway)
+  const policy = readFlowPolicy(gateway.flowPolicy, connection.id)
+  if (!policy) throw refuseFor(403, 'flow_policy_denied', usage)
+  if (!isJson(request)) throw fail(415, 'json_required')
+
+  const body = await readBody(request, MAX_BODY, () => fail(413, 'request_too_large'))
+  const hasDollarCap = gateway.budgetLedger.cap(connection.ownerId, connection.app)?.kind === 'usd'
+  // What is judged here has to be what the provider will read, so no field may stand there twice.
+  const fields = hasDollarCap || policy.strict ? parseStrictJsonBody(body) : parseJsonBody(body)
+  await giveWay()
+  assertUsable(connection, gateway)
+  if (!mayFlow(policy, target)) throw refuseFor(403, 'flow_policy_denied', usage)
+
+  const checked = { ...call, body, wantsStream: Boolean(fields.stream), policy, bound: null }
+  if (!hasDollarCap) return checked
+  const bound = quoteRequest({ provider: target.provider, route: target.route, bytes: body.length, request: fields })
+  if (!bound.ok) throw refuseFor(400, bound.code, usage)
+  return { ...checked, bound }
+}
+
+/** Makes a refusal whose reason is recorded too. */
+export function refuseFor(status: number, reason: AuditReason, usage: GatewayCallUsage) {
+  usage.reason = reason
+  return fail(status, reason)
+}
+
+function parseJsonBody(body: Buffer): Record<string, unknown> {
+  try {
+    const fields = JSON.parse(body.toString())
+    if (typeof fields === 'object' && fields !== null && !Array.isArray(fields)) return fields
+  } catch {}
+  throw fail(400, 'invalid_json')
+}

@@ -1,0 +1,54 @@
+/** The address at which AI apps on this computer reach the gateway. Each start has another port. */
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+export interface GatewayRequest {
+  request: IncomingMessage
+  response: ServerResponse
+  /** What the request has to name as its host. */
+  host: string
+}
+
+const LOOPBACK = '127.0.0.1'
+const MAX_SOCKETS = 64
+/** Node looks for callers that don't finish only now and then. */
+const LIMITS = { headersTimeout: 10_000, requestTimeout: 15_000, connectionsCheckingInterval: 1000 }
+
+/** `handle` has to look after its failures itself. */
+export function createGatewayListener(handle: (request: GatewayRequest) => Promise<void>) {
+  let running: { server: Server; origin: string } | null = null
+
+  async function listen(): Promise<string> {
+    if (running) return running.origin
+    let host = ''
+    const server = createServer(LIMITS, (request, response) => void handle({ request, response, host }))
+    server.maxConnections = MAX_SOCKETS
+    server.listen(0, LOOPBACK)
+    await once(server, 'listening')
+    // One caller whose connection can't be taken is no reason to end the app.
+    server.on('error', () => {})
+    host = `${LOOPBACK}:${(server.address() as AddressInfo).port}`
+    running = { server, origin: `http://${host}` }
+    return running.origin
+  }
+
+  /** Ends every connection too. */
+  async function stop(): Promise<void> {
+    const server = running?.server
+    running = null
+    if (!server) return
+    const closed = once(server, 'close')
+    server.close()
+    server.closeAllConnections()
+    await closed
+  }
+
+  return {
+    listen,
+    stop,
+    get origin() {
+      return running?.origin ?? null
+    },
+  }
+}

@@ -1,0 +1,42 @@
+/** What requests need of the gateway. */
+import type { MainGatewayVault } from '../../vault/session/main-gateway-vault.ts'
+import type { AuditTrail } from '../audit-trail.ts'
+import type { GatewayBudgetLedger } from '../budget/budget-ledger.ts'
+import type { CallsUnderWay } from '../connections/calls-under-way.ts'
+import type { Connections, GatewayConnection } from '../connections/connections.ts'
+import { fail } from '../gateway-error.ts'
+import type { FlowPolicySettings } from './flow-check.ts'
+import type { GatewayRequest } from './gateway-listener.ts'
+import type { ProviderFetch } from './provider-fetch.ts'
+
+export interface GatewayParts {
+  vault: Pick<MainGatewayVault, 'withApiSecret'>
+  budgetLedger: GatewayBudgetLedger
+  connections: Connections
+  calls: CallsUnderWay
+  audit: AuditTrail
+  upstream: ProviderFetch
+  clock: () => number
+  timeoutMs: number
+  flowPolicy?: (connectionId: string) => FlowPolicySettings
+  /** Whether the connection's vault is still the one that is unlocked. */
+  isCurrent: (connection: GatewayConnection) => boolean
+  isPaused: () => boolean
+}
+
+/** A request whose sender is known. */
+export interface AppRequest extends GatewayRequest {
+  connection: GatewayConnection
+}
+
+/** Returns why a connection can't be used just now, or null. */
+export function refusalOf(connection: GatewayConnection, { connections, isCurrent, isPaused }: GatewayParts) {
+  if (!isCurrent(connection)) return fail(423, 'vault_locked')
+  if (connections.isDead(connection)) return fail(401, 'app_unauthorized')
+  return isPaused() ? fail(423, 'access_off') : null
+}
+
+export function assertUsable(connection: GatewayConnection, gateway: GatewayParts) {
+  const refusal = refusalOf(connection, gateway)
+  if (refusal) throw refusal
+}

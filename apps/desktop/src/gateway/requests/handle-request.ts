@@ -1,0 +1,40 @@
+/** What happens with each request of an AI app, beginning with who may send one. */
+import type { IncomingMessage } from 'node:http'
+import type { GatewayConnection } from '../connections/connections.ts'
+import { fail } from '../gateway-error.ts'
+import type { GatewayRequest } from './gateway-listener.ts'
+import type { GatewayParts } from './gateway-parts.ts'
+import { callProvider } from './provider-call.ts'
+import { refuse } from './refuse.ts'
+import { reportUsage } from './usage-report.ts'
+
+const USAGE_PATH = '/tavra/usage'
+const BEARER = /^Bearer ([\w-]{43})$/
+
+export function createRequestHandler(gateway: GatewayParts) {
+  return async function handle(incoming: GatewayRequest): Promise<void> {
+    try {
+      assertLocal(incoming)
+      const isUsage = incoming.request.url === USAGE_PATH
+      if (!isUsage) await gateway.audit.ready()
+      const connection = connectionOf(incoming.request, gateway)
+      await (isUsage ? reportUsage : callProvider)({ ...incoming, connection }, gateway)
+    } catch (error) {
+      refuse(incoming, error)
+    }
+  }
+}
+
+/** Pages in a browser can send requests here too, but these name an origin, or a host of their own. */
+function assertLocal({ request, host }: GatewayRequest) {
+  const { method, headers, socket } = request
+  const isLocal = socket.remoteAddress === '127.0.0.1' && headers.host === host && headers.origin === undefined
+  if (!isLocal || method !== 'POST') throw fail(403, 'local_app_only')
+}
+
+function connectionOf({ headers }: IncomingMessage, { connections }: GatewayParts): GatewayConnection {
+  const [, token = ''] = BEARER.exec(headers.authorization ?? '') ?? []
+  const connection = connections.withToken(token)
+  if (!connection || connections.isDead(connection)) throw fail(401, 'app_unauthorized')
+  return connection
+}

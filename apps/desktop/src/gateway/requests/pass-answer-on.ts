@@ -1,0 +1,60 @@
+/** The provider's answer on its way to the app: without the key, and read for what it has cost. */
+import { once } from 'node:events'
+import type { ServerResponse } from 'node:http'
+import { fail } from '../gateway-error.ts'
+import { createSecretRedactor } from '../guards/secret-redactor.ts'
+import { createUsageMeter, type UsageFields } from '../guards/usage-meter.ts'
+import type { Call } from './check-call.ts'
+import { forbidRetry } from './refuse.ts'
+
+interface Road {
+  key: string
+  /** Aborted when the call has to end. */
+  signal: AbortSignal
+  /** Throws once the owner has ended the call. */
+  assertGoing(): void
+}
+
+/** Returns what the provider has counted, or null when that can't be relied on. */
+export async function passAnswerOn(
+  answer: Response,
+  { response, target, usage }: Call,
+  { key, signal, assertGoing }: Road,
+): Promise<UsageFields | null> {
+  if (answer.status < 200 || answer.status > 299) {
+    if (isFinal(answer.status)) forbidRetry(response)
+    // Errors of a provider may repeat what it was sent, so the app reads nothing of them.
+    throw fail(502, 'provider_refused')
+  }
+  const type = answer.headers.get('content-type') ?? ''
+  const isStream = type.startsWith('text/event-stream')
+  if (!isStream && !type.startsWith('application/json')) throw fail(502, 'unsupported_response')
+  response.writeHead(answer.status, {
+    'content-type': isStream ? 'text/event-stream' : 'application/json',
+    'cache-control': 'no-store',
+    'x-content-type-options': 'nosniff',
+  })
+  response.flushHeaders()
+
+  const redactor = createSecretRedactor(key)
+  const meter = createUsageMeter(key, usage, isStream, target)
+  for await (const chunk of answer.body ?? []) {
+    assertGoing()
+    meter.push(chunk)
+    await write(response, redactor.push(chunk), signal)
+  }
+  assertGoing()
+  meter.end()
+  response.end(redactor.end())
+  return meter.complete ? meter.fields : null
+}
+
+/** A provider refuses a wrong key or an unknown model each time, but may take the same call later when it was busy. */
+function isFinal(status: number): boolean {
+  return status < 500 && ![408, 409, 429].includes(status)
+}
+
+/** An app that reads slowly slows the provider down: nothing of the answer piles up here. */
+async function write(response: ServerResponse, text: string, signal: AbortSignal) {
+  if (text && !response.write(text)) await once(response, 'drain', { signal })
+}

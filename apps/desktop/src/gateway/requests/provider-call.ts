@@ -1,0 +1,142 @@
+/**
+ * One call of an AI app to its provider.
+ *
+ * It is counted before the key is lent, and nothing held for it is handed back by itself: if the app or this computer stops
+ * halfway, nobody knows what the provider will charge. During every wait the owner may lock the vault, end the connection or
+ * change what it may use, so all of that is asked again after each.
+ */
+import { randomUUID } from 'node:crypto'
+import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
+import type { AuditEntry } from '../call-usage.ts'
+import type { CallPlace } from '../connections/calls-under-way.ts'
+import { rememberOperation } from '../connections/connections.ts'
+import { fail } from '../gateway-error.ts'
+import { pinnedTarget } from '../guards/pinned-target.ts'
+import { meteredCost, type TokenCounts } from '../prices/metered-cost.ts'
+import { utcDay } from '../utc-day.ts'
+import { type Call, type CheckedCall, checkCall, refuseFor } from './check-call.ts'
+import { mayFlow, readFlowPolicy } from './flow-check.ts'
+import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
+import { passAnswerOn } from './pass-answer-on.ts'
+import { providerHeaders } from './provider-headers.ts'
+import { refuse } from './refuse.ts'
+
+/** How Anthropic's client library and OpenCode write its one route. Any other query is refused, and none is passed on. */
+const OTHER_FORMS_OF_MESSAGES = [
+  '/anthropic/messages?beta=true',
+  '/anthropic/v1/messages',
+  '/anthropic/v1/messages?beta=true',
+]
+
+/** Answers the app, and completes once the call is recorded. */
+export async function callProvider(incoming: AppRequest, gateway: GatewayParts): Promise<void> {
+  const { url = '' } = incoming.request
+  const target = pinnedTarget(OTHER_FORMS_OF_MESSAGES.includes(url) ? '/anthropic/messages' : url)
+  const call: Call = { ...incoming, target, usage: { model: null, tokens: null, cost: null } }
+  let place: CallPlace | undefined
+  let status: number
+  try {
+    const checked = await checkCall(call, gateway)
+    place = await gateway.calls.enter(call.connection.id)
+    await makeCall(checked, place, gateway)
+    status = incoming.response.statusCode
+  } catch (error) {
+    // The provider may still be sending.
+    place?.abort()
+    status = refuse(incoming, error)
+  }
+  place?.answered()
+  await gateway.audit.add(entryOf(call, status, gateway))
+  place?.leave()
+}
+
+function entryOf({ connection, target, usage }: Call, status: number, { clock }: GatewayParts): AuditEntry {
+  const { ownerId, app, id } = connection
+  return { ownerId, app, id, provider: target.provider, status, time: new Date(clock()).toISOString(), ...usage }
+}
+
+async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<void> {
+  const { connection, response, usage, bound } = call
+  // There may have been no place at once.
+  assertUsable(connection, gateway)
+  const limitMs = Math.min(gateway.timeoutMs, connection.expiresAt - gateway.clock())
+  const timer = setTimeout(place.abort, limitMs).unref()
+  response.once('close', place.abort)
+  if (response.destroyed) place.abort()
+  try {
+    const operation = await reserve(call, gateway)
+    let spentNanos: number | null = null
+    try {
+      const counts = await lendKey(call, place, gateway)
+      spentNanos = await settle(operation, call, counts, gateway)
+    } finally {
+      const cost = spentNanos
+      if (bound) Object.assign(usage, { reason: cost === null ? 'spend_unsettled' : 'spend_settled', cost })
+    }
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** Counts the call, or holds the most that it can cost. */
+async function reserve({ connection, response, usage, bound }: CheckedCall, { budgetLedger, clock }: GatewayParts) {
+  const { ownerId, app } = connection
+  const day = utcDay(clock())
+  const operation = { ownerId, app, day, operationId: `${day}:${randomUUID()}` }
+  const expectedRevision = budgetLedger.revision(ownerId, app) ?? 0
+  const amount = bound ? { amountNanos: bound.reserveNanos } : {}
+  const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount })
+  if (!reserved.ok) {
+    throw reserved.reason === 'spend_cap_reached' ? refuseFor(429, reserved.reason, usage) : fail(429, 'budget_refused')
+  }
+  response.setHeader('x-tavra-operation', operation.operationId)
+  rememberOperation(connection, day, operation.operationId)
+  return operation
+}
+
+/** Lends the key for this one call, and returns what the provider has counted if that can be relied on. */
+async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<TokenCounts | null> {
+  const { connection, target, body, policy, usage } = call
+  const { signal } = place
+  function assertGoing() {
+    if (signal.aborted || refusalOf(connection, gateway)) throw fail(423, 'gateway_interrupted')
+  }
+
+  async function send(key: ApiSecret) {
+    assertUsable(connection, gateway)
+    const headers = providerHeaders(key, call)
+    const latest = readFlowPolicy(gateway.flowPolicy, connection.id)
+    const isSamePolicy = latest?.revision === policy.revision && mayFlow(latest, target, key)
+    if (!isSamePolicy) throw refuseFor(403, 'flow_policy_denied', usage)
+    assertGoing()
+    const answer = await gateway.upstream(target.url, { method: 'POST', headers, body, redirect: 'manual', signal })
+    assertGoing()
+    return passAnswerOn(answer, call, { key: key.secret, signal, assertGoing })
+  }
+
+  assertGoing()
+  const use = {
+    ownerId: connection.ownerId,
+    sessionGeneration: connection.generation,
+    connectionId: connection.id,
+    app: connection.app,
+    // The owner may have taken this provider from the app a moment ago. The vault refuses then.
+    itemId: connection.items[target.provider] ?? '',
+    provider: target.provider,
+    signal,
+  }
+  return gateway.vault.withApiSecret(use, send)
+}
+
+/** Lowers what is held to what the call has cost. Returns null when all of it stays held. */
+async function settle(
+  operation: Awaited<ReturnType<typeof reserve>>,
+  { bound }: CheckedCall,
+  counts: TokenCounts | null,
+  { budgetLedger }: GatewayParts,
+): Promise<number | null> {
+  const actualNanos = bound && meteredCost(bound.quote, counts)
+  if (!bound || actualNanos === null || actualNanos > bound.reserveNanos) return null
+  const settled = await budgetLedger.settle({ ...operation, actualNanos }).catch(() => null)
+  return settled?.ok ? settled.chargedNanos : null
+}

@@ -1,0 +1,18 @@
+import { Agent } from 'undici'
+
+/** Sends one call to a provider. A redirect is an answer like any other. */
+export type ProviderFetch = (url: string, request: ProviderRequest) => Promise<Response>
+
+export interface ProviderRequest {
+  method: 'POST'
+  headers: Record<string, string>
+  body: Uint8Array<ArrayBuffer>
+  redirect: 'manual'
+  signal: AbortSignal
+}
+
+/** A model may think for minutes before it says the first word. How long a call may take is for the gateway to say. */
+const patient = new Agent({ headersTimeout: 0, bodyTimeout: 0 })
+
+export const fetchFromProvider: ProviderFetch = (url, request) =>
+  fetch(url, { ...request, dispatcher: patient } as RequestInit)

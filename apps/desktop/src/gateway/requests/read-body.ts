@@ -1,0 +1,26 @@
+import type { IncomingMessage } from 'node:http'
+import { finished } from 'node:stream/promises'
+
+/** Reads a whole body, or throws `tooLarge()` as soon as it is longer. The rest is left to whoever answers. */
+export async function readBody(request: IncomingMessage, maxBytes: number, tooLarge: () => Error) {
+  if (Number(request.headers['content-length']) > maxBytes) throw tooLarge()
+  const chunks: Buffer[] = []
+  let length = 0
+  // The end of this loop mustn't end the connection: the app still has to read why it is refused.
+  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+    length += chunk.length
+    if (length > maxBytes) throw tooLarge()
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks, length)
+}
+
+/** Reads what is left of a request and forgets it. */
+export async function discardRest(request: IncomingMessage): Promise<void> {
+  request.resume()
+  await finished(request, { writable: false }).catch(() => {})
+}
+
+export function isJson({ headers }: IncomingMessage): boolean {
+  return /^application\/json\s*(?:;|$)/i.test(headers['content-type'] ?? '')
+}

@@ -1,0 +1,36 @@
+import { type GatewayError, gatewayErrors } from '../gateway-error.ts'
+import type { GatewayRequest } from './gateway-listener.ts'
+import { discardRest } from './read-body.ts'
+
+/** What an app can show to a person, where the code alone wouldn't help. */
+const MESSAGES = new Map([
+  ['spend_cap_reached', 'This app reached its daily spending cap.'],
+  ['spend_unpriced', "Tavra can't price this request yet, so it was stopped to keep your cap safe."],
+  ['spend_needs_output_limit', "The app didn't say how long a reply it wants, so Tavra can't cap its cost."],
+])
+
+/** Client libraries repeat a call with such a status, though these stay refused for the day, and each one counts. */
+const FINAL = ['spend_cap_reached', 'budget_refused', 'unsupported_response', 'audit_storage_unavailable']
+
+/** Tells the app's client library not to repeat the call. */
+export function forbidRetry(response: GatewayRequest['response']) {
+  response.setHeader('x-should-retry', 'false')
+}
+
+/** Answers a refusal, and returns its status. An answer that has begun is cut off: half of it mustn't look whole. */
+export function refuse({ request, response }: GatewayRequest, error: unknown): number {
+  const refusal = gatewayErrors.has(error as object) ? (error as GatewayError) : null
+  const { status, code } = refusal ?? { status: 502, code: 'provider_unavailable' }
+  if (response.headersSent) {
+    response.destroy()
+    return status
+  }
+  if (FINAL.includes(code)) forbidRetry(response)
+  const body = JSON.stringify({ error: code, message: MESSAGES.get(code) })
+  const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' }
+  response.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) })
+  response.write(body)
+  // An app that is still sending would lose the answer if the connection ended now.
+  void discardRest(request).finally(() => response.end())
+  return status
+}
