@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { join } from 'node:path'
+import { resolve } from 'node:path'
 import { onTestFinished } from 'vitest'
 
-/** Starts a program of this folder. `lines` grows by each line that it prints. */
+/** Starts a program of this folder, or of any other by its whole path. `lines` grows by each line that it prints. */
 export function aProcess(program: string, ...options: string[]) {
-  const child = spawn(process.execPath, [join(import.meta.dirname, program), ...options], {
+  const child = spawn(process.execPath, [resolve(import.meta.dirname, program), ...options], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   onTestFinished(() => void child.kill('SIGKILL'))

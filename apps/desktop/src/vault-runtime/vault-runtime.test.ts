@@ -89,15 +89,33 @@ it('lists again after the disk was full during a save', async () => {
   expect(await runtime.commands.dispatch(event, 'items.list')).toEqual([])
 })
 
-it('takes no command when its journal is damaged', async () => {
-  const file = join(await aFolder(), 'mutations.json')
+it.each(['mutation', 'budget', 'audit'])('takes no command when its file for %s is damaged', async (name) => {
+  const file = join(await aFolder(), `${name}.json`)
   await writeFile(file, '[{')
-  const { runtime, cancelTransport } = await aRuntime({ mutationTransact: createDurableRowsStore({ file }) })
-  await expect(runtime.ready).rejects.toThrow('mutation_storage_faulted')
+  const { runtime, cancelTransport } = await aRuntime({ [`${name}Transact`]: createDurableRowsStore({ file }) })
+  await expect(runtime.ready).rejects.toThrow(`${name}_storage_faulted`)
   expect(cancelTransport).toHaveBeenCalledOnce()
   for (const [command, input] of [['signIn', credentials], ['state']] as const) {
     await expect(runtime.commands.dispatch(event, command, input)).rejects.toThrow('Vault command unavailable.')
   }
+})
+
+it('ends the connections of AI apps at a lock, and their address with them', async () => {
+  const configWriter = vi.fn()
+  const { runtime, signIn } = await aRuntime({ configWriter, clock: () => Date.parse('2027-03-01T23:59:59.999Z') })
+  const { keys, usedToday, cloudUsage } = runtime
+  await signIn()
+  const expiresAt = Date.now() + 60_000
+  await keys.connect({ app: 'codex', providers: ['openai'], itemId: 'key', dailySpendCents: 100, expiresAt })
+  expect(keys.apps()).toMatchObject([{ app: 'codex', dailySpendCents: 100, revoked: false }])
+  expect([usedToday('ada', 'codex'), cloudUsage('ada', 'ticket')]).toEqual([0, undefined])
+
+  runtime.lock()
+  expect(keys.listening).toBe(false)
+  await expect(fetch(configWriter.mock.lastCall![0].baseUrl)).rejects.toThrow()
+  expect(keys.apps()).toEqual([])
+  await runtime.close()
+  await expect(keys.listen()).rejects.toThrow('gateway_closed')
 })
 
 it('has ended only when the server has ended the session', async () => {

@@ -4,10 +4,12 @@
  * A call is reserved before it is made. Under a cap of money it holds the most that it can cost, until it is settled.
  * Nothing is ever handed back by itself, since nobody knows what a call has cost that broke off.
  */
+
 import { isDeepStrictEqual } from 'node:util'
 import { LedgerError, type LedgerWriter } from '@orvane-tavra/durable-rows'
 import { isRevision } from '../../vault/plain-records.ts'
 import { type GatewayApp, isGatewayApp } from '../apps-and-providers.ts'
+import { NANOS_PER_CENT } from '../prices/nano-dollars.ts'
 import type { BudgetRoom } from './budget-room.ts'
 import {
   type AppRow,
@@ -19,7 +21,6 @@ import {
   isNanos,
   isOperationOf,
   keyOf,
-  NANOS_PER_CENT,
 } from './budget-rows.ts'
 import { hasCall, rolledOver, withCharge, withHold, withRequest } from './row-changes.ts'
 

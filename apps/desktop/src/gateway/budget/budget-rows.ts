@@ -4,11 +4,11 @@
  * An app has one row, which counts either calls or money. A ticket has two, one for the day and one for its whole life. They
  * are made, charged and removed together. A row is never changed in place: another takes its place, or none does.
  */
+
 import { isRevision, isWithin, plainRecord } from '../../vault/plain-records.ts'
 import { type GatewayApp, isGatewayApp } from '../apps-and-providers.ts'
+import { NANOS_PER_CENT } from '../prices/nano-dollars.ts'
 
-/** Caps are given in cents, and all that is spent is counted in nano-dollars. */
-export const NANOS_PER_CENT = 10_000_000
 /** The id of a call, which begins with its day. */
 export const OPERATION = /^\d{4}-\d{2}-\d{2}:[\w-]{1,160}$/
 

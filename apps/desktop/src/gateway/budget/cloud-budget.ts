@@ -3,7 +3,9 @@
  *
  * Both limits change together or not at all. They never change after the ticket was made.
  */
+
 import { LedgerError, type LedgerWriter } from '@orvane-tavra/durable-rows'
+import { NANOS_PER_CENT } from '../prices/nano-dollars.ts'
 import type { BudgetRoom } from './budget-room.ts'
 import {
   type BudgetRows,
@@ -14,7 +16,6 @@ import {
   isNanos,
   isOperationOf,
   keyOf,
-  NANOS_PER_CENT,
   ticketRows,
 } from './budget-rows.ts'
 import { hasCall, rolledOver, withCharge, withHold } from './row-changes.ts'
