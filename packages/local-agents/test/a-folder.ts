@@ -6,6 +6,7 @@ import { onTestFinished } from 'vitest'
 /** Gives the test an empty folder, removed afterwards. */
 export async function aFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'a-folder-'))
-  onTestFinished(() => rm(folder, { recursive: true, force: true }))
+  // A ledger may still be writing in it when a test ends.
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 10 }))
   return folder
 }
