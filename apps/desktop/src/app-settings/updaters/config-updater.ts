@@ -9,6 +9,7 @@
  * it is locked at the very moment of the change, the old text comes back.
  */
 import { isUtf8 } from 'node:buffer'
+import { isAbsolute, normalize } from 'node:path'
 import { ConfigError } from '../config-error.ts'
 
 /** The updaters of Linux and Windows are done when they return, the one with a program of its own is done later. */
@@ -40,15 +41,20 @@ export function assertSession(isCurrent: () => boolean): void {
   if (!isCurrent()) throw new ConfigError('gateway_session_invalidated')
 }
 
+export function assertSettingsPath(file: string, transform: ConfigTransform): void {
+  const isSound = typeof file === 'string' && isAbsolute(file) && normalize(file) === file && !file.includes('\0')
+  if (!isSound || typeof transform !== 'function') throw new ConfigError('invalid_config_path')
+}
+
 /** Text that isn't UTF-8 would come back with other letters in it. */
 export function textOf(bytes: Buffer): string {
   if (!isUtf8(bytes)) throw new ConfigError('config_parse_failed')
   return bytes.toString()
 }
 
-/** Has the new text made, and returns it as it will be written. */
-export function transformed(text: string, transform: ConfigTransform, maxBytes: number): Buffer {
+/** Has the new text made, and checks it. */
+export function transformed(text: string, transform: ConfigTransform, maxBytes: number): string {
   const next: unknown = transform(text)
   if (typeof next !== 'string' || Buffer.byteLength(next) > maxBytes) throw new ConfigError('invalid_config_output')
-  return Buffer.from(next)
+  return next
 }
