@@ -7,6 +7,8 @@ import { aSettingsFile } from './test/a-settings-file.ts'
 import { BOTH_UPDATERS, type UpdaterName } from './test/both-updaters.ts'
 import { longText } from './test/long-text.ts'
 
+const PROGRAM = join(import.meta.dirname, 'test/write-settings.ts')
+
 it.each(Object.keys(BOTH_UPDATERS) as UpdaterName[])(
   'finds the old text or the new one, whole, when a writer is killed at any moment, and lets the next one write (%s)',
   async (name) => {
@@ -19,13 +21,8 @@ async function killWriters(name: UpdaterName) {
   const { file, text } = await aSettingsFile()
   let last = 0
   for (let kills = 0; kills < 8; kills++) {
-    const writer = spawn(
-      process.execPath,
-      [join(import.meta.dirname, 'test/write-settings.ts'), name, file, `${last + 1}`],
-      {
-        stdio: ['ignore', 'pipe', 'inherit'],
-      },
-    )
+    const options = [PROGRAM, name, file, `${last + 1}`]
+    const writer = spawn(process.execPath, options, { stdio: ['ignore', 'pipe', 'inherit'] })
     onTestFinished(() => void writer.kill('SIGKILL'))
     const ended = once(writer, 'close')
     let printed = ''
@@ -39,7 +36,7 @@ async function killWriters(name: UpdaterName) {
 
     last = Number(printed.trim().split('\n').at(-1))
     // The next text may be there too, without its number having been printed.
-    if (text().startsWith(`${last + 1} `)) last++
+    if (text() === longText(last + 1)) last++
     expect(text() === longText(last)).toBe(true)
     last++
     BOTH_UPDATERS[name](file, () => longText(last))

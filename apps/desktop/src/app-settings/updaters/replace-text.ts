@@ -47,7 +47,9 @@ export function replaceText(
 
   if (!attempt(() => place.assertWritten?.(bytes))) {
     // What kept the new text from being read may still do so. Then the file's state says whether it's ours.
-    if (holds(bytes) ?? isUntouched(written)) attempt(putBack)
+    attempt(() => {
+      if (holds(bytes) ?? isUntouched(written)) putBack()
+    })
     throw new ConfigError('config_redirected')
   }
   if (!isCurrent()) {
