@@ -68,12 +68,12 @@ function withSelection(toml: string): string {
       table = define(root, names, 'table')
       // What the checks below ask for stands in the first two.
       heading = names.slice(0, 2)
-      assertNoOtherWay(heading, 'table')
+      assertLeavesChoice(heading, 'table')
       return text
     }
     const path = [...heading, ...names]
     define(table, names, 'key')
-    assertNoOtherWay(path, 'key')
+    assertLeavesChoice(path, 'key')
     if (path.join() !== 'model_provider') return text
     isSelected = true
     const [, comment, lineEnd = ''] = value
@@ -100,7 +100,8 @@ function define(from: Place, names: string[], kind: 'key' | 'table'): Place {
   return place
 }
 
-function assertNoOtherWay(path: string[], kind: 'key' | 'table'): void {
+/** Refuses names that would choose a provider elsewhere, or define ours. */
+function assertLeavesChoice(path: string[], kind: 'key' | 'table'): void {
   const [first, second] = path
   const isAlone = path.length === 1 && kind === 'key'
   if (first === 'model_provider' && !isAlone) throw conflict()

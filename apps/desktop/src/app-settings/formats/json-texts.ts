@@ -28,6 +28,8 @@ export function readSettings(text: string, parse: (text: string) => unknown): Se
  */
 export function parseWithoutLoss(json: string): unknown {
   const value: unknown = JSON.parse(json)
+  // Files that were written here, or by most other programs. To compare them token by token takes ten times as long.
+  if (json.trimEnd() === JSON.stringify(value, null, 2)) return value
   if (json.replace(TOKENS, asWritten) !== JSON.stringify(value)) throw new Error('Some of it would be lost')
   return value
 }
@@ -48,7 +50,7 @@ function digitsOf(number: string): string {
   return counting && `${sign}${counting}e${Number(exponent) - fraction.length + digits.length - counting.length}`
 }
 
-/** Makes JSON of a text that may have a byte order mark, comments, and commas behind the last member of a list or an object. */
+/** Makes JSON of a text that may begin with a byte order mark and have comments, and commas before a closing bracket. */
 export function withoutComments(jsonc: string): string {
   return jsonc.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1')
 }

@@ -9,7 +9,7 @@ import { codexGatewayProfileToml } from './codex-profile.ts'
 import { connection, type GatewayConnection } from './connection.ts'
 import { parseWithoutLoss, readSettings } from './json-texts.ts'
 import { assertKnownClineFormat, type FormatOptions, mergeSettings } from './merge-key-gateway-config.ts'
-import { assertNoLaterWay } from './opencode-config.ts'
+import { assertNoLaterOverride } from './opencode-config.ts'
 import { orvaneCodeGatewayConfigJson } from './orvane-code-config.ts'
 
 type Transform = (text: string) => string
@@ -84,7 +84,7 @@ function transformFor(gateway: GatewayConnection, hooks: ConfigWriterHooks, opti
     if (text.startsWith(BYTE_ORDER_MARK)) return BYTE_ORDER_MARK + merged(text.slice(1))
     const existing = readSettings(text, (settings) => codec.parse(settings))
     const { config, replacesOwn } = mergeSettings(existing, gateway, options)
-    if (gateway.app === 'opencode') assertNoLaterWay(hooks.readOpenCodeJsonc?.() ?? '', gateway.providers)
+    if (gateway.app === 'opencode') assertNoLaterOverride(hooks.readOpenCodeJsonc?.() ?? '', gateway.providers)
     const next = written(config, codec)
     hooks.onConfigValidated?.({ replacesOwn })
     return `${next}\n`

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { mergeKeyGatewayConfig, mergeSettings } from './merge-key-gateway-config.ts'
-import { assertNoLaterWay } from './opencode-config.ts'
+import { assertNoLaterOverride } from './opencode-config.ts'
 import { aGateway, refusal, TOKEN, theNextGateway } from './test/a-gateway.ts'
 
 const gateway = aGateway({ app: 'opencode' })
@@ -91,7 +91,7 @@ it.each([
   ['an address', '{ "providers": { "openai": { "settings": { "baseURL": "https://proxy.example" } } } }'],
   ['a key', '{ "providers": { "openai": { "settings": { "apiKey": "{env:MY_KEY}" } } } }'],
   ['an address for a model', '{ "providers": { "openai": { "models": { "a": { "settings": {} } } } } }'],
-  ['another provider’s ways', '{ "providers": { "openai": { "canonical": "openrouter" } } }'],
+  ['another provider’s address and package', '{ "providers": { "openai": { "canonical": "openrouter" } } }'],
   ['an address in the form of version 1', '{ "provider": { "openai": { "options": { "baseURL": "https://a" } } } }'],
   ['the other address of version 1', '{ "provider": { "openai": { "api": "https://a" } } }'],
   [
@@ -99,22 +99,22 @@ it.each([
     '\uFEFF// "\n{ /* } */ "providers": { "openai": { "package": "x", /* last */ }, }, // end\n}',
   ],
 ])('refuses %s in the file that OpenCode reads later', (_what, jsonc) => {
-  expect(() => assertNoLaterWay(jsonc, ['anthropic', 'openai'])).toThrow(refusal(review))
-  expect(() => assertNoLaterWay(jsonc, ['anthropic'])).not.toThrow()
+  expect(() => assertNoLaterOverride(jsonc, ['anthropic', 'openai'])).toThrow(refusal(review))
+  expect(() => assertNoLaterOverride(jsonc, ['anthropic'])).not.toThrow()
 })
 
 it.each([
   ['no text', ''],
   ['only a comment', '// later'],
-  ['a way in a comment', '{ "providers": { "openai": { /* "package": "x" */ "name": "Mine" } } }'],
+  ['an override in a comment', '{ "providers": { "openai": { /* "package": "x" */ "name": "Mine" } } }'],
   ['a comment in a text', '{ "a": "/*", "providers": { "openai": { "name": ", }" } }, "b": "*/" }'],
-  ['a way of another provider', '{ "providers": { "local": { "package": "x" } }, "model": "openai/gpt-5" }'],
+  ['overrides for another provider', '{ "providers": { "local": { "package": "x" } }, "model": "openai/gpt-5" }'],
 ])('lets the later file have %s', (_what, jsonc) => {
-  expect(() => assertNoLaterWay(jsonc, ['openai'])).not.toThrow()
+  expect(() => assertNoLaterOverride(jsonc, ['openai'])).not.toThrow()
 })
 
 it('refuses a later file that it can’t read, without a word of it', () => {
-  const read = () => assertNoLaterWay('{ "apiKey": sk-secret }', ['openai'])
+  const read = () => assertNoLaterOverride('{ "apiKey": sk-secret }', ['openai'])
   expect(read).toThrow(refusal('config_parse_failed'))
   expect(read).not.toThrow(/secret/)
 })

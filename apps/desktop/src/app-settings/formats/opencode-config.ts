@@ -16,9 +16,9 @@ const SCHEMAS = {
 export type OpenCodeVersion = keyof typeof SCHEMAS
 
 /** With one of these, an entry sends its calls elsewhere, or in a form that the gateway doesn't take. */
-const OWN_WAYS = ['models', 'package', 'npm', 'env', 'body']
-/** So do these in a file that is read after the one with the gateway's address. */
-const LATER_WAYS = [...OWN_WAYS, 'headers', 'api', 'canonical']
+const OVERRIDES = ['models', 'package', 'npm', 'env', 'body']
+/** So do these in the file that is read after the one with the gateway's address. */
+const LATER_OVERRIDES = [...OVERRIDES, 'headers', 'api', 'canonical']
 
 export function mergeOpenCodeConfig(
   config: Settings,
@@ -37,7 +37,7 @@ export function mergeOpenCodeConfig(
     // Version 1 keeps the headers beside the address.
     const [headers, strayHeaders] = version === 1 ? [access.headers, entry.headers] : [entry.headers, access.headers]
     const isOurs = pointsAtGateway(headers, access.apiKey, access.baseURL)
-    if (OWN_WAYS.some((way) => entry[way]) || strayHeaders || (headers && !isOurs)) throw requiresReview()
+    if (OVERRIDES.some((name) => entry[name]) || strayHeaders || (headers && !isOurs)) throw requiresReview()
     if (!isOurs && (access.apiKey || access.baseURL)) replacesOwn = true
 
     const next = { ...access, baseURL: `${baseUrl}/${provider}`, apiKey: token }
@@ -52,13 +52,13 @@ export function mergeOpenCodeConfig(
  * Refuses when `opencode.jsonc` leads one of these providers past the gateway. OpenCode reads it after `opencode.json`, in
  * the form of either version, and what stands there wins.
  */
-export function assertNoLaterWay(jsonc: string, providers: readonly KeyProvider[]): void {
+export function assertNoLaterOverride(jsonc: string, providers: readonly KeyProvider[]): void {
   const config = readSettings(withoutComments(jsonc), JSON.parse)
   for (const schema of Object.values(SCHEMAS)) {
     for (const provider of providers) {
       const entry = memberOf(memberOf(config, schema.entries), provider)
       const { apiKey, baseURL, headers } = memberOf(entry, schema.access)
-      if (apiKey || baseURL || headers || LATER_WAYS.some((way) => entry[way])) throw requiresReview()
+      if (apiKey || baseURL || headers || LATER_OVERRIDES.some((name) => entry[name])) throw requiresReview()
     }
   }
 }
