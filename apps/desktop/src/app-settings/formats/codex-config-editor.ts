@@ -2,7 +2,7 @@
  * Points the person's own `config.toml` of Codex at the gateway: by the choice of the provider, and by a marked block at the
  * end. Every other byte stays. Only plain lines of TOML are read; what goes beyond them is refused, not guessed.
  */
-import { readTomlLines, type TomlLine } from '../../../../../packages/local-agents/src/ai-apps/toml-lines.ts'
+import { readTomlLines, type TomlLine } from '@orvane-tavra/local-agents/ai-apps'
 import { ConfigError } from '../config-error.ts'
 import { CODEX_PROVIDER, codexProviderTable, isCodexProviderTable } from './codex-provider.ts'
 import { connection, type GatewayConnection } from './connection.ts'

@@ -4,7 +4,7 @@
  * Codex saves in it what they choose while it runs: the model below the choice of the provider, and tables such as those of
  * trusted folders at the end. A new connection keeps all that byte for byte, and changes only the address and the token.
  */
-import { readTomlLines, type TomlLine } from '../../../../../packages/local-agents/src/ai-apps/toml-lines.ts'
+import { readTomlLines, type TomlLine } from '@orvane-tavra/local-agents/ai-apps'
 import { ConfigError } from '../config-error.ts'
 import { CODEX_PROVIDER, codexProviderTable, isCodexProviderTable } from './codex-provider.ts'
 import { connection, type GatewayConnection } from './connection.ts'

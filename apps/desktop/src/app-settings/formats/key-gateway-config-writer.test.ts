@@ -1,10 +1,6 @@
 import { expect, it, vi } from 'vitest'
-import {
-  type ConfigUpdater,
-  type ConfigWriterHooks,
-  type ConfigWriterOptions,
-  createKeyGatewayConfigWriter,
-} from './key-gateway-config-writer.ts'
+import type { ConfigUpdater } from '../updaters/config-updater.ts'
+import { createKeyGatewayConfigWriter } from './key-gateway-config-writer.ts'
 import { aGateway, refusal, TOKEN, theNextGateway } from './test/a-gateway.ts'
 
 const gateway = aGateway({ app: 'opencode' })

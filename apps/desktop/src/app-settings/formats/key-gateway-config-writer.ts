@@ -5,21 +5,14 @@
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import type { GatewayApp } from '../../gateway/apps-and-providers.ts'
 import { ConfigError } from '../config-error.ts'
+import type { ConfigTransform, ConfigUpdater } from '../updaters/config-updater.ts'
+import { updatePrivateGatewayConfig } from '../updaters/linux-config-updater.ts'
 import { codexGatewayProfileToml } from './codex-profile.ts'
 import { connection, type GatewayConnection } from './connection.ts'
 import { parseWithoutLoss, readSettings } from './json-texts.ts'
 import { assertKnownClineFormat, type FormatOptions, mergeSettings } from './merge-key-gateway-config.ts'
 import { assertNoLaterOverride } from './opencode-config.ts'
 import { orvaneCodeGatewayConfigJson } from './orvane-code-config.ts'
-
-type Transform = (text: string) => string
-
-/** Has the text of a file made anew, from an empty one if there is no file. Refusals leave the file as it is. */
-export type ConfigUpdater = (
-  file: string,
-  transform: Transform,
-  options: { validateSession: () => boolean },
-) => void | Promise<void>
 
 /** Reads and writes the text of settings as `JSON` does. */
 export interface SettingsCodec {
@@ -29,7 +22,8 @@ export interface SettingsCodec {
 
 export interface ConfigWriterOptions extends FormatOptions {
   paths: Partial<Record<GatewayApp, string>>
-  nativeUpdater: ConfigUpdater
+  /** The one for Linux by default. */
+  nativeUpdater?: ConfigUpdater
   jsonCodec?: SettingsCodec
   /** With one, Codex's own settings are changed. Otherwise it gets a profile. */
   tomlCodec?: SettingsCodec
@@ -54,7 +48,7 @@ const BYTE_ORDER_MARK = '\uFEFF'
 const STRICT_JSON: SettingsCodec = { parse: parseWithoutLoss, stringify: JSON.stringify }
 
 export function createKeyGatewayConfigWriter(options: ConfigWriterOptions) {
-  const { paths, nativeUpdater, clineFormat } = options
+  const { paths, nativeUpdater = updatePrivateGatewayConfig, clineFormat } = options
   if (typeof nativeUpdater !== 'function') throw new ConfigError('invalid_config_backend')
 
   return async function writeConfig(input: ConfigWriterInput, hooks: ConfigWriterHooks = {}): Promise<void> {
@@ -70,7 +64,11 @@ export function createKeyGatewayConfigWriter(options: ConfigWriterOptions) {
   }
 }
 
-function transformFor(gateway: GatewayConnection, hooks: ConfigWriterHooks, options: ConfigWriterOptions): Transform {
+function transformFor(
+  gateway: GatewayConnection,
+  hooks: ConfigWriterHooks,
+  options: ConfigWriterOptions,
+): ConfigTransform {
   const { jsonCodec = STRICT_JSON, tomlCodec } = options
   if (gateway.app === 'orvane-code') return (text) => orvaneCodeGatewayConfigJson(text, gateway)
   if (gateway.app === 'codex' && !tomlCodec) return (text) => codexGatewayProfileToml(text, gateway)

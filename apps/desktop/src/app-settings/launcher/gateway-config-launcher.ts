@@ -39,6 +39,8 @@ export interface LauncherInput extends ConfigWriterInput {
   backup?: boolean
 }
 
+export type GatewayConfigLauncher = ReturnType<typeof createGatewayConfigLauncher>
+
 export function createGatewayConfigLauncher({
   home,
   platform = process.platform,
