@@ -1,6 +1,10 @@
 import { expect, it, vi } from 'vitest'
 import type { ConfigUpdater } from '../updaters/config-updater.ts'
-import { createKeyGatewayConfigWriter } from './key-gateway-config-writer.ts'
+import {
+  type ConfigWriterHooks,
+  type ConfigWriterOptions,
+  createKeyGatewayConfigWriter,
+} from './key-gateway-config-writer.ts'
 import { aGateway, refusal, TOKEN, theNextGateway } from './test/a-gateway.ts'
 
 const gateway = aGateway({ app: 'opencode' })
