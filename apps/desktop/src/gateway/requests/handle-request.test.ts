@@ -323,6 +323,16 @@ it.each<[string, object[], string, number]>([
   await vi.waitFor(() => expect(gateway.activity()[0]).toMatchObject({ status, ...(reason && { reason }) }))
 })
 
+it('notices a change in the very settings that it has read', async () => {
+  const settings = { strict: false, allowedProviders: [], revision: 0 }
+  const { provider, connect } = await aGateway({
+    flowPolicy: () => Object.assign(settings, { revision: settings.revision + 1 }),
+  })
+  const app = await connect()
+  expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(403)
+  expect(provider.requests).toEqual([])
+})
+
 // Many at once
 
 it.each<[string, Partial<GatewayConnectionPolicy>]>([
