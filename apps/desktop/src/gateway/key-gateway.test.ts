@@ -51,7 +51,9 @@ it('changes what an app may use from its next call on, but revives nothing', asy
   const app = await connect({ providers: ['openai'] })
   expect((await app.send('/anthropic/messages', CHAT)).status).toBe(403)
   expect(gateway.update(app.id, { items: { openai: 'other' } }).items).toEqual({ openai: 'item-1' })
-  expect(() => gateway.update(app.id, { providers: ['anthropic'] })).toThrow('invalid_policy')
+  for (const providers of [['anthropic'], null]) {
+    expect(() => gateway.update(app.id, { providers } as never)).toThrow('invalid_policy')
+  }
   expect(() => gateway.update(app.id, { expiresAt: clock() })).toThrow('expired_policy')
   const expiresAt = clock() + A_MINUTE
   const changed = gateway.update(app.id, { providers: ['anthropic'], items: { anthropic: 'item-3' }, expiresAt })

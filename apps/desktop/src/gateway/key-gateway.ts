@@ -175,7 +175,7 @@ export function createKeyGateway({
     const connection = ownConnection(id)
     if (connections.isDead(connection)) throw fail(401, 'app_unauthorized')
     const { providers, items = connection.items, expiresAt = connection.expiresAt } = change
-    const next = providers ? connectionPolicy({ ...connection, providers, items }) : connection
+    const next = providers === undefined ? connection : connectionPolicy({ ...connection, providers, items })
     if (!(Number.isFinite(expiresAt) && expiresAt > clock())) throw fail(400, 'expired_policy')
     Object.assign(connection, { providers: next.providers, items: next.items, expiresAt })
     return view(connection)

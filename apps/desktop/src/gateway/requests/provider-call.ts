@@ -44,8 +44,8 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
     // The provider may still be sending.
     place?.abort()
     status = refuse(incoming, error)
+    place?.answered()
   }
-  place?.answered()
   await gateway.audit.add(entryOf(call, status, gateway))
   place?.leave()
 }
@@ -68,6 +68,7 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
     let spentNanos: number | null = null
     try {
       const counts = await lendKey(call, place, gateway)
+      place.answered()
       spentNanos = await settle(operation, call, counts, gateway)
     } finally {
       const cost = spentNanos
