@@ -159,7 +159,10 @@ it('has another address after a stop, and none after its end', async () => {
   expect(next).not.toBe(origin)
   const authorization = `Bearer ${app.token}`
   expect((await fetch(`${next}${CHAT_ROUTE}`, { method: 'POST', headers: { authorization } })).status).toBe(401)
+  await gateway.stop()
+  const starting = gateway.listen()
   await gateway.close()
+  await expect(starting).rejects.toThrow('gateway_closed')
   await expect(gateway.listen()).rejects.toMatchObject({ status: 503, code: 'gateway_closed' })
   await expect(connect()).rejects.toThrow('gateway_closed')
 })

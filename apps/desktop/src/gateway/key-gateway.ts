@@ -238,7 +238,10 @@ export function createKeyGateway({
 
   async function listen(): Promise<string> {
     if (isClosed) throw fail(503, 'gateway_closed')
-    return listener.listen()
+    const origin = await listener.listen()
+    if (!isClosed) return origin
+    await listener.stop()
+    throw fail(503, 'gateway_closed')
   }
 
   async function stop() {

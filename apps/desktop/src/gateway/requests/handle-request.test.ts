@@ -286,6 +286,7 @@ it('stops an app at its daily number of calls, and counts the next day anew', as
   const app = await connect({ dailyRequests: 2, expiresAt })
   const statuses = async () => (await app.send(CHAT_ROUTE, CHAT)).status
   expect([await statuses(), await statuses(), await statuses()]).toEqual([200, 200, 429])
+  expect((await app.send(CHAT_ROUTE, CHAT)).headers.get('x-should-retry')).toBe('false')
   clock.mockReturnValue(Date.parse('2027-03-02T00:00:01.000Z'))
   expect(await statuses()).toBe(200)
 })
