@@ -51,7 +51,9 @@ it('changes what an app may use from its next call on, but revives nothing', asy
   const app = await connect({ providers: ['openai'] })
   expect((await app.send('/anthropic/messages', CHAT)).status).toBe(403)
   expect(gateway.update(app.id, { items: { openai: 'other' } }).items).toEqual({ openai: 'item-1' })
-  expect(() => gateway.update(app.id, { providers: ['anthropic'] })).toThrow('invalid_policy')
+  for (const providers of [['anthropic'], null]) {
+    expect(() => gateway.update(app.id, { providers } as never)).toThrow('invalid_policy')
+  }
   expect(() => gateway.update(app.id, { expiresAt: clock() })).toThrow('expired_policy')
   const expiresAt = clock() + A_MINUTE
   const changed = gateway.update(app.id, { providers: ['anthropic'], items: { anthropic: 'item-3' }, expiresAt })
@@ -157,7 +159,10 @@ it('has another address after a stop, and none after its end', async () => {
   expect(next).not.toBe(origin)
   const authorization = `Bearer ${app.token}`
   expect((await fetch(`${next}${CHAT_ROUTE}`, { method: 'POST', headers: { authorization } })).status).toBe(401)
+  await gateway.stop()
+  const starting = gateway.listen()
   await gateway.close()
+  await expect(starting).rejects.toThrow('gateway_closed')
   await expect(gateway.listen()).rejects.toMatchObject({ status: 503, code: 'gateway_closed' })
   await expect(connect()).rejects.toThrow('gateway_closed')
 })

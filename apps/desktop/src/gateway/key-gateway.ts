@@ -175,7 +175,7 @@ export function createKeyGateway({
     const connection = ownConnection(id)
     if (connections.isDead(connection)) throw fail(401, 'app_unauthorized')
     const { providers, items = connection.items, expiresAt = connection.expiresAt } = change
-    const next = providers ? connectionPolicy({ ...connection, providers, items }) : connection
+    const next = providers === undefined ? connection : connectionPolicy({ ...connection, providers, items })
     if (!(Number.isFinite(expiresAt) && expiresAt > clock())) throw fail(400, 'expired_policy')
     Object.assign(connection, { providers: next.providers, items: next.items, expiresAt })
     return view(connection)
@@ -238,7 +238,10 @@ export function createKeyGateway({
 
   async function listen(): Promise<string> {
     if (isClosed) throw fail(503, 'gateway_closed')
-    return listener.listen()
+    const origin = await listener.listen()
+    if (!isClosed) return origin
+    await listener.stop()
+    throw fail(503, 'gateway_closed')
   }
 
   async function stop() {

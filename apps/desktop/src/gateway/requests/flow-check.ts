@@ -22,10 +22,10 @@ export function readFlowPolicy(
 ): FlowPolicySettings | null {
   if (!flowPolicy) return NOTHING_CHECKED
   try {
-    const settings = flowPolicy(connectionId)
-    const { strict, allowedProviders, revision } = settings
+    const { strict, allowedProviders, revision } = flowPolicy(connectionId)
     const isValid = typeof strict === 'boolean' && Array.isArray(allowedProviders) && Number.isSafeInteger(revision)
-    return isValid ? settings : null
+    // A copy: the owner may change the settings while the call is under way.
+    return isValid ? { strict, allowedProviders, revision } : null
   } catch {
     return null
   }

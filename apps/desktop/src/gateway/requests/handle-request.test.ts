@@ -3,9 +3,11 @@ import { request as httpRequest, type ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
+import { createGatewayAuditLedger } from '../audit/audit-ledger.ts'
+import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import type { GatewayConnectionPolicy } from '../connections/connection-policy.ts'
 import { keyForms } from '../guards/secret-redactor.ts'
-import { aGateway, CHAT } from '../test/a-gateway.ts'
+import { aGateway, CHAT, rowsInMemory } from '../test/a-gateway.ts'
 import { KEY } from '../test/a-lending-vault.ts'
 import { AI_CLIENTS } from '../test/ai-clients.ts'
 import { answerAsProvider, sendPieces } from '../test/provider-answers.ts'
@@ -284,6 +286,7 @@ it('stops an app at its daily number of calls, and counts the next day anew', as
   const app = await connect({ dailyRequests: 2, expiresAt })
   const statuses = async () => (await app.send(CHAT_ROUTE, CHAT)).status
   expect([await statuses(), await statuses(), await statuses()]).toEqual([200, 200, 429])
+  expect((await app.send(CHAT_ROUTE, CHAT)).headers.get('x-should-retry')).toBe('false')
   clock.mockReturnValue(Date.parse('2027-03-02T00:00:01.000Z'))
   expect(await statuses()).toBe(200)
 })
@@ -321,15 +324,32 @@ it.each<[string, object[], string, number]>([
   await vi.waitFor(() => expect(gateway.activity()[0]).toMatchObject({ status, ...(reason && { reason }) }))
 })
 
+it('notices a change in the very settings that it has read', async () => {
+  const settings = { strict: false, allowedProviders: [], revision: 0 }
+  const { provider, connect } = await aGateway({
+    flowPolicy: () => Object.assign(settings, { revision: settings.revision + 1 }),
+  })
+  const app = await connect()
+  expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(403)
+  expect(provider.requests).toEqual([])
+})
+
 // Many at once
 
-it('serves an app with four workers without a pause', async () => {
-  const { gateway, connect } = await aGateway()
-  const app = await connect({ dailyRequests: 1000 })
+it.each<[string, Partial<GatewayConnectionPolicy>]>([
+  ['calls', { dailyRequests: 1000 }],
+  ['dollars', { dailySpendCents: 100_000 }],
+])('serves an app with four workers without a pause, under a cap in %s', async (_what, cap) => {
+  const transact = () => rowsInMemory({ writeMs: 3 })
+  const { gateway, connect } = await aGateway({
+    budgetLedger: createAsyncGatewayBudgetLedger({ transact: transact() }),
+    auditLedger: createGatewayAuditLedger({ transact: transact() }),
+  })
+  const app = await connect(cap)
   const worker = async () => {
     const statuses = []
-    for (let n = 0; n < 25; n++) {
-      const answer = await app.send(CHAT_ROUTE, CHAT)
+    for (let n = 0; n < 15; n++) {
+      const answer = await app.send(MESSAGES, TO_CLAUDE)
       await answer.text()
       statuses.push(answer.status)
     }
@@ -337,7 +357,7 @@ it('serves an app with four workers without a pause', async () => {
   }
   const statuses = await Promise.all([worker(), worker(), worker(), worker()])
   expect(new Set(statuses.flat())).toEqual(new Set([200]))
-  expect(gateway.apps()).toMatchObject([{ requests: 100 }])
+  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(60))
 })
 
 it('refuses a fifth call while four wait for their answers', async () => {

@@ -19,7 +19,7 @@ import { mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
 import { passAnswerOn } from './pass-answer-on.ts'
 import { providerHeaders } from './provider-headers.ts'
-import { refuse } from './refuse.ts'
+import { forbidRetry, refuse } from './refuse.ts'
 
 /** How Anthropic's client library and OpenCode write its one route. Any other query is refused, and none is passed on. */
 const OTHER_FORMS_OF_MESSAGES = [
@@ -27,6 +27,8 @@ const OTHER_FORMS_OF_MESSAGES = [
   '/anthropic/v1/messages',
   '/anthropic/v1/messages?beta=true',
 ]
+
+const CAP_CHANGED = ['stale_policy_revision', 'budget_kind_mismatch']
 
 /** Answers the app, and completes once the call is recorded. */
 export async function callProvider(incoming: AppRequest, gateway: GatewayParts): Promise<void> {
@@ -44,8 +46,8 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
     // The provider may still be sending.
     place?.abort()
     status = refuse(incoming, error)
+    place?.answered()
   }
-  place?.answered()
   await gateway.audit.add(entryOf(call, status, gateway))
   place?.leave()
 }
@@ -68,6 +70,7 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
     let spentNanos: number | null = null
     try {
       const counts = await lendKey(call, place, gateway)
+      place.answered()
       spentNanos = await settle(operation, call, counts, gateway)
     } finally {
       const cost = spentNanos
@@ -87,6 +90,8 @@ async function reserve({ connection, response, usage, bound }: CheckedCall, { bu
   const amount = bound ? { amountNanos: bound.reserveNanos } : {}
   const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount })
   if (!reserved.ok) {
+    // A repeated call only gets on if the owner has just changed the cap.
+    if (!CAP_CHANGED.includes(reserved.reason)) forbidRetry(response)
     throw reserved.reason === 'spend_cap_reached' ? refuseFor(429, reserved.reason, usage) : fail(429, 'budget_refused')
   }
   response.setHeader('x-tavra-operation', operation.operationId)

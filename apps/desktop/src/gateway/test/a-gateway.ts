@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Transact } from '@orvane-tavra/durable-rows'
 import { onTestFinished } from 'vitest'
 import { createGatewayAuditLedger } from '../audit/audit-ledger.ts'
@@ -10,10 +11,11 @@ import { aProvider, upstreamTo } from './a-provider.ts'
 export const CHAT = { model: 'gpt-5', messages: [{ role: 'user', content: 'Hello' }] }
 const A_WEEK_MS = 7 * 24 * 60 * 60 * 1000
 
-/** A ledger's rows in memory. */
-export function rowsInMemory(): Transact {
+/** A ledger's rows in memory. A disk would take some milliseconds for each change. */
+export function rowsInMemory({ writeMs = 0 } = {}): Transact {
   let rows: unknown[] = []
   return async (transform) => {
+    if (writeMs > 0) await wait(writeMs)
     rows = structuredClone([...transform(structuredClone(rows))])
     return { committed: true }
   }
