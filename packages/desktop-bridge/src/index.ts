@@ -5,7 +5,10 @@
  * the channel that the object's type names.
  */
 
+import type { ShieldGatewayMethods } from './shield-gateway.ts'
+
 export { validateServerUrl } from './server-url.ts'
+export type * from './shield-gateway.ts'
 
 /** The calls that the main process answers, by their channels. One that it refuses fails with a sentence for the person. */
 export interface DesktopCalls {
@@ -50,7 +53,7 @@ export const SHIELD_PAGE_METHODS = [
   'answer',
   'unlock',
   'createCloudTicket',
-] as const
+] as const satisfies readonly (keyof ShieldGatewayMethods)[]
 
 export type ShieldPageMethod = (typeof SHIELD_PAGE_METHODS)[number]
 
@@ -69,9 +72,7 @@ export interface DesktopBridge {
     install(): Promise<unknown>
     connect(agentKey: string): Promise<unknown>
   }
-  readonly shieldGateway: { readonly contract: 1 } & Readonly<
-    Record<ShieldPageMethod, (...args: unknown[]) => Promise<unknown>>
-  >
+  readonly shieldGateway: { readonly contract: 1 } & Readonly<ShieldGatewayMethods>
   /** `lock` and `signOut` lock all of the desktop. The others are older calls, behind which there is no vault. */
   readonly keys: {
     lock: Call<'tavra-desktop-keys-lock'>
