@@ -12,11 +12,12 @@ interface ChoiceGroupProps<T extends string | number> {
   value: T | null
   onPick: (value: T) => void
   look?: 'segments' | 'chips'
+  isDisabled?: boolean
 }
 
 /** A choice of one among several values. The browser's radio buttons bring the one tab stop and the arrow keys. */
 export function ChoiceGroup<T extends string | number>(props: ChoiceGroupProps<T>) {
-  const { label, options, value, onPick, look = 'segments' } = props
+  const { label, options, value, onPick, look = 'segments', isDisabled } = props
   const group = useId()
   return (
     <div className={look} role="radiogroup" aria-label={label}>
@@ -27,6 +28,7 @@ export function ChoiceGroup<T extends string | number>(props: ChoiceGroupProps<T
             name={group}
             aria-label={option.name}
             checked={option.value === value}
+            disabled={isDisabled}
             onChange={() => onPick(option.value)}
           />
           {option.label}
