@@ -1,17 +1,18 @@
-import { type DesktopBridge, SHIELD_PAGE_METHODS } from '@orvane-tavra/desktop-bridge'
+import { type DesktopBridge, SHIELD_PAGE_METHODS, type ShieldPageMethod } from '@orvane-tavra/desktop-bridge'
 import { expect, it, vi } from 'vitest'
 import { createApp, update } from '../app.ts'
 import { lockVault } from '../lock-vault.ts'
 import { LockedMeanwhile } from '../steps.ts'
 import { cleanShieldError, openShieldGateway } from './open-shield-gateway.ts'
 
+type Bridge = { contract: number } & Record<ShieldPageMethod, (...args: unknown[]) => Promise<unknown>>
+
 /** A desktop app that answers each call with its name. */
-const aBridge = () => ({
-  contract: 1,
-  ...Object.fromEntries(
-    SHIELD_PAGE_METHODS.map((name) => [name, vi.fn(async (..._args: unknown[]): Promise<unknown> => name)]),
-  ),
-})
+const aBridge = () =>
+  ({
+    contract: 1,
+    ...Object.fromEntries(SHIELD_PAGE_METHODS.map((name) => [name, vi.fn(async () => name)])),
+  }) as unknown as Bridge
 
 function open(shieldGateway: object | undefined) {
   const app = createApp({

@@ -16,16 +16,17 @@ export function openShieldGateway(app: App): ShieldGateway {
   const required = SHIELD_PAGE_METHODS.filter((name) => !OPTIONAL.includes(name))
   const available = bridge.contract === 1 && required.every(isOffered)
 
-  const call =
-    (name: ShieldPageMethod) =>
-    async (...args: unknown[]) => {
-      if (!available) throw new Error('Shield is coming shortly.')
-      // What a lock has overtaken must begin nothing more: even an undo would ask the owner to unlock.
-      await step(Promise.resolve())
-      const answer = (bridge[name] as Method)(...args)
-      return explainFailure(step(answer), (error) => cleanShieldError(Object(error).message))
-    }
-  const methods = (available ? SHIELD_PAGE_METHODS.filter(isOffered) : required).map((name) => [name, call(name)])
+  async function call(name: ShieldPageMethod, args: unknown[]) {
+    if (!available) throw new Error('Shield is coming shortly.')
+    // What a lock has overtaken must begin nothing more: even an undo would ask the owner to unlock.
+    await step(Promise.resolve())
+    return (bridge[name] as Method)(...args)
+  }
+  const method = (name: ShieldPageMethod) => {
+    const sentence = (error: unknown) => cleanShieldError(Object(error).message)
+    return [name, (...args: unknown[]) => explainFailure(step(call(name, args)), sentence)]
+  }
+  const methods = (available ? SHIELD_PAGE_METHODS.filter(isOffered) : required).map(method)
   return Object.freeze({ ...Object.fromEntries(methods), available })
 }
 
