@@ -52,7 +52,9 @@ export function ShieldScreen(props: ShieldScreenProps) {
   const unlock = gateway.unlock && (() => void run(gateway.unlock!))
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each view begins at its top
-  useLayoutEffect(() => panel.ref.current!.parentElement!.scrollIntoView(), [view])
+  useLayoutEffect(() => {
+    panel.ref.current!.parentElement!.scrollIntoView()
+  }, [view])
 
   const viewProps: ViewProps = {
     ...{ data, now, gateway, items, go, run, report, unlock, appId, setAppId, vaultKeys },
