@@ -12,6 +12,7 @@ import type { ShieldGateway } from '../model/shield-gateway.ts'
 import { EMPTY_SHIELD_SNAPSHOT, type ShieldSnapshot, splitShieldSnapshot } from '../model/shield-snapshot.ts'
 import { accessSummary } from '../pieces/access-summary.ts'
 import { assignedVaultKeys } from '../pieces/vault-keys.ts'
+import { ShieldRequestDialog } from '../request/ShieldRequestDialog.tsx'
 import { ShieldErrorCallout } from './ShieldErrorCallout.tsx'
 import { AccessButton, AccessLabel, ShieldTabs } from './ShieldNav.tsx'
 import { SHIELD_VIEWS } from './shield-views.tsx'
@@ -108,7 +109,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
           />
         )}
         {snapshot ? <View {...viewProps} /> : !notice && <Loading />}
-        {request && null}
+        {request && <ShieldRequestDialog {...{ request, now, gateway, run, go }} close={() => setRequest(null)} />}
       </div>
     </div>
   )

@@ -1,5 +1,9 @@
 /** The views of Shield. */
 import type { ComponentType } from 'react'
+import { ShieldAccessView } from '../access/ShieldAccessView.tsx'
+import { ShieldActivityView } from '../activity/ShieldActivityView.tsx'
+import { ShieldIntroView } from '../status/ShieldIntroView.tsx'
+import { ShieldStatusView } from '../status/ShieldStatusView.tsx'
 import type { ShieldView, ViewProps } from './view-props.ts'
 
 interface ViewRow {
@@ -13,14 +17,14 @@ const Todo = () => <p>…</p>
 
 // biome-ignore format: a table reads by its columns
 export const SHIELD_VIEWS: Record<ShieldView, ViewRow> = {
-  status:   { label: 'Status',            tab: 'status',   View: Todo },
-  turnon:   { label: 'Turn on Shield',    tab: null,       View: Todo },
+  status:   { label: 'Status',            tab: 'status',   View: ShieldStatusView },
+  turnon:   { label: 'Turn on Shield',    tab: null,       View: ShieldIntroView },
   connect:  { label: 'Connect an AI app', tab: 'apps',     View: Todo },
   apps:     { label: 'Connected apps',    tab: 'apps',     View: Todo },
   passport: { label: 'Ticket',            tab: 'apps',     View: Todo },
   keys:     { label: 'API keys',          tab: 'keys',     View: Todo },
-  activity: { label: 'Activity',          tab: 'activity', View: Todo },
-  access:   { label: 'AI access',         tab: null,       View: Todo },
+  activity: { label: 'Activity',          tab: 'activity', View: ShieldActivityView },
+  access:   { label: 'AI access',         tab: null,       View: ShieldAccessView },
 }
 
 export const SHIELD_TABS: readonly { id: ShieldView; label: string }[] = [

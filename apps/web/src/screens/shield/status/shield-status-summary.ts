@@ -96,7 +96,7 @@ function lockedSummary(live: readonly ShieldTicket[] | null): StatusSummary {
     calls: UNKNOWN,
     callsSub: 'Listed once you unlock',
     spent: UNKNOWN,
-    spentPct: dollarCaps(live ?? []).spentPct,
+    spentPct: 0,
     spentSub: 'Nothing spent while locked',
     uncosted: '',
   }
