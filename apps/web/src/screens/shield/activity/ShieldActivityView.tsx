@@ -1,5 +1,5 @@
 import type { ShieldCall } from '@orvane-tavra/desktop-bridge'
-import { useMemo, useState } from 'react'
+import { memo, useMemo, useState } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
@@ -61,7 +61,8 @@ function Calls({ calls, now, onConnect }: CallsProps) {
         }
       />
       {rows.length > 0 ? (
-        <CallTable rows={rows} />
+        // Another choice begins with few rows again.
+        <CallTable key={filter} rows={rows} />
       ) : (
         <ShieldEmptyState title="No AI calls yet" hasArt={false} onConnect={onConnect}>
           Once a connected app calls a provider through tavra, each call shows here with its result and cost.
@@ -72,7 +73,7 @@ function Calls({ calls, now, onConnect }: CallsProps) {
 }
 
 function CallTable({ rows }: { rows: readonly ActivityRow[] }) {
-  const { shown, showMore } = useLongList(rows)
+  const { shown, showMore } = useLongList(rows, 50)
   return (
     <div className="group" {...useKeptFocus<HTMLDivElement>()}>
       <table className="card calls" aria-label="AI calls">
@@ -86,21 +87,8 @@ function CallTable({ rows }: { rows: readonly ActivityRow[] }) {
           </tr>
         </thead>
         <tbody>
-          {shown.map((row, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: calls have no ids, and their rows hold nothing but text
-            <tr key={index}>
-              <td>
-                {row.date && <code>{row.date},</code>} <code>{row.time}</code>
-              </td>
-              <td>{row.app}</td>
-              <td>{row.provider}</td>
-              <td title={row.why || undefined}>
-                <ShieldTag tone={row.tone}>{row.result}</ShieldTag>
-              </td>
-              <td className="cost">
-                <code>{row.cost}</code>
-              </td>
-            </tr>
+          {shown.map((row) => (
+            <CallRow key={row.id} {...row} />
           ))}
         </tbody>
       </table>
@@ -108,3 +96,20 @@ function CallTable({ rows }: { rows: readonly ActivityRow[] }) {
     </div>
   )
 }
+
+/** Drawn again only when its own words change: there may be a thousand of them, and the page looks for news all the time. */
+const CallRow = memo(({ date, time, app, provider, result, tone, why, cost }: ActivityRow) => (
+  <tr>
+    <td>
+      {date && <code>{date},</code>} <code>{time}</code>
+    </td>
+    <td>{app}</td>
+    <td>{provider}</td>
+    <td title={why || undefined}>
+      <ShieldTag tone={tone}>{result}</ShieldTag>
+    </td>
+    <td className="cost">
+      <code>{cost}</code>
+    </td>
+  </tr>
+))

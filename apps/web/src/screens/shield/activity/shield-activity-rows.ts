@@ -6,6 +6,8 @@ import { describeResult } from './call-results.ts'
 import { callsToday, UNKNOWN } from './calls-today.ts'
 
 export interface ActivityRow {
+  /** Tells the call from all others, also when newer ones have come. */
+  id: string
   /** "30 December", or an empty text for a call of today. */
   date: string
   time: string
@@ -32,7 +34,7 @@ export function shieldActivityRows(calls: readonly ShieldCall[], filter: string,
     /** The given one, or `all` where that app has made no call. */
     filter: inForce,
     summary: summaryOf(calls, now),
-    rows: shown.map(({ call }) => rowOf(call, now)),
+    rows: withIds(shown.map(({ call }) => call)).map(({ id, call }) => ({ id, ...rowOf(call, now) })),
   }
 }
 
@@ -50,7 +52,17 @@ function summaryOf(activity: readonly ShieldCall[], now: number): string {
   return `Today: ${calls.length} calls, ${spent} spent${uncosted && `, ${uncosted}`}. Newest first.`
 }
 
-function rowOf({ time, app, provider, result, costUsd }: ShieldCall, now: number): ActivityRow {
+/** Calls have no ids. Of those at the same time, each gets a number. */
+function withIds(calls: readonly ShieldCall[]) {
+  const counts = new Map<string, number>()
+  return calls.map((call) => {
+    const count = (counts.get(call.time) ?? 0) + 1
+    counts.set(call.time, count)
+    return { id: `${call.time} ${count}`, call }
+  })
+}
+
+function rowOf({ time, app, provider, result, costUsd }: ShieldCall, now: number): Omit<ActivityRow, 'id'> {
   const { tag, tone, why } = describeResult(result)
   return {
     date: sameDay(time, now) ? '' : DATE.format(Date.parse(time)),
