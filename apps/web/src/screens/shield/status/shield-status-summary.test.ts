@@ -72,19 +72,19 @@ it.each([
   expect(summaryOf({ apps })).toMatchObject({ next, appsSub })
 })
 
-it('promises no app its access back while locked, and no figure that it doesn’t know', () => {
-  const known = summaryOf({ status: LOCKED, activity: null, apps: [aTicket(), codex] })
-  expect(known).toMatchObject({
-    mode: 'locked',
-    apps: '2',
-    appsSub: 'To renew after you unlock',
-    calls: '—',
-    spent: '—',
-  })
-  expect(known.line).toContain('Each connected app has to be renewed after you unlock.')
-  // So it is after a start.
-  expect(summaryOf({ status: LOCKED, activity: null, apps: null })).toMatchObject({ apps: '—', calls: '—', spent: '—' })
-})
+it.each([
+  ['two apps', [aTicket(), codex], '2', 'To renew after you unlock'],
+  ['an app whose access had ended before', [aTicket(ended)], '0', 'To renew after you unlock'],
+  ['no app', [], '0', 'None connected yet'],
+  ['nothing known of the apps, as after a start', null, '—', 'To renew after you unlock'],
+])(
+  'promises no access back while locked, and no figure that it doesn’t know, with %s',
+  (_what, apps, count, appsSub) => {
+    const summary = summaryOf({ status: LOCKED, activity: null, apps })
+    expect(summary).toMatchObject({ mode: 'locked', apps: count, appsSub, calls: '—', spent: '—' })
+    expect(summary.line).toContain('Each connected app has to be renewed after you unlock.')
+  },
+)
 
 const uncosted = aCall({ app: 'codex', costUsd: null })
 

@@ -46,16 +46,40 @@ const SHIELD_OFF: StatusSummary = {
   uncosted: '',
 }
 
+const SHIELD_LOCKED = {
+  mode: 'locked',
+  isPaused: false,
+  head: 'Unlock to use AI.',
+  // Every lock ends the access of all apps, and an unlock doesn't bring it back.
+  line: 'tavra is locked, so no AI app can use your keys. Each connected app has to be renewed after you unlock.',
+  lockTag: 'TAVRA LOCKED',
+  shieldTag: 'SHIELD ON',
+  next: null,
+  calls: UNKNOWN,
+  callsSub: 'Listed once you unlock',
+  spent: UNKNOWN,
+  spentPct: 0,
+  spentSub: 'Nothing spent while locked',
+  uncosted: '',
+} as const satisfies Partial<StatusSummary>
+
 export function shieldStatusSummary(
   { available, status, apps, activity }: Pick<ShieldSnapshot, 'available' | 'status' | 'apps' | 'activity'>,
   now: number,
 ): StatusSummary {
   if (!available || !status?.on) return SHIELD_OFF
-  const inUse = (apps ?? []).filter((ticket) => ticketState(ticket, { now }) !== 'revoked')
-  const live = inUse.filter((ticket) => ticketState(ticket, { now }) !== 'expired')
-  if (status.locked) return lockedSummary(apps && live)
+  const hasEnded = (ticket: ShieldTicket) => ticketState(ticket, { now }) === 'expired'
+  const kept = (apps ?? []).filter(({ revokedAt }) => !revokedAt)
+  const live = kept.filter((ticket) => !hasEnded(ticket))
+  const ended = kept.filter(hasEnded)
+  if (status.locked) {
+    return {
+      ...SHIELD_LOCKED,
+      apps: apps ? `${live.length}` : UNKNOWN,
+      appsSub: apps && kept.length === 0 ? 'None connected yet' : 'To renew after you unlock',
+    }
+  }
 
-  const ended = inUse.filter((ticket) => !live.includes(ticket))
   const isPaused = status.accessOn === false
   const isWarned = live.some(hasWarning)
   const { calls, spent, uncosted } = callsToday(activity ?? [], now)
@@ -77,28 +101,6 @@ export function shieldStatusSummary(
     spent,
     ...dollarCaps(live),
     uncosted,
-  }
-}
-
-/** @param live Null until the owner unlocks. */
-function lockedSummary(live: readonly ShieldTicket[] | null): StatusSummary {
-  return {
-    mode: 'locked',
-    isPaused: false,
-    head: 'Unlock to use AI.',
-    // Every lock ends the access of all apps, and an unlock doesn't bring it back.
-    line: 'tavra is locked, so no AI app can use your keys. Each connected app has to be renewed after you unlock.',
-    lockTag: 'TAVRA LOCKED',
-    shieldTag: 'SHIELD ON',
-    next: null,
-    apps: live ? `${live.length}` : UNKNOWN,
-    appsSub: live?.length === 0 ? 'None connected yet' : 'To renew after you unlock',
-    calls: UNKNOWN,
-    callsSub: 'Listed once you unlock',
-    spent: UNKNOWN,
-    spentPct: 0,
-    spentSub: 'Nothing spent while locked',
-    uncosted: '',
   }
 }
 
