@@ -1,8 +1,12 @@
 import { useState } from 'react'
+import { sentenceOf } from '../../lib/sentence-of.ts'
 import { AgentsScreen } from '../../screens/agents/console/AgentsScreen.tsx'
+import { saveApiSecretItem } from '../items/save-api-secret-item.ts'
 import type { PanelProps } from '../open-vault/panel-props.ts'
 import { openPanel, setUnsaved } from '../open-vault/selection.ts'
+import { openShieldGateway } from '../shield/open-shield-gateway.ts'
 import { isLocalVault } from '../state.ts'
+import { explainFailure } from '../steps.ts'
 import { refreshPendingCounts } from '../sync/refresh-pending-counts.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
 import { personalVault } from '../vaults/personal-vault.ts'
@@ -11,6 +15,7 @@ import { flagItemsTouchedByAgents } from './flag-items-touched-by-agents.ts'
 
 export function AgentsPanel({ app, state, view }: PanelProps) {
   const [calls] = useState(() => agentCalls(app))
+  const [gateway] = useState(() => openShieldGateway(app))
   return (
     <AgentsScreen
       logins={{
@@ -26,6 +31,11 @@ export function AgentsPanel({ app, state, view }: PanelProps) {
         onRefreshItems: async () => (await refreshVault(app)).decrypted,
         onFlagForRotation: (touched) => flagItemsTouchedByAgents(app, touched),
         onOpenItem: (itemId) => openPanel(app, itemId),
+      }}
+      shield={{
+        gateway,
+        items: view.userItems,
+        onSaveApiSecret: (payload) => explainFailure(saveApiSecretItem(app, payload), sentenceOf),
       }}
       onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
     />

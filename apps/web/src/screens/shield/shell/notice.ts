@@ -4,6 +4,10 @@ export interface Notice {
   message: string
 }
 
+/** Said of failures that bring no sentence of their own. */
+export const NOT_DONE = "That didn't work."
+export const NOT_REACHED = "tavra couldn't reach Shield."
+
 export type NoticeEvent =
   { type: 'actionOk' | 'loadOk' | 'dismiss' } | { type: 'actionFailed' | 'loadFailed'; message?: string }
 
@@ -12,9 +16,9 @@ export function shieldNoticeReducer(notice: Notice | null, event: NoticeEvent): 
   const isAction = notice?.kind === 'action'
   switch (event.type) {
     case 'actionFailed':
-      return { kind: 'action', message: event.message || "That didn't work." }
+      return { kind: 'action', message: event.message || NOT_DONE }
     case 'loadFailed':
-      return isAction ? notice : { kind: 'load', message: event.message || "tavra couldn't reach Shield." }
+      return isAction ? notice : { kind: 'load', message: event.message || NOT_REACHED }
     case 'loadOk':
       return isAction ? notice : null
     default:
