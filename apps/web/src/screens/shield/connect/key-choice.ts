@@ -1,5 +1,7 @@
 /** Which key an AI provider gets. */
+import type { ConnectedApp } from '@orvane-tavra/desktop-bridge'
 import type { ItemPayload } from '@orvane-tavra/web-core'
+import type { ProviderKeys } from '../model/shield-snapshot.ts'
 import type { ShieldProvider } from '../pieces/apps-and-providers.ts'
 import type { ShieldVaultKey } from '../pieces/vault-keys.ts'
 
@@ -9,6 +11,24 @@ export interface KeyChoice {
   pick: string | null
   /** What the owner has pasted. Until it is saved in the vault, it is nowhere else. */
   secret: string
+}
+
+/** What takes several calls for one press of a button. */
+export interface KeyFlows {
+  /** Makes this the key that Shield uses for the provider. A pasted one is saved in the vault first. */
+  applyKeyChoice(provider: ShieldProvider, choice: KeyChoice): Promise<void>
+  /** Connects an app that uses this key. If that fails, the provider has its former key again. */
+  connectWithKey(request: ConnectRequest): Promise<ConnectedApp>
+}
+
+export interface ConnectRequest {
+  app: string
+  /** Whether to keep a copy of the app's settings. */
+  backup: boolean
+  provider: ShieldProvider
+  choice: KeyChoice
+  /** The keys that Shield uses now. */
+  providerKeys: ProviderKeys
 }
 
 /** What counts until the owner chooses: the key that Shield uses now, else the first in the vault. */
