@@ -17,6 +17,12 @@ export interface TicketChanges {
   expiresIn?: EndChoice
 }
 
+export const withMore = (changes: TicketChanges | undefined, more: TicketChanges): TicketChanges => ({
+  ...changes,
+  ...more,
+  rules: { ...changes?.rules, ...more.rules },
+})
+
 /** A ticket as it would be with the changes. */
 export interface TicketDraft extends Required<Pick<TicketChanges, 'rules' | 'dailyCap'>> {
   /** `never` for a ticket that only a revoke ends. */

@@ -1,5 +1,9 @@
 /** The views of Shield. */
 import type { ComponentType } from 'react'
+import { ConnectedAppsView } from '../apps/ConnectedAppsView.tsx'
+import { TicketEditor } from '../apps/TicketEditor.tsx'
+import { ConnectAppFlow } from '../connect/ConnectAppFlow.tsx'
+import { ApiKeysView } from '../keys/ApiKeysView.tsx'
 import type { ShieldView, ViewProps } from './view-props.ts'
 
 interface ViewRow {
@@ -15,10 +19,10 @@ const Todo = () => <p>…</p>
 export const SHIELD_VIEWS: Record<ShieldView, ViewRow> = {
   status:   { label: 'Status',            tab: 'status',   View: Todo },
   turnon:   { label: 'Turn on Shield',    tab: null,       View: Todo },
-  connect:  { label: 'Connect an AI app', tab: 'apps',     View: Todo },
-  apps:     { label: 'Connected apps',    tab: 'apps',     View: Todo },
-  passport: { label: 'Ticket',            tab: 'apps',     View: Todo },
-  keys:     { label: 'API keys',          tab: 'keys',     View: Todo },
+  connect:  { label: 'Connect an AI app', tab: 'apps',     View: ConnectAppFlow },
+  apps:     { label: 'Connected apps',    tab: 'apps',     View: ConnectedAppsView },
+  passport: { label: 'Ticket',            tab: 'apps',     View: TicketEditor },
+  keys:     { label: 'API keys',          tab: 'keys',     View: ApiKeysView },
   activity: { label: 'Activity',          tab: 'activity', View: Todo },
   access:   { label: 'AI access',         tab: null,       View: Todo },
 }
