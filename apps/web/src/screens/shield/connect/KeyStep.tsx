@@ -1,3 +1,4 @@
+import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { KeyPicker } from './KeyPicker.tsx'
 import type { useConnectApp } from './use-connect-app.ts'
@@ -9,7 +10,7 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
   return (
     <>
       <section className="card form">
-        <h3>
+        <h3 tabIndex={-1} ref={focusOnArrival}>
           {picker.offered.length > 1
             ? `The key ${name} uses through Shield`
             : `${name} needs a ${picker.provider.name} key`}
