@@ -129,6 +129,6 @@ it('saves each tick of where data may go, and lets no older answer undo it', asy
   const allBlocked = page.getByText('Nothing ticked, so every call from this app is blocked.')
   await expect.element(allBlocked).toBeVisible()
   late.resolve(strict)
-  await late.promise
+  await new Promise((resolve) => setTimeout(resolve, 20))
   await expect.element(allBlocked).toBeVisible()
 })
