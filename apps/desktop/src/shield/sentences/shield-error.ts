@@ -111,3 +111,20 @@ export function friendly(error: unknown): ShieldError {
 function areLines(value: unknown): value is number[] {
   return Array.isArray(value) && value.length === 2 && value.every((line) => Number.isSafeInteger(line) && line >= 1)
 }
+
+type Methods = Record<string, (...input: never[]) => Promise<unknown>>
+
+/** Whatever fails in these methods, the page gets a sentence for the owner. */
+export function tellingSentences<Offered extends Methods>(methods: Offered): Offered {
+  const telling = Object.entries(methods).map(([name, method]) => [
+    name,
+    async (...input: never[]) => {
+      try {
+        return await method(...input)
+      } catch (error) {
+        throw friendly(error)
+      }
+    },
+  ])
+  return Object.fromEntries(telling)
+}
