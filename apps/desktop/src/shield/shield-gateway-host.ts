@@ -119,7 +119,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
 }
 
 function refusing(sentence: string) {
-  return async (): Promise<never> => {
+  return async (..._input: unknown[]): Promise<never> => {
     throw refuse(sentence)
   }
 }

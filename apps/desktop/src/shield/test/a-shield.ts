@@ -1,12 +1,13 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createDurableRowsStore, type RowsStore } from '@orvane-tavra/durable-rows'
 import { onTestFinished, vi } from 'vitest'
 import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
 import type { startAccountServer } from '../../../../server/test/account-server.ts'
 import { createGatewayConfigLauncher } from '../../app-settings/launcher/gateway-config-launcher.ts'
-import { KEY_PROVIDERS, type KeyProvider } from '../../gateway/apps-and-providers.ts'
-import { createKeyGateway } from '../../gateway/key-gateway.ts'
+import { KEY_PROVIDERS, type KeyProvider, ROUTES } from '../../gateway/apps-and-providers.ts'
+import { createKeyGateway, type KeyGatewayOptions } from '../../gateway/key-gateway.ts'
+import { CHAT } from '../../gateway/test/a-gateway.ts'
 import { aProvider, upstreamTo } from '../../gateway/test/a-provider.ts'
 import type { Sender } from '../../runtime/desktop-runtime.ts'
 import { anOwner } from '../../vault/session/test/an-owner.ts'
@@ -31,19 +32,29 @@ export async function aShield(server: Server, changes: Partial<ShieldHostOptions
   for (const folder of ['.config/opencode', '.config/orvane-code', '.codex']) {
     await mkdir(join(home, folder), { recursive: true, mode: 0o700 })
   }
+  const launcher = createGatewayConfigLauncher({ home, env: {} })
   const dataDir = join(home, 'shield-gateway')
   const window = {} as Sender
-  /** Lets a lock, a failure or a change of server come in at the reads and writes of the owners' settings. */
-  const steps: { read: Step; write: Step } = { read: (run) => run(), write: (run) => run() }
+  /** Each carries out something of the host's. Tests let a lock, a failure or another change come in there. */
+  const steps: Record<'readSettings' | 'writeSettings' | 'writeAppConfig', Step> = {
+    readSettings: (run) => run(),
+    writeSettings: (run) => run(),
+    writeAppConfig: (run) => run(),
+  }
 
   function makeStore(file: string): RowsStore {
     const store = createDurableRowsStore({ file })
     if (!file.endsWith('shield-settings.json')) return store
-    const write: RowsStore = Object.assign((...asked: Parameters<RowsStore>) => steps.write(() => store(...asked)), {
-      read: () => steps.read(store.read),
-    })
+    const write: RowsStore = Object.assign(
+      (...asked: Parameters<RowsStore>) => steps.writeSettings(() => store(...asked)),
+      {
+        read: () => steps.readSettings(store.read),
+      },
+    )
     return write
   }
+
+  let policyOf: KeyGatewayOptions['flowPolicy']
 
   const signIn = () => host.dispatchUnlock(window, 'signIn', { ...owner.credentials })
   const promptUnlock = vi.fn(async () => void (await signIn()))
@@ -57,11 +68,14 @@ export async function aShield(server: Server, changes: Partial<ShieldHostOptions
         core.unlockVault(password, bundle, vaults, { adapter: 'js' })
       return { ...core, unlockVault }
     },
-    launcher: createGatewayConfigLauncher({ home, env: {} }),
+    launcher: { ...launcher, write: (config) => steps.writeAppConfig(() => launcher.write(config)) },
     promptUnlock,
     isUnlockSender: (event) => event === window,
     cloud: { relayHost: undefined, allowed: () => true, route() {} },
-    gatewayFactory: (parts) => createKeyGateway({ ...parts, upstream: upstreamTo(provider), clock: server.clock.now }),
+    gatewayFactory(parts) {
+      policyOf = parts?.flowPolicy
+      return createKeyGateway({ ...parts, upstream: upstreamTo(provider), clock: server.clock.now })
+    },
     clock: server.clock.now,
     makeStore,
     ...changes,
@@ -73,10 +87,31 @@ export async function aShield(server: Server, changes: Partial<ShieldHostOptions
   })
 
   /** Saves an API key in the owner's vault, as the window does, and returns its id. */
-  async function addKey(of: KeyProvider, endpoint: string = KEY_PROVIDERS[of]): Promise<string> {
-    const { id } = await owner.add({ type: 'api_secret', title: of, service: of, endpoint, secret: API_KEY })
-    return id
+  async function addKey(of: KeyProvider, changes: object = {}): Promise<string> {
+    const key = { type: 'api_secret', title: of, service: of, endpoint: KEY_PROVIDERS[of], secret: API_KEY }
+    return (await owner.add({ ...key, ...changes })).id
   }
 
-  return { host, shield: host.contract, options, owner, provider, home, steps, promptUnlock, signIn, addKey }
+  /** Calls a provider with what stands in OpenCode's settings. */
+  async function callAsOpenCode(to: KeyProvider = 'openai'): Promise<Response> {
+    const { providers } = JSON.parse(await readFile(join(home, '.config/opencode/opencode.json'), 'utf8'))
+    const { baseURL, apiKey } = providers[to].settings
+    const headers = { authorization: `Bearer ${apiKey}`, 'content-type': 'application/json' }
+    return fetch(`${baseURL}/${ROUTES[to][0]}`, { method: 'POST', headers, body: JSON.stringify(CHAT) })
+  }
+
+  return {
+    host,
+    shield: host.contract,
+    options,
+    owner,
+    provider,
+    steps,
+    promptUnlock,
+    signIn,
+    addKey,
+    callAsOpenCode,
+    /** Returns what holds for a connection, as the gateway is told with every call. */
+    policyOf: (connectionId: string) => policyOf!(connectionId),
+  }
 }
