@@ -83,7 +83,7 @@ it.each([
   await shield.setFlowPolicy(id, only('openai'))
   const { writeSettings } = steps
   steps.writeSettings = async (run) => {
-    if (isStored) await run()
+    await run(isStored ? undefined : 'full')
     throw new Error('storage_sync_failed')
   }
   await expect(shield.setFlowPolicy(id, OFF)).rejects.toThrow(new Error("Shield couldn't do that."))
@@ -93,19 +93,24 @@ it.each([
   expect(policyOf(id)).toMatchObject(OFF)
 })
 
-it('reads the stored rule at the next unlock when a lock has come into a change', async () => {
+it.each([
+  ['was stored', undefined, { ...OFF, revision: 2 }],
+  ['was not stored', 'full', { ...only('openai'), revision: 1 }],
+] as const)('goes by the stored rule after a lock during a change that %s', async (_what, disk, rule) => {
   const { host, shield, id, steps, policyOf } = await aConnectedApp()
+  await shield.setFlowPolicy(id, only('openai'))
   const { writeSettings } = steps
   steps.writeSettings = async (run) => {
     steps.writeSettings = writeSettings
-    const stored = await run()
-    await host.lock()
-    return stored
+    try {
+      return await run(disk)
+    } finally {
+      await host.lock()
+    }
   }
-  await expect(shield.setFlowPolicy(id, only('openai'))).rejects.toThrow('Unlock Tavra first.')
-  expect(policyOf(id)).toMatchObject(OFF)
+  await expect(shield.setFlowPolicy(id, OFF)).rejects.toThrow()
   await shield.unlock()
-  expect(policyOf(id)).toEqual({ ...only('openai'), revision: 1 })
+  expect(policyOf(id)).toEqual(rule)
 })
 
 it('lets no call through by a stored rule without a revision', async () => {
