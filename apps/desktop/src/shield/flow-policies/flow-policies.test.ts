@@ -80,17 +80,18 @@ it.each([
   ['was not stored', false],
 ])('keeps to the narrower rule after a failed change that %s, until the next one', async (_what, isStored) => {
   const { shield, id, steps, policyOf } = await aConnectedApp()
-  await shield.setFlowPolicy(id, only('openai'))
+  const both = only('openai', 'anthropic')
+  await shield.setFlowPolicy(id, both)
   const { writeSettings } = steps
   steps.writeSettings = async (run) => {
     await run(isStored ? undefined : 'full')
     throw new Error('storage_sync_failed')
   }
-  await expect(shield.setFlowPolicy(id, OFF)).rejects.toThrow(new Error("Shield couldn't do that."))
+  await expect(shield.setFlowPolicy(id, only('openai'))).rejects.toThrow(new Error("Shield couldn't do that."))
   expect(policyOf(id)).toMatchObject(only('openai'))
   steps.writeSettings = writeSettings
-  await shield.setFlowPolicy(id, OFF)
-  expect(policyOf(id)).toMatchObject(OFF)
+  await shield.setFlowPolicy(id, both)
+  expect(policyOf(id)).toMatchObject(both)
 })
 
 it.each([
