@@ -55,6 +55,31 @@ describe('apps', () => {
     expect(await next.contract.apps()).toMatchObject([{ id, expiresAt: startedAt, revokedAt: null }])
   })
 
+  it('shows access as ended when it began that a change of server has ended', async () => {
+    let origin = server.url
+    const { shield, addKey } = await aShield(server, { getOrigin: () => origin })
+    await shield.setProviderKey('openai', await addKey('openai'))
+    server.clock.advance(AN_HOUR_MS)
+    const connectedAt = new Date(server.clock.now()).toISOString()
+    await shield.connect({ app: 'opencode' })
+    server.clock.advance(AN_HOUR_MS)
+    origin = 'http://127.0.0.1:1'
+    await shield.status()
+    origin = server.url
+    await shield.unlock()
+    expect(await shield.apps()).toMatchObject([{ expiresAt: connectedAt }])
+  })
+
+  it('shows nothing of an owner who signs out while it is read', async () => {
+    const { shield, host, steps } = await aConnectedApp()
+    steps.readSettings = (run) => {
+      host.endCloud('sign_out')
+      host.lock()
+      return run()
+    }
+    expect(await shield.apps()).toEqual([])
+  })
+
   it('counts dollars under a cap in dollars', async () => {
     const { shield, host, id, callAsOpenCode } = await aConnectedApp()
     await callAsOpenCode()
@@ -111,6 +136,13 @@ describe('previewConfig', () => {
     await shield.connect({ app })
     const written = await readFile(file, 'utf8')
     expect(written.replaceAll(/(?<=["\s])[\w-]{43}(?=")/g, 'tavra_…')).toBe(text)
+  })
+
+  it('opens no port while the vault is locked', async () => {
+    const { shield, host } = await aConnectedApp()
+    expect((await shield.previewConfig('opencode')).text).not.toContain(':49152/')
+    await host.lock()
+    expect((await shield.previewConfig('opencode')).text).toContain('http://127.0.0.1:49152/openai')
   })
 
   it('needs no stored key for a provider that the owner has in mind', async () => {
