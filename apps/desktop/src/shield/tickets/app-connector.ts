@@ -9,7 +9,7 @@ import type { GatewayConfigLauncher } from '../../app-settings/launcher/gateway-
 import type { GatewayApp } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
 import { recheckItems } from '../provider-keys/provider-items.ts'
-import { friendly, refuse } from '../sentences/shield-error.ts'
+import { refuse } from '../sentences/shield-error.ts'
 import type { OwnerSettings, StoredTicket } from '../settings/shield-settings.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
 import { chosenKeys, keysFor, keysOf, providersIn } from './app-keys.ts'
@@ -24,8 +24,9 @@ interface Access {
   items: ProviderItems
   dailyCap: ShieldCap
   backup?: boolean
-  /** The ticket that is renewed. */
-  renewed?: StoredTicket
+  /** The ticket that is renewed, and what the app's calls may reach under it. */
+  renewedId?: string
+  flowPolicy?: FlowPolicy
 }
 
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000
@@ -44,13 +45,13 @@ export function createAppConnector(parts: ShieldParts) {
 
   async function renew(id: unknown): Promise<ConnectedApp> {
     assertConnectionId(id)
-    return connectInTurn(await parts.requireUnlocked(), ({ providerKeys, tickets }) => {
+    return connectInTurn(await parts.requireUnlocked(), ({ providerKeys, tickets, flowPolicies }) => {
       const renewed = renewableTicket(tickets, id)
       const app = connectableApp(renewed.app, launcher)
       // A key that the owner has replaced or taken away doesn't come back with an old ticket.
       const items = keysOf(renewed.providers, providerKeys)
       if (providersIn(items).length === 0) throw refuse("Choose a provider key in Shield's Keys first.")
-      return { app, items, dailyCap: renewed.dailyCap, renewed }
+      return { app, items, dailyCap: renewed.dailyCap, renewedId: id, flowPolicy: flowPolicies[id] }
     })
   }
 
@@ -59,19 +60,16 @@ export function createAppConnector(parts: ShieldParts) {
     return parts.inTurn(async () => {
       try {
         assertUnlocked(owner)
-        const stored = await settings.readOwner(owner.ownerId)
-        const access = decide(stored)
-        const { renewed } = access
-        return await connectAs(access, owner, renewed && stored.flowPolicies[renewed.id])
+        return await giveAccess(owner, decide(await settings.readOwner(owner.ownerId)))
       } catch (error) {
         assertUnlocked(owner)
-        throw friendly(error)
+        throw error
       }
     })
   }
 
-  async function connectAs(access: Access, owner: UnlockedOwner, flowPolicy?: FlowPolicy): Promise<ConnectedApp> {
-    const { app, items, dailyCap, backup = false, renewed } = access
+  async function giveAccess(owner: UnlockedOwner, access: Access): Promise<ConnectedApp> {
+    const { app, items, dailyCap, backup = false, renewedId, flowPolicy } = access
     const { keys } = owner.runtime
     const providers = providersIn(items)
     const cap = gatewayCap(dailyCap)
@@ -97,7 +95,7 @@ export function createAppConnector(parts: ShieldParts) {
         endedAt: null,
         revokedAt: null,
       }
-      await storeTicket(owner.ownerId, ticket, renewed)
+      await storeTicket(owner.ownerId, ticket, renewedId)
       assertUnlocked(owner)
       return connectedApp(ticket, launcher)
     } catch (error) {
@@ -108,12 +106,12 @@ export function createAppConnector(parts: ShieldParts) {
   }
 
   /** Puts a ticket in the place of all that the app had. */
-  async function storeTicket(ownerId: string, ticket: StoredTicket, renewed?: StoredTicket) {
+  async function storeTicket(ownerId: string, ticket: StoredTicket, renewedId?: string) {
     const flowPolicy = await settings.changeOwner(ownerId, (stored) => {
       // The owner may have revoked it in the meantime.
-      if (renewed) renewableTicket(stored.tickets, renewed.id)
+      if (renewedId) renewableTicket(stored.tickets, renewedId)
       stored.tickets = [...stored.tickets.filter(({ app }) => app !== ticket.app), ticket]
-      const kept = renewed && stored.flowPolicies[renewed.id]
+      const kept = renewedId && stored.flowPolicies[renewedId]
       if (kept) stored.flowPolicies[ticket.id] = kept
       return kept
     })

@@ -7,7 +7,7 @@ import { refuse } from '../sentences/shield-error.ts'
 const CONNECTION_ID = /^[\w-]{1,160}$/
 
 export function fieldsOf(input: unknown, refusal = "That isn't a valid request."): Record<string, unknown> {
-  if (typeof input !== 'object' || input === null) throw refuse(refusal)
+  if (typeof input !== 'object' || input === null || Array.isArray(input)) throw refuse(refusal)
   return input as Record<string, unknown>
 }
 

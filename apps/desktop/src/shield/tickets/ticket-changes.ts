@@ -2,8 +2,9 @@
 import { type KeyProvider, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
 import type { GatewayConnectionView } from '../../gateway/key-gateway.ts'
+import { liveConnections } from '../live-connections.ts'
 import { recheckItems } from '../provider-keys/provider-items.ts'
-import { friendly, refuse } from '../sentences/shield-error.ts'
+import { refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
 import { keysOf, providersIn } from './app-keys.ts'
 import { capInForce, gatewayCap } from './daily-cap.ts'
@@ -27,7 +28,7 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
         await update(id, fields, owner)
       } catch (error) {
         // A lock ends the connection, and its own sentence would lead the owner nowhere.
-        throw owner.isCurrent() ? friendly(error) : refuse('Unlock Tavra first.')
+        throw owner.isCurrent() ? error : refuse('Unlock Tavra first.')
       }
     })
     return true
@@ -55,9 +56,8 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
   }
 
   function liveConnection(id: string, { runtime }: UnlockedOwner): GatewayConnectionView {
-    const connection = runtime.keys.apps().find((other) => other.id === id)
-    const isLive = connection && !connection.revoked && connection.expiresAt > clock()
-    if (!isLive) throw refuse("That app's access has ended. Renew it first.")
+    const connection = liveConnections(runtime, clock()).find((other) => other.id === id)
+    if (!connection) throw refuse("That app's access has ended. Renew it first.")
     return connection
   }
 

@@ -2,7 +2,6 @@
 import type { ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
 import { GATEWAY_APPS, isGatewayApp, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
-import { friendly } from '../sentences/shield-error.ts'
 import type { OwnerSettings } from '../settings/shield-settings.ts'
 import type { ShieldParts } from '../shield-parts.ts'
 import { createAppConnector } from './app-connector.ts'
@@ -76,7 +75,7 @@ export function createTicketMethods(parts: ShieldParts) {
     return keys ? keys.listen().catch(() => SOME_ADDRESS) : SOME_ADDRESS
   }
 
-  return tellingSentences({
+  return {
     apps,
     activity,
     /** No call ever waits for the owner. */
@@ -86,22 +85,5 @@ export function createTicketMethods(parts: ShieldParts) {
     previewConfig,
     ...createAppConnector(parts),
     ...createTicketChanges(parts),
-  }) satisfies Partial<ShieldGatewayMethods>
-}
-
-type Methods = Record<string, (...input: never[]) => Promise<unknown>>
-
-/** Whatever fails on its way to the page, the page gets a sentence for the owner. */
-function tellingSentences<Offered extends Methods>(methods: Offered): Offered {
-  const telling = Object.entries(methods).map(([name, method]) => [
-    name,
-    async (...input: never[]) => {
-      try {
-        return await method(...input)
-      } catch (error) {
-        throw friendly(error)
-      }
-    },
-  ])
-  return Object.fromEntries(telling)
+  } satisfies Partial<ShieldGatewayMethods>
 }
