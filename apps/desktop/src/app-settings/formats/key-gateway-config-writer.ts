@@ -9,6 +9,7 @@ import type { ConfigTransform, ConfigUpdater } from '../updaters/config-updater.
 import { updatePrivateGatewayConfig } from '../updaters/linux-config-updater.ts'
 import { codexGatewayProfileToml } from './codex-profile.ts'
 import { connection, type GatewayConnection } from './connection.ts'
+import { withChanges } from './json-layout.ts'
 import { parseWithoutLoss, readSettings } from './json-texts.ts'
 import { assertKnownClineFormat, type FormatOptions, mergeSettings } from './merge-key-gateway-config.ts'
 import { assertNoLaterOverride } from './opencode-config.ts'
@@ -83,9 +84,12 @@ function transformFor(
     const existing = readSettings(text, (settings) => codec.parse(settings))
     const { config, replacesOwn } = mergeSettings(existing, gateway, options)
     if (gateway.app === 'opencode') assertNoLaterOverride(hooks.readOpenCodeJsonc?.() ?? '', gateway.providers)
-    const next = written(config, codec)
+    // Settings on a single line are laid out anew.
+    const hasLayout = codec === STRICT_JSON && text.trim().includes('\n')
+    const stringify = () => withChanges(text, existing, config)
+    const next = written(config, hasLayout ? { ...codec, stringify } : codec)
     hooks.onConfigValidated?.({ replacesOwn })
-    return `${next}\n`
+    return next.endsWith('\n') ? next : `${next}\n`
   }
 }
 

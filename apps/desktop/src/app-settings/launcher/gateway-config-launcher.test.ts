@@ -12,7 +12,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
 import { aGateway, refusal, theNextGateway } from '../formats/test/a-gateway.ts'
@@ -75,6 +75,16 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
     expect([mode(dirname(file)), mode(file)]).toEqual([0o700, 0o600])
   })
 
+  it('is connected in a home folder that lies below a link', async () => {
+    const { home, read } = await aHome()
+    const link = join(await aFolder(), 'home')
+    symlinkSync(dirname(home), link)
+    const launcher = createGatewayConfigLauncher({ home: join(link, basename(home)) })
+    await launcher.write(aGateway({ app }))
+    expect(read(file)).toContain('127.0.0.1')
+    expect(launcher.paths[app]).toBe(join(link, basename(home), file))
+  })
+
   it('is connected on Windows', async () => {
     const lists = playedAccessLists(INHERITED)
     const { launcher, read } = await aHome({ [file]: '' }, { platform: 'win32', aclExecFile: lists.execFile })
@@ -130,6 +140,25 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
     await expect(launcher.write(aGateway({ app }))).rejects.toThrow(refused)
     expect(readdirSync(dirname(at(file)))).toEqual([])
   })
+})
+
+// With a umask of 002, as many systems have it, each program leaves its folders open to the person's own group.
+it.each(['opencode', 'orvane-code'] as const)('connects %s below a folder that a group can write to', async (app) => {
+  const { launcher, at, mode, read } = await aHome()
+  for (const gateway of [aGateway({ app }), theNextGateway({ app })]) {
+    mkdirSync(at('.config'), { recursive: true })
+    chmodSync(at('.config'), 0o775)
+    await launcher.write(gateway)
+    expect(read(FILES[app])).toContain(gateway.token)
+    expect(mode('.config')).toBe(0o755)
+  }
+})
+
+it('refuses a link in the place of the folder above an app’s own', async () => {
+  const { launcher, at } = await aHome({ 'dotfiles/opencode/opencode.json': '' })
+  symlinkSync(at('dotfiles'), at('.config'))
+  const writing = launcher.write(aGateway({ app: 'opencode' }))
+  await expect(writing).rejects.toThrow(refusal('unsafe_config_directory'))
 })
 
 const MINE =
