@@ -10,6 +10,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
@@ -26,13 +27,14 @@ afterEach(() => void vi.restoreAllMocks())
 const NOW = Date.UTC(2026, 10, 8, 9, 5, 7, 42)
 const BACKUP = '.tavra-backup-2026-11-08T09-05-07-042Z'
 
-/** A home folder with these files, made by the apps themselves: everybody may read them. */
+/** A home folder with these files, made by the apps themselves long ago: everybody may read them. */
 async function aHome(files: Record<string, string | Buffer> = {}, options: Partial<LauncherOptions> = {}) {
   const home = await aFolder()
   const at = (path: string) => join(home, path)
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(at(path)), { recursive: true })
     writeFileSync(at(path), text, { mode: 0o644 })
+    utimesSync(at(path), 1, 1)
   }
   const launcher = createGatewayConfigLauncher({ home, now: () => NOW, env: {}, ...options })
   return {
