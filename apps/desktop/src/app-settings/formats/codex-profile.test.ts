@@ -53,6 +53,7 @@ it.each([
   ],
   ['a list over several lines', `${PROFILE}[features]\nnotify = [\n  "a", # [b]\n]\r\n`],
   ['a very long value', `${PROFILE}[a]\nb = "${'\\"'.repeat(400_000)}"\n`],
+  ['a value with very many line separators', `${PROFILE}[a]\nb = "${'\u2028'.repeat(100_000)}"\n`],
 ])('keeps %s byte for byte', (_what, profile) => {
   const start = performance.now()
   expect(codexGatewayProfileToml(profile, next) === renewed(profile)).toBe(true)

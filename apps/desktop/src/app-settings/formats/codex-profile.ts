@@ -21,7 +21,7 @@ model_provider = "${CODEX_PROVIDER}"
 const PARTS = new RegExp(String.raw`^((?:[^]*?\n)??)\n(\[model_providers\.${CODEX_PROVIDER}\]\n(?:.+\n){5})([^]*)$`)
 
 /** What stands behind the names of settings. It can be long, and only the names count here. */
-const VALUES = /^([^[=\n]*=).+$/gm
+const VALUES = /(?<=^|\n)([^[=\n]*=)[^\n]+/g
 
 /** Returns the new text of the profile. One that was changed in any other way than Codex does it is refused. */
 export function codexGatewayProfileToml(existing: string, input: GatewayConnection): string {
