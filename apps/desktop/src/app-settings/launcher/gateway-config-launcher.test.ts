@@ -199,6 +199,20 @@ describe('a backup', () => {
     expect([read(FILES.opencode), read(FILES.opencode + BACKUP)]).toEqual([OTHERS, 'earlier'])
   })
 
+  it('isn’t left half written on a full disk', async () => {
+    const fsImpl = {
+      ...nodeFs,
+      writeFileSync(path: string, contents: Buffer, options: object) {
+        nodeFs.writeFileSync(path, contents.subarray(0, 9), options)
+        throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
+      },
+    } as unknown as FileSystem
+    const { launcher, at, read } = await aHome({ [FILES.opencode]: MINE }, { fsImpl })
+    await expect(launcher.write(aGateway({ app: 'opencode' }))).rejects.toMatchObject({ code: 'ENOSPC' })
+    expect(readdirSync(at('.config/opencode'))).toEqual(['opencode.json'])
+    expect(read(FILES.opencode)).toBe(MINE)
+  })
+
   it.each<[string, ConnectableApp, Record<string, string>]>([
     ['codex_profile_conflict', 'codex', { [FILES.codex]: 'model = "mine"\n' }],
     ['orvane_code_config_conflict', 'orvane-code', { [FILES['orvane-code']]: '{}\n' }],
