@@ -273,9 +273,12 @@ describe('Codex’s own settings', () => {
     rmSync(at('.codex/config.toml'))
     execFileSync('mkfifo', [at('.codex/config.toml')])
     await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
-    rmSync(at('.codex/config.toml'))
-    symlinkSync('/dev/zero', at('.codex/config.toml'))
-    await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
+    // The second says that it is a file, and empty, but has no end.
+    for (const endless of ['/dev/zero', '/proc/self/pagemap']) {
+      rmSync(at('.codex/config.toml'))
+      symlinkSync(endless, at('.codex/config.toml'))
+      await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
+    }
     expect(performance.now() - start).toBeLessThan(500)
     expect(readdirSync(at('.codex'))).toEqual(['config.toml'])
   })
