@@ -113,7 +113,7 @@ const desktop = [
   ['src/gateway',        'agent-broker durable-rows src/vault'],
   ['src/app-settings',   'agent-broker local-agents src/vault src/gateway'],
   ['src/vault-runtime',  'web-core web-core/src/accounts durable-rows src/runtime src/vault src/gateway'],
-  ['src/shield',         'web-core web-core/src/accounts src/runtime src/lock'],
+  ['src/shield',         'web-core web-core/src/accounts src/runtime src/lock src/app-settings'],
   ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
   ['src/channels',       'desktop-bridge src/runtime src/app-scheme'],
   ['src/links',          'src/runtime src/app-scheme'],

@@ -6,6 +6,7 @@ import { BUILT_SITE } from '@orvane-tavra/web/built-site'
 import { createAppEnd } from './app-end.ts'
 import { APP_SCHEME_PRIVILEGES, createAppSchemeHandler } from './app-scheme/app-scheme.ts'
 import { APP_SCHEME } from './app-scheme/app-url.ts'
+import { createGatewayConfigLauncher } from './app-settings/launcher/gateway-config-launcher.ts'
 import { bridgeScriptPath } from './bridge-scripts/bridge-script-path.ts'
 import { isFromVaultPage, serveCalls } from './channels/serve-calls.ts'
 import { serveShieldCalls } from './channels/serve-shield-calls.ts'
@@ -166,6 +167,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         dataDir: join(dataFolder, 'shield-gateway'),
         getOrigin: () => server.origin,
         loadCore,
+        launcher: createGatewayConfigLauncher({ home: app.getPath('home') }),
         promptUnlock: prompt.prompt,
         isUnlockSender: prompt.isTrustedSender,
         cloud: {

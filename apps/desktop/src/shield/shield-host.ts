@@ -3,6 +3,7 @@
  *
  * Building it starts nothing. Whoever starts the app hands its maker over; without one, the app is a vault alone.
  */
+import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-config-launcher.ts'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
 
@@ -24,6 +25,8 @@ export interface ShieldHostOptions {
   /** The vault server that the window works with now. */
   getOrigin(): string
   loadCore: typeof loadCore
+  /** Writes the settings of AI apps. */
+  launcher: GatewayConfigLauncher
   /** Opens the unlock window, and completes when it is closed for any reason. */
   promptUnlock(): Promise<void>
   isUnlockSender(event: Sender): boolean

@@ -14,3 +14,4 @@ export {
   writeCodexConfig,
 } from './codex-config.ts'
 export { headersCommand } from './headers-command.ts'
+export { readTomlLines, type TomlLine } from './toml-lines.ts'
