@@ -4,7 +4,7 @@ import { ConfigError } from '../config-error.ts'
 import type { Settings } from './merged-settings.ts'
 
 /** A regular expression for a text in JSON, with its quotes. */
-export const JSON_TEXT = String.raw`"[^"\\]*(?:\\[^][^"\\]*)*(?:"|$)`
+export const JSON_TEXT = String.raw`"[^"\\]*(?:\\[^]?[^"\\]*)*(?:"|$)`
 const TOKENS = new RegExp(String.raw`${JSON_TEXT}|-?\d[\d.eE+-]*|\s+`, 'g')
 const COMMENTS = new RegExp(String.raw`(${JSON_TEXT})|//[^\n\r]*|/\*[^]*?(?:\*/|$)|^\uFEFF`, 'g')
 const LAST_COMMAS = new RegExp(String.raw`(${JSON_TEXT})|,(?=\s*[}\]])`, 'g')

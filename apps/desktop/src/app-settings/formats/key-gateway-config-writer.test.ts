@@ -163,6 +163,7 @@ it.each<[string, object, object, string]>([
   ['a vault that was locked', { validateSession: () => false }, {}, 'gateway_session_invalidated'],
   ['an answer that isn’t quite yes', { validateSession: () => 1 }, {}, 'gateway_session_invalidated'],
   ['no way to ask', { validateSession: true }, {}, 'gateway_session_invalidated'],
+  ['a vault that can’t say', { validateSession: () => JSON.parse('') }, {}, 'gateway_session_invalidated'],
   ['Cline', { app: 'cline' }, {}, 'cline_extension_secret_storage_required'],
   ['no path', { app: 'cline' }, { clineFormat: 'providers-v1' }, 'app_config_path_required'],
   ['a codec that can’t write', {}, { jsonCodec: { parse: JSON.parse } }, 'config_codec_required'],

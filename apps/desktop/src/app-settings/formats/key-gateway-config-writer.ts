@@ -5,7 +5,7 @@
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import type { GatewayApp } from '../../gateway/apps-and-providers.ts'
 import { ConfigError } from '../config-error.ts'
-import type { ConfigTransform, ConfigUpdater } from '../updaters/config-updater.ts'
+import { assertSession, type ConfigTransform, type ConfigUpdater, sessionTest } from '../updaters/config-updater.ts'
 import { updatePrivateGatewayConfig } from '../updaters/linux-config-updater.ts'
 import { codexGatewayProfileToml } from './codex-profile.ts'
 import { connection, type GatewayConnection } from './connection.ts'
@@ -54,10 +54,8 @@ export function createKeyGatewayConfigWriter(options: ConfigWriterOptions) {
 
   return async function writeConfig(input: ConfigWriterInput, hooks: ConfigWriterHooks = {}): Promise<void> {
     const gateway = connection(input)
-    const { app, validateSession = () => true } = gateway
-    if (typeof validateSession !== 'function' || validateSession() !== true) {
-      throw new ConfigError('gateway_session_invalidated')
-    }
+    const { app, validateSession } = gateway
+    assertSession(sessionTest({ validateSession }))
     if (app === 'cline') assertKnownClineFormat(clineFormat)
     const file = paths[app]
     if (!file) throw new ConfigError('app_config_path_required')

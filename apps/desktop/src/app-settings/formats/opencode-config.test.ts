@@ -128,6 +128,13 @@ it.each([
   expect(() => assertNoLaterOverride(jsonc, ['openai'])).not.toThrow()
 })
 
+it('refuses a later file at once that breaks off in a long text', () => {
+  const start = performance.now()
+  const read = () => assertNoLaterOverride(`{ "a": "${'\\"'.repeat(50_000)}\\`, ['openai'])
+  expect(read).toThrow(refusal('config_parse_failed'))
+  expect(performance.now() - start).toBeLessThan(500)
+})
+
 it('refuses a later file that it can’t read, without a word of it', () => {
   const read = () => assertNoLaterOverride('{ "apiKey": sk-secret }', ['openai'])
   expect(read).toThrow(refusal('config_parse_failed'))

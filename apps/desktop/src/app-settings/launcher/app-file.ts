@@ -52,7 +52,14 @@ export function backUp(file: string, nowMs: number, fs: FileSystem): void {
   const found = readAppFile(file, fs)
   if (!found) return
   const time = new Date(nowMs).toISOString().replace(/[:.]/g, '-')
-  fs.writeFileSync(`${file}.tavra-backup-${time}`, found.bytes, { flag: 'wx', mode: 0o600, flush: true })
+  const copy = `${file}.tavra-backup-${time}`
+  try {
+    fs.writeFileSync(copy, found.bytes, { flag: 'wx', mode: 0o600, flush: true })
+  } catch (error) {
+    // On a full disk, half a copy would be left, which nobody could tell from a whole one.
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') fs.rmSync(copy, { force: true })
+    throw error
+  }
 }
 
 /**

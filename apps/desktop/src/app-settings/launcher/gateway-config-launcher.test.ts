@@ -10,6 +10,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
@@ -26,13 +27,14 @@ afterEach(() => void vi.restoreAllMocks())
 const NOW = Date.UTC(2026, 10, 8, 9, 5, 7, 42)
 const BACKUP = '.tavra-backup-2026-11-08T09-05-07-042Z'
 
-/** A home folder with these files, made by the apps themselves: everybody may read them. */
+/** A home folder with these files, made by the apps themselves long ago: everybody may read them. */
 async function aHome(files: Record<string, string | Buffer> = {}, options: Partial<LauncherOptions> = {}) {
   const home = await aFolder()
   const at = (path: string) => join(home, path)
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(at(path)), { recursive: true })
     writeFileSync(at(path), text, { mode: 0o644 })
+    utimesSync(at(path), 1, 1)
   }
   const launcher = createGatewayConfigLauncher({ home, now: () => NOW, env: {}, ...options })
   return {
@@ -197,6 +199,20 @@ describe('a backup', () => {
     expect([read(FILES.opencode), read(FILES.opencode + BACKUP)]).toEqual([OTHERS, 'earlier'])
   })
 
+  it('isn’t left half written on a full disk', async () => {
+    const fsImpl = {
+      ...nodeFs,
+      writeFileSync(path: string, contents: Buffer, options: object) {
+        nodeFs.writeFileSync(path, contents.subarray(0, 9), options)
+        throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
+      },
+    } as unknown as FileSystem
+    const { launcher, at, read } = await aHome({ [FILES.opencode]: MINE }, { fsImpl })
+    await expect(launcher.write(aGateway({ app: 'opencode' }))).rejects.toMatchObject({ code: 'ENOSPC' })
+    expect(readdirSync(at('.config/opencode'))).toEqual(['opencode.json'])
+    expect(read(FILES.opencode)).toBe(MINE)
+  })
+
   it.each<[string, ConnectableApp, Record<string, string>]>([
     ['codex_profile_conflict', 'codex', { [FILES.codex]: 'model = "mine"\n' }],
     ['orvane_code_config_conflict', 'orvane-code', { [FILES['orvane-code']]: '{}\n' }],
@@ -257,9 +273,12 @@ describe('Codex’s own settings', () => {
     rmSync(at('.codex/config.toml'))
     execFileSync('mkfifo', [at('.codex/config.toml')])
     await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
-    rmSync(at('.codex/config.toml'))
-    symlinkSync('/dev/zero', at('.codex/config.toml'))
-    await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
+    // The second says that it is a file, and empty, but has no end.
+    for (const endless of ['/dev/zero', '/proc/self/pagemap']) {
+      rmSync(at('.codex/config.toml'))
+      symlinkSync(endless, at('.codex/config.toml'))
+      await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
+    }
     expect(performance.now() - start).toBeLessThan(500)
     expect(readdirSync(at('.codex'))).toEqual(['config.toml'])
   })
