@@ -116,8 +116,9 @@ describe('a changed ticket', () => {
       await (what === 'a lock' ? host.lock() : shield.revoke(id))
       return run()
     }
-    await expect(shield.updateTicket(id, { rules: { anthropic: 'allowed' } })).rejects.toThrow(sentence)
-    expect(await shield.apps()).toMatchObject([{ rules: { openai: 'allowed', anthropic: 'never' } }])
+    const dailyCap = { kind: 'requests', amount: 7 } as const
+    await expect(shield.updateTicket(id, { dailyCap })).rejects.toThrow(sentence)
+    expect(await shield.apps()).toMatchObject([{ dailyCap: { amount: 200 } }])
   })
 })
 
