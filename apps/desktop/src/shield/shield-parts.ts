@@ -25,7 +25,7 @@ export interface ShieldParts {
   runtime(): VaultRuntime | null
   /** Returns the owner whose vault is unlocked now. Asks nobody. */
   unlockedOwner(): UnlockedOwner | null
-  /** The owner whose vault is unlocked, or was the last to be since the start and the last sign-out. */
+  /** The owner whose vault is unlocked, or was the last to be. After a sign-out there is none. */
   lastOwner(): string | null
   /** Returns the owner, whom it asks to unlock the vault if need be. Refuses when it stays locked. */
   requireUnlocked(): Promise<UnlockedOwner>

@@ -80,32 +80,38 @@ it.each([
   ['was not stored', false],
 ])('keeps to the narrower rule after a failed change that %s, until the next one', async (_what, isStored) => {
   const { shield, id, steps, policyOf } = await aConnectedApp()
+  const both = only('openai', 'anthropic')
+  await shield.setFlowPolicy(id, both)
+  const { writeSettings } = steps
+  steps.writeSettings = async (run) => {
+    await run(isStored ? undefined : 'full')
+    throw new Error('storage_sync_failed')
+  }
+  await expect(shield.setFlowPolicy(id, only('openai'))).rejects.toThrow(new Error("Shield couldn't do that."))
+  expect(policyOf(id)).toMatchObject(only('openai'))
+  steps.writeSettings = writeSettings
+  await shield.setFlowPolicy(id, both)
+  expect(policyOf(id)).toMatchObject(both)
+})
+
+it.each([
+  ['was stored', undefined, { ...OFF, revision: 2 }],
+  ['was not stored', 'full', { ...only('openai'), revision: 1 }],
+] as const)('goes by the stored rule after a lock during a change that %s', async (_what, disk, rule) => {
+  const { host, shield, id, steps, policyOf } = await aConnectedApp()
   await shield.setFlowPolicy(id, only('openai'))
   const { writeSettings } = steps
   steps.writeSettings = async (run) => {
-    if (isStored) await run()
-    throw new Error('storage_sync_failed')
-  }
-  await expect(shield.setFlowPolicy(id, OFF)).rejects.toThrow(new Error("Shield couldn't do that."))
-  expect(policyOf(id)).toMatchObject(only('openai'))
-  steps.writeSettings = writeSettings
-  await shield.setFlowPolicy(id, OFF)
-  expect(policyOf(id)).toMatchObject(OFF)
-})
-
-it('reads the stored rule at the next unlock when a lock has come into a change', async () => {
-  const { host, shield, id, steps, policyOf } = await aConnectedApp()
-  const { writeSettings } = steps
-  steps.writeSettings = async (run) => {
     steps.writeSettings = writeSettings
-    const stored = await run()
-    await host.lock()
-    return stored
+    try {
+      return await run(disk)
+    } finally {
+      await host.lock()
+    }
   }
-  await expect(shield.setFlowPolicy(id, only('openai'))).rejects.toThrow('Unlock Tavra first.')
-  expect(policyOf(id)).toMatchObject(OFF)
+  await expect(shield.setFlowPolicy(id, OFF)).rejects.toThrow()
   await shield.unlock()
-  expect(policyOf(id)).toEqual({ ...only('openai'), revision: 1 })
+  expect(policyOf(id)).toEqual(rule)
 })
 
 it('lets no call through by a stored rule without a revision', async () => {

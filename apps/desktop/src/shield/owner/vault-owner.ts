@@ -3,7 +3,6 @@
  *
  * A lock wins over an unlock that is under way, also while the window for it isn't even open yet.
  */
-
 import type { VaultRuntimes } from '../runtimes/vault-runtimes.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { UnlockedOwner } from '../shield-parts.ts'

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { API_KEY, aShield } from '../test/a-shield.ts'
@@ -47,7 +48,7 @@ it.each([
   const { writeSettings } = steps
   steps.writeSettings = async (run) => {
     steps.writeSettings = writeSettings
-    if (isStored) await run()
+    await run(isStored ? undefined : 'full')
     throw new Error('storage_sync_failed')
   }
   await expect(shield.setProviderKey('openai', second)).rejects.toThrow(new Error("Shield couldn't do that."))
@@ -69,12 +70,15 @@ it('says so when a failed change can’t be taken back', async () => {
 
 it('also reaches an app that is being connected at that moment', async () => {
   const { shield, steps, second, keyOfNextCall } = await aConnectedApp()
-  const { writeAppConfig } = steps
+  const { readSettings } = steps
   let changed: Promise<true> | undefined
-  steps.writeAppConfig = (run) => {
-    steps.writeAppConfig = writeAppConfig
+  steps.readSettings = async (run) => {
+    steps.readSettings = readSettings
+    const stored = await run()
     changed = shield.setProviderKey('openai', second)
-    return run()
+    // It has to wait until the app is connected, but would have had the time.
+    await Promise.race([changed, pause(500)])
+    return stored
   }
   await shield.connect({ app: 'opencode' })
   await changed

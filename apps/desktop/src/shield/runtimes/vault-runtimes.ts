@@ -37,6 +37,7 @@ export function createVaultRuntimes({ getOrigin, build, onClose }: VaultRuntimes
       replacing = null
     })
     await replacing
+    // Another server may have been chosen in the meantime.
     return ensure()
   }
 
@@ -44,8 +45,7 @@ export function createVaultRuntimes({ getOrigin, build, onClose }: VaultRuntimes
     await closeCurrent()
     const origin = getOrigin()
     const runtime = await build(origin)
-    // Another server may have been chosen in the meantime.
-    if (isClosed || origin !== getOrigin()) await closeQuietly(runtime)
+    if (isClosed) await closeQuietly(runtime)
     else current = { origin, runtime }
   }
 

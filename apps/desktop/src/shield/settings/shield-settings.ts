@@ -2,7 +2,6 @@
  * What the owners of vaults have set in Shield on this computer: the key of each provider, the apps that they connected and
  * what those may reach. The file holds ids, never a key or a token.
  */
-
 import type { FlowPolicy, ShieldCap } from '@orvane-tavra/desktop-bridge'
 import type { RowsStore } from '@orvane-tavra/durable-rows'
 import type { GatewayApp, KeyProvider } from '../../gateway/apps-and-providers.ts'

@@ -1,6 +1,6 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { createDurableRowsStore, type RowsStore } from '@orvane-tavra/durable-rows'
+import { createDurableRowsStore, type RowsStore, type Transact } from '@orvane-tavra/durable-rows'
 import { onTestFinished, vi } from 'vitest'
 import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
 import type { startAccountServer } from '../../../../server/test/account-server.ts'
@@ -18,6 +18,8 @@ export const API_KEY = 'sk-Tidal-Lantern-7741-fern'
 
 type Server = Awaited<ReturnType<typeof startAccountServer>>
 type Step = <Answer>(run: () => Promise<Answer>) => Promise<Answer>
+/** A full disk takes nothing of a change that has been decided. */
+type Write = <Answer>(run: (disk?: 'full') => Promise<Answer>) => Promise<Answer>
 
 let people = 0
 
@@ -36,7 +38,7 @@ export async function aShield(server: Server, changes: Partial<ShieldHostOptions
   const dataDir = join(home, 'shield-gateway')
   const window = {} as Sender
   /** Each carries out something of the host's. Tests let a lock, a failure or another change come in there. */
-  const steps: Record<'readSettings' | 'writeSettings' | 'writeAppConfig', Step> = {
+  const steps: { readSettings: Step; writeSettings: Write; writeAppConfig: Step } = {
     readSettings: (run) => run(),
     writeSettings: (run) => run(),
     writeAppConfig: (run) => run(),
@@ -45,13 +47,15 @@ export async function aShield(server: Server, changes: Partial<ShieldHostOptions
   function makeStore(file: string): RowsStore {
     const store = createDurableRowsStore({ file })
     if (!file.endsWith('shield-settings.json')) return store
-    const write: RowsStore = Object.assign(
-      (...asked: Parameters<RowsStore>) => steps.writeSettings(() => store(...asked)),
-      {
-        read: () => steps.readSettings(store.read),
-      },
-    )
-    return write
+    const write: Transact = (change) =>
+      steps.writeSettings((disk) =>
+        store((rows) => {
+          const changed = change(rows)
+          if (disk === 'full') throw new Error('storage_full')
+          return changed
+        }),
+      )
+    return Object.assign(write, { read: () => steps.readSettings(store.read) })
   }
 
   let policyOf: KeyGatewayOptions['flowPolicy']
