@@ -1,3 +1,4 @@
+import { createDurableRowsStore, type RowsStore, type Transact } from '@orvane-tavra/durable-rows'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { aShield } from '../test/a-shield.ts'
@@ -103,6 +104,26 @@ describe('a changed ticket', () => {
     const renewed = (await shield.renew(id)).id
     await host.lock()
     await expect(shield.updateTicket(renewed, {})).rejects.toThrow(ENDED)
+  })
+
+  it('shows the cap that counts when a lock has overtaken its change', async () => {
+    let beforeBudget = () => {}
+    const makeStore = (file: string): RowsStore => {
+      const store = createDurableRowsStore({ file })
+      const change: Transact = (transform) => {
+        if (file.endsWith('shield-budget.json')) beforeBudget()
+        return store(transform)
+      }
+      return Object.assign(change, { read: store.read })
+    }
+    const { shield, host, addKey, callAsOpenCode } = await aShield(server, { makeStore })
+    await shield.setProviderKey('openai', await addKey('openai'))
+    const { id } = await shield.connect({ app: 'opencode' })
+    await callAsOpenCode()
+    beforeBudget = () => void host.lock()
+    const dailyCap = { kind: 'usd', amount: 2.5 } as const
+    await expect(shield.updateTicket(id, { dailyCap })).rejects.toThrow(UNLOCK_FIRST)
+    expect(await shield.apps()).toMatchObject([{ dailyCap, spentToday: 2.5 }])
   })
 
   it.each([
