@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
@@ -58,6 +58,17 @@ describe('connect', () => {
     expect(again.ticket).toMatchObject({ rules, dailyCap: { kind: 'usd', amount: 2.5 } })
     expect(await shield.apps()).toMatchObject([{ id: again.id, rules, dailyCap: { kind: 'usd', amount: 2.5 } }])
     expect(await shield.flowPolicy(again.id)).toMatchObject({ strict: false })
+  })
+
+  it('ends the token of before', async () => {
+    const { shield, options, callAsOpenCode } = await aShieldWithKeys('openai')
+    const file = options.launcher.paths.opencode
+    await shield.connect({ app: 'opencode' })
+    const before = await readFile(file)
+    await shield.connect({ app: 'opencode' })
+    expect((await callAsOpenCode()).status).toBe(200)
+    await writeFile(file, before)
+    expect((await callAsOpenCode()).status).toBe(401)
   })
 
   it('leaves an app with one ticket when its owner presses twice', async () => {

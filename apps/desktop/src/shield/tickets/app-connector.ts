@@ -13,7 +13,7 @@ import { refuse } from '../sentences/shield-error.ts'
 import type { OwnerSettings, StoredTicket } from '../settings/shield-settings.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
 import { chosenKeys, keysFor, keysOf, providersIn } from './app-keys.ts'
-import { capInForce, DEFAULT_CAPS, gatewayCap } from './daily-cap.ts'
+import { DEFAULT_CAPS, gatewayCap, shownCap } from './daily-cap.ts'
 import { assertConnectionId, connectableApp, fieldsOf } from './page-input.ts'
 import { revokeWhere } from './revoke-where.ts'
 import { isoTime, rulesFor, warningsAbout } from './ticket-view.ts'
@@ -83,13 +83,13 @@ export function createAppConnector(parts: ShieldParts) {
       revokeWhere(keys, (other) => other.app === app && other.id !== id)
       assertUnlocked(owner)
       // An app that had a cap already keeps that one.
-      const connection = keys.apps().find((other) => other.id === id)
+      const capInForce = owner.runtime.capOf(owner.ownerId, app) ?? cap
       const ticket = {
         id,
         app,
         providers,
         items,
-        dailyCap: connection ? capInForce(connection) : dailyCap,
+        dailyCap: shownCap(capInForce),
         expiresAt: policy.expiresAt,
         createdAt: clock(),
         endedAt: null,

@@ -1,18 +1,16 @@
 /** What an app may use a day: for its owner in dollars or calls, for the gateway in cents or calls. */
 import type { ShieldCap } from '@orvane-tavra/desktop-bridge'
-import type { GatewayApp } from '../../gateway/apps-and-providers.ts'
+import type { ConnectableApp } from '../../app-settings/launcher/gateway-config-paths.ts'
 import type { AppCap } from '../../gateway/budget/app-budget.ts'
-import type { GatewayConnectionView } from '../../gateway/key-gateway.ts'
 import { NANOS_PER_CENT } from '../../gateway/prices/nano-dollars.ts'
 import { isWithin } from '../../vault/plain-records.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import { fieldsOf } from './page-input.ts'
 
 /** What a newly connected app gets, until its owner decides. */
-export const DEFAULT_CAPS: Readonly<Record<GatewayApp, ShieldCap>> = {
+export const DEFAULT_CAPS: Readonly<Record<ConnectableApp, ShieldCap>> = {
   opencode: { kind: 'requests', amount: 200 },
   codex: { kind: 'requests', amount: 200 },
-  cline: { kind: 'requests', amount: 200 },
   'orvane-code': { kind: 'usd', amount: 5 },
 }
 
@@ -36,8 +34,7 @@ export function gatewayCap(cap: unknown): AppCap {
   return { kind, cents }
 }
 
-/** Returns the cap under which an app's calls are made now. */
-export function capInForce(connection: GatewayConnectionView): ShieldCap {
-  if ('dailySpendCents' in connection) return { kind: 'usd', amount: connection.dailySpendCents / 100 }
-  return { kind: 'requests', amount: connection.dailyRequests ?? 0 }
+/** Returns a cap of the gateway's for the owner. */
+export function shownCap(cap: AppCap): ShieldCap {
+  return cap.kind === 'usd' ? { kind: 'usd', amount: cap.cents / 100 } : { kind: 'requests', amount: cap.limit }
 }

@@ -1,3 +1,4 @@
+import { createDurableRowsStore, type RowsStore, type Transact } from '@orvane-tavra/durable-rows'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { aShield } from '../test/a-shield.ts'
@@ -105,6 +106,26 @@ describe('a changed ticket', () => {
     await expect(shield.updateTicket(renewed, {})).rejects.toThrow(ENDED)
   })
 
+  it('shows the cap that counts when a lock has overtaken its change', async () => {
+    let beforeBudget = () => {}
+    const makeStore = (file: string): RowsStore => {
+      const store = createDurableRowsStore({ file })
+      const change: Transact = (transform) => {
+        if (file.endsWith('shield-budget.json')) beforeBudget()
+        return store(transform)
+      }
+      return Object.assign(change, { read: store.read })
+    }
+    const { shield, host, addKey, callAsOpenCode } = await aShield(server, { makeStore })
+    await shield.setProviderKey('openai', await addKey('openai'))
+    const { id } = await shield.connect({ app: 'opencode' })
+    await callAsOpenCode()
+    beforeBudget = () => void host.lock()
+    const dailyCap = { kind: 'usd', amount: 2.5 } as const
+    await expect(shield.updateTicket(id, { dailyCap })).rejects.toThrow(UNLOCK_FIRST)
+    expect(await shield.apps()).toMatchObject([{ dailyCap, spentToday: 2.5 }])
+  })
+
   it.each([
     ['a lock', UNLOCK_FIRST],
     ['a revoke', ENDED],
@@ -116,8 +137,9 @@ describe('a changed ticket', () => {
       await (what === 'a lock' ? host.lock() : shield.revoke(id))
       return run()
     }
-    await expect(shield.updateTicket(id, { rules: { anthropic: 'allowed' } })).rejects.toThrow(sentence)
-    expect(await shield.apps()).toMatchObject([{ rules: { openai: 'allowed', anthropic: 'never' } }])
+    const dailyCap = { kind: 'requests', amount: 7 } as const
+    await expect(shield.updateTicket(id, { dailyCap })).rejects.toThrow(sentence)
+    expect(await shield.apps()).toMatchObject([{ dailyCap: { amount: 200 } }])
   })
 })
 

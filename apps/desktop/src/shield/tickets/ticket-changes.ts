@@ -7,7 +7,7 @@ import { recheckItems } from '../provider-keys/provider-items.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
 import { keysOf, providersIn } from './app-keys.ts'
-import { capInForce, gatewayCap } from './daily-cap.ts'
+import { gatewayCap, shownCap } from './daily-cap.ts'
 import { assertConnectionId, fieldsOf } from './page-input.ts'
 import { revokeWhere } from './revoke-where.ts'
 
@@ -44,14 +44,16 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
     const expiresAt = expiresIn === undefined ? undefined : clock() + spanMs(expiresIn)
     const cap = dailyCap === undefined ? null : gatewayCap(dailyCap)
 
-    // Only this part can still be refused.
-    if (cap) await keys.setCap(id, cap)
+    // The owner may have revoked it in the meantime.
     liveConnection(id, owner)
+    // The one part that can still be refused comes first.
+    if (cap) await keys.setCap(id, cap)
     const changed = keys.update(id, { ...(items && { providers: providersIn(items), items }), expiresAt })
     await settings.changeOwner(owner.ownerId, ({ tickets }) => {
       const ticket = tickets.find((other) => other.id === id)
+      if (!ticket) return
       const { providers, items, expiresAt } = changed
-      if (ticket) Object.assign(ticket, { providers, items, expiresAt, dailyCap: capInForce(changed) })
+      Object.assign(ticket, { providers, items, expiresAt }, cap && { dailyCap: shownCap(cap) })
     })
   }
 

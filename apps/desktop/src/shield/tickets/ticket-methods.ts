@@ -36,8 +36,8 @@ export function createTicketMethods(parts: ShieldParts) {
     return tickets.flatMap((ticket) => {
       if (!isGatewayApp(ticket.app)) return []
       const connection = connections.find(({ id }) => id === ticket.id)
-      const usedToday = runtime.usedToday(ownerId, ticket.app)
-      const view = ticketView(ticket, { connection, isLocked, usedToday, bootTime })
+      const use = { cap: runtime.capOf(ownerId, ticket.app), usedToday: runtime.usedToday(ownerId, ticket.app) }
+      const view = ticketView(ticket, { connection, isLocked, ...use, bootTime })
       return { ...view, ...warningsAbout(ticket.app, launcher) }
     })
   }

@@ -2,24 +2,27 @@
 import type { ProviderRule, ShieldTicket, ShieldWarning } from '@orvane-tavra/desktop-bridge'
 import type { GatewayConfigLauncher } from '../../app-settings/launcher/gateway-config-launcher.ts'
 import { type GatewayApp, type KeyProvider, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
+import type { AppCap } from '../../gateway/budget/app-budget.ts'
 import type { GatewayConnectionView } from '../../gateway/key-gateway.ts'
 import type { StoredTicket } from '../settings/shield-settings.ts'
-import { capInForce, NANOS_PER_DOLLAR } from './daily-cap.ts'
+import { NANOS_PER_DOLLAR, shownCap } from './daily-cap.ts'
 
 interface TicketState {
   /** The app's connection, if it's alive. */
   connection: GatewayConnectionView | undefined
   isLocked: boolean
-  /** In calls or nano-dollars. */
+  /** The cap under which the app's next call will count. */
+  cap: AppCap | undefined
+  /** In calls or nano-dollars, as the cap is. */
   usedToday: number
   /** No connection from before this time is alive. */
   bootTime: number
 }
 
 export function ticketView(ticket: StoredTicket, state: TicketState): ShieldTicket {
-  const { connection, usedToday } = state
+  const { connection, cap, usedToday } = state
   const { providers, items } = connection ?? ticket
-  const dailyCap = connection ? capInForce(connection) : ticket.dailyCap
+  const dailyCap = cap ? shownCap(cap) : ticket.dailyCap
   return {
     id: ticket.id,
     app: ticket.app,
