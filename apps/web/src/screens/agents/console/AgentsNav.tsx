@@ -67,6 +67,6 @@ export function AgentTabList({ overview, selected, panelId, onSelect }: AgentTab
   )
 }
 
-function bringIntoSight(tab: HTMLElement | null) {
+export function bringIntoSight(tab: HTMLElement | null) {
   tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }

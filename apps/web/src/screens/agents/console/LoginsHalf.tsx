@@ -53,10 +53,12 @@ export interface LoginsHalfProps extends HalfProps {
   onRefreshItems: () => Promise<readonly DecryptedItem[]>
   onFlagForRotation: FlagForRotation
   onOpenItem: (itemId: string) => void
+  /** Absent where no desktop app answers. */
+  onOpenShield?: () => void
 }
 
 export function LoginsHalf(props: LoginsHalfProps) {
-  const { calls, accountsMode, items, requestDrafts, onOpenItem } = props
+  const { calls, accountsMode, items, requestDrafts, onOpenItem, onOpenShield } = props
   const place = useConsolePlace()
   const toast = useToast()
   const { section } = place
@@ -79,7 +81,7 @@ export function LoginsHalf(props: LoginsHalfProps) {
 
   const { label, Section } = AGENT_SECTIONS.find(({ id }) => id === section)!
   const sectionProps: SectionProps = {
-    ...{ calls, accountsMode, items, requestDrafts, targets, onOpenItem },
+    ...{ calls, accountsMode, items, requestDrafts, targets, onOpenItem, onOpenShield },
     ...{ data, tokens, now, actions, load, auditChoice, toRotate: stopAll.toRotate },
     ...overview,
     onChooseAudit: (changes) => setAuditChoice((last) => ({ ...last, ...changes })),
@@ -163,6 +165,7 @@ export function LoginsHalf(props: LoginsHalfProps) {
               connectionUnknown={tokens.isUnknown}
               onPickInstall={(agentUid) => place.go({ agent: { ...place.agent!, agentUid } })}
               onSaved={load}
+              onOpenShield={onOpenShield}
               onBack={closeAgent}
               onUnsavedChange={place.setUnsaved}
             />
