@@ -13,11 +13,13 @@ interface ChoiceGroupProps<T extends string | number> {
   onPick: (value: T) => void
   look?: 'segments' | 'chips'
   isDisabled?: boolean
+  /** Whether a press on the chosen value picks it again, as with "7 days" that begin now. */
+  canPickAgain?: boolean
 }
 
 /** A choice of one among several values. The browser's radio buttons bring the one tab stop and the arrow keys. */
 export function ChoiceGroup<T extends string | number>(props: ChoiceGroupProps<T>) {
-  const { label, options, value, onPick, look = 'segments', isDisabled } = props
+  const { label, options, value, onPick, look = 'segments', isDisabled, canPickAgain } = props
   const group = useId()
   return (
     <div className={look} role="radiogroup" aria-label={label}>
@@ -30,6 +32,7 @@ export function ChoiceGroup<T extends string | number>(props: ChoiceGroupProps<T
             checked={option.value === value}
             disabled={isDisabled}
             onChange={() => onPick(option.value)}
+            onClick={() => canPickAgain && option.value === value && onPick(option.value)}
           />
           {option.label}
         </label>

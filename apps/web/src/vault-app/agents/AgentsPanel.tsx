@@ -1,12 +1,10 @@
 import { useState } from 'react'
-import { sentenceOf } from '../../lib/sentence-of.ts'
 import { AgentsScreen } from '../../screens/agents/console/AgentsScreen.tsx'
-import { saveApiSecretItem } from '../items/save-api-secret-item.ts'
 import type { PanelProps } from '../open-vault/panel-props.ts'
 import { openPanel, setUnsaved } from '../open-vault/selection.ts'
+import { createKeyFlows } from '../shield/create-key-flows.ts'
 import { openShieldGateway } from '../shield/open-shield-gateway.ts'
 import { isLocalVault } from '../state.ts'
-import { explainFailure } from '../steps.ts'
 import { refreshPendingCounts } from '../sync/refresh-pending-counts.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
 import { personalVault } from '../vaults/personal-vault.ts'
@@ -16,6 +14,7 @@ import { flagItemsTouchedByAgents } from './flag-items-touched-by-agents.ts'
 export function AgentsPanel({ app, state, view }: PanelProps) {
   const [calls] = useState(() => agentCalls(app))
   const [gateway] = useState(() => openShieldGateway(app))
+  const [keyFlows] = useState(() => createKeyFlows(app, gateway))
   return (
     <AgentsScreen
       logins={{
@@ -35,7 +34,7 @@ export function AgentsPanel({ app, state, view }: PanelProps) {
       shield={{
         gateway,
         items: view.userItems,
-        onSaveApiSecret: (payload) => explainFailure(saveApiSecretItem(app, payload), sentenceOf),
+        keyFlows,
       }}
       onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
     />

@@ -13,7 +13,7 @@ interface AgentsScreenProps extends Pick<HalfProps, 'onUnsavedChange'> {
   /** What only the half about logins needs. */
   logins: Omit<LoginsHalfProps, keyof HalfProps | 'onOpenShield'>
   /** What only Shield needs. */
-  shield: Pick<ShieldScreenProps, 'gateway' | 'items' | 'onSaveApiSecret'>
+  shield: Pick<ShieldScreenProps, 'gateway' | 'items' | 'keyFlows'>
 }
 
 const HALVES = [

@@ -21,7 +21,7 @@ import { useShieldPlace } from './use-shield-place.ts'
 import type { ShieldView, ViewProps } from './view-props.ts'
 
 export interface ShieldScreenProps
-  extends Partial<Pick<ViewProps, 'now' | 'onSaveApiSecret' | 'initialConnected' | 'onNotNow'>> {
+  extends Partial<Pick<ViewProps, 'now' | 'keyFlows' | 'initialConnected' | 'onNotNow'>> {
   gateway: ShieldGateway
   items: readonly DecryptedItem[]
   /** The choice between the halves of the agents panel. */
@@ -65,7 +65,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
       go('passport')
     },
     openRequest: setRequest,
-    onSaveApiSecret: props.onSaveApiSecret,
+    keyFlows: props.keyFlows,
     onNotNow: props.onNotNow,
     initialConnected: props.initialConnected,
   }

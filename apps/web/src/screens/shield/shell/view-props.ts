@@ -1,6 +1,7 @@
 /** The views of Shield, and what the frame around them has for each. */
 import type { ConnectedApp, ShieldRequest, ShieldTicket } from '@orvane-tavra/desktop-bridge'
-import type { DecryptedItem, ItemPayload } from '@orvane-tavra/web-core'
+import type { DecryptedItem } from '@orvane-tavra/web-core'
+import type { KeyFlows } from '../connect/key-choice.ts'
 import type { ShieldGateway } from '../model/shield-gateway.ts'
 import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
 import type { VaultKeys } from '../pieces/vault-keys.ts'
@@ -32,8 +33,8 @@ export interface ViewProps {
   report: (event: NoticeEvent) => void
   /** Opens the window in which the owner unlocks the desktop app's vault. Absent where there is none. */
   unlock: (() => void) | undefined
-  /** Saves a pasted key in the vault and returns the id of its item. Absent where nothing can be pasted. */
-  onSaveApiSecret: ((payload: ItemPayload) => Promise<string>) | undefined
+  /** Absent where there is no vault from which Shield could get a key. */
+  keyFlows: KeyFlows | undefined
 
   /** Shows what one app may use, by the id of its ticket. */
   openTicket: (ticketId: string) => void

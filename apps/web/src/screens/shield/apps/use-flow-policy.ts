@@ -1,0 +1,67 @@
+import type { FlowPolicy, ShieldTicket } from '@orvane-tavra/desktop-bridge'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { sentenceOf } from '../../../lib/sentence-of.ts'
+import { NOT_DONE } from '../shell/notice.ts'
+import type { ViewProps } from '../shell/view-props.ts'
+import { flowPolicyView } from './flow-policy-view.ts'
+
+/** By the ids of tickets. */
+type Policies = Readonly<Record<string, FlowPolicy>>
+
+interface FlowPolicyOptions extends Pick<ViewProps, 'gateway' | 'run' | 'report'> {
+  ticket: ShieldTicket | undefined
+  /** Whether the app's access goes on. Nobody can ask about the others. */
+  isLive: boolean
+}
+
+/** Where the data of the app shown may go, and how the owner changes that. Null while it isn't known. */
+export function useFlowPolicy({ ticket, isLive, gateway, run, report }: FlowPolicyOptions) {
+  const [policies, setPolicies] = useState<Policies>({})
+  const [isSaving, setSaving] = useState(false)
+  const id = isLive ? ticket?.id : undefined
+
+  const refuse = useEffectEvent((ticketId: string, error: unknown) => {
+    setPolicies(({ [ticketId]: _gone, ...others }) => others)
+    report({ type: 'actionFailed', message: sentenceOf(error, NOT_DONE) })
+  })
+
+  useEffect(() => {
+    if (!id) return
+    let isShown = true
+    gateway.flowPolicy(id).then(
+      (policy) => setPolicies((last) => withNewest(last, id, policy)),
+      (error) => isShown && refuse(id, error),
+    )
+    return () => {
+      isShown = false
+    }
+  }, [gateway, id])
+
+  const policy = id ? policies[id] : undefined
+  if (!ticket || !id || !policy) return null
+  const view = flowPolicyView(ticket, policy)
+  const ticked = policy.allowedProviders.filter((provider) => view.providers.some(({ id }) => id === provider))
+
+  async function save(next: Omit<FlowPolicy, 'revision'>) {
+    setSaving(true)
+    await run(async () => {
+      const saved = await gateway.setFlowPolicy(id!, next)
+      setPolicies((last) => withNewest(last, id!, saved))
+    })
+    setSaving(false)
+  }
+
+  return {
+    ...view,
+    isSaving,
+    setStrict: (strict: boolean) => void save({ strict, allowedProviders: ticked }),
+    tick(provider: string, isTicked: boolean) {
+      const others = ticked.filter((other) => other !== provider)
+      void save({ strict: true, allowedProviders: isTicked ? [...others, provider] : others })
+    },
+  }
+}
+
+/** Answers may come in another order than they were asked for. */
+const withNewest = (policies: Policies, id: string, policy: FlowPolicy): Policies =>
+  policy.revision >= (policies[id]?.revision ?? -1) ? { ...policies, [id]: policy } : policies

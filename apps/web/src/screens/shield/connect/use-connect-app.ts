@@ -1,0 +1,78 @@
+import { useEffect, useState } from 'react'
+import { SHIELD_APPS } from '../pieces/apps-and-providers.ts'
+import type { ConnectedAppNamed, ViewProps } from '../shell/view-props.ts'
+import { appProviderChoices } from './provider-choice.ts'
+import { useKeyPicker } from './use-key-picker.ts'
+
+export type ConnectOptions = Pick<ViewProps, 'data' | 'gateway' | 'items' | 'run' | 'keyFlows' | 'initialConnected'>
+
+/** What the owner has chosen on the way to a connected app. */
+export function useConnectApp({ data, gateway, items, run, keyFlows, initialConnected }: ConnectOptions) {
+  const [step, setStep] = useState<'app' | 'key'>('app')
+  const [appId, setAppId] = useState(initialConnected?.app ?? 'opencode')
+  const [backup, setBackup] = useState(true)
+  const [busy, setBusy] = useState(false)
+  const [connected, setConnected] = useState<ConnectedAppNamed | null>(initialConnected ?? null)
+  const { providerKeys } = data
+  const offered = appProviderChoices(appId)
+  const picker = useKeyPicker({ offered, items, providerKeys, canPaste: keyFlows !== undefined })
+  const { provider, choice } = picker
+  const isChoosingKey = !connected && step === 'key'
+  const preview = usePreview(gateway, isChoosingKey ? appId : null, provider.id)
+  const canConnect = keyFlows && providerKeys && data.available && picker.isReady
+
+  async function connect() {
+    if (!canConnect || busy) return
+    setBusy(true)
+    await run(async () => {
+      const request = { app: appId, backup, provider, choice, providerKeys }
+      setConnected({ ...(await keyFlows.connectWithKey(request)), app: appId })
+      picker.reset()
+    })
+    setBusy(false)
+  }
+
+  return {
+    step: connected ? 'connected' : step,
+    app: appOf(connected?.app ?? appId),
+    connected,
+    picker,
+    preview,
+    backup,
+    setBackup,
+    canConnect: Boolean(canConnect),
+    busy,
+    connect,
+    chooseApp(id: string) {
+      picker.reset()
+      setAppId(id)
+      setStep('key')
+    },
+    /** Back to the apps. */
+    startAgain() {
+      picker.reset()
+      setConnected(null)
+      setStep('app')
+    },
+  } as const
+}
+
+const appOf = (id: string) => SHIELD_APPS.find((app) => app.id === id) ?? SHIELD_APPS[0]!
+
+/** What would be written into the settings of an app. Null until the desktop app has said it. */
+function usePreview(gateway: ViewProps['gateway'], app: string | null, provider: string) {
+  const [preview, setPreview] = useState<{ app: string; file: string; text: string } | null>(null)
+  useEffect(() => {
+    if (!app || !gateway.available) return
+    let isNewest = true
+    gateway
+      .previewConfig(app, provider)
+      .then(({ file, text }) => ({ app, file, text }))
+      .catch(() => null)
+      .then((answer) => isNewest && setPreview(answer))
+    return () => {
+      isNewest = false
+    }
+  }, [gateway, app, provider])
+  return preview?.app === app ? preview : null
+}
