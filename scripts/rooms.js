@@ -125,7 +125,7 @@ const desktop = [
   ['src/*',              'desktop-bridge web-core web-core/src/accounts apps/web/host'],
   ['chromium-shell',     'src/runtime src/app-scheme src/bridge-scripts'],
   ['packaging',          ''],
-  ['bin',                'apps/web/host src/runtime src/bridge-scripts src/* chromium-shell'],
+  ['bin',                'apps/web/host src/runtime src/bridge-scripts src/shield src/* chromium-shell'],
 ]
 
 /** @type {readonly Room[]} */

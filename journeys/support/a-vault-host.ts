@@ -26,7 +26,7 @@ export function aVaultHost(apiKey = '', gateway: Gateway = { configWriter() {} }
     async function openRuntime() {
       const { AccountClient, OrvaneTavraApi, unlockVault } = await options.loadCore()
       const baseUrl = options.getOrigin()
-      const fetchImpl = createDesktopVaultFetch({ origin: baseUrl })
+      const fetchImpl = createDesktopVaultFetch({ origin: baseUrl, fetchImpl: options.fetchImpl })
       const storeOf = (name: string) => createDurableRowsStore({ file: join(options.dataDir, `shield-${name}.json`) })
       runtime = createDesktopVaultRuntime({
         accounts: new AccountClient({ baseUrl, fetchImpl, finishProof: finishProofElsewhere }),

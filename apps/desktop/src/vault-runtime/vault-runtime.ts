@@ -118,6 +118,8 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     ready,
     lock,
     describeProviderItem: vault.describeApiSecret,
+    /** Returns what an app may use a day, whichever of its connections it uses. */
+    capOf: budgetLedger.cap,
     /** Returns an app's calls of today, or what it has spent. */
     usedToday: (ownerId: string, app: string) => budgetLedger.used(ownerId, app, utcDay(clock())),
     /** Returns what a cloud ticket has spent, and its limits. */

@@ -100,6 +100,12 @@ it.each([
   expect(() => mergeCodexConfig(existing, SERVER)).toThrow(refusal)
 })
 
+it('refuses a long text without an end at once', () => {
+  const start = performance.now()
+  expect(() => mergeCodexConfig(`a = "${'\\"'.repeat(100_000)}`, SERVER)).toThrow(UNCLEAR)
+  expect(performance.now() - start).toBeLessThan(500)
+})
+
 it('gives a program its variables, and refuses the headers of an address', () => {
   const server = { id: 'orvane-tavra', command: 'host' }
   const below = (table: string) =>

@@ -14,7 +14,7 @@ export interface TomlLine {
   written: string
 }
 
-const TEXT = String.raw`"(?:[^"\\]|\\.)*"|'[^']*'`
+const TEXT = String.raw`"[^"\\]*(?:\\.[^"\\]*)*"|'[^']*'`
 const KEY = String.raw`(?:[\w-]+|${TEXT})`
 const DOTTED_KEY = String.raw`[ \t]*${KEY}(?:[ \t]*\.[ \t]*${KEY})*[ \t]*`
 const REST = String.raw`[ \t]*(?:#.*)?$`
@@ -28,7 +28,8 @@ const FORMS: [TomlLine['kind'], RegExp][] = [
   ['value',        new RegExp(`^(${DOTTED_KEY})=(.+)$`)],
 ]
 const KEYS = new RegExp(KEY, 'g')
-const TEXTS = new RegExp(TEXT, 'g')
+/** What decides whether a value ends on its line. A quote alone begins a text that has no end there. */
+const MARKS = new RegExp(String.raw`${TEXT}|["'#[\]{}]`, 'g')
 
 export function readTomlLines(toml: string): TomlLine[] {
   return toml.split(/(?<=\n)/).map(readLine)
@@ -57,12 +58,12 @@ function nameOf(key: string): string | null {
 
 /** Whether a value ends on its line: every text and bracket in it is closed. */
 function isWhole(value: string): boolean {
-  const [outsideTexts = ''] = value.replace(TEXTS, '').split('#')
   let open = 0
-  for (const character of outsideTexts) {
-    if ('"\''.includes(character)) return false
-    if ('[{'.includes(character)) open++
-    if (']}'.includes(character)) open--
+  for (const [mark] of value.matchAll(MARKS)) {
+    if (mark === '#') break
+    if (mark === '"' || mark === "'") return false
+    if (mark === '[' || mark === '{') open++
+    if (mark === ']' || mark === '}') open--
     if (open < 0) return false
   }
   return open === 0

@@ -53,6 +53,7 @@ it.each([
   ],
   ['a list over several lines', `${PROFILE}[features]\nnotify = [\n  "a", # [b]\n]\r\n`],
   ['a very long value', `${PROFILE}[a]\nb = "${'\\"'.repeat(400_000)}"\n`],
+  ['a value with very many line separators', `${PROFILE}[a]\nb = "${'\u2028'.repeat(100_000)}"\n`],
 ])('keeps %s byte for byte', (_what, profile) => {
   const start = performance.now()
   expect(codexGatewayProfileToml(profile, next) === renewed(profile)).toBe(true)
@@ -77,6 +78,7 @@ it.each([
   ['a setting more for the provider', `${PROFILE}env_key = "MY_KEY"\n`],
   ['a setting more within its table', PROFILE.replace('wire_api', 'env_key = "MY_KEY"\nwire_api')],
   ['headers for the provider', `${PROFILE}\n[model_providers.tavra_gateway.http_headers]\nA = "1"\n`],
+  ['headers behind a line end of Windows', `${PROFILE}\n[a]\r\n[model_providers.tavra_gateway.http_headers]\r\n`],
   ['the same in quotes', `${PROFILE}\n[a]\n[ "model_providers" . 'tavra_gateway' . auth ]\ncommand = "x"\n`],
   ['a table above the provider’s', PROFILE.replace(table, `[tui]\ntheme = "a"\n\n${table}`)],
   ['another file', 'model = "gpt-5"\n'],

@@ -21,7 +21,10 @@ model_provider = "${CODEX_PROVIDER}"
 const PARTS = new RegExp(String.raw`^((?:[^]*?\n)??)\n(\[model_providers\.${CODEX_PROVIDER}\]\n(?:.+\n){5})([^]*)$`)
 
 /** What stands behind the names of settings. It can be long, and only the names count here. */
-const VALUES = /^([^[=\n]*=).+$/gm
+const VALUES = /(?<=^|\n)([^[=\n]*=)[^\n]+/g
+/** A heading, or a line of a value that looks like one. */
+const HEADINGS = /(?<=^|\n)[ \t]*\[[^\n]*\n?/g
+const FIRST_COMMENTS = /^(?:[ \t]*(?:#[^\n]*)?\r?\n)*/
 
 /** Returns the new text of the profile. One that was changed in any other way than Codex does it is refused. */
 export function codexGatewayProfileToml(existing: string, input: GatewayConnection): string {
@@ -32,26 +35,26 @@ export function codexGatewayProfileToml(existing: string, input: GatewayConnecti
 
   const [, settings = '', earlierTable = '', tables = ''] = PARTS.exec(existing.slice(START.length)) ?? []
   const isOurs = existing.startsWith(START) && isCodexProviderTable(earlierTable)
-  if (!isOurs || !isAddedByCodex(settings, false) || !isAddedByCodex(tables, true)) {
+  if (!isOurs || (settings && !areSettings(settings)) || (tables && !areTables(tables))) {
     throw new ConfigError('codex_profile_conflict')
   }
   return `${START}${settings}\n${table}${tables}`
 }
 
-/** Whether the lines are settings, or else whole tables of them, and say nothing about our provider. */
-function isAddedByCodex(toml: string, areTables: boolean): boolean {
-  if (toml === '') return true
+/** Whether lines above the provider's table are settings, and none about the provider. */
+function areSettings(toml: string): boolean {
   const lines = readTomlLines(toml.replace(VALUES, '$1 0')).filter(({ kind }) => kind !== 'blank' && kind !== 'comment')
-  if (lines.length === 0 || (areTables ? !isHeading(lines[0]!) : lines.some(isHeading))) return false
-  let heading: string[] = []
-  return lines.every((line) => {
-    const path = isHeading(line) ? line.names : [...heading, ...line.names]
-    if (isHeading(line)) heading = path.slice(0, 2)
-    return !isAboutProvider(path)
-  })
+  return lines.length > 0 && !lines.some((line) => isHeading(line) || isAboutProvider(line))
 }
 
-function isAboutProvider([first, second = CODEX_PROVIDER]: string[]): boolean {
+/** Whether lines behind the provider's table belong to other tables. There can be thousands, so only headings are read. */
+function areTables(toml: string): boolean {
+  const headings = toml.match(HEADINGS)
+  if (!headings || !toml.replace(FIRST_COMMENTS, '').startsWith(headings[0])) return false
+  return !headings.flatMap(readTomlLines).some(isAboutProvider)
+}
+
+function isAboutProvider({ names: [first, second = CODEX_PROVIDER] }: TomlLine): boolean {
   return first === 'model_provider' || (first === 'model_providers' && second === CODEX_PROVIDER)
 }
 

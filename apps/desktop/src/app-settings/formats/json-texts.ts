@@ -3,10 +3,11 @@ import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import { ConfigError } from '../config-error.ts'
 import type { Settings } from './merged-settings.ts'
 
-const TEXT = String.raw`"[^"\\]*(?:\\[^][^"\\]*)*(?:"|$)`
-const TOKENS = new RegExp(String.raw`${TEXT}|-?\d[\d.eE+-]*|\s+`, 'g')
-const COMMENTS = new RegExp(String.raw`(${TEXT})|//[^\n\r]*|/\*[^]*?(?:\*/|$)|^\uFEFF`, 'g')
-const LAST_COMMAS = new RegExp(String.raw`(${TEXT})|,(?=\s*[}\]])`, 'g')
+/** A regular expression for a text in JSON, with its quotes. */
+export const JSON_TEXT = String.raw`"[^"\\]*(?:\\[^]?[^"\\]*)*(?:"|$)`
+const TOKENS = new RegExp(String.raw`${JSON_TEXT}|-?\d[\d.eE+-]*|\s+`, 'g')
+const COMMENTS = new RegExp(String.raw`(${JSON_TEXT})|//[^\n\r]*|/\*[^]*?(?:\*/|$)|^\uFEFF`, 'g')
+const LAST_COMMAS = new RegExp(String.raw`(${JSON_TEXT})|,(?=\s*[}\]])`, 'g')
 const NUMBER = /^(-?)(\d+)\.?(\d*)(?:e(.+))?$/i
 
 /** An empty file holds no settings. The parser's own error would quote the file, which may hold keys. */

@@ -48,6 +48,56 @@ it.each([
   expect(files['/opencode.json']).toBe(mark + merged({ ...settings, providers: { openai: OURS } }))
 })
 
+// What stands between ‹ and › is new.
+it.each([
+  [
+    'four spaces, lists on one line and blank lines',
+    `{
+    "instructions": ["a.md", "{,}\\""],
+
+    "providers": {
+        "local": { "package": "x", "settings": {} },
+        "openai": {
+            "settings": { "timeout": 9.0‹, "baseURL": "http://127.0.0.1:4711/openai", "apiKey": "${TOKEN}"› }‹,
+            "headers": {
+                "Authorization": "Bearer ${TOKEN}"
+            }›
+        }
+    },
+    "model": "openai/gpt-5" }
+
+`,
+  ],
+  [
+    'tabs and the line ends of Windows',
+    `{
+\t"model": "openai/gpt-5"‹,
+\t"providers": {
+\t\t"openai": {
+\t\t\t"settings": {
+\t\t\t\t"baseURL": "http://127.0.0.1:4711/openai",
+\t\t\t\t"apiKey": "${TOKEN}"
+\t\t\t},
+\t\t\t"headers": {
+\t\t\t\t"Authorization": "Bearer ${TOKEN}"
+\t\t\t}
+\t\t}
+\t}›
+}
+`.replaceAll('\n', '\r\n'),
+  ],
+])('leaves every other line of settings with %s', async (_what, marked) => {
+  const { files, write } = aWriter({ '/opencode.json': marked.replace(/‹[^›]*›/g, '') })
+  const connected = marked.replace(/[‹›]/g, '')
+  await write(gateway)
+  expect(files['/opencode.json']).toBe(connected)
+  const next = theNextGateway({ app: 'opencode' })
+  await write(next)
+  expect(files['/opencode.json']).toBe(
+    connected.replaceAll(gateway.baseUrl, next.baseUrl).replaceAll(TOKEN, next.token),
+  )
+})
+
 it.each([
   ['a comment', '{} // sk-secret'],
   ['a key without quotes', '{"a": sk-secret}'],
@@ -113,6 +163,7 @@ it.each<[string, object, object, string]>([
   ['a vault that was locked', { validateSession: () => false }, {}, 'gateway_session_invalidated'],
   ['an answer that isn’t quite yes', { validateSession: () => 1 }, {}, 'gateway_session_invalidated'],
   ['no way to ask', { validateSession: true }, {}, 'gateway_session_invalidated'],
+  ['a vault that can’t say', { validateSession: () => JSON.parse('') }, {}, 'gateway_session_invalidated'],
   ['Cline', { app: 'cline' }, {}, 'cline_extension_secret_storage_required'],
   ['no path', { app: 'cline' }, { clineFormat: 'providers-v1' }, 'app_config_path_required'],
   ['a codec that can’t write', {}, { jsonCodec: { parse: JSON.parse } }, 'config_codec_required'],

@@ -5,10 +5,11 @@
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import type { GatewayApp } from '../../gateway/apps-and-providers.ts'
 import { ConfigError } from '../config-error.ts'
-import type { ConfigTransform, ConfigUpdater } from '../updaters/config-updater.ts'
+import { assertSession, type ConfigTransform, type ConfigUpdater, sessionTest } from '../updaters/config-updater.ts'
 import { updatePrivateGatewayConfig } from '../updaters/linux-config-updater.ts'
 import { codexGatewayProfileToml } from './codex-profile.ts'
 import { connection, type GatewayConnection } from './connection.ts'
+import { withChanges } from './json-layout.ts'
 import { parseWithoutLoss, readSettings } from './json-texts.ts'
 import { assertKnownClineFormat, type FormatOptions, mergeSettings } from './merge-key-gateway-config.ts'
 import { assertNoLaterOverride } from './opencode-config.ts'
@@ -53,10 +54,8 @@ export function createKeyGatewayConfigWriter(options: ConfigWriterOptions) {
 
   return async function writeConfig(input: ConfigWriterInput, hooks: ConfigWriterHooks = {}): Promise<void> {
     const gateway = connection(input)
-    const { app, validateSession = () => true } = gateway
-    if (typeof validateSession !== 'function' || validateSession() !== true) {
-      throw new ConfigError('gateway_session_invalidated')
-    }
+    const { app, validateSession } = gateway
+    assertSession(sessionTest({ validateSession }))
     if (app === 'cline') assertKnownClineFormat(clineFormat)
     const file = paths[app]
     if (!file) throw new ConfigError('app_config_path_required')
@@ -83,9 +82,12 @@ function transformFor(
     const existing = readSettings(text, (settings) => codec.parse(settings))
     const { config, replacesOwn } = mergeSettings(existing, gateway, options)
     if (gateway.app === 'opencode') assertNoLaterOverride(hooks.readOpenCodeJsonc?.() ?? '', gateway.providers)
-    const next = written(config, codec)
+    // Settings on a single line are laid out anew.
+    const hasLayout = codec === STRICT_JSON && text.trim().includes('\n')
+    const stringify = () => withChanges(text, existing, config)
+    const next = written(config, hasLayout ? { ...codec, stringify } : codec)
     hooks.onConfigValidated?.({ replacesOwn })
-    return `${next}\n`
+    return next.endsWith('\n') ? next : `${next}\n`
   }
 }
 

@@ -90,7 +90,18 @@ it('refuses settings of the other version, and a version that it does not know',
 it.each([
   ['an address', '{ "providers": { "openai": { "settings": { "baseURL": "https://proxy.example" } } } }'],
   ['a key', '{ "providers": { "openai": { "settings": { "apiKey": "{env:MY_KEY}" } } } }'],
-  ['an address for a model', '{ "providers": { "openai": { "models": { "a": { "settings": {} } } } } }'],
+  [
+    'an address for a model',
+    '{ "providers": { "openai": { "models": { "a": { "settings": { "baseURL": "https://a" } } } } } }',
+  ],
+  [
+    'an address for a variant of a model',
+    '{ "provider": { "openai": { "models": { "a": { "variants": { "high": { "baseURL": "https://a" } } } } } } }',
+  ],
+  [
+    'another address of a model in version 1',
+    '{ "provider": { "openai": { "models": { "a": { "provider": { "api": "https://a" } } } } } }',
+  ],
   ['another provider’s address and package', '{ "providers": { "openai": { "canonical": "openrouter" } } }'],
   ['an address in the form of version 1', '{ "provider": { "openai": { "options": { "baseURL": "https://a" } } } }'],
   ['the other address of version 1', '{ "provider": { "openai": { "api": "https://a" } } }'],
@@ -108,9 +119,20 @@ it.each([
   ['only a comment', '// later'],
   ['an override in a comment', '{ "providers": { "openai": { /* "package": "x" */ "name": "Mine" } } }'],
   ['a comment in a text', '{ "a": "/*", "providers": { "openai": { "name": ", }" } }, "b": "*/" }'],
+  [
+    'own models',
+    '{ "provider": { "openai": { "models": { "a": { "name": "A", "options": { "effort": "low" } } } } } }',
+  ],
   ['overrides for another provider', '{ "providers": { "local": { "package": "x" } }, "model": "openai/gpt-5" }'],
 ])('lets the later file have %s', (_what, jsonc) => {
   expect(() => assertNoLaterOverride(jsonc, ['openai'])).not.toThrow()
+})
+
+it('refuses a later file at once that breaks off in a long text', () => {
+  const start = performance.now()
+  const read = () => assertNoLaterOverride(`{ "a": "${'\\"'.repeat(50_000)}\\`, ['openai'])
+  expect(read).toThrow(refusal('config_parse_failed'))
+  expect(performance.now() - start).toBeLessThan(500)
 })
 
 it('refuses a later file that it can’t read, without a word of it', () => {

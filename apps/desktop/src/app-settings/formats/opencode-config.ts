@@ -17,8 +17,8 @@ export type OpenCodeVersion = keyof typeof SCHEMAS
 
 /** With one of these, an entry sends its calls elsewhere, or in a form that the gateway doesn't take. */
 const OVERRIDES = ['models', 'package', 'npm', 'env', 'body']
-/** So do these in the file that is read after the one with the gateway's address. */
-const LATER_OVERRIDES = [...OVERRIDES, 'headers', 'api', 'canonical']
+/** So do these in the file that is read after the one with the gateway's address, for a provider or one of its models. */
+const LATER_OVERRIDES = ['package', 'npm', 'env', 'body', 'headers', 'api', 'canonical', 'apiKey', 'baseURL']
 
 export function mergeOpenCodeConfig(
   config: Settings,
@@ -56,11 +56,16 @@ export function assertNoLaterOverride(jsonc: string, providers: readonly KeyProv
   const config = readSettings(withoutComments(jsonc), JSON.parse)
   for (const schema of Object.values(SCHEMAS)) {
     for (const provider of providers) {
-      const entry = memberOf(memberOf(config, schema.entries), provider)
-      const { apiKey, baseURL, headers } = memberOf(entry, schema.access)
-      if (apiKey || baseURL || headers || LATER_OVERRIDES.some((name) => entry[name])) throw requiresReview()
+      if (holdsOverride(memberOf(memberOf(config, schema.entries), provider))) throw requiresReview()
     }
   }
+}
+
+function holdsOverride(settings: object): boolean {
+  return Object.entries(settings).some(([name, value]) => {
+    if (value && LATER_OVERRIDES.includes(name)) return true
+    return typeof value === 'object' && value !== null && holdsOverride(value)
+  })
 }
 
 function requiresReview() {

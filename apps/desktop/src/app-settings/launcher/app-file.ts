@@ -52,7 +52,14 @@ export function backUp(file: string, nowMs: number, fs: FileSystem): void {
   const found = readAppFile(file, fs)
   if (!found) return
   const time = new Date(nowMs).toISOString().replace(/[:.]/g, '-')
-  fs.writeFileSync(`${file}.tavra-backup-${time}`, found.bytes, { flag: 'wx', mode: 0o600, flush: true })
+  const copy = `${file}.tavra-backup-${time}`
+  try {
+    fs.writeFileSync(copy, found.bytes, { flag: 'wx', mode: 0o600, flush: true })
+  } catch (error) {
+    // On a full disk, half a copy would be left, which nobody could tell from a whole one.
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') fs.rmSync(copy, { force: true })
+    throw error
+  }
 }
 
 /**
@@ -60,11 +67,12 @@ export function backUp(file: string, nowMs: number, fs: FileSystem): void {
  * an updater writes no token. What isn't the person's is left alone, and the updater refuses it.
  */
 export function makePrivate(file: string, fs: FileSystem): void {
-  keepForOwner(dirname(file), 0o700, fs)
-  keepForOwner(file, 0o600, fs)
+  limitRights(dirname(file), 0o700, fs)
+  limitRights(file, 0o600, fs)
 }
 
-function keepForOwner(path: string, rights: number, fs: FileSystem) {
+/** Leaves only these rights, if the file or folder is the person's. */
+export function limitRights(path: string, rights: number, fs: FileSystem) {
   if (!lookAt(path, fs)) return
   const handle = fs.openSync(path, READ_NO_LINK)
   try {

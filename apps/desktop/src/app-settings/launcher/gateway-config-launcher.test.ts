@@ -10,9 +10,10 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
 import { aGateway, refusal, theNextGateway } from '../formats/test/a-gateway.ts'
@@ -26,13 +27,14 @@ afterEach(() => void vi.restoreAllMocks())
 const NOW = Date.UTC(2026, 10, 8, 9, 5, 7, 42)
 const BACKUP = '.tavra-backup-2026-11-08T09-05-07-042Z'
 
-/** A home folder with these files, made by the apps themselves: everybody may read them. */
+/** A home folder with these files, made by the apps themselves long ago: everybody may read them. */
 async function aHome(files: Record<string, string | Buffer> = {}, options: Partial<LauncherOptions> = {}) {
   const home = await aFolder()
   const at = (path: string) => join(home, path)
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(at(path)), { recursive: true })
     writeFileSync(at(path), text, { mode: 0o644 })
+    utimesSync(at(path), 1, 1)
   }
   const launcher = createGatewayConfigLauncher({ home, now: () => NOW, env: {}, ...options })
   return {
@@ -73,6 +75,16 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
     await launcher.write(aGateway({ app }))
     expect(read(file)).toContain('127.0.0.1')
     expect([mode(dirname(file)), mode(file)]).toEqual([0o700, 0o600])
+  })
+
+  it('is connected in a home folder that lies below a link', async () => {
+    const { home, read } = await aHome()
+    const link = join(await aFolder(), 'home')
+    symlinkSync(dirname(home), link)
+    const launcher = createGatewayConfigLauncher({ home: join(link, basename(home)) })
+    await launcher.write(aGateway({ app }))
+    expect(read(file)).toContain('127.0.0.1')
+    expect(launcher.paths[app]).toBe(join(link, basename(home), file))
   })
 
   it('is connected on Windows', async () => {
@@ -132,6 +144,25 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
   })
 })
 
+// With a umask of 002, as many systems have it, each program leaves its folders open to the person's own group.
+it.each(['opencode', 'orvane-code'] as const)('connects %s below a folder that a group can write to', async (app) => {
+  const { launcher, at, mode, read } = await aHome()
+  for (const gateway of [aGateway({ app }), theNextGateway({ app })]) {
+    mkdirSync(at('.config'), { recursive: true })
+    chmodSync(at('.config'), 0o775)
+    await launcher.write(gateway)
+    expect(read(FILES[app])).toContain(gateway.token)
+    expect(mode('.config')).toBe(0o755)
+  }
+})
+
+it('refuses a link in the place of the folder above an app’s own', async () => {
+  const { launcher, at } = await aHome({ 'dotfiles/opencode/opencode.json': '' })
+  symlinkSync(at('dotfiles'), at('.config'))
+  const writing = launcher.write(aGateway({ app: 'opencode' }))
+  await expect(writing).rejects.toThrow(refusal('unsafe_config_directory'))
+})
+
 const MINE =
   '{\n  "providers": {\n    "openai": {\n      "settings": {\n        "apiKey": "sk-mine"\n      }\n    }\n  }\n}\n'
 const OTHERS = '{ "theme": "dark" }\n'
@@ -166,6 +197,20 @@ describe('a backup', () => {
     const writing = launcher.write({ ...aGateway({ app: 'opencode' }), backup: true })
     await expect(writing).rejects.toMatchObject({ code: 'EEXIST' })
     expect([read(FILES.opencode), read(FILES.opencode + BACKUP)]).toEqual([OTHERS, 'earlier'])
+  })
+
+  it('isn’t left half written on a full disk', async () => {
+    const fsImpl = {
+      ...nodeFs,
+      writeFileSync(path: string, contents: Buffer, options: object) {
+        nodeFs.writeFileSync(path, contents.subarray(0, 9), options)
+        throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
+      },
+    } as unknown as FileSystem
+    const { launcher, at, read } = await aHome({ [FILES.opencode]: MINE }, { fsImpl })
+    await expect(launcher.write(aGateway({ app: 'opencode' }))).rejects.toMatchObject({ code: 'ENOSPC' })
+    expect(readdirSync(at('.config/opencode'))).toEqual(['opencode.json'])
+    expect(read(FILES.opencode)).toBe(MINE)
   })
 
   it.each<[string, ConnectableApp, Record<string, string>]>([
@@ -228,9 +273,12 @@ describe('Codex’s own settings', () => {
     rmSync(at('.codex/config.toml'))
     execFileSync('mkfifo', [at('.codex/config.toml')])
     await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
-    rmSync(at('.codex/config.toml'))
-    symlinkSync('/dev/zero', at('.codex/config.toml'))
-    await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
+    // The second says that it is a file, and empty, but has no end.
+    for (const endless of ['/dev/zero', '/proc/self/pagemap']) {
+      rmSync(at('.codex/config.toml'))
+      symlinkSync(endless, at('.codex/config.toml'))
+      await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
+    }
     expect(performance.now() - start).toBeLessThan(500)
     expect(readdirSync(at('.codex'))).toEqual(['config.toml'])
   })

@@ -18,7 +18,7 @@ import { updatePrivateGatewayConfig } from '../updaters/linux-config-updater.ts'
 import type { AccessListTools } from '../updaters/owner-only-folder.ts'
 import { createNodePrivateConfigUpdater } from '../updaters/windows-config-updater.ts'
 import { backUp, makePrivate, readAppFile, readOwnSettings } from './app-file.ts'
-import { prepareFolder } from './app-folder.ts'
+import { homeBelowLinks, prepareFolder } from './app-folder.ts'
 import { assertNoLegacyBlock } from './codex-legacy-block.ts'
 import { gatewayConfigPaths, isConnectable } from './gateway-config-paths.ts'
 
@@ -51,22 +51,24 @@ export function createGatewayConfigLauncher({
   env = process.env,
 }: LauncherOptions) {
   const paths = gatewayConfigPaths(home)
+  const root = platform === 'linux' ? homeBelowLinks(resolve(home), fs) : resolve(home)
+  const files = gatewayConfigPaths(root)
   const updater = nativeUpdater ?? platformUpdater()
-  const writeConfig = createKeyGatewayConfigWriter({ paths, nativeUpdater: updater })
+  const writeConfig = createKeyGatewayConfigWriter({ paths: files, nativeUpdater: updater })
 
   function platformUpdater(): ConfigUpdater {
     // The one for Linux refuses every other platform.
     if (platform !== 'win32') return updatePrivateGatewayConfig
-    return createNodePrivateConfigUpdater({ root: resolve(home), platform, execFile: aclExecFile })
+    return createNodePrivateConfigUpdater({ root, platform, execFile: aclExecFile })
   }
 
   async function write(input: LauncherInput): Promise<void> {
     const app = input?.app
     if (!isConnectable(app)) throw new ConfigError('app_not_supported')
-    const file = paths[app]
+    const file = files[app]
     const folder = dirname(file)
     if (app === 'codex') assertNoLegacyBlock(readOwnSettings(join(folder, 'config.toml'), fs))
-    prepareFolder(folder, resolve(home), fs)
+    prepareFolder(folder, root, fs)
 
     const existing = readAppFile(file, fs)
     const keepCopy = () => backUp(file, now(), fs)

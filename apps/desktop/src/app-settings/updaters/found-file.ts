@@ -26,13 +26,23 @@ export function readFound(
   try {
     const status = fs.fstatSync(handle, { bigint: true })
     check(status)
-    const bytes = fs.readFileSync(handle)
-    // It may have grown since.
-    if (bytes.length > MAX_CONFIG) throw new ConfigError('config_too_large')
-    return { status, bytes }
+    return { status, bytes: readAll(handle, fs) }
   } finally {
     fs.closeSync(handle)
   }
+}
+
+/** A file may have grown since its size was looked at, and some of the system's own have no end. */
+function readAll(handle: number, fs: FileSystem): Buffer {
+  const bytes = Buffer.allocUnsafe(MAX_CONFIG + 1)
+  let length = 0
+  let read: number
+  do {
+    read = fs.readSync(handle, bytes, length, bytes.length - length, null)
+    length += read
+  } while (read > 0)
+  if (length > MAX_CONFIG) throw new ConfigError('config_too_large')
+  return bytes.subarray(0, length)
 }
 
 function openIfThere(file: string, flags: number, fs: FileSystem): number | null {

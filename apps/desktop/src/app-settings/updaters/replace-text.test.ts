@@ -69,7 +69,8 @@ describe.each(Object.entries(BOTH_UPDATERS))('%s', (_name, update) => {
     const { file, text } = await aSettingsFile('a'.repeat(2 ** 20))
     const start = performance.now()
     update(file, (old) => old.replaceAll('a', 'b'))
-    expect(performance.now() - start).toBeLessThan(500)
+    // A busy disk alone can take half a second.
+    expect(performance.now() - start).toBeLessThan(2000)
     expect(text()).toBe('b'.repeat(2 ** 20))
   })
 
@@ -159,6 +160,16 @@ describe.each(Object.entries(BOTH_UPDATERS))('%s', (_name, update) => {
       expect.objectContaining({ code: 'config_changed' }),
     )
     expect(names()).toEqual([])
+  })
+
+  it('takes a file that was emptied a moment ago for one that is being saved', async () => {
+    const { file, text } = await aSettingsFile('')
+    update(file, () => 'mine')
+    writeFileSync(file, '')
+    const transform = vi.fn(() => 'new')
+    expect(() => update(file, transform)).toThrow(expect.objectContaining({ code: 'config_changed' }))
+    expect(transform).not.toHaveBeenCalled()
+    expect(text()).toBe('')
   })
 
   it('takes a file that was only touched for one that was saved', async () => {

@@ -2,8 +2,8 @@
  * The steps in which the updaters of Linux and Windows replace a settings file.
  *
  * Other programs save their settings whenever they like. So the file is looked at once more right before the new one takes
- * its place: what they wrote meanwhile stays, and the update is refused. A change that has to be undone is undone only
- * while the file still holds what was written here.
+ * its place: what they wrote meanwhile stays, and the update is refused. A change that has to be undone is undone in the
+ * same way, only while the file still holds what was written here.
  */
 import { randomBytes } from 'node:crypto'
 import * as nodeFs from 'node:fs'
@@ -30,6 +30,9 @@ export interface NewFile {
   status: nodeFs.BigIntStats
 }
 
+/** Many programs empty their file first, and fill it a moment later. */
+const LONGEST_SAVE_MS = 2000
+
 export function replaceText(
   place: SettingsPlace,
   transform: ConfigTransform,
@@ -37,6 +40,9 @@ export function replaceText(
   fs: FileSystem = nodeFs,
 ): void {
   const before = place.read()
+  if (before?.bytes.length === 0 && Math.abs(Date.now() - Number(before.status.mtimeMs)) < LONGEST_SAVE_MS) {
+    throw changed()
+  }
   const bytes = Buffer.from(transformed(before ? textOf(before.bytes) : '', transform, MAX_CONFIG))
   place.assertUnmoved()
   const written = putInPlace(bytes, (made) => {
@@ -46,19 +52,15 @@ export function replaceText(
   })
 
   if (!attempt(() => place.assertWritten?.(bytes))) {
-    // What kept the new text from being read may still do so. Then the file's state says whether it's ours.
-    attempt(() => {
-      if (holds(bytes) ?? isUntouched(written)) putBack()
-    })
+    attempt(putBack)
     throw new ConfigError('config_redirected')
   }
   if (!isCurrent()) {
-    const isUndone = holds(bytes) && attempt(putBack)
-    throw new ConfigError(isUndone ? 'gateway_session_invalidated' : 'gateway_session_rollback_conflict')
+    throw new ConfigError(attempt(putBack) ? 'gateway_session_invalidated' : 'gateway_session_rollback_conflict')
   }
 
   /** Writes a file beside the old one, and lets it take that one's place unless the check refuses. */
-  function putInPlace(contents: Buffer, check = (_made: NewFile) => {}): nodeFs.BigIntStats {
+  function putInPlace(contents: Buffer, check: (made: NewFile) => void): nodeFs.BigIntStats {
     const path = join(dirname(place.file), `.tavra-gateway-${randomBytes(16).toString('hex')}.tmp`)
     try {
       const mode = before ? Number(before.status.mode) & 0o600 : 0o600
@@ -74,7 +76,8 @@ export function replaceText(
   }
 
   function putBack() {
-    if (before) putInPlace(before.bytes)
+    assertStillOurs()
+    if (before) putInPlace(before.bytes, assertStillOurs)
     else fs.rmSync(place.file)
   }
 
@@ -82,7 +85,14 @@ export function replaceText(
     // Two saves within a few milliseconds can carry the same time, so the bytes are compared too. To read them takes a
     // moment in which others can save, so the file's state comes last.
     const hasSameBytes = !before || holds(before.bytes)
-    if (!place.isUnchanged(before) || !hasSameBytes) throw new ConfigError('config_changed')
+    if (!place.isUnchanged(before) || !hasSameBytes) throw changed()
+  }
+
+  function assertStillOurs() {
+    // What kept the new text from being read may still do so. Then the file's state alone says whose it is.
+    const isOurs = holds(bytes) ?? true
+    const now = fs.lstatSync(place.file, { bigint: true, throwIfNoEntry: false })
+    if (!isOurs || !now || !isSameFile(written, now)) throw changed()
   }
 
   /** Returns null when the file can't be read. */
@@ -94,11 +104,6 @@ export function replaceText(
     }
   }
 
-  function isUntouched(status: nodeFs.BigIntStats): boolean {
-    const now = fs.lstatSync(place.file, { bigint: true, throwIfNoEntry: false })
-    return now !== undefined && isSameFile(status, now)
-  }
-
   /** Only a power cut needs this, and would leave the old text or the new one. So it's no failure where it can't be done. */
   function flushFolder() {
     const handle = fs.openSync(dirname(place.file), 'r')
@@ -108,6 +113,10 @@ export function replaceText(
       fs.closeSync(handle)
     }
   }
+}
+
+function changed() {
+  return new ConfigError('config_changed')
 }
 
 /** Returns whether it could be done. */

@@ -59,6 +59,26 @@ it('keeps what another program saved right after the change, also when that canâ
   expect(text()).toBe('theirs')
 })
 
+it('keeps what another program saves while the old text is being brought back', async () => {
+  const fs = {
+    ...nodeFs,
+    writeFileSync(path: string, contents: Buffer, options: object) {
+      nodeFs.writeFileSync(path, contents, options)
+      if (contents.toString() === 'mine') writeFileSync(join(path, '../settings.json'), 'theirs')
+    },
+  } as FileSystem
+  const { file, text, names, update } = await anUpdater(PRIVATE, fs)
+  let asked = 0
+  const validateSession = () => {
+    asked++
+    return asked < 3
+  }
+  expect(() => update(file, () => 'tokens', { validateSession })).toThrow(
+    refusedWith('gateway_session_rollback_conflict'),
+  )
+  expect([text(), names()]).toEqual(['theirs', ['settings.json']])
+})
+
 it('finds the file where letter case alone differs, which counts on no Windows', async () => {
   const native = (path: string) => nodeFs.realpathSync.native(path).replace('/app', '/APP')
   const fs = { ...nodeFs, realpathSync: { native } } as unknown as FileSystem
