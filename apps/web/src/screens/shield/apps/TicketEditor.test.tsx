@@ -35,7 +35,7 @@ async function openEditor({
       // The host puts a new ticket at the end.
       apps.splice(index, 1)
       apps.push(ticket)
-      return ticket
+      return { id: ticket.id, ticket }
     },
     ...flow,
   })
@@ -96,6 +96,7 @@ it('tells a refusal beside the button, and keeps what was changed', async () => 
   await button('Anthropic rule: allowed. Click to change').click()
   await button('Update ticket').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent(refusal)
+  await expect.element(button('Update ticket')).toHaveFocus()
   await expect.element(button('Anthropic rule: never. Click to change')).toBeVisible()
   await page.getByText('Codex', { exact: true }).click()
   await expect.element(page.getByText(refusal)).not.toBeInTheDocument()

@@ -1,5 +1,4 @@
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
-import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { KeyPicker } from './KeyPicker.tsx'
 import type { useConnectApp } from './use-connect-app.ts'
 
@@ -50,7 +49,7 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
           </li>
         </ul>
       </section>
-      <div className="line page-end" {...useKeptFocus<HTMLDivElement>()}>
+      <div className="line page-end">
         <span />
         <div className="actions">
           <button type="button" className="button" onClick={flow.startAgain}>
