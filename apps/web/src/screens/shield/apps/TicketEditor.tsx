@@ -1,6 +1,5 @@
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import type { FeedbackLine } from '../../../ui/use-feedback.ts'
-import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { shieldAppName } from '../pieces/apps-and-providers.ts'
 import { ShieldHead } from '../pieces/ShieldHead.tsx'
 import { ShieldNote } from '../pieces/ShieldNote.tsx'
@@ -25,7 +24,6 @@ export function TicketEditor(props: TicketEditorProps) {
   const ticket = editor?.ticket
   const mode = ticket && ticketMode(ticket, { locked: data.status?.locked === true, now })
   const flow = useFlowPolicy({ ticket, isLive: mode === 'active', gateway, run, report })
-  const keptFocus = useKeptFocus<HTMLDivElement>()
   const back = (
     <button type="button" className="link-quiet" onClick={() => go('apps')}>
       Connected apps
@@ -48,7 +46,7 @@ export function TicketEditor(props: TicketEditorProps) {
   const name = shieldAppName(ticket.app)
   const { save, renew } = ticketButtons(mode, busy)
   return (
-    <div className="stack" {...keptFocus}>
+    <>
       <ShieldHead
         title={`${name}'s ticket`}
         back={back}
@@ -137,7 +135,7 @@ export function TicketEditor(props: TicketEditorProps) {
         tavra checks this ticket on every call. It controls your keys, not the AI itself: a hijacked app can spend up to
         its cap, but it can never take the key.
       </ShieldNote>
-    </div>
+    </>
   )
 }
 

@@ -39,7 +39,7 @@ function endsText({ revokedAt, expiresAt }: ShieldTicket, state: TicketState, { 
   if (state === 'revoked') return `Revoked ${from(revokedAt)} ago`
   if (state === 'expired') return `Ended ${from(expiresAt)} ago`
   // The lock has ended the access for good, whatever time the ticket had left.
-  if (locked) return 'Renew it once you unlock'
+  if (locked) return 'To renew after you unlock'
   if (state === 'limit') return 'Resets at midnight UTC'
   return expiresAt ? `Ends in ${from(expiresAt)}` : 'Until you revoke it'
 }

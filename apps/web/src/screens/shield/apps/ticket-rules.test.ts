@@ -85,7 +85,7 @@ it.each<[string, Omit<FlowPolicy, 'revision'>, string[], string | null]>([
   ],
 ])('offers only allowed providers that can’t pass data on, with %s', (_what, policy, ticked, summary) => {
   const ticket = aTicket({ rules: { openai: 'never', anthropic: 'allowed', openrouter: 'allowed' } })
-  const view = flowPolicyView(ticket, { ...policy, revision: 1 })
+  const view = flowPolicyView(ticket, policy)
   expect(view.providers.map(({ id }) => id)).toEqual(['anthropic'])
   expect(view.providers.filter((provider) => provider.ticked).map(({ id }) => id)).toEqual(ticked)
   expect(view.summary).toBe(summary)

@@ -5,6 +5,8 @@ import { NOT_DONE } from '../shell/notice.ts'
 import type { ViewProps } from '../shell/view-props.ts'
 import { flowPolicyView } from './flow-policy-view.ts'
 
+type Rules = Omit<FlowPolicy, 'revision'>
+
 /** By the ids of tickets. */
 type Policies = Readonly<Record<string, FlowPolicy>>
 
@@ -17,7 +19,8 @@ interface FlowPolicyOptions extends Pick<ViewProps, 'gateway' | 'run' | 'report'
 /** Where the data of the app shown may go, and how the owner changes that. Null while it isn't known. */
 export function useFlowPolicy({ ticket, isLive, gateway, run, report }: FlowPolicyOptions) {
   const [policies, setPolicies] = useState<Policies>({})
-  const [isSaving, setSaving] = useState(false)
+  /** Shown while it is being saved, so that a box doesn't change back and forth. */
+  const [saving, setSaving] = useState<{ id: string; rules: Rules } | null>(null)
   const id = isLive ? ticket?.id : undefined
 
   const refuse = useEffectEvent((ticketId: string, error: unknown) => {
@@ -39,21 +42,21 @@ export function useFlowPolicy({ ticket, isLive, gateway, run, report }: FlowPoli
 
   const policy = id ? policies[id] : undefined
   if (!ticket || !id || !policy) return null
-  const view = flowPolicyView(ticket, policy)
+  const view = flowPolicyView(ticket, saving?.id === id ? saving.rules : policy)
   const ticked = policy.allowedProviders.filter((provider) => view.providers.some(({ id }) => id === provider))
 
-  async function save(next: Omit<FlowPolicy, 'revision'>) {
-    setSaving(true)
+  async function save(next: Rules) {
+    setSaving({ id: id!, rules: next })
     await run(async () => {
       const saved = await gateway.setFlowPolicy(id!, next)
       setPolicies((last) => withNewest(last, id!, saved))
     })
-    setSaving(false)
+    setSaving(null)
   }
 
   return {
     ...view,
-    isSaving,
+    isSaving: saving !== null,
     setStrict: (strict: boolean) => void save({ strict, allowedProviders: ticked }),
     tick(provider: string, isTicked: boolean) {
       const others = ticked.filter((other) => other !== provider)

@@ -56,7 +56,11 @@ export function useTicketEditor({ data, now, gateway, run, appId, setAppId }: Ti
       if (isSaved) setAllChanges((last) => (last[app] === changes ? { ...last, [app]: NO_CHANGES } : last))
     },
     renew: () =>
-      act('renew', async () => setAppId((await gateway.renew(id)).id), `${shieldAppName(app)} renewed for 7 days.`),
+      act(
+        'renew',
+        async () => setAppId((await gateway.renew(id)).id),
+        `${shieldAppName(app)} renewed for 7 days. If it's open, start it again.`,
+      ),
     resultOf: (action: TicketAction) => (result?.app === app && result.action === action ? result.line : null),
   }
 }

@@ -37,9 +37,17 @@ export function ConnectAppFlow(props: ConnectAppFlowProps) {
         (data.providerKeys ? (
           <KeyStep flow={flow} />
         ) : (
-          <UnlockFirst title={`Unlock Tavra to connect ${flow.app.name}`} unlock={unlock}>
-            Then choose the key that it uses.
-          </UnlockFirst>
+          // Shield may have a key for each provider by now, and the first one of the vault would take its place.
+          <>
+            <UnlockFirst title={`Unlock Tavra to connect ${flow.app.name}`} unlock={unlock}>
+              Then choose the key that it uses.
+            </UnlockFirst>
+            <div className="actions">
+              <button type="button" className="button" onClick={flow.startAgain}>
+                Back
+              </button>
+            </div>
+          </>
         ))}
       {connected && (
         <ConnectedStep

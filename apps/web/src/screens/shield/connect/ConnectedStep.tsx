@@ -1,5 +1,6 @@
 import type { ConnectedApp, ShieldWarning } from '@orvane-tavra/desktop-bridge'
 import { useId } from 'react'
+import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
 import { capText, DAY_MS, pluralCount } from '../pieces/amounts.ts'
 import type { ShieldApp } from '../pieces/apps-and-providers.ts'
 import { ShieldMark } from '../pieces/ShieldMark.tsx'
@@ -27,7 +28,7 @@ export function ConnectedStep({ app, ticket, warnings, now, onOpenTicket, onStar
           </div>
         ) : (
           <>
-            <h3 className="display" id={titleId}>
+            <h3 className="display" id={titleId} tabIndex={-1} ref={focusOnArrival}>
               {name} is connected.
             </h3>
             {start && (
@@ -48,7 +49,7 @@ export function ConnectedStep({ app, ticket, warnings, now, onOpenTicket, onStar
             <ShieldTag key={tag}>{tag}</ShieldTag>
           ))}
         </p>
-        <p className="note">Locking tavra ends the ticket too. Then renew it in Apps once you unlock.</p>
+        <p className="note">Locking tavra ends the ticket too. Renew it in Apps after you unlock.</p>
         <div className="actions">
           <button type="button" className="button button-main" onClick={onOpenTicket}>
             Issue {name}'s ticket

@@ -1,4 +1,4 @@
-import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
+import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
 import { KeyPicker } from './KeyPicker.tsx'
 import type { useConnectApp } from './use-connect-app.ts'
 
@@ -9,7 +9,7 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
   return (
     <>
       <section className="card form">
-        <h3>
+        <h3 tabIndex={-1} ref={focusOnArrival}>
           {picker.offered.length > 1
             ? `The key ${name} uses through Shield`
             : `${name} needs a ${picker.provider.name} key`}
@@ -49,7 +49,7 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
           </li>
         </ul>
       </section>
-      <div className="line page-end" {...useKeptFocus<HTMLDivElement>()}>
+      <div className="line page-end">
         <span />
         <div className="actions">
           <button type="button" className="button" onClick={flow.startAgain}>

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
 import { LockedBanner } from '../apps/LockedBanner.tsx'
 import { KeyPicker } from '../connect/KeyPicker.tsx'
 import { useKeyPicker } from '../connect/use-key-picker.ts'
@@ -16,7 +17,8 @@ type ApiKeysProps = Pick<ViewProps, 'data' | 'allApps' | 'items' | 'run' | 'keyF
 /** Which of the vault's keys Shield uses for each provider. */
 export function ApiKeysView({ data, allApps, items, run, keyFlows, now, unlock }: ApiKeysProps) {
   const { available, providerKeys } = data
-  const [isChoosing, setChoosing] = useState(false)
+  /** The provider whose button has opened the choice. */
+  const [openedBy, setOpenedBy] = useState<string | null>(null)
   const picker = useKeyPicker({ offered: SHIELD_PROVIDERS, items, providerKeys, canPaste: keyFlows !== undefined })
   const { provider, choice } = picker
   const rows = useMemo(
@@ -27,7 +29,7 @@ export function ApiKeysView({ data, allApps, items, run, keyFlows, now, unlock }
 
   function close() {
     picker.reset()
-    setChoosing(false)
+    setOpenedBy(null)
   }
 
   async function save() {
@@ -58,7 +60,7 @@ export function ApiKeysView({ data, allApps, items, run, keyFlows, now, unlock }
                   row={row}
                   onChoose={() => {
                     picker.setProvider(row.id)
-                    setChoosing(true)
+                    setOpenedBy(row.id)
                   }}
                 />
               ))}
@@ -68,9 +70,11 @@ export function ApiKeysView({ data, allApps, items, run, keyFlows, now, unlock }
           <UnlockFirst title="Unlock Tavra to see which keys Shield uses" unlock={unlock} />
         )}
       </section>
-      {providerKeys && isChoosing && (
-        <section className="card card-focused form">
-          <h3>Choose the key Shield uses for {provider.name}</h3>
+      {providerKeys && openedBy && (
+        <section key={openedBy} className="card card-focused form">
+          <h3 tabIndex={-1} ref={focusOnArrival}>
+            Choose the key Shield uses for {provider.name}
+          </h3>
           <KeyPicker picker={picker} />
           <div className="actions">
             <button type="button" className="button button-main" disabled={!canUse} onClick={() => void save()}>

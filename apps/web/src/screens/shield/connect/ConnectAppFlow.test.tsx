@@ -1,0 +1,128 @@
+import '@orvane-tavra/tavra-ui/tokens.css'
+import '../../../components.css'
+import type { ConnectedApp } from '@orvane-tavra/desktop-bridge'
+import { expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { ShieldGateway } from '../model/shield-gateway.ts'
+import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
+import { ShieldScreen } from '../shell/ShieldScreen.tsx'
+import { aGateway, aKeyItem, aSnapshot, aTicket, at, DAY, NOW } from '../test/shield-records.ts'
+import type { KeyFlows } from './key-choice.ts'
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const app = (name: string) => button(new RegExp(`^${name} `))
+const pick = (name: string | RegExp) => page.getByRole('radio', { name }).click({ force: true })
+const items = [aKeyItem('first', { title: 'First' }), aKeyItem('anthropic-key', { title: 'Work' })]
+
+const CONNECTED: ConnectedApp = {
+  id: 'new',
+  ticket: { rules: { anthropic: 'allowed' }, dailyCap: { kind: 'requests', amount: 200 }, expiresAt: at(7 * DAY) },
+}
+
+interface Options {
+  data?: Partial<ShieldSnapshot>
+  gateway?: Partial<ShieldGateway>
+  connectWithKey?: KeyFlows['connectWithKey']
+}
+
+async function openFlow({ data: changes, gateway, connectWithKey = async () => CONNECTED }: Options = {}) {
+  const data = aSnapshot(changes)
+  const flows = { applyKeyChoice: vi.fn(), connectWithKey: vi.fn(connectWithKey) }
+  await render(
+    <ShieldScreen
+      gateway={aGateway(data, gateway)}
+      items={items}
+      keyFlows={flows}
+      now={NOW}
+      initialData={data}
+      initialView="connect"
+    />,
+  )
+  return flows.connectWithKey
+}
+
+it('leads from the app and its key to a ticket', async () => {
+  const apps = [aTicket()]
+  const connectWithKey = await openFlow({
+    gateway: { apps: async () => apps },
+    async connectWithKey() {
+      apps.push(aTicket({ id: 'new', warnings: [{ kind: 'file', name: '~/auth.json' }] }))
+      return CONNECTED
+    },
+  })
+  await app('OpenCode').click()
+  // The key that Shield uses already is chosen, not the first of the vault.
+  await expect.element(page.getByRole('radio', { name: /^Work/ })).toBeChecked()
+  await page.getByRole('checkbox').click()
+  await button('Connect OpenCode').click()
+  expect(connectWithKey).toHaveBeenCalledExactlyOnceWith({
+    app: 'opencode',
+    backup: false,
+    provider: expect.objectContaining({ id: 'anthropic' }),
+    choice: { source: 'vault', pick: 'anthropic-key', secret: '' },
+    providerKeys: aSnapshot().providerKeys,
+  })
+  await expect.element(page.getByText('200 CALLS A DAY')).toBeVisible()
+  // The answer didn't know yet that the app has a key of its own.
+  await expect.element(page.getByText('Connected to Shield, but can skip it')).toBeVisible()
+  await button("Issue OpenCode's ticket").click()
+  await expect.element(page.getByRole('heading', { name: "OpenCode's ticket" })).toBeVisible()
+})
+
+it('keeps a pasted key through a refusal, and forgets it on the way back', async () => {
+  const outcome = Promise.withResolvers<never>()
+  const connectWithKey = await openFlow({ connectWithKey: () => outcome.promise })
+  await app('Codex').click()
+  await expect.element(page.getByRole('heading', { name: 'Codex needs a OpenAI key' })).toBeVisible()
+  await expect.element(button('Connect Codex')).toBeDisabled()
+  const field = page.getByLabelText('OpenAI API key')
+  await field.fill('sk-not-real')
+  await button('Connect Codex').click()
+  await button('Connecting…').click()
+  expect(connectWithKey).toHaveBeenCalledOnce()
+
+  outcome.reject(new Error('Tavra locked while connecting. Unlock and connect again.'))
+  await expect.element(page.getByRole('alert').getByRole('button', { name: 'Unlock Tavra' })).toBeVisible()
+  await expect.element(field).toHaveValue('sk-not-real')
+  await button('Back').click()
+  await app('Codex').click()
+  await expect.element(field).toHaveValue('')
+})
+
+it('shows what is written into the settings of the app and provider chosen last', async () => {
+  const slow = Promise.withResolvers<{ file: string; text: string }>()
+  const previewConfig = vi.fn(async (id: string, provider?: string) => ({
+    file: '~/settings',
+    text: `${id} ${provider}`,
+  }))
+  previewConfig.mockReturnValueOnce(slow.promise)
+  await openFlow({ gateway: { previewConfig } })
+  await app('OpenCode').click()
+  await pick('OpenAI')
+  await expect.element(page.getByText('opencode openai')).toBeVisible()
+  slow.resolve({ file: '', text: 'too late' })
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  await expect.element(page.getByText('opencode openai')).toBeVisible()
+})
+
+it('connects nothing before it is known which keys Shield has', async () => {
+  const status = { on: true, locked: true, accessOn: false }
+  let data = aSnapshot({ status, apps: null, providerKeys: null })
+  await openFlow({
+    data,
+    gateway: {
+      status: async () => data.status!,
+      async unlock() {
+        data = aSnapshot()
+        return true
+      },
+      providerKeys: async () => ({ ...data.providerKeys }),
+    },
+  })
+  await app('OpenCode').click()
+  expect(button('Connect OpenCode').elements()).toEqual([])
+  await button('Unlock Tavra').click()
+  await expect.element(page.getByRole('radio', { name: /^Work/ })).toBeChecked()
+  await expect.element(button('Connect OpenCode')).toBeEnabled()
+})
