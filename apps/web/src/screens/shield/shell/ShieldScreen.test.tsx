@@ -4,6 +4,7 @@ import type { ShieldStatus } from '@orvane-tavra/desktop-bridge'
 import { afterEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { backHandlers } from '../../../ui/back-handlers.ts'
 import { aGateway, aSnapshot, aTicket, at } from '../test/shield-records.ts'
 import { ShieldScreen } from './ShieldScreen.tsx'
 
@@ -29,8 +30,11 @@ it('goes back the way the owner has come, and begins anew at a tab', async () =>
   await button('Connect an AI app').click()
   await expect.element(heading('Connect an AI app')).toBeVisible()
   await button('Back').click()
-  await button('Back').click()
+  await expect.element(heading('Connected apps')).toBeVisible()
+  // The browser's own Back.
+  backHandlers.get().at(-1)!()
   await expect.element(heading('Shield is on.')).toBeVisible()
+  await expect.poll(backHandlers.get).toEqual([])
   expect(onBack).not.toHaveBeenCalled()
 
   await button('See connected apps').click()
