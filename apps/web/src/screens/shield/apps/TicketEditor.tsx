@@ -56,6 +56,8 @@ export function TicketEditor(props: TicketEditorProps) {
               label="App"
               options={data.apps!.map(({ id, app }) => ({ value: id, label: shieldAppName(app) }))}
               value={ticket.id}
+              // A renewal ends at the ticket that it has made.
+              isDisabled={busy === 'renew'}
               onPick={setAppId}
             />
           )

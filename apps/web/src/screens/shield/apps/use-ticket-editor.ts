@@ -8,8 +8,7 @@ import type { ViewProps } from '../shell/view-props.ts'
 import type { TicketAction } from './ticket-buttons.ts'
 import { draftOf, type TicketChanges, ticketUpdate, withMore } from './ticket-changes.ts'
 
-export interface TicketEditorOptions
-  extends Pick<ViewProps, 'data' | 'now' | 'gateway' | 'run' | 'appId' | 'setAppId'> {}
+export type TicketEditorOptions = Pick<ViewProps, 'data' | 'now' | 'gateway' | 'run' | 'appId' | 'setAppId'>
 
 /** What the owner changes about the tickets before they save them. All of it is kept by app: a renewed ticket has a new id. */
 export function useTicketEditor({ data, now, gateway, run, appId, setAppId }: TicketEditorOptions) {

@@ -88,6 +88,7 @@ it('keeps a pasted key through a refusal, and forgets it on the way back', async
   await button('Back').click()
   await app('Codex').click()
   await expect.element(field).toHaveValue('')
+  expect(page.getByRole('alert').elements()).toEqual([])
 })
 
 it('shows what is written into the settings of the app and provider chosen last', async () => {

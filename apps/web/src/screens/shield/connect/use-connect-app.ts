@@ -4,10 +4,13 @@ import type { ConnectedAppNamed, ViewProps } from '../shell/view-props.ts'
 import { appProviderChoices } from './provider-choice.ts'
 import { useKeyPicker } from './use-key-picker.ts'
 
-export type ConnectOptions = Pick<ViewProps, 'data' | 'gateway' | 'items' | 'run' | 'keyFlows' | 'initialConnected'>
+export type ConnectOptions = Pick<
+  ViewProps,
+  'data' | 'gateway' | 'items' | 'run' | 'report' | 'keyFlows' | 'initialConnected'
+>
 
 /** What the owner has chosen on the way to a connected app. */
-export function useConnectApp({ data, gateway, items, run, keyFlows, initialConnected }: ConnectOptions) {
+export function useConnectApp({ data, gateway, items, run, report, keyFlows, initialConnected }: ConnectOptions) {
   const [step, setStep] = useState<'app' | 'key'>('app')
   const [appId, setAppId] = useState(initialConnected?.app ?? 'opencode')
   const [backup, setBackup] = useState(true)
@@ -44,6 +47,8 @@ export function useConnectApp({ data, gateway, items, run, keyFlows, initialConn
     busy,
     connect,
     chooseApp(id: string) {
+      // What went wrong with another app doesn't concern this one.
+      report({ type: 'dismiss' })
       picker.reset()
       setAppId(id)
       setStep('key')
