@@ -360,6 +360,18 @@ it.each<[string, Partial<GatewayConnectionPolicy>]>([
   await vi.waitFor(() => expect(gateway.activity()).toHaveLength(60))
 })
 
+it('serves an app that has just given up four calls', async () => {
+  const budgetLedger = createAsyncGatewayBudgetLedger({ transact: rowsInMemory({ writeMs: 20 }) })
+  const { connect } = await aGateway({ budgetLedger })
+  const app = await connect()
+  const ending = new AbortController()
+  const givenUp = Array.from({ length: 4 }, () => app.send(CHAT_ROUTE, CHAT, { signal: ending.signal }))
+  await wait(10)
+  ending.abort()
+  await Promise.allSettled(givenUp)
+  expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
+})
+
 it('refuses a fifth call while four wait for their answers', async () => {
   const { provider, connect } = await aGateway()
   const app = await connect()
@@ -367,6 +379,21 @@ it('refuses a fifth call while four wait for their answers', async () => {
   for (let n = 0; n < 4; n++) void app.send(CHAT_ROUTE, CHAT).catch(() => {})
   await vi.waitFor(() => expect(provider.requests).toHaveLength(4))
   expect(await (await app.send(CHAT_ROUTE, CHAT)).json()).toEqual({ error: 'gateway_busy' })
+})
+
+it('counts no call that was given up before there was a place for it', async () => {
+  const { gateway, provider, connect } = await aGateway()
+  const app = await connect()
+  const answers: ServerResponse[] = []
+  provider.answer = (_request, response) => answers.push(response)
+  const answered = Array.from({ length: 4 }, () => app.send(CHAT_ROUTE, CHAT))
+  await vi.waitFor(() => expect(answers).toHaveLength(4))
+  await expect(app.send(CHAT_ROUTE, CHAT, { signal: AbortSignal.timeout(50) })).rejects.toThrow()
+  await wait(20)
+  for (const response of answers) response.writeHead(200, { 'content-type': 'application/json' }).end('{}')
+  await Promise.all(answered)
+  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(5))
+  expect(gateway.apps()).toMatchObject([{ requests: 4 }])
 })
 
 it('serves the next call after hundreds of refused ones, and after apps that left at any moment', async () => {

@@ -46,7 +46,6 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
     // The provider may still be sending.
     place?.abort()
     status = refuse(incoming, error)
-    place?.answered()
   }
   await gateway.audit.add(entryOf(call, status, gateway))
   place?.leave()
@@ -59,18 +58,17 @@ function entryOf({ connection, target, usage }: Call, status: number, { clock }:
 
 async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<void> {
   const { connection, response, usage, bound } = call
-  // There may have been no place at once.
+  // There may have been no place at once, and the app may have given up since. Then nothing is counted.
   assertUsable(connection, gateway)
+  if (response.destroyed) throw fail(423, 'gateway_interrupted')
   const limitMs = Math.min(gateway.timeoutMs, connection.expiresAt - gateway.clock())
   const timer = setTimeout(place.abort, limitMs).unref()
   response.once('close', place.abort)
-  if (response.destroyed) place.abort()
   try {
     const operation = await reserve(call, gateway)
     let spentNanos: number | null = null
     try {
       const counts = await lendKey(call, place, gateway)
-      place.answered()
       spentNanos = await settle(operation, call, counts, gateway)
     } finally {
       const cost = spentNanos
