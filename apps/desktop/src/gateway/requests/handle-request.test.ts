@@ -187,6 +187,19 @@ it('ends a call at its provider when the app leaves, and when it takes too long'
   await vi.waitFor(() => expect(left).toHaveBeenCalledTimes(2))
 })
 
+it('takes a call as done when the app leaves with the last event, before the answer has ended', async () => {
+  const { gateway, provider, connect } = await aGateway()
+  const app = await connect({ dailySpendCents: 100 })
+  provider.answer = (request, response) => {
+    // The end never comes.
+    response.end = () => response
+    return answerAsProvider(request, response)
+  }
+  const { body } = await app.send(MESSAGES, { ...TO_CLAUDE, stream: true })
+  for await (const chunk of body!) if (Buffer.from(chunk).includes('message_stop')) break
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 200, reason: 'spend_settled' }]))
+})
+
 it('cuts an answer at a lock', async () => {
   const { gateway, provider, connect } = await aGateway()
   const app = await connect()

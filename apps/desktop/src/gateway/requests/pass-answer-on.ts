@@ -38,12 +38,17 @@ export async function passAnswerOn(
 
   const redactor = createSecretRedactor(key)
   const meter = createUsageMeter(key, usage, isStream, target)
-  for await (const chunk of answer.body ?? []) {
+  try {
+    for await (const chunk of answer.body ?? []) {
+      assertGoing()
+      meter.push(chunk)
+      await write(response, redactor.push(chunk), signal)
+    }
     assertGoing()
-    meter.push(chunk)
-    await write(response, redactor.push(chunk), signal)
+  } catch (error) {
+    // Many apps leave with the last event and don't wait for the end. They have their answer.
+    if (!response.destroyed || !meter.ended) throw error
   }
-  assertGoing()
   meter.end()
   response.end(redactor.end())
   return meter.complete ? meter.fields : null
