@@ -127,6 +127,16 @@ it.each<[string, (response: ServerResponse) => unknown, string, boolean]>([
   expect(gateway.apps()).toMatchObject([{ requests: 1 }])
 })
 
+it.each<[string, string, string | null]>([
+  ['how long a busy provider wants it to wait', '20', '20'],
+  ['nothing else that a provider says there', KEY, null],
+])('tells an app %s', async (_what, sent, passedOn) => {
+  const { provider, connect } = await aGateway()
+  const app = await connect()
+  provider.answer = (_request, response) => response.writeHead(429, { 'retry-after': sent }).end()
+  expect((await app.send(CHAT_ROUTE, CHAT)).headers.get('retry-after')).toBe(passedOn)
+})
+
 it('cuts an answer that breaks off, so that nobody takes half of it for the whole', async () => {
   const { provider, connect } = await aGateway()
   const app = await connect()

@@ -23,7 +23,10 @@ export async function passAnswerOn(
 ): Promise<UsageFields | null> {
   if (answer.status < 200 || answer.status > 299) {
     if (isFinal(answer.status)) forbidRetry(response)
-    // Errors of a provider may repeat what it was sent, so the app reads nothing of them.
+    // An app that doesn't know how long a busy provider needs asks again and again, and each time counts.
+    const seconds = answer.headers.get('retry-after') ?? ''
+    if (/^\d{1,4}$/.test(seconds)) response.setHeader('retry-after', seconds)
+    // Errors of a provider may repeat what it was sent, so the app reads nothing else of them.
     throw fail(502, 'provider_refused')
   }
   const type = answer.headers.get('content-type') ?? ''
