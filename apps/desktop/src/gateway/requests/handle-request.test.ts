@@ -294,6 +294,18 @@ it.each<[string, string, object, number, { error: string; message: string }]>([
   expect(gateway.apps()).toMatchObject([{ spentTodayNanos: 0 }])
 })
 
+it('asks apps not to come back once nothing can be counted any more', async () => {
+  const transact = vi.fn(rowsInMemory())
+  const { provider, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger({ transact }) })
+  const app = await connect()
+  transact.mockRejectedValueOnce(new Error('ENOSPC'))
+  for (let n = 0; n < 2; n++) {
+    const { status, headers } = await app.send(CHAT_ROUTE, CHAT)
+    expect([status, headers.get('x-should-retry')]).toEqual([502, 'false'])
+  }
+  expect(provider.requests).toEqual([])
+})
+
 it('prices only what every reader understands alike', async () => {
   const { connect } = await aGateway()
   const [inRequests, inDollars] = [await connect(), await connect({ app: 'opencode', dailySpendCents: 100 })]

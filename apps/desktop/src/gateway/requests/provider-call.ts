@@ -86,7 +86,11 @@ async function reserve({ connection, response, usage, bound }: CheckedCall, { bu
   const operation = { ownerId, app, day, operationId: `${day}:${randomUUID()}` }
   const expectedRevision = budgetLedger.revision(ownerId, app) ?? 0
   const amount = bound ? { amountNanos: bound.reserveNanos } : {}
-  const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount })
+  const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount }).catch((error) => {
+    // A ledger that has stopped counts nothing until the app is started again.
+    if (budgetLedger.faulted) forbidRetry(response)
+    throw error
+  })
   if (!reserved.ok) {
     // A repeated call only gets on if the owner has just changed the cap.
     if (!CAP_CHANGED.includes(reserved.reason)) forbidRetry(response)
