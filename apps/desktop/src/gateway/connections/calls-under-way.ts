@@ -63,7 +63,7 @@ export function createCallsUnderWay() {
 
   return {
     enter,
-    has: (connectionId: string) => callsOf(connectionId).length > 0,
+    count: (connectionId: string) => callsOf(connectionId).length,
     /** Ends the calls of one connection, or all of them. */
     abort(connectionId?: string) {
       for (const call of connectionId === undefined ? calls : callsOf(connectionId)) call.ending.abort()

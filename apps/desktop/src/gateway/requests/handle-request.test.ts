@@ -294,6 +294,26 @@ it.each<[string, string, object, number, { error: string; message: string }]>([
   expect(gateway.apps()).toMatchObject([{ spentTodayNanos: 0 }])
 })
 
+it('lets an app ask again when only its other calls are in the way, which hold more than they will cost', async () => {
+  const { gateway, provider, connect } = await aGateway()
+  const app = await connect({ dailySpendCents: 30 })
+  const rest = Promise.withResolvers<void>()
+  provider.answer = async (request, response) => {
+    await rest.promise
+    await answerAsProvider(request, response)
+  }
+  const first = app.send(MESSAGES, TO_CLAUDE)
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  const refused = await app.send(MESSAGES, TO_CLAUDE)
+  expect([refused.status, refused.headers.get('x-should-retry')]).toEqual([429, null])
+  rest.resolve()
+  await (await first).text()
+  expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(200)
+  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(3))
+  const tooDear = await app.send(MESSAGES, { ...TO_CLAUDE, max_tokens: 100_000 })
+  expect([tooDear.status, tooDear.headers.get('x-should-retry')]).toEqual([429, 'false'])
+})
+
 it('asks apps not to come back once nothing can be counted any more', async () => {
   const transact = vi.fn(rowsInMemory())
   const { provider, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger({ transact }) })

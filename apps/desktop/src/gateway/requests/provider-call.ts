@@ -80,7 +80,10 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
 }
 
 /** Counts the call, or holds the most that it can cost. */
-async function reserve({ connection, response, usage, bound }: CheckedCall, { budgetLedger, clock }: GatewayParts) {
+async function reserve(
+  { connection, response, usage, bound }: CheckedCall,
+  { budgetLedger, calls, clock }: GatewayParts,
+) {
   const { ownerId, app } = connection
   const day = utcDay(clock())
   const operation = { ownerId, app, day, operationId: `${day}:${randomUUID()}` }
@@ -92,9 +95,12 @@ async function reserve({ connection, response, usage, bound }: CheckedCall, { bu
     throw error
   })
   if (!reserved.ok) {
-    // A repeated call only gets on if the owner has just changed the cap.
-    if (!CAP_CHANGED.includes(reserved.reason)) forbidRetry(response)
-    throw reserved.reason === 'spend_cap_reached' ? refuseFor(429, reserved.reason, usage) : fail(429, 'budget_refused')
+    const isCapReached = reserved.reason === 'spend_cap_reached'
+    // A repeated call only gets on if the owner has just changed the cap, or once the app's other calls have ended: they hold
+    // more than they will cost.
+    const mayGetOn = isCapReached ? calls.count(connection.id) > 1 : CAP_CHANGED.includes(reserved.reason)
+    if (!mayGetOn) forbidRetry(response)
+    throw isCapReached ? refuseFor(429, 'spend_cap_reached', usage) : fail(429, 'budget_refused')
   }
   response.setHeader('x-tavra-operation', operation.operationId)
   rememberOperation(connection, day, operation.operationId)
