@@ -62,10 +62,12 @@ it.each<[string, { method?: string; headers?: Record<string, string> }, number]>
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json', ...changes.headers }
   const sent = httpRequest(`${origin}${CHAT_ROUTE}`, { method: 'POST', ...changes, headers }).end()
   const [answer] = await once(sent, 'response')
+  const isToken = status === 401
   expect([answer.statusCode, JSON.parse(await text(answer))]).toEqual([
     status,
-    { error: status === 403 ? 'local_app_only' : 'app_unauthorized' },
+    { error: isToken ? 'app_unauthorized' : 'local_app_only' },
   ])
+  expect(answer.headers['x-should-retry']).toBe(isToken ? 'false' : undefined)
   expect(gateway.activity()).toEqual([])
 })
 

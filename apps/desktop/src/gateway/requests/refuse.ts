@@ -10,7 +10,7 @@ const MESSAGES = new Map([
 ])
 
 /** Client libraries repeat a call that gets such a status, though the next one would end like this too. */
-const FINAL = ['unsupported_response', 'audit_storage_unavailable']
+const FINAL = ['app_unauthorized', 'unsupported_response', 'audit_storage_unavailable']
 
 /** Tells the app's client library not to repeat the call. */
 export function forbidRetry(response: GatewayRequest['response']) {
