@@ -307,7 +307,7 @@ it('lets an app ask again when only its other calls are in the way, which hold m
   const first = app.send(MESSAGES, TO_CLAUDE)
   await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
   const refused = await app.send(MESSAGES, TO_CLAUDE)
-  expect([refused.status, refused.headers.get('x-should-retry')]).toEqual([429, null])
+  expect([refused.status, refused.headers.get('retry-after')]).toEqual([429, '10'])
   rest.resolve()
   await (await first).text()
   expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(200)
@@ -435,7 +435,10 @@ it('refuses a fifth call while four wait for their answers', async () => {
   provider.answer = () => new Promise(() => {})
   for (let n = 0; n < 4; n++) void app.send(CHAT_ROUTE, CHAT).catch(() => {})
   await vi.waitFor(() => expect(provider.requests).toHaveLength(4))
-  expect(await (await app.send(CHAT_ROUTE, CHAT)).json()).toEqual({ error: 'gateway_busy' })
+  const refused = await app.send(CHAT_ROUTE, CHAT)
+  expect(await refused.json()).toEqual({ error: 'gateway_busy' })
+  // Otherwise Codex gives up at once.
+  expect(refused.headers.get('retry-after')).toBe('10')
 })
 
 it('counts no call that was given up before there was a place for it', async () => {

@@ -19,7 +19,7 @@ import { mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
 import { passAnswerOn } from './pass-answer-on.ts'
 import { providerHeaders } from './provider-headers.ts'
-import { forbidRetry, refuse } from './refuse.ts'
+import { askToWait, forbidRetry, refuse } from './refuse.ts'
 
 /** How Anthropic's client library and OpenCode write its one route. Any other query is refused, and none is passed on. */
 const OTHER_FORMS_OF_MESSAGES = [
@@ -99,7 +99,8 @@ async function reserve(
     // A repeated call only gets on if the owner has just changed the cap, or once the app's other calls have ended: they hold
     // more than they will cost.
     const mayGetOn = isCapReached ? calls.count(connection.id) > 1 : CAP_CHANGED.includes(reserved.reason)
-    if (!mayGetOn) forbidRetry(response)
+    if (mayGetOn) askToWait(response)
+    else forbidRetry(response)
     throw isCapReached ? refuseFor(429, 'spend_cap_reached', usage) : fail(429, 'budget_refused')
   }
   response.setHeader('x-tavra-operation', operation.operationId)
