@@ -1,8 +1,8 @@
 /**
  * The places for calls under way: 4 for each connection, 16 in all.
  *
- * A call keeps its place until it has been recorded. Its app knows nothing of that and may already send the next one, so
- * that waits a moment for the place.
+ * A call keeps its place until it has been charged and recorded. Its app knows nothing of that: as soon as it has its answer,
+ * or has given up, it may send the next call. So that waits a moment for a place.
  */
 import { setTimeout as pause } from 'node:timers/promises'
 import { fail } from '../gateway-error.ts'
@@ -11,15 +11,12 @@ export interface CallPlace {
   /** Aborted when the call has to end. */
   signal: AbortSignal
   abort(): void
-  /** Says that the app has its answer, so that the place will soon be free. */
-  answered(): void
   leave(): void
 }
 
 interface Call {
   connectionId: string
   ending: AbortController
-  isAnswered: boolean
 }
 
 const MAX_CALLS = 16
@@ -32,11 +29,8 @@ export function createCallsUnderWay() {
   const calls = new Set<Call>()
   let placeLeft = Promise.withResolvers<void>()
 
-  /** Returns the calls that are in the way of another one, or null when there is a place for it. */
-  function inTheWayOf(connectionId: string): Call[] | null {
-    const own = callsOf(connectionId)
-    if (own.length >= MAX_PER_CONNECTION) return own
-    return calls.size >= MAX_CALLS ? [...calls] : null
+  function hasPlaceFor(connectionId: string): boolean {
+    return calls.size < MAX_CALLS && callsOf(connectionId).length < MAX_PER_CONNECTION
   }
 
   function callsOf(connectionId: string): Call[] {
@@ -45,24 +39,20 @@ export function createCallsUnderWay() {
 
   async function enter(connectionId: string): Promise<CallPlace> {
     const deadline = performance.now() + WAIT_MS
-    for (;;) {
-      const others = inTheWayOf(connectionId)
-      if (!others) return place(connectionId)
+    while (!hasPlaceFor(connectionId)) {
       const waitMs = deadline - performance.now()
-      if (waitMs <= 0 || !others.some((call) => call.isAnswered)) throw fail(429, 'gateway_busy')
+      if (waitMs <= 0) throw fail(429, 'gateway_busy')
       await Promise.race([placeLeft.promise, pause(waitMs, undefined, { ref: false })])
     }
+    return place(connectionId)
   }
 
   function place(connectionId: string): CallPlace {
-    const call = { connectionId, ending: new AbortController(), isAnswered: false }
+    const call = { connectionId, ending: new AbortController() }
     calls.add(call)
     return {
       signal: call.ending.signal,
       abort: () => call.ending.abort(),
-      answered() {
-        call.isAnswered = true
-      },
       leave() {
         calls.delete(call)
         placeLeft.resolve()
@@ -73,7 +63,7 @@ export function createCallsUnderWay() {
 
   return {
     enter,
-    has: (connectionId: string) => callsOf(connectionId).length > 0,
+    count: (connectionId: string) => callsOf(connectionId).length,
     /** Ends the calls of one connection, or all of them. */
     abort(connectionId?: string) {
       for (const call of connectionId === undefined ? calls : callsOf(connectionId)) call.ending.abort()

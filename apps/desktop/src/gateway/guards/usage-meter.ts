@@ -157,6 +157,10 @@ export function createUsageMeter(
       read(decoder.decode())
       finishPending()
     },
+    /** Whether the last event of a stream has come. */
+    get ended(): boolean {
+      return hasEnded
+    },
     /** Whether a charge can be worked out from the counts. Like them, it is known once the answer has ended. */
     get complete(): boolean {
       return hasEnded && hasFinalUsage && !isUnreadable

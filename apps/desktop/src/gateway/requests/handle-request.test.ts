@@ -62,10 +62,12 @@ it.each<[string, { method?: string; headers?: Record<string, string> }, number]>
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json', ...changes.headers }
   const sent = httpRequest(`${origin}${CHAT_ROUTE}`, { method: 'POST', ...changes, headers }).end()
   const [answer] = await once(sent, 'response')
+  const isToken = status === 401
   expect([answer.statusCode, JSON.parse(await text(answer))]).toEqual([
     status,
-    { error: status === 403 ? 'local_app_only' : 'app_unauthorized' },
+    { error: isToken ? 'app_unauthorized' : 'local_app_only' },
   ])
+  expect(answer.headers['x-should-retry']).toBe(isToken ? 'false' : undefined)
   expect(gateway.activity()).toEqual([])
 })
 
@@ -127,6 +129,16 @@ it.each<[string, (response: ServerResponse) => unknown, string, boolean]>([
   expect(gateway.apps()).toMatchObject([{ requests: 1 }])
 })
 
+it.each<[string, string, string | null]>([
+  ['how long a busy provider wants it to wait', '20', '20'],
+  ['nothing else that a provider says there', KEY, null],
+])('tells an app %s', async (_what, sent, passedOn) => {
+  const { provider, connect } = await aGateway()
+  const app = await connect()
+  provider.answer = (_request, response) => response.writeHead(429, { 'retry-after': sent }).end()
+  expect((await app.send(CHAT_ROUTE, CHAT)).headers.get('retry-after')).toBe(passedOn)
+})
+
 it('cuts an answer that breaks off, so that nobody takes half of it for the whole', async () => {
   const { provider, connect } = await aGateway()
   const app = await connect()
@@ -185,6 +197,19 @@ it('ends a call at its provider when the app leaves, and when it takes too long'
   await vi.waitFor(() => expect(left).toHaveBeenCalledTimes(1))
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(502)
   await vi.waitFor(() => expect(left).toHaveBeenCalledTimes(2))
+})
+
+it('takes a call as done when the app leaves with the last event, before the answer has ended', async () => {
+  const { gateway, provider, connect } = await aGateway()
+  const app = await connect({ dailySpendCents: 100 })
+  provider.answer = (request, response) => {
+    // The end never comes.
+    response.end = () => response
+    return answerAsProvider(request, response)
+  }
+  const { body } = await app.send(MESSAGES, { ...TO_CLAUDE, stream: true })
+  for await (const chunk of body!) if (Buffer.from(chunk).includes('message_stop')) break
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 200, reason: 'spend_settled' }]))
 })
 
 it('cuts an answer at a lock', async () => {
@@ -269,6 +294,38 @@ it.each<[string, string, object, number, { error: string; message: string }]>([
   expect(provider.requests).toEqual([])
   await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status, reason: refusal.error, cost: null }]))
   expect(gateway.apps()).toMatchObject([{ spentTodayNanos: 0 }])
+})
+
+it('lets an app ask again when only its other calls are in the way, which hold more than they will cost', async () => {
+  const { gateway, provider, connect } = await aGateway()
+  const app = await connect({ dailySpendCents: 30 })
+  const rest = Promise.withResolvers<void>()
+  provider.answer = async (request, response) => {
+    await rest.promise
+    await answerAsProvider(request, response)
+  }
+  const first = app.send(MESSAGES, TO_CLAUDE)
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  const refused = await app.send(MESSAGES, TO_CLAUDE)
+  expect([refused.status, refused.headers.get('retry-after')]).toEqual([429, '10'])
+  rest.resolve()
+  await (await first).text()
+  expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(200)
+  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(3))
+  const tooDear = await app.send(MESSAGES, { ...TO_CLAUDE, max_tokens: 100_000 })
+  expect([tooDear.status, tooDear.headers.get('x-should-retry')]).toEqual([429, 'false'])
+})
+
+it('asks apps not to come back once nothing can be counted any more', async () => {
+  const transact = vi.fn(rowsInMemory())
+  const { provider, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger({ transact }) })
+  const app = await connect()
+  transact.mockRejectedValueOnce(new Error('ENOSPC'))
+  for (let n = 0; n < 2; n++) {
+    const { status, headers } = await app.send(CHAT_ROUTE, CHAT)
+    expect([status, headers.get('x-should-retry')]).toEqual([502, 'false'])
+  }
+  expect(provider.requests).toEqual([])
 })
 
 it('prices only what every reader understands alike', async () => {
@@ -360,13 +417,43 @@ it.each<[string, Partial<GatewayConnectionPolicy>]>([
   await vi.waitFor(() => expect(gateway.activity()).toHaveLength(60))
 })
 
+it('serves an app that has just given up four calls', async () => {
+  const budgetLedger = createAsyncGatewayBudgetLedger({ transact: rowsInMemory({ writeMs: 20 }) })
+  const { connect } = await aGateway({ budgetLedger })
+  const app = await connect()
+  const ending = new AbortController()
+  const givenUp = Array.from({ length: 4 }, () => app.send(CHAT_ROUTE, CHAT, { signal: ending.signal }))
+  await wait(10)
+  ending.abort()
+  await Promise.allSettled(givenUp)
+  expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
+})
+
 it('refuses a fifth call while four wait for their answers', async () => {
   const { provider, connect } = await aGateway()
   const app = await connect()
   provider.answer = () => new Promise(() => {})
   for (let n = 0; n < 4; n++) void app.send(CHAT_ROUTE, CHAT).catch(() => {})
   await vi.waitFor(() => expect(provider.requests).toHaveLength(4))
-  expect(await (await app.send(CHAT_ROUTE, CHAT)).json()).toEqual({ error: 'gateway_busy' })
+  const refused = await app.send(CHAT_ROUTE, CHAT)
+  expect(await refused.json()).toEqual({ error: 'gateway_busy' })
+  // Otherwise Codex gives up at once.
+  expect(refused.headers.get('retry-after')).toBe('10')
+})
+
+it('counts no call that was given up before there was a place for it', async () => {
+  const { gateway, provider, connect } = await aGateway()
+  const app = await connect()
+  const answers: ServerResponse[] = []
+  provider.answer = (_request, response) => answers.push(response)
+  const answered = Array.from({ length: 4 }, () => app.send(CHAT_ROUTE, CHAT))
+  await vi.waitFor(() => expect(answers).toHaveLength(4))
+  await expect(app.send(CHAT_ROUTE, CHAT, { signal: AbortSignal.timeout(50) })).rejects.toThrow()
+  await wait(20)
+  for (const response of answers) response.writeHead(200, { 'content-type': 'application/json' }).end('{}')
+  await Promise.all(answered)
+  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(5))
+  expect(gateway.apps()).toMatchObject([{ requests: 4 }])
 })
 
 it('serves the next call after hundreds of refused ones, and after apps that left at any moment', async () => {

@@ -23,7 +23,10 @@ export async function passAnswerOn(
 ): Promise<UsageFields | null> {
   if (answer.status < 200 || answer.status > 299) {
     if (isFinal(answer.status)) forbidRetry(response)
-    // Errors of a provider may repeat what it was sent, so the app reads nothing of them.
+    // An app that doesn't know how long a busy provider needs asks again and again, and each time counts.
+    const seconds = answer.headers.get('retry-after') ?? ''
+    if (/^\d{1,4}$/.test(seconds)) response.setHeader('retry-after', seconds)
+    // Errors of a provider may repeat what it was sent, so the app reads nothing else of them.
     throw fail(502, 'provider_refused')
   }
   const type = answer.headers.get('content-type') ?? ''
@@ -38,12 +41,17 @@ export async function passAnswerOn(
 
   const redactor = createSecretRedactor(key)
   const meter = createUsageMeter(key, usage, isStream, target)
-  for await (const chunk of answer.body ?? []) {
+  try {
+    for await (const chunk of answer.body ?? []) {
+      assertGoing()
+      meter.push(chunk)
+      await write(response, redactor.push(chunk), signal)
+    }
     assertGoing()
-    meter.push(chunk)
-    await write(response, redactor.push(chunk), signal)
+  } catch (error) {
+    // Many apps leave with the last event and don't wait for the end. They have their answer.
+    if (!response.destroyed || !meter.ended) throw error
   }
-  assertGoing()
   meter.end()
   response.end(redactor.end())
   return meter.complete ? meter.fields : null

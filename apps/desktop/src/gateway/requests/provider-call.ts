@@ -19,7 +19,7 @@ import { mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
 import { passAnswerOn } from './pass-answer-on.ts'
 import { providerHeaders } from './provider-headers.ts'
-import { forbidRetry, refuse } from './refuse.ts'
+import { askToWait, forbidRetry, refuse } from './refuse.ts'
 
 /** How Anthropic's client library and OpenCode write its one route. Any other query is refused, and none is passed on. */
 const OTHER_FORMS_OF_MESSAGES = [
@@ -46,7 +46,6 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
     // The provider may still be sending.
     place?.abort()
     status = refuse(incoming, error)
-    place?.answered()
   }
   await gateway.audit.add(entryOf(call, status, gateway))
   place?.leave()
@@ -59,18 +58,17 @@ function entryOf({ connection, target, usage }: Call, status: number, { clock }:
 
 async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<void> {
   const { connection, response, usage, bound } = call
-  // There may have been no place at once.
+  // There may have been no place at once, and the app may have given up since. Then nothing is counted.
   assertUsable(connection, gateway)
+  if (response.destroyed) throw fail(423, 'gateway_interrupted')
   const limitMs = Math.min(gateway.timeoutMs, connection.expiresAt - gateway.clock())
   const timer = setTimeout(place.abort, limitMs).unref()
   response.once('close', place.abort)
-  if (response.destroyed) place.abort()
   try {
     const operation = await reserve(call, gateway)
     let spentNanos: number | null = null
     try {
       const counts = await lendKey(call, place, gateway)
-      place.answered()
       spentNanos = await settle(operation, call, counts, gateway)
     } finally {
       const cost = spentNanos
@@ -82,17 +80,28 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
 }
 
 /** Counts the call, or holds the most that it can cost. */
-async function reserve({ connection, response, usage, bound }: CheckedCall, { budgetLedger, clock }: GatewayParts) {
+async function reserve(
+  { connection, response, usage, bound }: CheckedCall,
+  { budgetLedger, calls, clock }: GatewayParts,
+) {
   const { ownerId, app } = connection
   const day = utcDay(clock())
   const operation = { ownerId, app, day, operationId: `${day}:${randomUUID()}` }
   const expectedRevision = budgetLedger.revision(ownerId, app) ?? 0
   const amount = bound ? { amountNanos: bound.reserveNanos } : {}
-  const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount })
+  const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount }).catch((error) => {
+    // A ledger that has stopped counts nothing until the app is started again.
+    if (budgetLedger.faulted) forbidRetry(response)
+    throw error
+  })
   if (!reserved.ok) {
-    // A repeated call only gets on if the owner has just changed the cap.
-    if (!CAP_CHANGED.includes(reserved.reason)) forbidRetry(response)
-    throw reserved.reason === 'spend_cap_reached' ? refuseFor(429, reserved.reason, usage) : fail(429, 'budget_refused')
+    const isCapReached = reserved.reason === 'spend_cap_reached'
+    // A repeated call only gets on if the owner has just changed the cap, or once the app's other calls have ended: they hold
+    // more than they will cost.
+    const mayGetOn = isCapReached ? calls.count(connection.id) > 1 : CAP_CHANGED.includes(reserved.reason)
+    if (mayGetOn) askToWait(response)
+    else forbidRetry(response)
+    throw isCapReached ? refuseFor(429, 'spend_cap_reached', usage) : fail(429, 'budget_refused')
   }
   response.setHeader('x-tavra-operation', operation.operationId)
   rememberOperation(connection, day, operation.operationId)

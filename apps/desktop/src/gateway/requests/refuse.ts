@@ -10,11 +10,16 @@ const MESSAGES = new Map([
 ])
 
 /** Client libraries repeat a call that gets such a status, though the next one would end like this too. */
-const FINAL = ['unsupported_response', 'audit_storage_unavailable']
+const FINAL = ['app_unauthorized', 'unsupported_response', 'audit_storage_unavailable']
 
 /** Tells the app's client library not to repeat the call. */
 export function forbidRetry(response: GatewayRequest['response']) {
   response.setHeader('x-should-retry', 'false')
+}
+
+/** Tells the app to come back once others have their answers. Codex gives up at once when it isn't told how long to wait. */
+export function askToWait(response: GatewayRequest['response']) {
+  response.setHeader('retry-after', '10')
 }
 
 /** Answers a refusal, and returns its status. An answer that has begun is cut off: half of it mustn't look whole. */
@@ -26,6 +31,7 @@ export function refuse({ request, response }: GatewayRequest, error: unknown): n
     return status
   }
   if (FINAL.includes(code)) forbidRetry(response)
+  if (code === 'gateway_busy') askToWait(response)
   const body = JSON.stringify({ error: code, message: MESSAGES.get(code) })
   const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' }
   response.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) })
