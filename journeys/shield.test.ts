@@ -5,7 +5,7 @@ import type { Page } from 'playwright'
 import { expect, it, onTestFinished } from 'vitest'
 import { createKeyGateway } from '../apps/desktop/src/gateway/key-gateway.ts'
 import { aProvider, upstreamTo } from '../apps/desktop/src/gateway/test/a-provider.ts'
-import { ANSWER } from '../apps/desktop/src/gateway/test/provider-answers.ts'
+import { ANSWER, answerAsProvider } from '../apps/desktop/src/gateway/test/provider-answers.ts'
 import { createShieldGatewayHost } from '../apps/desktop/src/shield/shield-gateway-host.ts'
 import { aComputer, EMAIL, startApp, startHere, unlockForAiApps } from './support/a-desktop.ts'
 import { PASSWORD } from './support/person.ts'
@@ -26,6 +26,8 @@ async function addApiKey(page: Page) {
 
 async function openShield(page: Page) {
   await page.getByRole('button', { name: 'Agents view' }).click()
+  // Otherwise the dock's menu stays open under the pointer.
+  await page.mouse.move(900, 700)
   await page.getByText('Shield', { exact: true }).click()
 }
 
@@ -60,9 +62,10 @@ it('lets an AI app use a key that it never sees, until the owner stops it', asyn
 
   expect(await openCode(computer.home).ask()).toBe(ANSWER.text)
   expect(provider.requests).toMatchObject([{ headers: { authorization: `Bearer ${API_KEY}` } }])
-  await page.getByRole('tab', { name: 'Status' }).click()
   await page.getByRole('tab', { name: 'Activity' }).click()
-  await page.getByRole('row', { name: /OpenCode.*OpenAI.*OK/ }).waitFor({ timeout: 20_000 })
+  // As when the owner turns to the window again. Otherwise it looks every 15 seconds.
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await page.getByRole('row', { name: /OpenCode.*OpenAI.*OK/ }).waitFor()
 
   // A lock cuts an answer, and ends every app's access with its address.
   provider.answer = (_request, response) => {
@@ -81,5 +84,18 @@ it('lets an AI app use a key that it never sees, until the owner stops it', asyn
   await page.getByLabel('Vault password').fill(PASSWORD)
   await page.getByRole('button', { name: 'Sign in' }).click()
   await openShield(page)
+  await page.getByRole('button', { name: 'Unlock Tavra' }).click()
+  await unlockForAiApps(app)
+  await page.getByRole('button', { name: 'See connected apps' }).click()
+  await page.getByRole('button', { name: 'Renew' }).click()
+  await page.getByRole('button', { name: 'Renew for 7 days' }).click()
+  await page.getByText('OpenCode renewed for 7 days.').waitFor()
+  provider.answer = answerAsProvider
+  expect(await openCode(computer.home).ask()).toBe(ANSWER.text)
+
+  await page.getByRole('button', { name: 'Revoke' }).click()
+  await page.getByText('REVOKED', { exact: true }).waitFor()
+  await expect(openCode(computer.home).ask()).rejects.toThrow('401')
+  expect(provider.requests).toHaveLength(3)
   await app.quit()
 })

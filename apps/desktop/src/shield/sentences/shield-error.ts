@@ -57,8 +57,12 @@ const SENTENCES: Readonly<Record<string, string>> = {
     "There's already a file called tavra-gateway.json in your .config/orvane-code folder that Tavra didn't write. Rename or remove it, then connect again.",
   codex_profile_conflict:
     "There's already a file called tavra.config.toml in your .codex folder that Tavra didn't write. Rename or remove it, then connect again.",
+  // OpenCode reads both files. A renamed block would lose the addresses in it.
   opencode_schema_mismatch:
-    'Your ~/.config/opencode/opencode.json uses the old "provider" block. Rename "provider" to "providers" or remove it, save the file, then connect again.',
+    'Your ~/.config/opencode/opencode.json uses the old "provider" block. Rename that file to opencode.jsonc, then connect again.',
+  opencode_provider_override_requires_review:
+    'Your OpenCode settings lead this provider somewhere else. Remove its address, key, headers or package from them, then connect again.',
+  codex_requires_openai_responses: 'Codex can only use OpenAI here.',
   codex_legacy_config:
     "Your Codex config.toml still has Shield's old local gateway block. Open ~/.codex/config.toml, delete everything from # BEGIN TAVRA LOCAL GATEWAY through # END TAVRA LOCAL GATEWAY, save it, then check again.",
 
