@@ -1,3 +1,4 @@
+import { createDurableRowsStore, type Transact } from '@orvane-tavra/durable-rows'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../server/test/account-server.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
@@ -231,4 +232,28 @@ it.each<[string, Partial<Record<keyof ShieldHostOptions, unknown>>]>([
   const options = { dataDir: '/tmp', launcher: { write() {}, detect() {}, paths: {} }, ...functions }
   expect(createShieldGatewayHost(options as never).state()).toEqual({ unlocked: false, running: false })
   expect(() => createShieldGatewayHost({ ...options, ...changes } as never)).toThrow(new TypeError(sentence))
+})
+
+it.each(['budget', 'audit'])('goes on after the disk was full while it stored the %s', async (record) => {
+  let isFull = false
+  const { shield, options, addKey, callAsOpenCode } = await aShield(server, {
+    makeStore(file) {
+      const store = createDurableRowsStore({ file })
+      const write: Transact = async (change) => {
+        if (isFull && file.endsWith(`shield-${record}.json`)) throw new Error('ENOSPC')
+        return store(change)
+      }
+      return Object.assign(write, { read: store.read })
+    },
+  })
+  await shield.unlock()
+  await shield.setProviderKey('openai', await addKey('openai'))
+  const { id } = await shield.connect({ app: 'opencode' })
+  isFull = true
+  await (await callAsOpenCode()).text()
+  isFull = false
+  await vi.waitFor(async () => expect(await shield.status()).toMatchObject({ on: true, locked: true }))
+  await shield.renew(id)
+  expect((await callAsOpenCode()).status).toBe(200)
+  expect(options.promptUnlock).toHaveBeenCalledTimes(2)
 })

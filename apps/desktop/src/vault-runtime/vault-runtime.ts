@@ -130,6 +130,10 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
       const loggedOut = Promise.race([vault.loggedOut(), setTimeout(LOGOUT_MS, undefined, { ref: false })])
       await Promise.all([keys.close(), loggedOut])
     },
+    /** Whether its records can't be used any more, because the disk was full for example. Another runtime reads them anew. */
+    get isUseless() {
+      return isUseless || budgetLedger.faulted || auditLedger.faulted
+    },
     get state() {
       return { unlocked: vault.isUnlocked(), context: vault.context() }
     },

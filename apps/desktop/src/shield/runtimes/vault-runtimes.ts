@@ -22,9 +22,10 @@ export function createVaultRuntimes({ getOrigin, build, onClose }: VaultRuntimes
   let replacing: Promise<void> | null = null
   let isClosed = false
 
-  /** Returns null while there is none for the chosen server. */
+  /** Returns null while there is none for the chosen server, or none that works. */
   function chosen(): VaultRuntime | null {
-    return current && current.origin === getOrigin() ? current.runtime : null
+    if (!current || current.origin !== getOrigin()) return null
+    return current.runtime.isUseless ? null : current.runtime
   }
 
   /** Whoever asks while one is being made waits for the same one. */
