@@ -26,6 +26,8 @@ export function refuse({ request, response }: GatewayRequest, error: unknown): n
     return status
   }
   if (FINAL.includes(code)) forbidRetry(response)
+  // The app may have the whole refusal before its own request has ended. It mustn't put another one behind that.
+  if (!request.complete) response.setHeader('connection', 'close')
   const body = JSON.stringify({ error: code, message: MESSAGES.get(code) })
   const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' }
   response.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) })
