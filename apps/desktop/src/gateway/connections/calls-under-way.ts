@@ -4,6 +4,7 @@
  * A call keeps its place until it has been recorded. Its app knows nothing of that and may already send the next one, so
  * that waits a moment for the place.
  */
+import type { ServerResponse } from 'node:http'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fail } from '../gateway-error.ts'
 
@@ -43,9 +44,11 @@ export function createCallsUnderWay() {
     return [...calls].filter((call) => call.connectionId === connectionId)
   }
 
-  async function enter(connectionId: string): Promise<CallPlace> {
+  /** `response` shows whether the app still waits. One that calls and leaves, again and again, mustn't fill the queue. */
+  async function enter(connectionId: string, response: Pick<ServerResponse, 'destroyed'>): Promise<CallPlace> {
     const deadline = performance.now() + WAIT_MS
     for (;;) {
+      if (response.destroyed) throw fail(423, 'gateway_interrupted')
       const others = inTheWayOf(connectionId)
       if (!others) return place(connectionId)
       const waitMs = deadline - performance.now()

@@ -1,11 +1,13 @@
 import { once } from 'node:events'
-import { request as httpRequest, type ServerResponse } from 'node:http'
+import { Agent, request as httpRequest, type ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, it, vi } from 'vitest'
+import type { Transact } from '@orvane-tavra/durable-rows'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { createGatewayAuditLedger } from '../audit/audit-ledger.ts'
 import type { GatewayConnectionPolicy } from '../connections/connection-policy.ts'
 import { keyForms } from '../guards/secret-redactor.ts'
-import { aGateway, CHAT } from '../test/a-gateway.ts'
+import { aGateway, CHAT, rowsInMemory } from '../test/a-gateway.ts'
 import { KEY } from '../test/a-lending-vault.ts'
 import { AI_CLIENTS } from '../test/ai-clients.ts'
 import { answerAsProvider, sendPieces } from '../test/provider-answers.ts'
@@ -15,6 +17,20 @@ const MESSAGES = '/anthropic/messages'
 const TO_CLAUDE = { ...CHAT, model: 'claude-opus-5', max_tokens: 1000 }
 const ALL = { providers: ['openai', 'anthropic', 'openrouter'] } as const
 const CENT = 10_000_000
+
+/** A ledger's rows, on a disk that may be busy. */
+function aSlowDisk() {
+  const store = rowsInMemory()
+  let free = Promise.resolve()
+  const transact: Transact = (transform) => free.then(() => store(transform))
+  /** Writes nothing more until the returned function is called. */
+  function holdUp() {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    free = promise
+    return resolve
+  }
+  return { transact, holdUp }
+}
 
 it.each(AI_CLIENTS)('answers %s', async (_what, ask, answer) => {
   const { provider, origin, connect } = await aGateway()
@@ -96,6 +112,23 @@ it.each(['keep-alive', 'close'])('tells an app that is still sending why it is r
   request.end()
   const [answer] = await answered
   expect([answer.statusCode, await text(answer)]).toEqual([413, '{"error":"request_too_large"}'])
+})
+
+it('takes the next call of an app that has sent too much', async () => {
+  const { origin, connect } = await aGateway()
+  const { token } = await connect()
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 })
+  onTestFinished(() => agent.destroy())
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+  async function send(body: string) {
+    const [answer] = await once(
+      httpRequest(`${origin}${CHAT_ROUTE}`, { method: 'POST', headers, agent }).end(body),
+      'response',
+    )
+    answer.resume()
+    return answer.statusCode
+  }
+  for (let n = 0; n < 10; n++) expect(await Promise.all([send(' '.repeat(2 ** 21)), send('{}')])).toEqual([413, 200])
 })
 
 it('takes a body of exactly a megabyte', async () => {
@@ -368,6 +401,38 @@ it('serves the next call after hundreds of refused ones, and after apps that lef
   await Promise.all(leaving)
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
   expect(gateway.auditStatus()).toMatchObject({ mode: 'durable', state: expect.not.stringContaining('faulted') })
+})
+
+it.each([
+  ['until calls can be recorded again', 16, '/openrouter/chat/completions'],
+  ['for a place', 4, CHAT_ROUTE],
+])('forgets calls whose apps have left while they waited %s', async (_what, before, path) => {
+  const disk = aSlowDisk()
+  const { gateway, provider, connect } = await aGateway({ auditLedger: createGatewayAuditLedger(disk) })
+  const app = await connect()
+  const goOn = disk.holdUp()
+  for (let n = 0; n < before; n++) await (await app.send(path, CHAT)).text()
+
+  const asked = provider.requests.length
+  const leaving = new AbortController()
+  const calls = Array.from({ length: 20 }, () => app.send(CHAT_ROUTE, CHAT, { signal: leaving.signal }).catch(() => {}))
+  await wait(100)
+  leaving.abort()
+  await Promise.all(calls)
+  await wait(20)
+  goOn()
+  expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
+  await vi.waitFor(() => expect(gateway.auditStatus().state).toBe('ready'))
+  expect([gateway.activity().length, provider.requests.length]).toEqual([before + 1, asked + 1])
+})
+
+it('reads the body of a call only once there is a place for it', async () => {
+  const { provider, connect } = await aGateway()
+  const app = await connect()
+  provider.answer = () => new Promise(() => {})
+  for (let n = 0; n < 4; n++) void app.send(CHAT_ROUTE, CHAT).catch(() => {})
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(4))
+  expect(await (await app.send(CHAT_ROUTE, '{')).json()).toEqual({ error: 'gateway_busy' })
 })
 
 // What an app may ask about its own use
