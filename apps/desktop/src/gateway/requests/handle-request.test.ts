@@ -5,6 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Transact } from '@orvane-tavra/durable-rows'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createGatewayAuditLedger } from '../audit/audit-ledger.ts'
+import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import type { GatewayConnectionPolicy } from '../connections/connection-policy.ts'
 import { keyForms } from '../guards/secret-redactor.ts'
 import { aGateway, CHAT, rowsInMemory } from '../test/a-gateway.ts'
@@ -308,6 +309,24 @@ it('prices only what every reader understands alike', async () => {
   const twice = `{"max_tokens":1000000,${JSON.stringify(TO_CLAUDE).slice(1)}`
   expect((await inRequests.send(MESSAGES, twice)).status).toBe(200)
   expect(await (await inDollars.send(MESSAGES, twice)).json()).toEqual({ error: 'invalid_json' })
+})
+
+it('lets an app try again when its cap has changed during the call, and not when it is used up', async () => {
+  const disk = aSlowDisk()
+  const { gateway, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger(disk) })
+  const app = await connect()
+  const goOn = disk.holdUp()
+  const changed = gateway.setCap(app.id, 1)
+  const call = app.send(CHAT_ROUTE, CHAT)
+  await wait(50)
+  goOn()
+  await changed
+  const answers = [await call, await app.send(CHAT_ROUTE, CHAT), await app.send(CHAT_ROUTE, CHAT)]
+  expect(answers.map(({ status, headers }) => [status, headers.get('x-should-retry')])).toEqual([
+    [429, null],
+    [200, null],
+    [429, 'false'],
+  ])
 })
 
 it('stops an app at its daily number of calls, and counts the next day anew', async () => {

@@ -7,6 +7,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
+import type { ReserveRefusal } from '../budget/app-budget.ts'
 import type { AuditEntry } from '../call-usage.ts'
 import type { CallPlace } from '../connections/calls-under-way.ts'
 import { rememberOperation } from '../connections/connections.ts'
@@ -19,7 +20,7 @@ import { mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
 import { passAnswerOn } from './pass-answer-on.ts'
 import { providerHeaders } from './provider-headers.ts'
-import { refuse } from './refuse.ts'
+import { forbidRetry, refuse } from './refuse.ts'
 
 /** How Anthropic's client library and OpenCode write its one route. Any other query is refused, and none is passed on. */
 const OTHER_FORMS_OF_MESSAGES = [
@@ -27,6 +28,9 @@ const OTHER_FORMS_OF_MESSAGES = [
   '/anthropic/v1/messages',
   '/anthropic/v1/messages?beta=true',
 ]
+
+/** The owner has changed the app's cap a moment ago. The next try finds the new one. */
+const AFTER_A_NEW_CAP: readonly ReserveRefusal[] = ['stale_policy_revision', 'budget_kind_mismatch']
 
 /** Answers the app, and completes once the call is recorded. */
 export async function callProvider(incoming: AppRequest, gateway: GatewayParts): Promise<void> {
@@ -88,6 +92,7 @@ async function reserve({ connection, response, usage, bound }: CheckedCall, { bu
   const amount = bound ? { amountNanos: bound.reserveNanos } : {}
   const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount })
   if (!reserved.ok) {
+    if (!AFTER_A_NEW_CAP.includes(reserved.reason)) forbidRetry(response)
     throw reserved.reason === 'spend_cap_reached' ? refuseFor(429, reserved.reason, usage) : fail(429, 'budget_refused')
   }
   response.setHeader('x-tavra-operation', operation.operationId)

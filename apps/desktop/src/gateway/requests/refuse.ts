@@ -9,8 +9,8 @@ const MESSAGES = new Map([
   ['spend_needs_output_limit', "The app didn't say how long a reply it wants, so Tavra can't cap its cost."],
 ])
 
-/** Client libraries repeat a call with such a status, though these stay refused for the day, and each one counts. */
-const FINAL = ['spend_cap_reached', 'budget_refused', 'unsupported_response', 'audit_storage_unavailable']
+/** Client libraries repeat a call with such a status, though these stay refused, and each one counts. */
+const FINAL = ['unsupported_response', 'audit_storage_unavailable']
 
 /** Tells the app's client library not to repeat the call. */
 export function forbidRetry(response: GatewayRequest['response']) {
