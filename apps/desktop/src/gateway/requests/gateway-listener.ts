@@ -12,8 +12,14 @@ export interface GatewayRequest {
 
 const LOOPBACK = '127.0.0.1'
 const MAX_SOCKETS = 64
-/** Node looks for callers that don't finish only now and then. */
-const LIMITS = { headersTimeout: 10_000, requestTimeout: 15_000, connectionsCheckingInterval: 1000 }
+const LIMITS = {
+  headersTimeout: 10_000,
+  requestTimeout: 15_000,
+  /** Node looks for callers that don't finish only now and then. */
+  connectionsCheckingInterval: 1000,
+  /** How much of a body waits in memory. If it comes byte by byte, each of them takes half a kilobyte there. */
+  highWaterMark: 4096,
+}
 
 /**
  * `handle` has to look after its failures itself. `idleMs` has to be longer than any call may wait for its provider: a
