@@ -529,7 +529,7 @@ it('counts no call that was given up before there was a place for it', async () 
   await wait(20)
   for (const response of answers) response.writeHead(200, { 'content-type': 'application/json' }).end('{}')
   await Promise.all(answered)
-  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(5))
+  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(4))
   expect(gateway.apps()).toMatchObject([{ requests: 4 }])
 })
 
