@@ -72,6 +72,7 @@ export function createKeyGateway({
       isCurrent,
       isPaused: () => isPaused,
     }),
+    2 * timeoutMs,
   )
 
   let isClosed = false

@@ -4,6 +4,7 @@
  * A call keeps its place until it has been charged and recorded. Its app knows nothing of that: as soon as it has its answer,
  * or has given up, it may send the next call. So that waits a moment for a place.
  */
+import type { ServerResponse } from 'node:http'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fail } from '../gateway-error.ts'
 
@@ -37,14 +38,16 @@ export function createCallsUnderWay() {
     return [...calls].filter((call) => call.connectionId === connectionId)
   }
 
-  async function enter(connectionId: string): Promise<CallPlace> {
+  /** `response` shows whether the app still waits. One that calls and leaves, again and again, mustn't fill the queue. */
+  async function enter(connectionId: string, response: Pick<ServerResponse, 'destroyed'>): Promise<CallPlace> {
     const deadline = performance.now() + WAIT_MS
-    while (!hasPlaceFor(connectionId)) {
+    for (;;) {
+      if (response.destroyed) throw fail(423, 'gateway_interrupted')
+      if (hasPlaceFor(connectionId)) return place(connectionId)
       const waitMs = deadline - performance.now()
       if (waitMs <= 0) throw fail(429, 'gateway_busy')
       await Promise.race([placeLeft.promise, pause(waitMs, undefined, { ref: false })])
     }
-    return place(connectionId)
   }
 
   function place(connectionId: string): CallPlace {

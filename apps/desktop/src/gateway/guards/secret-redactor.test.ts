@@ -4,6 +4,8 @@ import { createSecretRedactor, keyForms } from './secret-redactor.ts'
 it('knows a key in an address, in base64, in hexadecimal and in a JSON text', () => {
   expect(keyForms('sk-"é/')).toEqual(['sk-%22%C3%A9%2F', '736b2d22c3a92f', 'c2stIsOpLw==', 'sk-\\"é/', 'sk-"é/'])
   expect(keyForms('sk-key')).toEqual(['736b2d6b6579', 'c2sta2V5', 'sk-key'])
+  // It was pasted like this. No header has the blanks.
+  expect(keyForms(' sk-key\t')).toEqual(keyForms('sk-key'))
 })
 
 it('keeps back only what may begin a form of the key', () => {

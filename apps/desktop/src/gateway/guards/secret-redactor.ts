@@ -1,7 +1,9 @@
 const MARKER = '[redacted]'
 
 /** Returns the key as it is and as it stands in an address, in base64, in hexadecimal and in a JSON text, longest first. */
-export function keyForms(key: string): string[] {
+export function keyForms(saved: string): string[] {
+  // A header loses the blanks around a key, so the provider knows it without them.
+  const key = saved.trim() || saved
   const bytes = Buffer.from(key)
   const inJson = JSON.stringify(key).slice(1, -1)
   const forms = new Set([key, encodeURIComponent(key), bytes.toString('base64'), bytes.toString('hex'), inJson])

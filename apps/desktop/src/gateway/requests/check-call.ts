@@ -15,24 +15,33 @@ export interface Call extends AppRequest {
   usage: GatewayCallUsage
 }
 
-export interface CheckedCall extends Call {
+/** A call that may be made, as far as its head tells. */
+export interface AllowedCall extends Call {
+  policy: FlowPolicySettings
+}
+
+export interface CheckedCall extends AllowedCall {
   /** Goes to the provider as it came. */
   body: Buffer<ArrayBuffer>
   wantsStream: boolean
-  policy: FlowPolicySettings
   /** The most that the call can cost, for an app whose cap is in dollars. */
   bound: Extract<ReturnType<typeof quoteRequest>, { ok: true }> | null
 }
 
-export async function checkCall(call: Call, gateway: GatewayParts): Promise<CheckedCall> {
+export function checkHead(call: Call, gateway: GatewayParts): AllowedCall {
   const { connection, request, target, usage } = call
   if (!connection.providers.includes(target.provider)) throw fail(403, 'provider_not_allowed')
   assertUsable(connection, gateway)
   const policy = readFlowPolicy(gateway.flowPolicy, connection.id)
   if (!policy) throw refuseFor(403, 'flow_policy_denied', usage)
   if (!isJson(request)) throw fail(415, 'json_required')
+  return { ...call, policy }
+}
 
+export async function checkBody(call: AllowedCall, gateway: GatewayParts): Promise<CheckedCall> {
+  const { connection, request, target, usage, policy } = call
   const body = await readBody(request, MAX_BODY, () => fail(413, 'request_too_large'))
+  await giveWay()
   const hasDollarCap = gateway.budgetLedger.cap(connection.ownerId, connection.app)?.kind === 'usd'
   // What is judged here has to be what the provider will read, so no field may stand there twice.
   const fields = hasDollarCap || policy.strict ? parseStrictJsonBody(body) : parseJsonBody(body)
@@ -40,7 +49,7 @@ export async function checkCall(call: Call, gateway: GatewayParts): Promise<Chec
   assertUsable(connection, gateway)
   if (!mayFlow(policy, target)) throw refuseFor(403, 'flow_policy_denied', usage)
 
-  const checked = { ...call, body, wantsStream: Boolean(fields.stream), policy, bound: null }
+  const checked = { ...call, body, wantsStream: Boolean(fields.stream), bound: null }
   if (!hasDollarCap) return checked
   const bound = quoteRequest({ provider: target.provider, route: target.route, bytes: body.length, request: fields })
   if (!bound.ok) throw refuseFor(400, bound.code, usage)

@@ -12,18 +12,33 @@ export interface GatewayRequest {
 
 const LOOPBACK = '127.0.0.1'
 const MAX_SOCKETS = 64
-/** Node looks for callers that don't finish only now and then. */
-const LIMITS = { headersTimeout: 10_000, requestTimeout: 15_000, connectionsCheckingInterval: 1000 }
+const LIMITS = {
+  headersTimeout: 10_000,
+  requestTimeout: 15_000,
+  /** Node looks for callers that don't finish only now and then. */
+  connectionsCheckingInterval: 1000,
+  /** How much of a body waits in memory. If it comes byte by byte, each of them takes half a kilobyte there. */
+  highWaterMark: 4096,
+}
 
-/** `handle` has to look after its failures itself. */
-export function createGatewayListener(handle: (request: GatewayRequest) => Promise<void>) {
+/**
+ * `handle` has to look after its failures itself. `idleMs` has to be longer than any call may wait for its provider: a
+ * connection on which nothing moves for that time is ended.
+ */
+export function createGatewayListener(handle: (request: GatewayRequest) => Promise<void>, idleMs: number) {
   let running: { server: Server; origin: string } | null = null
 
   async function listen(): Promise<string> {
     if (running) return running.origin
     let host = ''
-    const server = createServer(LIMITS, (request, response) => void handle({ request, response, host }))
+    const server = createServer(LIMITS, (request, response) => {
+      // The request before this one has no answer yet. AI apps wait for it, and thousands at once would stop everything.
+      if (!response.socket) request.socket.destroy()
+      else void handle({ request, response, host })
+    })
     server.maxConnections = MAX_SOCKETS
+    // Otherwise an app that never reads its answer would keep its connection for ever.
+    server.timeout = idleMs
     server.listen(0, LOOPBACK)
     await once(server, 'listening')
     // One caller whose connection can't be taken is no reason to end the app.

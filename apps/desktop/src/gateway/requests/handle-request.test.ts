@@ -1,8 +1,10 @@
 import { once } from 'node:events'
-import { request as httpRequest, type ServerResponse } from 'node:http'
+import { Agent, request as httpRequest, type ServerResponse } from 'node:http'
+import { connect as connectSocket } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, it, vi } from 'vitest'
+import type { Transact } from '@orvane-tavra/durable-rows'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createGatewayAuditLedger } from '../audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import type { GatewayConnectionPolicy } from '../connections/connection-policy.ts'
@@ -17,6 +19,20 @@ const MESSAGES = '/anthropic/messages'
 const TO_CLAUDE = { ...CHAT, model: 'claude-opus-5', max_tokens: 1000 }
 const ALL = { providers: ['openai', 'anthropic', 'openrouter'] } as const
 const CENT = 10_000_000
+
+/** A ledger's rows, on a disk that may be busy. */
+function aSlowDisk() {
+  const store = rowsInMemory()
+  let free = Promise.resolve()
+  const transact: Transact = (transform) => free.then(() => store(transform))
+  /** Writes nothing more until the returned function is called. */
+  function holdUp() {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    free = promise
+    return resolve
+  }
+  return { transact, holdUp }
+}
 
 it.each(AI_CLIENTS)('answers %s', async (_what, ask, answer) => {
   const { provider, origin, connect } = await aGateway()
@@ -100,6 +116,49 @@ it.each(['keep-alive', 'close'])('tells an app that is still sending why it is r
   request.end()
   const [answer] = await answered
   expect([answer.statusCode, await text(answer)]).toEqual([413, '{"error":"request_too_large"}'])
+})
+
+it('takes a body that comes byte by byte, and little memory for it', async () => {
+  const { provider, origin, connect } = await aGateway()
+  const { token } = await connect()
+  const { host, hostname, port } = new URL(origin)
+  const body = JSON.stringify(CHAT).padEnd(2 ** 19)
+  const lines = [
+    `POST ${CHAT_ROUTE} HTTP/1.1`,
+    `host: ${host}`,
+    `authorization: Bearer ${token}`,
+    'content-type: application/json',
+    'transfer-encoding: chunked',
+    '',
+    ...Array.from(body, (byte) => `1\r\n${byte}`),
+    '0\r\n\r\n',
+  ]
+  const request = Buffer.from(lines.join('\r\n'))
+  const before = process.memoryUsage.rss()
+  const app = connectSocket(Number(port), hostname)
+  app.write(request)
+  const [answer] = await once(app, 'data')
+  app.destroy()
+  expect(String(answer)).toMatch(/^HTTP\/1.1 200 /)
+  expect(provider.requests[0]!.body).toBe(body)
+  expect((process.memoryUsage.rss() - before) / 2 ** 20).toBeLessThan(100)
+})
+
+it('takes the next call of an app that has sent too much', async () => {
+  const { origin, connect } = await aGateway()
+  const { token } = await connect()
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 })
+  onTestFinished(() => agent.destroy())
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+  async function send(body: string) {
+    const [answer] = await once(
+      httpRequest(`${origin}${CHAT_ROUTE}`, { method: 'POST', headers, agent }).end(body),
+      'response',
+    )
+    answer.resume()
+    return answer.statusCode
+  }
+  for (let n = 0; n < 10; n++) expect(await Promise.all([send(' '.repeat(2 ** 21)), send('{}')])).toEqual([413, 200])
 })
 
 it('takes a body of exactly a megabyte', async () => {
@@ -336,6 +395,24 @@ it('prices only what every reader understands alike', async () => {
   expect(await (await inDollars.send(MESSAGES, twice)).json()).toEqual({ error: 'invalid_json' })
 })
 
+it('lets an app try again when its cap has changed during the call, and not when it is used up', async () => {
+  const disk = aSlowDisk()
+  const { gateway, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger(disk) })
+  const app = await connect()
+  const goOn = disk.holdUp()
+  const changed = gateway.setCap(app.id, 1)
+  const call = app.send(CHAT_ROUTE, CHAT)
+  await wait(50)
+  goOn()
+  await changed
+  const answers = [await call, await app.send(CHAT_ROUTE, CHAT), await app.send(CHAT_ROUTE, CHAT)]
+  expect(answers.map(({ status, headers }) => [status, headers.get('x-should-retry')])).toEqual([
+    [429, null],
+    [200, null],
+    [429, 'false'],
+  ])
+})
+
 it('stops an app at its daily number of calls, and counts the next day anew', async () => {
   const clock = vi.fn(() => Date.parse('2027-03-01T23:59:59.000Z'))
   const expiresAt = Date.parse('2027-03-05T00:00:00.000Z')
@@ -452,7 +529,7 @@ it('counts no call that was given up before there was a place for it', async () 
   await wait(20)
   for (const response of answers) response.writeHead(200, { 'content-type': 'application/json' }).end('{}')
   await Promise.all(answered)
-  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(5))
+  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(4))
   expect(gateway.apps()).toMatchObject([{ requests: 4 }])
 })
 
@@ -475,6 +552,38 @@ it('serves the next call after hundreds of refused ones, and after apps that lef
   await Promise.all(leaving)
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
   expect(gateway.auditStatus()).toMatchObject({ mode: 'durable', state: expect.not.stringContaining('faulted') })
+})
+
+it.each([
+  ['until calls can be recorded again', 16, '/openrouter/chat/completions'],
+  ['for a place', 4, CHAT_ROUTE],
+])('forgets calls whose apps have left while they waited %s', async (_what, before, path) => {
+  const disk = aSlowDisk()
+  const { gateway, provider, connect } = await aGateway({ auditLedger: createGatewayAuditLedger(disk) })
+  const app = await connect()
+  const goOn = disk.holdUp()
+  for (let n = 0; n < before; n++) await (await app.send(path, CHAT)).text()
+
+  const asked = provider.requests.length
+  const leaving = new AbortController()
+  const calls = Array.from({ length: 20 }, () => app.send(CHAT_ROUTE, CHAT, { signal: leaving.signal }).catch(() => {}))
+  await wait(100)
+  leaving.abort()
+  await Promise.all(calls)
+  await wait(20)
+  goOn()
+  expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
+  await vi.waitFor(() => expect(gateway.auditStatus().state).toBe('ready'))
+  expect([gateway.activity().length, provider.requests.length]).toEqual([before + 1, asked + 1])
+})
+
+it('reads the body of a call only once there is a place for it', async () => {
+  const { provider, connect } = await aGateway()
+  const app = await connect()
+  provider.answer = () => new Promise(() => {})
+  for (let n = 0; n < 4; n++) void app.send(CHAT_ROUTE, CHAT).catch(() => {})
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(4))
+  expect(await (await app.send(CHAT_ROUTE, '{')).json()).toEqual({ error: 'gateway_busy' })
 })
 
 // What an app may ask about its own use

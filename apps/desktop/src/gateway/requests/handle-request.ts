@@ -17,6 +17,8 @@ export function createRequestHandler(gateway: GatewayParts) {
       assertLocal(incoming)
       const isUsage = incoming.request.url === USAGE_PATH
       if (!isUsage) await gateway.audit.ready()
+      // Apps that don't wait would otherwise keep all others waiting.
+      if (incoming.response.destroyed) return
       const connection = connectionOf(incoming.request, gateway)
       await (isUsage ? reportUsage : callProvider)({ ...incoming, connection }, gateway)
     } catch (error) {

@@ -1,6 +1,7 @@
 /** The provider's answer on its way to the app: without the key, and read for what it has cost. */
 import { once } from 'node:events'
 import type { ServerResponse } from 'node:http'
+import { giveWay } from '../../vault/give-way.ts'
 import { fail } from '../gateway-error.ts'
 import { createSecretRedactor } from '../guards/secret-redactor.ts'
 import { createUsageMeter, type UsageFields } from '../guards/usage-meter.ts'
@@ -46,6 +47,7 @@ export async function passAnswerOn(
       assertGoing()
       meter.push(chunk)
       await write(response, redactor.push(chunk), signal)
+      await giveWay()
     }
     assertGoing()
   } catch (error) {

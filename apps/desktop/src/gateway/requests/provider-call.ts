@@ -14,7 +14,7 @@ import { fail } from '../gateway-error.ts'
 import { pinnedTarget } from '../guards/pinned-target.ts'
 import { meteredCost, type TokenCounts } from '../prices/metered-cost.ts'
 import { utcDay } from '../utc-day.ts'
-import { type Call, type CheckedCall, checkCall, refuseFor } from './check-call.ts'
+import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './check-call.ts'
 import { mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
 import { passAnswerOn } from './pass-answer-on.ts'
@@ -38,11 +38,14 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
   let place: CallPlace | undefined
   let status: number
   try {
-    const checked = await checkCall(call, gateway)
-    place = await gateway.calls.enter(call.connection.id)
-    await makeCall(checked, place, gateway)
+    const allowed = checkHead(call, gateway)
+    // Bodies are read only for calls that have a place: dozens at once would hold up the main process for seconds.
+    place = await gateway.calls.enter(call.connection.id, incoming.response)
+    await makeCall(await checkBody(allowed, gateway), place, gateway)
     status = incoming.response.statusCode
   } catch (error) {
+    // The app has left before anything happened.
+    if (!place && incoming.response.destroyed) return
     // The provider may still be sending.
     place?.abort()
     status = refuse(incoming, error)
@@ -58,8 +61,7 @@ function entryOf({ connection, target, usage }: Call, status: number, { clock }:
 
 async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<void> {
   const { connection, response, usage, bound } = call
-  // There may have been no place at once, and the app may have given up since. Then nothing is counted.
-  assertUsable(connection, gateway)
+  // The app may have given up since. Then nothing is counted.
   if (response.destroyed) throw fail(423, 'gateway_interrupted')
   const limitMs = Math.min(gateway.timeoutMs, connection.expiresAt - gateway.clock())
   const timer = setTimeout(place.abort, limitMs).unref()

@@ -4,15 +4,15 @@ import { finished } from 'node:stream/promises'
 /** Reads a whole body, or throws `tooLarge()` as soon as it is longer. The rest is left to whoever answers. */
 export async function readBody(request: IncomingMessage, maxBytes: number, tooLarge: () => Error) {
   if (Number(request.headers['content-length']) > maxBytes) throw tooLarge()
-  const chunks: Buffer[] = []
+  // A body may come byte by byte, and kept like that, each of them would take half a kilobyte.
+  const body = Buffer.allocUnsafe(maxBytes)
   let length = 0
   // The end of this loop mustn't end the connection: the app still has to read why it is refused.
   for await (const chunk of request.iterator({ destroyOnReturn: false })) {
-    length += chunk.length
-    if (length > maxBytes) throw tooLarge()
-    chunks.push(chunk)
+    if (length + chunk.length > maxBytes) throw tooLarge()
+    length += chunk.copy(body, length)
   }
-  return Buffer.concat(chunks, length)
+  return body.subarray(0, length)
 }
 
 /** Reads what is left of a request and forgets it. */

@@ -32,6 +32,8 @@ export function refuse({ request, response }: GatewayRequest, error: unknown): n
   }
   if (FINAL.includes(code)) forbidRetry(response)
   if (code === 'gateway_busy') askToWait(response)
+  // The app may have the whole refusal before its own request has ended. It mustn't put another one behind that.
+  if (!request.complete) response.setHeader('connection', 'close')
   const body = JSON.stringify({ error: code, message: MESSAGES.get(code) })
   const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' }
   response.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) })

@@ -17,7 +17,7 @@ const MAX_ANSWERED = 256
 export async function reportUsage({ request, response, connection }: AppRequest, gateway: GatewayParts) {
   assertUsable(connection, gateway)
   await gateway.audit.ready()
-  const place = await gateway.calls.enter(connection.id)
+  const place = await gateway.calls.enter(connection.id, response)
   try {
     const asked = askedOperations(request, await readBody(request, MAX_BODY, invalidRequest))
     assertUsable(connection, gateway)
