@@ -51,10 +51,13 @@ it('says what is missing while there is no server', async () => {
 it('opens one vault for all who ask at once, and tries again after a failure', async () => {
   const { options } = await aShield(server)
   const load = vi.fn(options.loadCore).mockRejectedValueOnce(new Error('no such file'))
-  const host = createShieldGatewayHost({ ...options, loadCore: load })
+  let origin = server.url
+  const host = createShieldGatewayHost({ ...options, loadCore: load, getOrigin: () => origin })
   const { status } = host.contract
   expect(await Promise.all([status(), status()])).toEqual([{ on: false }, { on: false }])
   expect(await Promise.all([status(), status()])).toEqual([LOCKED, LOCKED])
+  origin = NOBODY
+  expect(await status()).toEqual(LOCKED)
   expect(load).toHaveBeenCalledTimes(2)
   await host.close()
   expect(await status()).toEqual({ on: false })

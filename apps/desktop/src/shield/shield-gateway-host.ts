@@ -8,6 +8,7 @@ import type { ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
 import { createDurableRowsStore, createTurns } from '@orvane-tavra/durable-rows'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
+import { giveWay } from '../vault/give-way.ts'
 import { createAccessMethods } from './access/access-methods.ts'
 import { createAccessSwitch } from './access/access-switch.ts'
 import { createAppConnection } from './app-connection.ts'
@@ -18,7 +19,7 @@ import { createKeyChoice } from './provider-keys/choose-provider-key.ts'
 import { createVaultRuntimes } from './runtimes/vault-runtimes.ts'
 import { refuse, tellingSentences } from './sentences/shield-error.ts'
 import { createShieldSettings } from './settings/shield-settings.ts'
-import type { ShieldHost, ShieldHostOptions } from './shield-host.ts'
+import type { ShieldHost, ShieldHostOptions, VaultCore } from './shield-host.ts'
 import type { ShieldParts } from './shield-parts.ts'
 import { createTicketMethods } from './tickets/ticket-methods.ts'
 
@@ -37,12 +38,15 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   const access = createAccessSwitch({ clock })
   const policies = createFlowPolicies({ settings, unlocked: () => owner.unlocked() })
   const { connectApp, writeConfig } = createAppConnection({ launcher, publish: policies.publish })
+  let core: VaultCore | undefined
   const runtimes = createVaultRuntimes({
     getOrigin,
     async build(origin) {
-      // All that a vault needs is loaded with it, and not with the app.
+      // All that a vault needs is loaded with it, and not with the app. In one go, it would hold up the window.
+      core ??= await options.loadCore()
+      await giveWay()
       const { buildRuntime } = await import('./runtimes/build-runtime.ts')
-      return buildRuntime(origin, { ...options, storeOf, flowPolicy: policies.inForce, writeConfig })
+      return buildRuntime(origin, { ...options, core, storeOf, flowPolicy: policies.inForce, writeConfig })
     },
     onClose() {
       policies.forget()

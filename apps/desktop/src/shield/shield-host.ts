@@ -46,6 +46,8 @@ export interface ShieldHostOptions {
   clock?: () => number
 }
 
+export type VaultCore = Awaited<ReturnType<typeof loadCore>>
+
 /** The client of the vault. Only Shield needs it here, so it is loaded for its first use. */
 export async function loadCore() {
   const [{ AccountClient }, { OrvaneTavraApi }, { unlockVault }] = await Promise.all([

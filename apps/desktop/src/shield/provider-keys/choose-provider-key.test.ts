@@ -57,6 +57,17 @@ it.each([
   expect(await shield.providerKeys()).toMatchObject({ openai: first })
 })
 
+it('stays chosen when choosing it once more fails', async () => {
+  const { shield, steps, first } = await aConnectedApp()
+  const { writeSettings } = steps
+  steps.writeSettings = () => {
+    steps.writeSettings = writeSettings
+    return Promise.reject(new Error('storage_lock_timeout'))
+  }
+  await expect(shield.setProviderKey('openai', first)).rejects.toThrow(new Error("Shield couldn't do that."))
+  expect(await shield.providerKeys()).toMatchObject({ openai: first })
+})
+
 it('says so when a failed change can’t be taken back', async () => {
   const { shield, steps, second } = await aConnectedApp()
   steps.writeSettings = async (run) => {
@@ -84,6 +95,22 @@ it('also reaches an app that is being connected at that moment', async () => {
   await changed
   expect(await keyOfNextCall()).toBe(`Bearer ${NEW_KEY}`)
   expect(await shield.apps()).toMatchObject([{ items: { openai: second } }])
+})
+
+it('changes nothing any more once a lock has come, also when the owner has unlocked again', async () => {
+  const { host, shield, steps, first, second } = await aConnectedApp()
+  let changed: Promise<unknown> | undefined
+  steps.writeAppConfig = async (run) => {
+    changed = expect(shield.setProviderKey('openai', second)).rejects.toThrow('Unlock Tavra first.')
+    // By then it waits for its turn.
+    await pause(50)
+    await host.lock()
+    await shield.unlock()
+    return run()
+  }
+  await expect(shield.connect({ app: 'codex' })).rejects.toThrow()
+  await changed
+  expect(await shield.providerKeys()).toMatchObject({ openai: first })
 })
 
 it('takes no other item for a key of a provider', async () => {

@@ -20,9 +20,11 @@ export function createKeyChoice({ settings, clock, requireUnlocked, inTurn }: Sh
     if (!providerItemFits(await describeKey(owner, itemId), provider)) {
       throw refuse(`That key isn't set up for ${provider}. Its address must be ${hostOf(provider)}.`)
     }
+    const { [provider]: chosenBefore } = (await settings.readOwner(owner.ownerId)).providerKeys
+    // A lock wins over what waits for its turn, also when the owner has unlocked again since.
+    if (!owner.isCurrent()) throw refuse('Unlock Tavra first.')
     /** The key that each connection had. */
     const before = new Map<string, string>()
-    let chosenBefore: string | undefined
     try {
       for (const { id, items } of liveConnections(owner.runtime, clock())) {
         const used = items[provider]
@@ -30,10 +32,9 @@ export function createKeyChoice({ settings, clock, requireUnlocked, inTurn }: Sh
         moveConnection(owner, id, provider, itemId)
         before.set(id, used)
       }
-      await settings.changeOwner(owner.ownerId, (stored) => {
-        chosenBefore = stored.providerKeys[provider]
-        moveStored(stored, provider, itemId, (id) => (before.has(id) ? itemId : undefined))
-      })
+      await settings.changeOwner(owner.ownerId, (stored) =>
+        moveStored(stored, provider, itemId, (id) => (before.has(id) ? itemId : undefined)),
+      )
     } catch (error) {
       try {
         await putBack()

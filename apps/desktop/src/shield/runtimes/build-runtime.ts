@@ -7,12 +7,12 @@ import { finishProofElsewhere } from '../../vault/session/password-work.ts'
 import { createDesktopVaultFetch } from '../../vault/transport/desktop-vault-fetch.ts'
 import { createDesktopVaultRuntime } from '../../vault-runtime/vault-runtime.ts'
 import { refuse } from '../sentences/shield-error.ts'
-import type { ShieldHostOptions } from '../shield-host.ts'
+import type { ShieldHostOptions, VaultCore } from '../shield-host.ts'
 import type { VaultRuntime } from '../shield-parts.ts'
 import { closeQuietly } from './vault-runtimes.ts'
 
-interface BuildOptions
-  extends Pick<ShieldHostOptions, 'loadCore' | 'fetchImpl' | 'isUnlockSender' | 'gatewayFactory' | 'clock'> {
+interface BuildOptions extends Pick<ShieldHostOptions, 'fetchImpl' | 'isUnlockSender' | 'gatewayFactory' | 'clock'> {
+  core: VaultCore
   storeOf(name: string): RowsStore
   flowPolicy(connectionId: string): FlowPolicySettings
   /** Writes an app's settings. */
@@ -21,8 +21,8 @@ interface BuildOptions
 
 /** Makes the vault for a server, with records that are read anew. It is locked. */
 export async function buildRuntime(origin: string, options: BuildOptions): Promise<VaultRuntime> {
-  const { loadCore, fetchImpl, isUnlockSender, gatewayFactory, clock, storeOf, flowPolicy, writeConfig } = options
-  const { AccountClient, OrvaneTavraApi, unlockVault } = await loadCore()
+  const { core, fetchImpl, isUnlockSender, gatewayFactory, clock, storeOf, flowPolicy, writeConfig } = options
+  const { AccountClient, OrvaneTavraApi, unlockVault } = core
   const transport = createDesktopVaultFetch({ origin, fetchImpl })
   const server = { baseUrl: origin, fetchImpl: transport }
   const runtime: VaultRuntime = createDesktopVaultRuntime({

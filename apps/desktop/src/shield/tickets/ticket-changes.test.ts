@@ -106,7 +106,10 @@ describe('a changed ticket', () => {
     await expect(shield.updateTicket(renewed, {})).rejects.toThrow(ENDED)
   })
 
-  it('shows the cap that counts when a lock has overtaken its change', async () => {
+  it.each([
+    ['a lock', UNLOCK_FIRST],
+    ['a revoke', ENDED],
+  ])('shows the cap that counts when %s has overtaken its change', async (what, sentence) => {
     let beforeBudget = () => {}
     const makeStore = (file: string): RowsStore => {
       const store = createDurableRowsStore({ file })
@@ -120,9 +123,9 @@ describe('a changed ticket', () => {
     await shield.setProviderKey('openai', await addKey('openai'))
     const { id } = await shield.connect({ app: 'opencode' })
     await callAsOpenCode()
-    beforeBudget = () => void host.lock()
+    beforeBudget = () => void (what === 'a lock' ? host.lock() : shield.revoke(id))
     const dailyCap = { kind: 'usd', amount: 2.5 } as const
-    await expect(shield.updateTicket(id, { dailyCap })).rejects.toThrow(UNLOCK_FIRST)
+    await expect(shield.updateTicket(id, { dailyCap })).rejects.toThrow(sentence)
     expect(await shield.apps()).toMatchObject([{ dailyCap, spentToday: 2.5 }])
   })
 

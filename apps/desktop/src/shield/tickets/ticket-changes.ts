@@ -47,7 +47,10 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
     // The owner may have revoked it in the meantime.
     liveConnection(id, owner)
     // The one part that can still be refused comes first.
-    if (cap) await keys.setCap(id, cap)
+    if (cap) {
+      await keys.setCap(id, cap)
+      liveConnection(id, owner)
+    }
     const changed = keys.update(id, { ...(items && { providers: providersIn(items), items }), expiresAt })
     await settings.changeOwner(owner.ownerId, ({ tickets }) => {
       const ticket = tickets.find((other) => other.id === id)
