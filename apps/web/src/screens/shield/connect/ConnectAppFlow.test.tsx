@@ -70,6 +70,15 @@ it('leads from the app and its key to a ticket', async () => {
   await expect.element(page.getByRole('heading', { name: "OpenCode's ticket" })).toBeVisible()
 })
 
+it('promises no answers while AI access is off', async () => {
+  await openFlow({ data: { status: { on: true, locked: false, accessOn: false } } })
+  await app('OpenCode').click()
+  await button('Connect OpenCode').click()
+  await expect
+    .element(page.getByText('AI access is off: its calls are refused until you turn it back on.'))
+    .toBeVisible()
+})
+
 it('says which providers an app loses by its new ticket', async () => {
   await openFlow({ data: { apps: [aTicket({ rules: { openai: 'allowed', anthropic: 'allowed' } })] } })
   await app('OpenCode').click()
