@@ -117,6 +117,18 @@ it('keeps others on this computer from signing up as the owner, and from using u
   await expect(mainProcess.login(ADA)).resolves.toHaveProperty('sessionToken')
 })
 
+it('lets the owner know the main process in the list of their devices', async () => {
+  const { server } = await startWith(LOCAL)
+  const owner = await ownerOf(server)
+  await owner.startSignup(ADA.email)
+  await owner.finishSignup({ ...ADA, code: (await owner.devCode(ADA.email))! })
+  const mainProcess = new AccountClient({ baseUrl: server.origin, fetchImpl: server.request })
+  const { sessionToken } = (await mainProcess.login(ADA)) as { sessionToken: string }
+  const headers = { authorization: `Bearer ${sessionToken}` }
+  const devices = await server.request(`${server.origin}/api/auth/sessions`, { headers })
+  expect(await devices.text()).toContain('"label":"Tavra desktop"')
+})
+
 it('shows no other server by what it knows the owner', async () => {
   const { server } = await startWith(LOCAL)
   await server.status()

@@ -1,5 +1,6 @@
 import type { FlowPolicy } from '@orvane-tavra/desktop-bridge'
 import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-config-launcher.ts'
+import { type GatewayApp, PROVIDER_IDS } from '../gateway/apps-and-providers.ts'
 import type { AppConfig } from '../gateway/controller/key-gateway-controller.ts'
 import type { ShieldParts, VaultRuntime } from './shield-parts.ts'
 
@@ -11,21 +12,33 @@ interface AppConnectionOptions {
 /** Connects an app at the gateway, which in turn has its settings written. There is one such connection at a time. */
 export function createAppConnection({ launcher, publish }: AppConnectionOptions) {
   let wanted: Parameters<ShieldParts['connectApp']>[2] = { backup: false }
+  /** What an app's latest connection has put into its settings. */
+  const written = new Map<GatewayApp, AppConfig>()
 
   const connectApp: ShieldParts['connectApp'] = (owner, policy, options) => {
     wanted = options
     return owner.runtime.keys.connect(policy)
   }
 
-  function writeConfig({ keys }: VaultRuntime, config: AppConfig) {
+  async function writeConfig({ keys }: VaultRuntime, config: AppConfig) {
     const { backup, flowPolicy } = wanted
     if (flowPolicy) {
       // The newest is the one for which this is written. The app can use its token as soon as it stands there.
       const connection = keys.apps().findLast(({ app }) => app === config.app)
       publish(connection!.id, flowPolicy)
     }
-    return launcher.write({ ...config, backup })
+    await launcher.write({ ...config, backup })
+    written.set(config.app, config)
   }
 
-  return { connectApp, writeConfig }
+  const addProviders: ShieldParts['addProviders'] = async (app, added) => {
+    const config = written.get(app)
+    if (!config || added.every((provider) => config.providers.includes(provider))) return
+    const isThere = new Set([...config.providers, ...added])
+    const next = { ...config, providers: PROVIDER_IDS.filter((provider) => isThere.has(provider)) }
+    await launcher.write(next)
+    written.set(app, next)
+  }
+
+  return { connectApp, writeConfig, addProviders }
 }

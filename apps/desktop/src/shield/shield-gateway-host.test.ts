@@ -48,6 +48,12 @@ it('says what is missing while there is no server', async () => {
   await expect(shield.unlock()).rejects.toThrow(new Error('Tavra has no server to sign in to yet.'))
 })
 
+it('works with a server that its owner calls localhost', async () => {
+  const { shield, addKey } = await aShield(server, { getOrigin: () => server.url.replace('127.0.0.1', 'localhost') })
+  expect(await shield.status()).toEqual(LOCKED)
+  expect(await shield.setProviderKey('openai', await addKey('openai'))).toBe(true)
+})
+
 it('opens one vault for all who ask at once, and tries again after a failure', async () => {
   const { options } = await aShield(server)
   const load = vi.fn(options.loadCore).mockRejectedValueOnce(new Error('no such file'))

@@ -37,7 +37,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   const settings = createShieldSettings({ store: storeOf('settings'), clock })
   const access = createAccessSwitch({ clock })
   const policies = createFlowPolicies({ settings, unlocked: () => owner.unlocked() })
-  const { connectApp, writeConfig } = createAppConnection({ launcher, publish: policies.publish })
+  const { connectApp, writeConfig, addProviders } = createAppConnection({ launcher, publish: policies.publish })
   let core: VaultCore | undefined
   const runtimes = createVaultRuntimes({
     getOrigin,
@@ -65,6 +65,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
     requireUnlocked: owner.requireUnlocked,
     inTurn: createTurns(),
     connectApp,
+    addProviders,
     publishFlowPolicy: policies.publish,
   }
   let noted: Promise<void> = Promise.resolve()

@@ -1,5 +1,6 @@
 import type { FlowPolicy } from '@orvane-tavra/desktop-bridge'
 import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-config-launcher.ts'
+import type { GatewayApp, KeyProvider } from '../gateway/apps-and-providers.ts'
 import type { GatewayConnectionPolicy } from '../gateway/connections/connection-policy.ts'
 import type { createDesktopVaultRuntime } from '../vault-runtime/vault-runtime.ts'
 import type { ShieldSettings } from './settings/shield-settings.ts'
@@ -43,6 +44,8 @@ export interface ShieldParts {
     policy: GatewayConnectionPolicy,
     options: { backup: boolean; flowPolicy?: FlowPolicy },
   ): Promise<{ id: string }>
+  /** Puts providers that a connected app may use from now on into its settings, in a turn. It keeps its token. */
+  addProviders(app: GatewayApp, providers: readonly KeyProvider[]): Promise<void>
   /** Lets a stored flow policy take effect, unless a later one has. */
   publishFlowPolicy(connectionId: string, policy: FlowPolicy): void
 }

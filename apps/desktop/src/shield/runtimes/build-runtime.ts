@@ -23,8 +23,9 @@ interface BuildOptions extends Pick<ShieldHostOptions, 'fetchImpl' | 'isUnlockSe
 export async function buildRuntime(origin: string, options: BuildOptions): Promise<VaultRuntime> {
   const { core, fetchImpl, isUnlockSender, gatewayFactory, clock, storeOf, flowPolicy, writeConfig } = options
   const { AccountClient, OrvaneTavraApi, unlockVault } = core
-  const transport = createDesktopVaultFetch({ origin, fetchImpl })
-  const server = { baseUrl: origin, fetchImpl: transport }
+  const address = transportAddress(origin)
+  const transport = createDesktopVaultFetch({ origin: address, fetchImpl })
+  const server = { baseUrl: address, fetchImpl: transport }
   const runtime: VaultRuntime = createDesktopVaultRuntime({
     accounts: new AccountClient({ ...server, finishProof: finishProofElsewhere }),
     makeApi: ({ sessionToken: token, accountId: userId }) => new OrvaneTavraApi({ ...server, token, userId }),
@@ -51,6 +52,11 @@ export async function buildRuntime(origin: string, options: BuildOptions): Promi
     throw refuse("Shield's local records aren't available. Restart Tavra.")
   }
   return runtime
+}
+
+/** Over plain HTTP, the vault is reached only as 127.0.0.1. Its owner may have typed "localhost", as `npm start` prints it. */
+function transportAddress(origin: string): string {
+  return origin.replace(/^http:\/\/localhost(?=:|$)/, 'http://127.0.0.1')
 }
 
 /** A key is lent only to an app that its owner has connected with exactly that key. */

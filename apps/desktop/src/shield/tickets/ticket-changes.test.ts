@@ -45,12 +45,28 @@ describe('a changed ticket', () => {
     const { shield, id, callAsOpenCode } = await aConnectedApp()
     const rules = { openai: 'allowed', anthropic: 'allowed' } as const
     await shield.updateTicket(id, { rules })
-    await shield.connect({ app: 'opencode' })
-    const [{ id: latest } = { id }] = await shield.apps()
     expect((await callAsOpenCode('anthropic')).status).toBe(200)
-    await shield.updateTicket(latest, { rules: { ...rules, anthropic: 'never' } })
+    await shield.updateTicket(id, { rules: { ...rules, anthropic: 'never' } })
     expect((await callAsOpenCode('anthropic')).status).toBe(403)
     expect((await callAsOpenCode('openai')).status).toBe(200)
+  })
+
+  it('gives an app back the provider that its last connection went without', async () => {
+    const { shield, callAsOpenCode } = await aConnectedApp()
+    const { id } = await shield.connect({ app: 'opencode', providers: ['anthropic'] })
+    expect((await callAsOpenCode('openai')).status).toBe(401)
+    await shield.updateTicket(id, { rules: { openai: 'allowed', anthropic: 'allowed' } })
+    expect((await callAsOpenCode('openai')).status).toBe(200)
+    expect((await callAsOpenCode('anthropic')).status).toBe(200)
+  })
+
+  it('stays as it was when the app’s settings can’t be written', async () => {
+    const { shield, steps, id } = await aConnectedApp()
+    const before = await shield.apps()
+    steps.writeAppConfig = () => Promise.reject(Object.assign(new Error(), { code: 'config_parse_failed' }))
+    const change = { rules: { openai: 'allowed', anthropic: 'allowed' }, expiresIn: '1d' } as const
+    await expect(shield.updateTicket(id, change)).rejects.toThrow('nothing was changed')
+    expect(await shield.apps()).toEqual(before)
   })
 
   it('stays as it was after a change that isn’t possible', async () => {

@@ -43,6 +43,8 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
     if (items) await recheckItems(owner, items)
     const expiresAt = expiresIn === undefined ? undefined : clock() + spanMs(expiresIn)
     const cap = dailyCap === undefined ? null : gatewayCap(dailyCap)
+    // Without them there, the app would know nothing of a provider that it may use.
+    if (items) await parts.addProviders(connection.app, providersIn(items))
 
     // The owner may have revoked it in the meantime.
     liveConnection(id, owner)

@@ -37,6 +37,11 @@ async function openEditor({
       apps.push(ticket)
       return { id: ticket.id, ticket }
     },
+    async revoke(id) {
+      const index = apps.findIndex((ticket) => ticket.id === id)
+      apps[index] = { ...apps[index]!, revokedAt: at(0) }
+      return true
+    },
     ...flow,
   })
   const data = aSnapshot({ apps, status })
@@ -58,6 +63,10 @@ it('stays with an app whose ticket a renewal has replaced, and says that it was 
   // Nobody can ask where the data of an app may go whose access has ended.
   await expect.poll(() => flowPolicy.mock.calls).toEqual([['ticket-opencode'], ['codex-1-renewed']])
   expect(page.getByRole('alert').elements()).toEqual([])
+
+  await button('Revoke Codex').click()
+  await expect.element(page.getByText('Codex is revoked.')).toBeVisible()
+  expect(page.getByText(/renewed for 7 days/).elements()).toEqual([])
 })
 
 it('says that a lock has ended the access, asks for nothing else and offers to renew it', async () => {

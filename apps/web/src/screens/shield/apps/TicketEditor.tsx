@@ -92,7 +92,7 @@ export function TicketEditor(props: TicketEditorProps) {
           </button>
         </p>
       )}
-      <Result line={editor.resultOf('renew')} />
+      {mode !== 'revoked' && <Result line={editor.resultOf('renew')} />}
       <div className="issue">
         <div className="group">
           <TicketRules

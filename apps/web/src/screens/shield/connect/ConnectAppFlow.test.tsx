@@ -70,6 +70,29 @@ it('leads from the app and its key to a ticket', async () => {
   await expect.element(page.getByRole('heading', { name: "OpenCode's ticket" })).toBeVisible()
 })
 
+it('promises no answers while AI access is off', async () => {
+  await openFlow({ data: { status: { on: true, locked: false, accessOn: false } } })
+  await app('OpenCode').click()
+  await button('Connect OpenCode').click()
+  await expect
+    .element(page.getByText('AI access is off: its calls are refused until you turn it back on.'))
+    .toBeVisible()
+})
+
+it('says which providers an app loses by its new ticket', async () => {
+  await openFlow({ data: { apps: [aTicket({ rules: { openai: 'allowed', anthropic: 'allowed' } })] } })
+  await app('OpenCode').click()
+  const loss = page.getByText(/The new ticket allows only/)
+  const says = (text: string) =>
+    expect.element(loss).toHaveTextContent(`The new ticket allows only ${text} afterwards.`)
+  await says('Anthropic. To keep OpenAI, allow it there')
+  await pick('OpenRouter')
+  await says('OpenRouter. To keep OpenAI and Anthropic, allow them there')
+  await button('Back').last().click()
+  await app('Codex').click()
+  await expect.element(loss).not.toBeInTheDocument()
+})
+
 it('keeps a pasted key through a refusal, and forgets it on the way back', async () => {
   const outcome = Promise.withResolvers<never>()
   const connectWithKey = await openFlow({ connectWithKey: () => outcome.promise })

@@ -1,3 +1,4 @@
+import { accessSummary } from '../pieces/access-summary.ts'
 import { ShieldHead } from '../pieces/ShieldHead.tsx'
 import { UnlockFirst } from '../pieces/UnlockFirst.tsx'
 import type { ViewProps } from '../shell/view-props.ts'
@@ -54,6 +55,7 @@ export function ConnectAppFlow(props: ConnectAppFlowProps) {
           app={flow.app}
           ticket={connected.ticket}
           warnings={warnings}
+          isAccessOn={accessSummary(data).on}
           now={now}
           onOpenTicket={() => openTicket(connected.id)}
           onStartAgain={flow.startAgain}

@@ -11,12 +11,14 @@ interface ConnectedStepProps {
   app: ShieldApp
   ticket: ConnectedApp['ticket']
   warnings: readonly ShieldWarning[]
+  isAccessOn: boolean
   now: number
   onOpenTicket: () => void
   onStartAgain: () => void
 }
 
-export function ConnectedStep({ app, ticket, warnings, now, onOpenTicket, onStartAgain }: ConnectedStepProps) {
+export function ConnectedStep(props: ConnectedStepProps) {
+  const { app, ticket, warnings, isAccessOn, now, onOpenTicket, onStartAgain } = props
   const titleId = useId()
   const { name, start } = app
   return (
@@ -49,6 +51,7 @@ export function ConnectedStep({ app, ticket, warnings, now, onOpenTicket, onStar
             <ShieldTag key={tag}>{tag}</ShieldTag>
           ))}
         </p>
+        {!isAccessOn && <p className="note">AI access is off: its calls are refused until you turn it back on.</p>}
         <p className="note">Locking tavra ends the ticket too. Renew it in Apps after you unlock.</p>
         <div className="actions">
           <button type="button" className="button button-main" onClick={onOpenTicket}>

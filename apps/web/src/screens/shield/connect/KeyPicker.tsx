@@ -60,9 +60,12 @@ function VaultKeys({ picker: { provider, candidates, choice, setChoice, canPaste
   const group = useId()
   if (candidates.length === 0) {
     return (
-      <p className="quiet">
-        No {provider.name} key in your vault yet.{canPaste && ' Paste a new key to add one.'}
-      </p>
+      <>
+        <p className="quiet">
+          No {provider.name} key in your vault yet.{canPaste && ' Paste a new key to add one.'}
+        </p>
+        <p className="note">If you saved one there, set its endpoint to {new URL(provider.address).origin}.</p>
+      </>
     )
   }
   return (

@@ -1,10 +1,11 @@
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
+import { joinNames } from '../pieces/amounts.ts'
 import { KeyPicker } from './KeyPicker.tsx'
 import type { useConnectApp } from './use-connect-app.ts'
 
 /** The key that an app uses, and what connecting it changes on the computer. */
 export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
-  const { app, picker, preview } = flow
+  const { app, picker, preview, lost } = flow
   const { name, start } = app
   return (
     <>
@@ -47,6 +48,12 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
               ? `tavra writes its own file, so your ${name} config.toml isn't touched. Start ${name} with ${start} to use Shield.`
               : `Disconnecting revokes the ticket and removes it from Shield. The ${name} settings file keeps its Shield entry, which no longer works.`}
           </li>
+          {lost.length > 0 && (
+            <li>
+              The new ticket allows only {picker.provider.name}. To keep {joinNames(lost)}, allow{' '}
+              {lost.length > 1 ? 'them' : 'it'} there afterwards.
+            </li>
+          )}
         </ul>
       </section>
       <div className="line page-end">

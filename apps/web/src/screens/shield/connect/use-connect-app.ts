@@ -22,6 +22,7 @@ export function useConnectApp({ data, gateway, items, run, report, keyFlows, ini
   const { provider, choice } = picker
   const isChoosingKey = !connected && step === 'key'
   const preview = usePreview(gateway, isChoosingKey ? appId : null, provider.id)
+  const ticket = data.apps?.find(({ app, revokedAt }) => app === appId && !revokedAt)
   const canConnect = keyFlows && providerKeys && data.available && picker.isReady
 
   async function connect() {
@@ -41,6 +42,8 @@ export function useConnectApp({ data, gateway, items, run, report, keyFlows, ini
     connected,
     picker,
     preview,
+    /** The names of the providers that the app can use now, and not with the new ticket. */
+    lost: offered.filter(({ id }) => id !== provider.id && ticket?.rules[id] === 'allowed').map(({ name }) => name),
     backup,
     setBackup,
     canConnect: Boolean(canConnect),

@@ -52,6 +52,13 @@ it('keeps a pasted key until it is saved, and for no other provider', async () =
   await expect.element(page.getByLabelText('OpenRouter API key')).toHaveValue('')
 })
 
+it('says what a key in the vault needs to be offered', async () => {
+  await openKeys()
+  await button('Add key, OpenAI').click()
+  await choose('Pick from your vault')
+  await expect.element(page.getByText(/set its endpoint to https:\/\/api\.openai\.com\./)).toBeVisible()
+})
+
 it('doesn’t say that a key is missing while nobody knows', async () => {
   await openKeys({ status: { on: true, locked: true }, apps: null, providerKeys: null })
   await expect.element(button('Unlock Tavra')).toBeVisible()
