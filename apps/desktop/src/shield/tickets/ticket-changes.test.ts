@@ -69,6 +69,15 @@ describe('a changed ticket', () => {
     expect(await shield.apps()).toEqual(before)
   })
 
+  it('stays as it was when the change can’t be stored, or else the next renewal would undo it', async () => {
+    const { shield, steps, id } = await aConnectedApp()
+    const before = await shield.apps()
+    steps.writeSettings = (run) => run('full')
+    const change = { rules: { openai: 'never', anthropic: 'allowed' }, expiresIn: '1d' } as const
+    await expect(shield.updateTicket(id, change)).rejects.toThrow("Shield couldn't do that.")
+    expect(await shield.apps()).toEqual(before)
+  })
+
   it('stays as it was after a change that isn’t possible', async () => {
     const { shield, id } = await aConnectedApp()
     const codex = (await shield.connect({ app: 'codex' })).id
