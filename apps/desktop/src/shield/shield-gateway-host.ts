@@ -11,7 +11,7 @@ import type { Sender } from '../runtime/desktop-runtime.ts'
 import { giveWay } from '../vault/give-way.ts'
 import { createAccessMethods } from './access/access-methods.ts'
 import { createAccessSwitch } from './access/access-switch.ts'
-import { createAppConnection } from './app-connection.ts'
+import { createAppConfigs } from './app-configs.ts'
 import { createFlowPolicies } from './flow-policies/flow-policies.ts'
 import { createFlowPolicyMethods } from './flow-policies/flow-policy-methods.ts'
 import { createVaultOwner } from './owner/vault-owner.ts'
@@ -37,7 +37,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   const settings = createShieldSettings({ store: storeOf('settings'), clock })
   const access = createAccessSwitch({ clock, setPaused: (isPaused) => runtimes.setPaused(isPaused) })
   const policies = createFlowPolicies({ settings, unlocked: () => owner.unlocked() })
-  const { connectApp, writeConfig, addProviders } = createAppConnection({ launcher, publish: policies.publish })
+  const { connectApp, writeConfig, addProviders } = createAppConfigs({ launcher, publish: policies.publish })
   let core: VaultCore | undefined
   const runtimes = createVaultRuntimes({
     getOrigin,

@@ -1,6 +1,7 @@
-import { isKeyProvider, type KeyProvider } from '../../gateway/apps-and-providers.ts'
+import type { KeyProvider } from '../../gateway/apps-and-providers.ts'
 import { isVaultId } from '../../vault/plain-records.ts'
-import { liveConnections } from '../live-connections.ts'
+import { liveConnections } from '../owner-connections.ts'
+import { assertProvider } from '../page-input.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { OwnerSettings } from '../settings/shield-settings.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
@@ -9,7 +10,7 @@ import { describeKey, hostOf, providerItemFits } from './provider-items.ts'
 export function createKeyChoice({ settings, clock, requireUnlocked, inTurn }: ShieldParts) {
   /** Makes an item of the vault the key of a provider, also for the apps that are connected now. */
   async function setProviderKey(provider: unknown, itemId: unknown): Promise<true> {
-    if (!isKeyProvider(provider)) throw refuse("That isn't a provider Shield supports.")
+    assertProvider(provider)
     if (!isVaultId(itemId)) throw refuse("That isn't a key in your vault.")
     const owner = await requireUnlocked()
     await inTurn(() => choose(owner, provider, itemId))

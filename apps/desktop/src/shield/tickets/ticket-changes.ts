@@ -2,14 +2,13 @@
 import { type KeyProvider, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
 import type { GatewayConnectionView } from '../../gateway/key-gateway.ts'
-import { liveConnections } from '../live-connections.ts'
+import { liveConnections, revokeWhere } from '../owner-connections.ts'
+import { assertConnectionId, fieldsOf } from '../page-input.ts'
 import { recheckItems } from '../provider-keys/provider-items.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
 import { keysOf, providersIn } from './app-keys.ts'
 import { gatewayCap, shownCap } from './daily-cap.ts'
-import { assertConnectionId, fieldsOf } from './page-input.ts'
-import { revokeWhere } from './revoke-where.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const SPANS_MS = new Map<unknown, number>([
@@ -98,7 +97,7 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
     const ownerId = parts.lastOwner()
     if (!ownerId) throw refuse('Unlock Tavra first.')
     const owner = parts.unlockedOwner()
-    if (owner) revokeWhere(owner.runtime.keys, (connection) => connection.id === id)
+    if (owner) revokeWhere(owner.runtime, (connection) => connection.id === id)
     return ownerId
   }
 
