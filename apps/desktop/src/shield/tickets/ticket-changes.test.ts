@@ -116,10 +116,12 @@ describe('a changed ticket', () => {
     expect(await shield.apps()).toEqual(before)
   })
 
-  it.each([0.01, 1.1, 19.99, 1000])('can have a cap of %d dollars', async (amount) => {
+  it('can have a cap of any whole cents, from one to 1000 dollars', async () => {
     const { shield, id } = await aConnectedApp()
-    await shield.updateTicket(id, { dailyCap: { kind: 'usd', amount } })
-    expect(await shield.apps()).toMatchObject([{ dailyCap: { kind: 'usd', amount } }])
+    for (const amount of [0.01, 1.1, 19.99, 1000]) {
+      await shield.updateTicket(id, { dailyCap: { kind: 'usd', amount } })
+      expect(await shield.apps()).toMatchObject([{ dailyCap: { kind: 'usd', amount } }])
+    }
   })
 
   it('is refused once the access has ended', async () => {
