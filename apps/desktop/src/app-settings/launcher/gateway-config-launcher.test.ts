@@ -137,10 +137,11 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
 
   it('is never connected on macOS', async () => {
     vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
-    const { launcher, at } = await aHome()
+    const { launcher, home } = await aHome()
     const refused = refusal('native_private_config_backend_required')
     await expect(launcher.write(aConnection({ app }))).rejects.toThrow(refused)
-    expect(readdirSync(dirname(at(file)))).toEqual([])
+    // With a folder of its own, the app would count as installed.
+    expect(readdirSync(home)).toEqual([])
   })
 })
 
