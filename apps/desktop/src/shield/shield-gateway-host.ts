@@ -46,8 +46,8 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
       core ??= await options.loadCore()
       await giveWay()
       const { buildRuntime } = await import('./runtimes/build-runtime.ts')
-      const parts = { ...options, core, storeOf, flowPolicy: policies.inForce, writeConfig }
-      const runtime = await buildRuntime(origin, parts)
+      const hostParts = { core, storeOf, flowPolicy: policies.inForce, writeConfig }
+      const runtime = await buildRuntime(origin, { ...options, ...hostParts })
       runtime.keys.setPaused(access.off !== null)
       return runtime
     },
