@@ -8,7 +8,7 @@
 import type { ShieldGatewayMethods } from './shield-gateway.ts'
 
 export { validateServerUrl } from './server-url.ts'
-export type * from './shield-gateway.ts'
+export * from './shield-gateway.ts'
 
 /** The calls that the main process answers, by their channels. One that it refuses fails with a sentence for the person. */
 export interface DesktopCalls {
@@ -31,31 +31,6 @@ export interface DesktopCalls {
 type Call<Channel extends keyof DesktopCalls> = (
   ...args: Parameters<DesktopCalls[Channel]>
 ) => Promise<ReturnType<DesktopCalls[Channel]>>
-
-/** What the page may ask of Shield's host, each through the channel `tavra-desktop-shieldgw-` and its name. */
-export const SHIELD_PAGE_METHODS = [
-  'status',
-  'apps',
-  'activity',
-  'pending',
-  'providerKeys',
-  'detectApps',
-  'previewConfig',
-  'connect',
-  'updateTicket',
-  'renew',
-  'revoke',
-  'disconnect',
-  'setProviderKey',
-  'setAccess',
-  'flowPolicy',
-  'setFlowPolicy',
-  'answer',
-  'unlock',
-  'createCloudTicket',
-] as const satisfies readonly (keyof ShieldGatewayMethods)[]
-
-export type ShieldPageMethod = (typeof SHIELD_PAGE_METHODS)[number]
 
 /** What the desktop window offers the page. In a browser there is no such object. */
 export interface DesktopBridge {

@@ -127,3 +127,28 @@ export interface ShieldGatewayMethods {
   unlock(): Promise<boolean>
   createCloudTicket(request: CloudTicketRequest): Promise<{ id: string; copied: true; expiresAt: string }>
 }
+
+/** All of them by name. Each has the channel `tavra-desktop-shieldgw-` and its name. */
+export const SHIELD_PAGE_METHODS = [
+  'status',
+  'apps',
+  'activity',
+  'pending',
+  'providerKeys',
+  'detectApps',
+  'previewConfig',
+  'connect',
+  'updateTicket',
+  'renew',
+  'revoke',
+  'disconnect',
+  'setProviderKey',
+  'setAccess',
+  'flowPolicy',
+  'setFlowPolicy',
+  'answer',
+  'unlock',
+  'createCloudTicket',
+] as const satisfies readonly (keyof ShieldGatewayMethods)[]
+
+export type ShieldPageMethod = (typeof SHIELD_PAGE_METHODS)[number]

@@ -243,26 +243,48 @@ it.each<[string, Partial<Record<keyof ShieldHostOptions, unknown>>]>([
   expect(() => createShieldGatewayHost({ ...options, ...changes } as never)).toThrow(new TypeError(sentence))
 })
 
-it.each(['budget', 'audit'])('goes on after the disk was full while it stored the %s', async (record) => {
-  let isFull = false
-  const { shield, options, addKey, callAsOpenCode } = await aShield(server, {
+/** OpenCode is connected, and the disk can be full for one of the host's records. */
+async function aConnectedAppOnADisk(record: 'budget' | 'audit') {
+  const disk = { isFull: false }
+  const desktop = await aShield(server, {
     makeStore(file) {
       const store = createDurableRowsStore({ file })
       const write: Transact = async (change) => {
-        if (isFull && file.endsWith(`shield-${record}.json`)) throw new Error('ENOSPC')
+        if (disk.isFull && file.endsWith(`shield-${record}.json`)) throw new Error('ENOSPC')
         return store(change)
       }
       return Object.assign(write, { read: store.read })
     },
   })
-  await shield.unlock()
+  const { shield, addKey, callAsOpenCode } = desktop
   await shield.setProviderKey('openai', await addKey('openai'))
   const { id } = await shield.connect({ app: 'opencode' })
-  isFull = true
-  await (await callAsOpenCode()).text()
-  isFull = false
-  await vi.waitFor(async () => expect(await shield.status()).toMatchObject({ on: true, locked: true }))
+
+  /** An app calls while there is no room for the record. That ends the vault, and another one takes its place. */
+  async function callOnFullDisk() {
+    disk.isFull = true
+    await (await callAsOpenCode()).text()
+    disk.isFull = false
+    await vi.waitFor(async () => expect(await shield.status()).toMatchObject({ on: true, locked: true }))
+  }
+  return { ...desktop, id, callOnFullDisk }
+}
+
+it.each(['budget', 'audit'] as const)('goes on after the disk was full while it stored the %s', async (record) => {
+  const { shield, promptUnlock, id, callAsOpenCode, callOnFullDisk } = await aConnectedAppOnADisk(record)
+  await callOnFullDisk()
   await shield.renew(id)
   expect((await callAsOpenCode()).status).toBe(200)
-  expect(options.promptUnlock).toHaveBeenCalledTimes(2)
+  expect(promptUnlock).toHaveBeenCalledTimes(2)
+})
+
+it('keeps apps out after the disk was full, until the owner lets them in again', async () => {
+  const { shield, id, callAsOpenCode, callOnFullDisk } = await aConnectedAppOnADisk('audit')
+  await shield.setAccess(false, { keepOff: 'morning' })
+  await callOnFullDisk()
+  await shield.renew(id)
+  expect(await shield.status()).toMatchObject({ locked: false, accessOn: false, accessKeepOff: 'morning' })
+  expect((await callAsOpenCode()).status).toBe(423)
+  await shield.setAccess(true)
+  expect((await callAsOpenCode()).status).toBe(200)
 })

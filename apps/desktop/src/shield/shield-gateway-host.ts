@@ -11,7 +11,7 @@ import type { Sender } from '../runtime/desktop-runtime.ts'
 import { giveWay } from '../vault/give-way.ts'
 import { createAccessMethods } from './access/access-methods.ts'
 import { createAccessSwitch } from './access/access-switch.ts'
-import { createAppConnection } from './app-connection.ts'
+import { createAppConfigs } from './app-configs.ts'
 import { createFlowPolicies } from './flow-policies/flow-policies.ts'
 import { createFlowPolicyMethods } from './flow-policies/flow-policy-methods.ts'
 import { createVaultOwner } from './owner/vault-owner.ts'
@@ -35,9 +35,9 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   const storeOf = (name: string) => makeStore(join(dataDir, `shield-${name}.json`))
 
   const settings = createShieldSettings({ store: storeOf('settings'), clock })
-  const access = createAccessSwitch({ clock })
+  const access = createAccessSwitch({ clock, setPaused: (isPaused) => runtimes.setPaused(isPaused) })
   const policies = createFlowPolicies({ settings, unlocked: () => owner.unlocked() })
-  const { connectApp, writeConfig, addProviders } = createAppConnection({ launcher, publish: policies.publish })
+  const { connectApp, writeConfig, addProviders } = createAppConfigs({ launcher, publish: policies.publish })
   let core: VaultCore | undefined
   const runtimes = createVaultRuntimes({
     getOrigin,
@@ -46,11 +46,15 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
       core ??= await options.loadCore()
       await giveWay()
       const { buildRuntime } = await import('./runtimes/build-runtime.ts')
-      return buildRuntime(origin, { ...options, core, storeOf, flowPolicy: policies.inForce, writeConfig })
+      const hostParts = { core, storeOf, flowPolicy: policies.inForce, writeConfig }
+      const runtime = await buildRuntime(origin, { ...options, ...hostParts })
+      runtime.keys.setPaused(access.off !== null)
+      return runtime
     },
-    onClose() {
+    onClose(origin) {
       policies.forget()
-      access.forget()
+      // After a full disk, another vault of the same server follows. Access that is off stays off there.
+      if (origin !== getOrigin()) access.forget()
     },
   })
   const owner = createVaultOwner({ runtimes, getOrigin, promptUnlock, onUnlock: policies.load })
@@ -117,6 +121,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
       return false
     },
     async close() {
+      access.forget()
       await Promise.all([lock(), runtimes.close()])
     },
     state: () => ({ unlocked: owner.unlocked() !== null, running: runtimes.chosen() !== null }),

@@ -1,7 +1,7 @@
 /**
  * The host of Shield, through which AI apps on this computer use the owner's keys.
  *
- * Building it starts nothing. Whoever starts the app hands its maker over; without one, the app is a vault alone.
+ * `main.ts` hands the function that makes it to `start-desktop.ts`. Without one, the app is a vault alone.
  */
 import type { RowsStore } from '@orvane-tavra/durable-rows'
 import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-config-launcher.ts'

@@ -34,12 +34,13 @@ export function createAccessMethods({ runtimes, owner, access }: AccessMethodsOp
 
   async function setAccess(isOn: unknown, choice?: unknown): Promise<true> {
     if (typeof isOn !== 'boolean') throw refuse("That isn't a valid request.")
-    const unlocked = isOn ? await owner.requireUnlocked() : owner.unlocked()
+    if (isOn) {
+      await owner.requireUnlocked()
+      access.turnOn()
+      return true
+    }
     // While the vault is locked, no app gets in anyway.
-    if (!unlocked) return true
-    const { keys } = unlocked.runtime
-    if (isOn) access.turnOn(keys)
-    else access.turnOff(keys, Object(choice).keepOff)
+    if (owner.unlocked()) access.turnOff(Object(choice).keepOff)
     return true
   }
 

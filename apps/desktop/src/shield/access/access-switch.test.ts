@@ -10,8 +10,8 @@ const AN_HOUR_MS = 60 * 60 * 1000
 function offAt(time: string, keepOff?: unknown) {
   vi.setSystemTime(new Date(time))
   const setPaused = vi.fn((isPaused: boolean) => isPaused)
-  const access = createAccessSwitch({ clock: Date.now })
-  access.turnOff({ setPaused }, keepOff)
+  const access = createAccessSwitch({ clock: Date.now, setPaused })
+  access.turnOff(keepOff)
   return { access, setPaused }
 }
 
@@ -44,7 +44,7 @@ it('lets them in soon after the computer has slept through the end', () => {
 
 it('keeps them out when another choice has replaced the one that ends', () => {
   const { access, setPaused } = offAt('2027-03-01T12:00:00', 'hour')
-  access.turnOff({ setPaused }, 'manual')
+  access.turnOff('manual')
   vi.advanceTimersByTime(2 * AN_HOUR_MS)
   expect(access.off?.keepOff).toBe('manual')
   expect(setPaused).not.toHaveBeenCalledWith(false)

@@ -1,6 +1,6 @@
 import type { FlowPolicy } from '@orvane-tavra/desktop-bridge'
 import { isKeyProvider } from '../../gateway/apps-and-providers.ts'
-import { liveConnections } from '../live-connections.ts'
+import { liveConnections } from '../owner-connections.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
 import { type createFlowPolicies, NOTHING_CHECKED } from './flow-policies.ts'

@@ -72,7 +72,7 @@ export function createVaultOwner({ runtimes, getOrigin, promptUnlock, onUnlock }
     await onUnlock(owner)
     if (!owner.isCurrent()) return
     ready = owner
-    // Whoever connects an app tries it again.
+    // If the gateway can't listen yet, it tries again when an app is connected.
     await owner.runtime.keys.listen().catch(() => {})
   }
 

@@ -1,6 +1,7 @@
-import { isKeyProvider, type KeyProvider } from '../../gateway/apps-and-providers.ts'
+import type { KeyProvider } from '../../gateway/apps-and-providers.ts'
 import { isVaultId } from '../../vault/plain-records.ts'
-import { liveConnections } from '../live-connections.ts'
+import { liveConnections } from '../owner-connections.ts'
+import { assertProvider } from '../page-input.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { OwnerSettings } from '../settings/shield-settings.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
@@ -9,7 +10,7 @@ import { describeKey, hostOf, providerItemFits } from './provider-items.ts'
 export function createKeyChoice({ settings, clock, requireUnlocked, inTurn }: ShieldParts) {
   /** Makes an item of the vault the key of a provider, also for the apps that are connected now. */
   async function setProviderKey(provider: unknown, itemId: unknown): Promise<true> {
-    if (!isKeyProvider(provider)) throw refuse("That isn't a provider Shield supports.")
+    assertProvider(provider)
     if (!isVaultId(itemId)) throw refuse("That isn't a key in your vault.")
     const owner = await requireUnlocked()
     await inTurn(() => choose(owner, provider, itemId))
@@ -23,45 +24,36 @@ export function createKeyChoice({ settings, clock, requireUnlocked, inTurn }: Sh
     const { [provider]: chosenBefore } = (await settings.readOwner(owner.ownerId)).providerKeys
     // A lock wins over what waits for its turn, also when the owner has unlocked again since.
     if (!owner.isCurrent()) throw refuse('Unlock Tavra first.')
-    /** The key that each connection had. */
-    const before = new Map<string, string>()
+    /** The key that each connection has until now. */
+    const before = new Map(connectionsTo(provider, owner).map(({ id, items }) => [id, items[provider]]))
     try {
-      for (const { id, items } of liveConnections(owner.runtime, clock())) {
-        const used = items[provider]
-        if (!used || used === itemId) continue
-        moveConnection(owner, id, provider, itemId)
-        before.set(id, used)
-      }
       await settings.changeOwner(owner.ownerId, (stored) =>
         moveStored(stored, provider, itemId, (id) => (before.has(id) ? itemId : undefined)),
       )
     } catch (error) {
-      try {
-        await putBack()
-      } catch {
-        throw refuse("Shield couldn't change that key consistently. Check the ticket in Keys and try again.")
-      }
+      await putBack()
       throw error
     }
+    for (const { id, providers, items } of connectionsTo(provider, owner)) {
+      owner.runtime.keys.update(id, { providers, items: { ...items, [provider]: itemId } })
+    }
 
+    /** The write may have failed only after the change was stored. */
     async function putBack() {
-      const { providerKeys } = await settings.readOwner(owner.ownerId)
-      // The write may have failed only after the change was stored.
-      if (providerKeys[provider] === itemId) {
+      try {
+        const { providerKeys } = await settings.readOwner(owner.ownerId)
+        if (providerKeys[provider] !== itemId) return
         await settings.changeOwner(owner.ownerId, (stored) =>
           moveStored(stored, provider, chosenBefore, (id) => before.get(id)),
         )
+      } catch {
+        throw refuse("Shield couldn't change that key consistently. Check the ticket in Keys and try again.")
       }
-      for (const [id, used] of [...before].reverse()) moveConnection(owner, id, provider, used)
     }
   }
 
-  /** Changes the one key and leaves the rest of a connection as it is now. If it has ended, there is nothing to change. */
-  function moveConnection({ runtime }: UnlockedOwner, id: string, provider: KeyProvider, itemId: string) {
-    const connection = liveConnections(runtime, clock()).find((other) => other.id === id)
-    if (!connection?.items[provider]) return
-    const { providers, items } = connection
-    runtime.keys.update(id, { providers, items: { ...items, [provider]: itemId } })
+  function connectionsTo(provider: KeyProvider, { runtime }: UnlockedOwner) {
+    return liveConnections(runtime, clock()).filter(({ items }) => items[provider])
   }
 
   return { setProviderKey }

@@ -11,8 +11,8 @@ interface VaultRuntimesOptions {
   getOrigin(): string
   /** Makes a locked vault for a server. */
   build(origin: string): Promise<VaultRuntime>
-  /** Called when the vault is closed that was in use. */
-  onClose(): void
+  /** Called when the vault is closed that was in use, with the address of its server. */
+  onClose(origin: string): void
 }
 
 export type VaultRuntimes = ReturnType<typeof createVaultRuntimes>
@@ -52,9 +52,9 @@ export function createVaultRuntimes({ getOrigin, build, onClose }: VaultRuntimes
 
   async function closeCurrent() {
     if (!current) return
-    const { runtime } = current
+    const { origin, runtime } = current
     current = null
-    onClose()
+    onClose(origin)
     await closeQuietly(runtime)
   }
 
@@ -62,6 +62,8 @@ export function createVaultRuntimes({ getOrigin, build, onClose }: VaultRuntimes
     chosen,
     ensure,
     lock: () => current?.runtime.lock(),
+    /** Keeps every app out, or lets them in again. */
+    setPaused: (isPaused: boolean) => void current?.runtime.keys.setPaused(isPaused),
     /** Closes for good. */
     async close() {
       isClosed = true

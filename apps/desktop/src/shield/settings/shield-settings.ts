@@ -68,9 +68,14 @@ export function createShieldSettings({ store, clock }: { store: RowsStore; clock
   return { readOwner, changeOwner }
 }
 
+/** Returns what an owner has who has set nothing yet. */
+export function nothingSet(): OwnerSettings {
+  return { providerKeys: {}, tickets: [], flowPolicies: {} }
+}
+
 function rowOf(rows: unknown[], ownerId: string): OwnerRow {
   const stored = (rows as OwnerRow[]).find((row) => row.ownerId === ownerId)
-  const row = { ownerId, providerKeys: {}, tickets: [], flowPolicies: {}, ...stored }
+  const row = { ownerId, ...nothingSet(), ...stored }
   return { ...row, tickets: row.tickets.map(withCap) }
 }
 

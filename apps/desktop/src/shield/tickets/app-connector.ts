@@ -8,14 +8,14 @@ import type { ConnectedApp, FlowPolicy, ShieldCap } from '@orvane-tavra/desktop-
 import type { GatewayConfigLauncher } from '../../app-settings/launcher/gateway-config-launcher.ts'
 import type { GatewayApp } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
+import { revokeWhere } from '../owner-connections.ts'
+import { assertConnectionId, connectableApp, fieldsOf } from '../page-input.ts'
 import { recheckItems } from '../provider-keys/provider-items.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { OwnerSettings, StoredTicket } from '../settings/shield-settings.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
 import { chosenKeys, keysFor, keysOf, providersIn } from './app-keys.ts'
 import { DEFAULT_CAPS, gatewayCap, shownCap } from './daily-cap.ts'
-import { assertConnectionId, connectableApp, fieldsOf } from './page-input.ts'
-import { revokeWhere } from './revoke-where.ts'
 import { isoTime, rulesFor, warningsAbout } from './ticket-view.ts'
 
 /** What an app is to get. */
@@ -70,7 +70,6 @@ export function createAppConnector(parts: ShieldParts) {
 
   async function giveAccess(owner: UnlockedOwner, access: Access): Promise<ConnectedApp> {
     const { app, items, dailyCap, backup = false, renewedId, flowPolicy } = access
-    const { keys } = owner.runtime
     const providers = providersIn(items)
     const cap = gatewayCap(dailyCap)
     await recheckItems(owner, items)
@@ -80,7 +79,7 @@ export function createAppConnector(parts: ShieldParts) {
     const { id } = await parts.connectApp(owner, policy, { backup, flowPolicy })
     try {
       // Their tokens have just been replaced in the app's settings.
-      revokeWhere(keys, (other) => other.app === app && other.id !== id)
+      revokeWhere(owner.runtime, (other) => other.app === app && other.id !== id)
       assertUnlocked(owner)
       // An app that had a cap already keeps that one.
       const capInForce = owner.runtime.capOf(owner.ownerId, app) ?? cap
@@ -100,7 +99,7 @@ export function createAppConnector(parts: ShieldParts) {
       return connectedApp(ticket, launcher)
     } catch (error) {
       // Without a stored ticket, its owner would have no way to see or revoke it.
-      revokeWhere(keys, (connection) => connection.id === id)
+      revokeWhere(owner.runtime, (connection) => connection.id === id)
       throw error
     }
   }

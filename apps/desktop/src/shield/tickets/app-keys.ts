@@ -1,6 +1,7 @@
 /** Which of the owner's keys an app gets. */
-import { type GatewayApp, isKeyProvider, type KeyProvider, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
+import { type GatewayApp, type KeyProvider, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
+import { assertProvider } from '../page-input.ts'
 import { refuse } from '../sentences/shield-error.ts'
 
 const NO_KEY = 'Choose a provider key first: paste one or pick one from your vault.'
@@ -29,8 +30,4 @@ export function chosenKeys(providers: unknown, keys: ProviderItems): ProviderIte
   providers.forEach(assertProvider)
   if (!providers.every((provider) => keys[provider as KeyProvider])) throw refuse(NO_KEY)
   return keysOf(providers, keys)
-}
-
-export function assertProvider(provider: unknown): asserts provider is KeyProvider {
-  if (!isKeyProvider(provider)) throw refuse("That isn't a provider Shield supports.")
 }

@@ -4,8 +4,8 @@ import type { ConnectableApp } from '../../app-settings/launcher/gateway-config-
 import type { AppCap } from '../../gateway/budget/app-budget.ts'
 import { NANOS_PER_CENT } from '../../gateway/prices/nano-dollars.ts'
 import { isWithin } from '../../vault/plain-records.ts'
+import { fieldsOf } from '../page-input.ts'
 import { refuse } from '../sentences/shield-error.ts'
-import { fieldsOf } from './page-input.ts'
 
 /** What a newly connected app gets, until its owner decides. */
 export const DEFAULT_CAPS: Readonly<Record<ConnectableApp, ShieldCap>> = {

@@ -69,6 +69,15 @@ describe('a changed ticket', () => {
     expect(await shield.apps()).toEqual(before)
   })
 
+  it('stays as it was when the change can’t be stored, or else the next renewal would undo it', async () => {
+    const { shield, steps, id } = await aConnectedApp()
+    const before = await shield.apps()
+    steps.writeSettings = (run) => run('full')
+    const change = { rules: { openai: 'never', anthropic: 'allowed' }, expiresIn: '1d' } as const
+    await expect(shield.updateTicket(id, change)).rejects.toThrow("Shield couldn't do that.")
+    expect(await shield.apps()).toEqual(before)
+  })
+
   it('stays as it was after a change that isn’t possible', async () => {
     const { shield, id } = await aConnectedApp()
     const codex = (await shield.connect({ app: 'codex' })).id
@@ -107,10 +116,12 @@ describe('a changed ticket', () => {
     expect(await shield.apps()).toEqual(before)
   })
 
-  it.each([0.01, 1.1, 19.99, 1000])('can have a cap of %d dollars', async (amount) => {
+  it('can have a cap of any whole cents, from one to 1000 dollars', async () => {
     const { shield, id } = await aConnectedApp()
-    await shield.updateTicket(id, { dailyCap: { kind: 'usd', amount } })
-    expect(await shield.apps()).toMatchObject([{ dailyCap: { kind: 'usd', amount } }])
+    for (const amount of [0.01, 1.1, 19.99, 1000]) {
+      await shield.updateTicket(id, { dailyCap: { kind: 'usd', amount } })
+      expect(await shield.apps()).toMatchObject([{ dailyCap: { kind: 'usd', amount } }])
+    }
   })
 
   it('is refused once the access has ended', async () => {

@@ -2,14 +2,13 @@
 import { type KeyProvider, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
 import type { GatewayConnectionView } from '../../gateway/key-gateway.ts'
-import { liveConnections } from '../live-connections.ts'
+import { liveConnections, revokeWhere } from '../owner-connections.ts'
+import { assertConnectionId, fieldsOf } from '../page-input.ts'
 import { recheckItems } from '../provider-keys/provider-items.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
 import { keysOf, providersIn } from './app-keys.ts'
 import { gatewayCap, shownCap } from './daily-cap.ts'
-import { assertConnectionId, fieldsOf } from './page-input.ts'
-import { revokeWhere } from './revoke-where.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const SPANS_MS = new Map<unknown, number>([
@@ -41,7 +40,10 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
     const { providerKeys } = await settings.readOwner(owner.ownerId)
     const items = rules === undefined ? null : itemsUnder(rules, connection, providerKeys)
     if (items) await recheckItems(owner, items)
-    const expiresAt = expiresIn === undefined ? undefined : clock() + spanMs(expiresIn)
+    const changed = {
+      ...(items && { providers: providersIn(items), items }),
+      ...(expiresIn !== undefined && { expiresAt: clock() + spanMs(expiresIn) }),
+    }
     const cap = dailyCap === undefined ? null : gatewayCap(dailyCap)
     // Without them there, the app would know nothing of a provider that it may use.
     if (items) await parts.addProviders(connection.app, providersIn(items))
@@ -53,17 +55,20 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
       await keys.setCap(id, cap)
       liveConnection(id, owner)
     }
-    const changed = keys.update(id, { ...(items && { providers: providersIn(items), items }), expiresAt })
     await settings.changeOwner(owner.ownerId, ({ tickets }) => {
       const ticket = tickets.find((other) => other.id === id)
-      if (!ticket) return
-      const { providers, items, expiresAt } = changed
-      Object.assign(ticket, { providers, items, expiresAt }, cap && { dailyCap: shownCap(cap) })
+      if (ticket) Object.assign(ticket, changed, cap && { dailyCap: shownCap(cap) })
     })
+    // Whatever has ended the access since, the app gets the change when it's renewed.
+    if (findLive(id, owner)) keys.update(id, changed)
   }
 
-  function liveConnection(id: string, { runtime }: UnlockedOwner): GatewayConnectionView {
-    const connection = liveConnections(runtime, clock()).find((other) => other.id === id)
+  function findLive(id: string, { runtime }: UnlockedOwner): GatewayConnectionView | undefined {
+    return liveConnections(runtime, clock()).find((other) => other.id === id)
+  }
+
+  function liveConnection(id: string, owner: UnlockedOwner): GatewayConnectionView {
+    const connection = findLive(id, owner)
     if (!connection) throw refuse("That app's access has ended. Renew it first.")
     return connection
   }
@@ -92,7 +97,7 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
     const ownerId = parts.lastOwner()
     if (!ownerId) throw refuse('Unlock Tavra first.')
     const owner = parts.unlockedOwner()
-    if (owner) revokeWhere(owner.runtime.keys, (connection) => connection.id === id)
+    if (owner) revokeWhere(owner.runtime, (connection) => connection.id === id)
     return ownerId
   }
 

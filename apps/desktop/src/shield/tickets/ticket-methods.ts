@@ -2,17 +2,16 @@
 import type { ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
 import { GATEWAY_APPS, isGatewayApp, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
-import type { OwnerSettings } from '../settings/shield-settings.ts'
+import { assertProvider, connectableApp } from '../page-input.ts'
+import { nothingSet, type OwnerSettings } from '../settings/shield-settings.ts'
 import type { ShieldParts } from '../shield-parts.ts'
 import { createAppConnector } from './app-connector.ts'
-import { assertProvider, keysFor, providersIn } from './app-keys.ts'
+import { keysFor, providersIn } from './app-keys.ts'
 import { callView } from './call-view.ts'
 import { configPreview } from './config-preview.ts'
-import { connectableApp } from './page-input.ts'
 import { createTicketChanges } from './ticket-changes.ts'
 import { ticketView, warningsAbout } from './ticket-view.ts'
 
-const NOTHING_SET: OwnerSettings = { providerKeys: {}, tickets: [], flowPolicies: {} }
 /** Stands in a preview while the gateway has no address. */
 const SOME_ADDRESS = 'http://127.0.0.1:49152'
 
@@ -22,7 +21,7 @@ export function createTicketMethods(parts: ShieldParts) {
   /** Reads the settings of the owner who is there or was there last. While they are read, that may become another one. */
   async function readLastOwner(): Promise<OwnerSettings & { ownerId: string | null }> {
     const ownerId = parts.lastOwner()
-    const stored = ownerId ? await settings.readOwner(ownerId) : NOTHING_SET
+    const stored = ownerId ? await settings.readOwner(ownerId) : nothingSet()
     return parts.lastOwner() === ownerId ? { ownerId, ...stored } : readLastOwner()
   }
 

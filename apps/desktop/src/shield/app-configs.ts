@@ -1,16 +1,21 @@
+/**
+ * What stands in the settings of connected apps: the gateway's address, and a token.
+ *
+ * The gateway has them written while it connects an app. Only one app is connected at a time, so what the owner wants for
+ * that one is kept here meanwhile.
+ */
 import type { FlowPolicy } from '@orvane-tavra/desktop-bridge'
 import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-config-launcher.ts'
 import { type GatewayApp, PROVIDER_IDS } from '../gateway/apps-and-providers.ts'
 import type { AppConfig } from '../gateway/controller/key-gateway-controller.ts'
 import type { ShieldParts, VaultRuntime } from './shield-parts.ts'
 
-interface AppConnectionOptions {
+interface AppConfigsOptions {
   launcher: GatewayConfigLauncher
   publish(connectionId: string, policy: FlowPolicy): void
 }
 
-/** Connects an app at the gateway, which in turn has its settings written. There is one such connection at a time. */
-export function createAppConnection({ launcher, publish }: AppConnectionOptions) {
+export function createAppConfigs({ launcher, publish }: AppConfigsOptions) {
   let wanted: Parameters<ShieldParts['connectApp']>[2] = { backup: false }
   /** What an app's latest connection has put into its settings. */
   const written = new Map<GatewayApp, AppConfig>()

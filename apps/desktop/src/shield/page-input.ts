@@ -1,8 +1,8 @@
 /** What the page sends, checked. Each refusal is a sentence for the owner. */
-import type { GatewayConfigLauncher } from '../../app-settings/launcher/gateway-config-launcher.ts'
-import type { ConnectableApp } from '../../app-settings/launcher/gateway-config-paths.ts'
-import { isGatewayApp } from '../../gateway/apps-and-providers.ts'
-import { refuse } from '../sentences/shield-error.ts'
+import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-config-launcher.ts'
+import type { ConnectableApp } from '../app-settings/launcher/gateway-config-paths.ts'
+import { isGatewayApp, isKeyProvider, type KeyProvider } from '../gateway/apps-and-providers.ts'
+import { refuse } from './sentences/shield-error.ts'
 
 const CONNECTION_ID = /^[\w-]{1,160}$/
 
@@ -19,4 +19,8 @@ export function connectableApp(app: unknown, { connectable }: GatewayConfigLaunc
   if (!isGatewayApp(app)) throw refuse("Shield can't connect that app.")
   if (!connectable(app)) throw refuse("Shield can't connect that app yet.")
   return app
+}
+
+export function assertProvider(provider: unknown): asserts provider is KeyProvider {
+  if (!isKeyProvider(provider)) throw refuse("That isn't a provider Shield supports.")
 }
