@@ -31,7 +31,9 @@ const ANSWERS: Answers = {
       warnings: [{ kind: 'env', name: 'OPENAI_API_KEY' }],
     }),
   ],
-  activity: ['ok', 'unpriced', 'no_output_limit', 'blocked_flow'].map((result) => aCall({ result })),
+  activity: ['ok', 'unpriced', 'no_output_limit', 'blocked_flow'].map((result) =>
+    aCall({ result, app: 'orvane-code', provider: 'openrouter', time: '2025-12-30T10:30:00.000Z' }),
+  ),
   pending: [],
   detectApps: { opencode: 'found', codex: 'found' },
   previewConfig: { file: '~/.codex/config.toml', text: 'base_url = "http://127.0.0.1:49152/openai"\n'.repeat(3) },
@@ -76,6 +78,8 @@ it('can be read and used by keyboard on every screen, from a phone to a desk', a
     await openShield(page, { ...answers, providerKeys })
 
     async function look(place: string) {
+      // The rows of a long list are laid out when they are first drawn.
+      await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))))
       const isLost = await page.evaluate(() => document.activeElement === document.body)
       const faults = [...(await findUnreadable(page)), ...(await findHiddenStops(page))]
       if (page.viewportSize()!.width === 360) faults.push(...(await findBarriers(page)))
@@ -85,9 +89,10 @@ it('can be read and used by keyboard on every screen, from a phone to a desk', a
     const press = (name: string | RegExp) => page.getByRole('button', { name }).first().press('Enter')
     const openTab = (name: string) => page.getByRole('tab', { name }).press('Enter')
 
-    // The second is a desk's window at 200 %.
+    // With large text, the second has the room of a phone with usual text. The third is a desk's window at 200 %.
     for (const [width, height] of [
       [360, 740],
+      [488, 844],
       [640, 512],
       [1440, 900],
     ] as const) {
