@@ -11,6 +11,8 @@ import { findHiddenStops, findUnreadable } from './support/sight.ts'
 
 const EMAIL = 'maya@example.org'
 const LONG_TITLE = 'Research account of the harbour office, shared by Maya and Noor'
+const REFUSAL =
+  "That app's settings folder is a shortcut or link, or isn't owned by you, so nothing was changed. Make it a normal folder you own, then try again."
 const TABS = ['Status', 'Apps', 'Keys', 'Activity']
 
 const journey = aVaultAndBrowser()
@@ -40,9 +42,12 @@ const ANSWERS: Answers = {
   flowPolicy: { strict: true, allowedProviders: [], revision: 1 },
 }
 
-/** Runs in the page, which takes the browser for the desktop's window. */
-function pretendDesktop(answers: Record<string, unknown>) {
-  const methods = Object.entries(answers).map(([name, answer]) => [name, async () => answer])
+/** Runs in the page, which takes the browser for the desktop's window. What has no answer is refused. */
+function pretendDesktop({ answers, refusal }: { answers: Record<string, unknown>; refusal: string }) {
+  const methods = Object.entries(answers).map(([name, answer]) => [
+    name,
+    async () => answer ?? Promise.reject(new Error(refusal)),
+  ])
   const never = () => () => {}
   globalThis.orvaneTavraDesktop = {
     apiUrl: location.origin,
@@ -56,8 +61,8 @@ function pretendDesktop(answers: Record<string, unknown>) {
 }
 
 async function openShield(page: Page, answers: Answers) {
-  const all = SHIELD_PAGE_METHODS.map((name) => [name, answers[name] ?? true])
-  await page.addInitScript(pretendDesktop, Object.fromEntries(all))
+  const all = SHIELD_PAGE_METHODS.map((name) => [name, answers[name] ?? null])
+  await page.addInitScript(pretendDesktop, { answers: Object.fromEntries(all), refusal: REFUSAL })
   await page.addInitScript(() => localStorage.setItem('ot.textSize', 'larger'))
   await signIn(page, journey.vault, EMAIL)
   await page.getByRole('button', { name: 'Agents view' }).press('Enter')
@@ -105,6 +110,11 @@ it('can be read and used by keyboard on every screen, from a phone to a desk', a
       await look('AI access')
 
       await openTab('Apps')
+      await press(/^Disconnect/)
+      await page.getByText(REFUSAL).waitFor()
+      // It stays above the list, through which the keyboard goes once more.
+      await page.getByRole('tab', { name: 'Apps' }).focus()
+      await look('Apps after a refusal')
       await press(/^Ticket OpenCode/)
       await look('Ticket')
       await openTab('Apps')
