@@ -39,19 +39,6 @@ it('changes the key of a provider', async () => {
   await expect.element(button('Use this key')).not.toBeInTheDocument()
 })
 
-it('keeps a pasted key until it is saved, and for no other provider', async () => {
-  const applyKeyChoice = await openKeys()
-  applyKeyChoice.mockRejectedValueOnce(new Error("The server can't be reached. Check your connection and try again."))
-  await button('Add key, OpenAI').click()
-  const field = page.getByLabelText('OpenAI API key')
-  await field.fill('sk-not-real')
-  await button('Save and use this key').click()
-  await expect.element(page.getByRole('alert')).toBeVisible()
-  await expect.element(field).toHaveValue('sk-not-real')
-  await choose('OpenRouter')
-  await expect.element(page.getByLabelText('OpenRouter API key')).toHaveValue('')
-})
-
 it('lets the owner go on to another provider while a key is being saved', async () => {
   const applyKeyChoice = await openKeys()
   const saved = Promise.withResolvers<void>()
@@ -70,6 +57,19 @@ it('lets the owner go on to another provider while a key is being saved', async 
   // On a phone the choice lies below what is seen, so the same button leads there again.
   await button('Add key, OpenAI').click()
   await expect.element(page.getByRole('heading', { name: 'Choose the key Shield uses for OpenAI' })).toHaveFocus()
+})
+
+it('keeps a pasted key until it is saved, and for no other provider', async () => {
+  const applyKeyChoice = await openKeys()
+  applyKeyChoice.mockRejectedValueOnce(new Error("The server can't be reached. Check your connection and try again."))
+  await button('Add key, OpenAI').click()
+  const field = page.getByLabelText('OpenAI API key')
+  await field.fill('sk-not-real')
+  await button('Save and use this key').click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await expect.element(field).toHaveValue('sk-not-real')
+  await choose('OpenRouter')
+  await expect.element(page.getByLabelText('OpenRouter API key')).toHaveValue('')
 })
 
 it('doesn’t say that a key is missing while nobody knows', async () => {
