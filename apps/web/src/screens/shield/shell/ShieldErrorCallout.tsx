@@ -12,7 +12,7 @@ export function ShieldErrorCallout({ message, onOpen, unlock }: ShieldErrorCallo
   const { label, to } = shieldErrorRoute(message)
   const onPress = to === 'unlock' ? unlock : () => onOpen(to)
   return (
-    <p className="banner banner-danger refused" role="alert" ref={uncoverFocus}>
+    <p className="banner banner-danger refused" role="alert">
       <span>{message}</span>
       {onPress && (
         <button type="button" className="button" onClick={onPress}>
@@ -21,9 +21,4 @@ export function ShieldErrorCallout({ message, onOpen, unlock }: ShieldErrorCallo
       )}
     </p>
   )
-}
-
-/** This stays at the top of the view, where the button that was just pressed may be. */
-function uncoverFocus(callout: HTMLElement | null) {
-  if (callout) document.activeElement?.scrollIntoView({ block: 'nearest' })
 }
