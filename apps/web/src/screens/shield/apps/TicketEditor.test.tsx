@@ -80,7 +80,8 @@ it('says that a lock has ended the access, asks for nothing else and offers to r
 it('saves what was changed, and keeps what the owner changes while that runs', async () => {
   const saving = Promise.withResolvers<true>()
   const { gateway, apps } = await openEditor({ tickets: [opencode] })
-  const updateTicket = vi.spyOn(gateway, 'updateTicket').mockReturnValueOnce(saving.promise)
+  const updateTicket = vi.spyOn(gateway, 'updateTicket').mockResolvedValue(true)
+  updateTicket.mockReturnValueOnce(saving.promise)
   const rule = (name: string, now: string) => button(`${name} rule: ${now}. Click to change`)
   await rule('OpenAI', 'never').click()
   await page.getByText('$10.00').click()
@@ -93,9 +94,13 @@ it('saves what was changed, and keeps what the owner changes while that runs', a
   expect(updateTicket).toHaveBeenCalledExactlyOnceWith('ticket-opencode', { rules, dailyCap })
   apps[0] = { ...opencode, rules, dailyCap }
   saving.resolve(true)
-  await expect.element(page.getByText('Ticket updated.')).toBeVisible()
+  await expect.element(button('Update ticket')).toBeEnabled()
   await expect.element(rule('Anthropic', 'never')).toBeVisible()
   await expect.element(rule('OpenAI', 'allowed')).toBeVisible()
+  // Otherwise the owner would take Anthropic for blocked.
+  expect(page.getByText('Ticket updated.').elements()).toEqual([])
+  await button('Update ticket').click()
+  await expect.element(page.getByText('Ticket updated.')).toBeVisible()
 })
 
 it('tells a refusal beside the button, and keeps what was changed', async () => {

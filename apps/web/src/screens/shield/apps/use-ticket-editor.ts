@@ -60,7 +60,12 @@ export function useTicketEditor({ data, now, gateway, run, appId, setAppId }: Ti
         async () => setAppId((await gateway.renew(id)).id),
         `${shieldAppName(app)} renewed for 7 days. If it's open, start it again.`,
       ),
-    resultOf: (action: TicketAction) => (result?.app === app && result.action === action ? result.line : null),
+    resultOf(action: TicketAction): FeedbackLine | null {
+      if (result?.app !== app || result.action !== action) return null
+      // What was changed during the save isn't saved.
+      const isOutdated = action === 'save' && result.line.kind === 'ok' && changes !== NO_CHANGES
+      return isOutdated ? null : result.line
+    },
   }
 }
 

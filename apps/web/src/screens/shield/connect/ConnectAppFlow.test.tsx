@@ -104,6 +104,8 @@ it('keeps a pasted key through a refusal, and forgets it on the way back', async
   await button('Connect Codex').click()
   await button('Connecting…').click()
   expect(connectWithKey).toHaveBeenCalledOnce()
+  // Otherwise its end would take the place of what the owner chooses for another app.
+  await expect.element(button('Back')).toBeDisabled()
 
   outcome.reject(new Error('Tavra locked while connecting. Unlock and connect again.'))
   await expect.element(page.getByRole('alert').getByRole('button', { name: 'Unlock Tavra' })).toBeVisible()

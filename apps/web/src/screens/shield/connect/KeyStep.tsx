@@ -59,7 +59,7 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
       <div className="line page-end">
         <span />
         <div className="actions">
-          <button type="button" className="button" onClick={flow.startAgain}>
+          <button type="button" className="button" disabled={flow.busy} onClick={flow.startAgain}>
             Back
           </button>
           <button

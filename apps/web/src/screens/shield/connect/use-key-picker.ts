@@ -8,6 +8,8 @@ import { providerInEffect } from './provider-choice.ts'
 
 interface KeyPickerOptions {
   offered: readonly ShieldProvider[]
+  /** The id of the provider to begin with, where the owner has named one. */
+  opensOn?: string
   items: readonly DecryptedItem[]
   providerKeys: ProviderKeys | null
   canPaste: boolean
@@ -16,8 +18,11 @@ interface KeyPickerOptions {
 export type KeyPicker = ReturnType<typeof useKeyPicker>
 
 /** The provider and the key that the owner is choosing. Until they have, both follow what Shield uses now. */
-export function useKeyPicker({ offered, items, providerKeys, canPaste }: KeyPickerOptions) {
-  const [chosen, setChosen] = useState<{ provider: string | null; choice: KeyChoice | null }>(NOTHING)
+export function useKeyPicker({ offered, opensOn, items, providerKeys, canPaste }: KeyPickerOptions) {
+  const [chosen, setChosen] = useState<{ provider: string | null; choice: KeyChoice | null }>({
+    provider: opensOn ?? null,
+    choice: null,
+  })
   const keys = useMemo(() => vaultKeysByProvider(items), [items])
   const provider = providerInEffect({ offered, chosen: chosen.provider, keys, providerKeys })
   const candidates = keys[provider.id]

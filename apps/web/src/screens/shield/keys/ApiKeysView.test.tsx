@@ -39,6 +39,26 @@ it('changes the key of a provider', async () => {
   await expect.element(button('Use this key')).not.toBeInTheDocument()
 })
 
+it('lets the owner go on to another provider while a key is being saved', async () => {
+  const applyKeyChoice = await openKeys()
+  const saved = Promise.withResolvers<void>()
+  applyKeyChoice.mockReturnValueOnce(saved.promise)
+  await button('Change key, Anthropic').click()
+  await button('Use this key').click()
+  await button('Saving…').click()
+  expect(applyKeyChoice).toHaveBeenCalledOnce()
+
+  await button('Add key, OpenAI').click()
+  const field = page.getByLabelText('OpenAI API key')
+  await field.fill('sk-not-real')
+  saved.resolve()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  await expect.element(field).toHaveValue('sk-not-real')
+  // On a phone the choice lies below what is seen, so the same button leads there again.
+  await button('Add key, OpenAI').click()
+  await expect.element(page.getByRole('heading', { name: 'Choose the key Shield uses for OpenAI' })).toHaveFocus()
+})
+
 it('keeps a pasted key until it is saved, and for no other provider', async () => {
   const applyKeyChoice = await openKeys()
   applyKeyChoice.mockRejectedValueOnce(new Error("The server can't be reached. Check your connection and try again."))

@@ -1,15 +1,12 @@
 import { useMemo, useState } from 'react'
-import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
 import { LockedBanner } from '../apps/LockedBanner.tsx'
-import { KeyPicker } from '../connect/KeyPicker.tsx'
-import { useKeyPicker } from '../connect/use-key-picker.ts'
-import { SHIELD_PROVIDERS } from '../pieces/apps-and-providers.ts'
 import { ShieldHead } from '../pieces/ShieldHead.tsx'
 import { ShieldNote } from '../pieces/ShieldNote.tsx'
 import { ShieldTag } from '../pieces/ShieldTag.tsx'
 import { ShieldTile } from '../pieces/ShieldTile.tsx'
 import { UnlockFirst } from '../pieces/UnlockFirst.tsx'
 import type { ViewProps } from '../shell/view-props.ts'
+import { KeyChooser } from './KeyChooser.tsx'
 import { type KeyRow, keyRows } from './key-rows.ts'
 
 type ApiKeysProps = Pick<ViewProps, 'data' | 'allApps' | 'items' | 'run' | 'keyFlows' | 'now' | 'unlock'>
@@ -17,27 +14,12 @@ type ApiKeysProps = Pick<ViewProps, 'data' | 'allApps' | 'items' | 'run' | 'keyF
 /** Which of the vault's keys Shield uses for each provider. */
 export function ApiKeysView({ data, allApps, items, run, keyFlows, now, unlock }: ApiKeysProps) {
   const { available, providerKeys } = data
-  /** The provider whose button has opened the choice. */
-  const [openedBy, setOpenedBy] = useState<string | null>(null)
-  const picker = useKeyPicker({ offered: SHIELD_PROVIDERS, items, providerKeys, canPaste: keyFlows !== undefined })
-  const { provider, choice } = picker
+  /** Each press of a provider's button begins a choice of its own. */
+  const [choosing, setChoosing] = useState<{ count: number; opensOn: string } | null>(null)
   const rows = useMemo(
     () => keyRows({ available, providerKeys, items, tickets: allApps ?? [], now }),
     [available, providerKeys, items, allApps, now],
   )
-  const canUse = keyFlows && available && picker.isReady
-
-  function close() {
-    picker.reset()
-    setOpenedBy(null)
-  }
-
-  async function save() {
-    await run(async () => {
-      await keyFlows!.applyKeyChoice(provider, choice)
-      close()
-    })
-  }
 
   return (
     <>
@@ -58,10 +40,7 @@ export function ApiKeysView({ data, allApps, items, run, keyFlows, now, unlock }
                 <ProviderRow
                   key={row.id}
                   row={row}
-                  onChoose={() => {
-                    picker.setProvider(row.id)
-                    setOpenedBy(row.id)
-                  }}
+                  onChoose={() => setChoosing((last) => ({ count: (last?.count ?? 0) + 1, opensOn: row.id }))}
                 />
               ))}
             </ul>
@@ -70,21 +49,14 @@ export function ApiKeysView({ data, allApps, items, run, keyFlows, now, unlock }
           <UnlockFirst title="Unlock Tavra to see which keys Shield uses" unlock={unlock} />
         )}
       </section>
-      {providerKeys && openedBy && (
-        <section key={openedBy} className="card card-focused form">
-          <h3 tabIndex={-1} ref={focusOnArrival}>
-            Choose the key Shield uses for {provider.name}
-          </h3>
-          <KeyPicker picker={picker} />
-          <div className="actions">
-            <button type="button" className="button button-main" disabled={!canUse} onClick={() => void save()}>
-              {choice.source === 'paste' ? 'Save and use this key' : 'Use this key'}
-            </button>
-            <button type="button" className="button" onClick={close}>
-              Cancel
-            </button>
-          </div>
-        </section>
+      {providerKeys && choosing && (
+        <KeyChooser
+          key={choosing.count}
+          {...{ data, items, run, keyFlows }}
+          opensOn={choosing.opensOn}
+          // A key that was saved late closes no other choice.
+          onClose={() => setChoosing((last) => (last === choosing ? null : last))}
+        />
       )}
       <ShieldNote>
         Keys stay encrypted in your vault. Apps, the activity log and tavra's servers never see them. tavra controls

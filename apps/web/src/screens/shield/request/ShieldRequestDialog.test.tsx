@@ -43,10 +43,12 @@ it.each([
 
 it('keeps the question when an answer is refused, and lets the owner out', async () => {
   const refuse = vi.fn().mockRejectedValue(new Error('There is nothing waiting for an answer.'))
+  await page.viewport(390, 480)
   await showRequest(ask, refuse)
   await button('Deny').click()
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('There is nothing waiting for an answer.')
   await expect.element(button('Deny')).toBeEnabled()
+  await expect.element(button('Back to Shield')).toBeInViewport({ ratio: 1 })
   await button('Back to Shield').click()
   await expect.element(dialog).not.toBeInTheDocument()
 })

@@ -3,6 +3,7 @@ import { sentenceOf } from '../../../lib/sentence-of.ts'
 import { ModalDialog } from '../../../ui/ModalDialog.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useTimeToLook } from '../../../ui/use-time-to-look.ts'
+import { bringIntoSight } from '../../agents/console/AgentsNav.tsx'
 import { capText } from '../pieces/amounts.ts'
 import { ShieldTag } from '../pieces/ShieldTag.tsx'
 import type { RequestDialogProps, ShieldView } from '../shell/view-props.ts'
@@ -63,7 +64,7 @@ export function ShieldRequestDialog({ request, now, gateway, run, close, go }: R
                 <p className="error" role="alert">
                   {refusal}
                 </p>
-                <button type="button" className="button" onClick={() => leaveFor('status')}>
+                <button type="button" className="button" ref={bringIntoSight} onClick={() => leaveFor('status')}>
                   Back to Shield
                 </button>
               </>

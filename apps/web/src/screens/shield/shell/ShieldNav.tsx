@@ -62,6 +62,8 @@ export function ShieldTabs({ view, panelId, onOpen }: ShieldTabsProps) {
             aria-selected={isSelected}
             aria-controls={isSelected ? panelId : undefined}
             tabIndex={isStop ? 0 : -1}
+            // The browser leaves a tab where it is as long as a part of it can be seen.
+            onFocus={(event) => bringIntoSight(event.currentTarget)}
             onClick={() => onOpen(id)}
           >
             {label}

@@ -87,6 +87,18 @@ it('leads on from a refusal to where it can be mended', async () => {
   await expect.element(alert).not.toBeInTheDocument()
 })
 
+it('keeps the pressed button in sight when a refusal pushes it down', async () => {
+  const { container } = await render(<ShieldScreen gateway={aGateway()} items={[]} initialView="apps" />)
+  const pressed = button('Disconnect OpenCode')
+  await expect.element(pressed).toBeVisible()
+  // The button is the last thing that can be seen.
+  container.style.height = `${pressed.element().getBoundingClientRect().bottom}px`
+  container.style.overflow = 'auto'
+  await pressed.click()
+  await expect.element(alert).toBeVisible()
+  await expect.element(pressed).toBeInViewport({ ratio: 1 })
+})
+
 it('says nothing of how Shield stands until it has read that', async () => {
   const status = vi.fn<() => Promise<ShieldStatus>>()
   const slow = Promise.withResolvers<never>()

@@ -57,6 +57,11 @@ export function ShieldScreen(props: ShieldScreenProps) {
     panel.ref.current!.parentElement!.scrollIntoView()
   }, [view])
 
+  // A refusal pushes away or covers the button that was just pressed.
+  useLayoutEffect(() => {
+    if (notice?.kind === 'action') document.activeElement?.scrollIntoView({ block: 'nearest' })
+  }, [notice])
+
   const viewProps: ViewProps = {
     ...{ data, now, gateway, items, go, run, report, unlock, appId, setAppId, vaultKeys },
     allApps: snapshot?.apps ?? null,
