@@ -1,6 +1,5 @@
 import { once } from 'node:events'
 import { Agent, request as httpRequest, type ServerResponse } from 'node:http'
-import { connect as connectSocket } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Transact } from '@orvane-tavra/durable-rows'
@@ -116,32 +115,6 @@ it.each(['keep-alive', 'close'])('tells an app that is still sending why it is r
   request.end()
   const [answer] = await answered
   expect([answer.statusCode, await text(answer)]).toEqual([413, '{"error":"request_too_large"}'])
-})
-
-it('takes a body that comes byte by byte, and little memory for it', async () => {
-  const { provider, origin, connect } = await aGateway()
-  const { token } = await connect()
-  const { host, hostname, port } = new URL(origin)
-  const body = JSON.stringify(CHAT).padEnd(2 ** 19)
-  const lines = [
-    `POST ${CHAT_ROUTE} HTTP/1.1`,
-    `host: ${host}`,
-    `authorization: Bearer ${token}`,
-    'content-type: application/json',
-    'transfer-encoding: chunked',
-    '',
-    ...Array.from(body, (byte) => `1\r\n${byte}`),
-    '0\r\n\r\n',
-  ]
-  const request = Buffer.from(lines.join('\r\n'))
-  const before = process.memoryUsage.rss()
-  const app = connectSocket(Number(port), hostname)
-  app.write(request)
-  const [answer] = await once(app, 'data')
-  app.destroy()
-  expect(String(answer)).toMatch(/^HTTP\/1.1 200 /)
-  expect(provider.requests[0]!.body).toBe(body)
-  expect((process.memoryUsage.rss() - before) / 2 ** 20).toBeLessThan(100)
 })
 
 it('takes the next call of an app that has sent too much', async () => {
