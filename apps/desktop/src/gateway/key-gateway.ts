@@ -141,7 +141,7 @@ export function createKeyGateway({
   }
 
   function assertRoom() {
-    if (!connections.makeRoom((id) => calls.count(id) > 0)) throw fail(429, 'app_limit')
+    if (!connections.makeRoom(calls.has)) throw fail(429, 'app_limit')
   }
 
   function end(connection: GatewayConnection) {

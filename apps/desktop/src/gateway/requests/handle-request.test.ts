@@ -348,6 +348,16 @@ it('lets an app ask again when only its other calls are in the way, which hold m
   expect([tooDear.status, tooDear.headers.get('x-should-retry')]).toEqual([429, 'false'])
 })
 
+it('tells each of several calls that its app has nothing left to spend', async () => {
+  const budgetLedger = createAsyncGatewayBudgetLedger({ transact: rowsInMemory({ writeMs: 5 }) })
+  const { connect } = await aGateway({ budgetLedger })
+  const app = await connect({ dailySpendCents: 1 })
+  const refused = await Promise.all(Array.from({ length: 4 }, () => app.send(MESSAGES, TO_CLAUDE)))
+  for (const { status, headers } of refused) {
+    expect([status, headers.get('x-should-retry'), headers.get('retry-after')]).toEqual([429, 'false', null])
+  }
+})
+
 it('asks apps not to come back once nothing can be counted any more', async () => {
   const transact = vi.fn(rowsInMemory())
   const { provider, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger({ transact }) })

@@ -68,6 +68,7 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
   response.once('close', place.abort)
   try {
     const operation = await reserve(call, gateway)
+    place.begin()
     let spentNanos: number | null = null
     try {
       const counts = await lendKey(call, place, gateway)
@@ -100,7 +101,7 @@ async function reserve(
     const isCapReached = reserved.reason === 'spend_cap_reached'
     // A repeated call only gets on if the owner has just changed the cap, or once the app's other calls have ended: they hold
     // more than they will cost.
-    const mayGetOn = isCapReached ? calls.count(connection.id) > 1 : CAP_CHANGED.includes(reserved.reason)
+    const mayGetOn = isCapReached ? calls.hasBegun(connection.id) : CAP_CHANGED.includes(reserved.reason)
     if (mayGetOn) askToWait(response)
     else forbidRetry(response)
     throw isCapReached ? refuseFor(429, 'spend_cap_reached', usage) : fail(429, 'budget_refused')
