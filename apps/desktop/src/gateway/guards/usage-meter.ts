@@ -30,6 +30,8 @@ export type UsageFields = { [name in (typeof USAGE_FIELDS)[number][0]]?: number 
 
 /** Anthropic's charge can't be known from an answer that leaves these out, but null counts as an answer. */
 const NULLABLE = ['cache_creation_input_tokens', 'cache_read_input_tokens']
+/** An answer that is cut at its output limit ends with the second. */
+const ENDS_OF_RESPONSE: readonly unknown[] = ['response.completed', 'response.incomplete']
 const MODEL = /^[A-Za-z0-9][\w.:/-]{0,99}$/
 
 /** A provider's event, or its whole answer. Whatever is read of it may be missing, or something else. */
@@ -105,7 +107,7 @@ export function createUsageMeter(
   function isLast(event: ProviderEvent | null): boolean {
     if (!isEventStream) return true
     if (provider === 'anthropic') return event?.type === 'message_stop'
-    return route === 'responses' && event?.type === 'response.completed'
+    return route === 'responses' && ENDS_OF_RESPONSE.includes(event?.type)
   }
 
   /** Returns how much the model has written, if the event is the one that says so for the whole answer. */
@@ -113,7 +115,7 @@ export function createUsageMeter(
     if (!isEventStream) return event?.usage?.output_tokens ?? event?.usage?.completion_tokens
     // The first event has a provisional count.
     if (provider === 'anthropic') return hasStarted && event?.type === 'message_delta' && event.usage?.output_tokens
-    if (route === 'responses') return event?.type === 'response.completed' && event.response?.usage?.output_tokens
+    if (route === 'responses') return isLast(event) && event?.response?.usage?.output_tokens
     return event?.usage?.completion_tokens
   }
 
