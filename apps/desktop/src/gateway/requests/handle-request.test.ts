@@ -489,13 +489,13 @@ it('serves an app that has just given up four calls', async () => {
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
 })
 
-it('refuses a fifth call while four wait for their answers', async () => {
+it('refuses a fifth call while four wait for their answers, without a look at its body', async () => {
   const { provider, connect } = await aGateway()
   const app = await connect()
   provider.answer = () => new Promise(() => {})
   for (let n = 0; n < 4; n++) void app.send(CHAT_ROUTE, CHAT).catch(() => {})
   await vi.waitFor(() => expect(provider.requests).toHaveLength(4))
-  const refused = await app.send(CHAT_ROUTE, CHAT)
+  const refused = await app.send(CHAT_ROUTE, '{')
   expect(await refused.json()).toEqual({ error: 'gateway_busy' })
   // Otherwise Codex gives up at once.
   expect(refused.headers.get('retry-after')).toBe('10')
@@ -558,15 +558,6 @@ it.each([
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
   await vi.waitFor(() => expect(gateway.auditStatus().state).toBe('ready'))
   expect([gateway.activity().length, provider.requests.length]).toEqual([before + 1, asked + 1])
-})
-
-it('reads the body of a call only once there is a place for it', async () => {
-  const { provider, connect } = await aGateway()
-  const app = await connect()
-  provider.answer = () => new Promise(() => {})
-  for (let n = 0; n < 4; n++) void app.send(CHAT_ROUTE, CHAT).catch(() => {})
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(4))
-  expect(await (await app.send(CHAT_ROUTE, '{')).json()).toEqual({ error: 'gateway_busy' })
 })
 
 // What an app may ask about its own use
