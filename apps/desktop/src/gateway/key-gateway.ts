@@ -11,7 +11,7 @@ import { isVaultId } from '../vault/plain-records.ts'
 import type { MainGatewayVault } from '../vault/session/main-gateway-vault.ts'
 import { PROVIDER_IDS } from './apps-and-providers.ts'
 import type { GatewayAuditLedger } from './audit/audit-ledger.ts'
-import { createDurableTrail, createMemoryTrail } from './audit-trail.ts'
+import { createDurableTrail, createMemoryTrail } from './audit/audit-trail.ts'
 import type { GatewayBudgetLedger } from './budget/budget-ledger.ts'
 import { createCallsUnderWay } from './connections/calls-under-way.ts'
 import {
