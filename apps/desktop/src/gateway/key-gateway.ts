@@ -16,9 +16,9 @@ import type { GatewayBudgetLedger } from './budget/budget-ledger.ts'
 import { createCallsUnderWay } from './connections/calls-under-way.ts'
 import {
   type ConnectionPolicy,
-  capOf,
   connectionPolicy,
   type GatewayConnectionPolicy,
+  givenCap,
   policyCap,
 } from './connections/connection-policy.ts'
 import { createConnections, type GatewayConnection, type LiveContext } from './connections/connections.ts'
@@ -184,7 +184,7 @@ export function createKeyGateway({
 
   /** Replaces the daily cap of a connection's app, which all of that app's connections share. */
   async function setCap(id: unknown, value: unknown) {
-    const cap = capOf(value)
+    const cap = givenCap(value)
     if (!cap) throw fail(400, 'invalid_cap')
     const connection = ownConnection(id)
     const owner = context()

@@ -4,9 +4,9 @@
  * A dollar cap is charged with what the answer reports only when that is beyond doubt: the answer has visibly ended, its
  * final usage was there, and nothing of it was unreadable. Otherwise all that was held for the call stays spent.
  */
-import { isWithin } from '../../vault/plain-records.ts'
 import type { ProviderTarget } from '../apps-and-providers.ts'
 import type { GatewayCallUsage } from '../call-usage.ts'
+import { isCount } from '../prices/nano-dollars.ts'
 import { keyForms } from './secret-redactor.ts'
 import { MAX_BODY } from './strict-json.ts'
 
@@ -176,5 +176,4 @@ export function createUsageMeter(
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-const isCount = (value: unknown): value is number => isWithin(value, Number.MAX_SAFE_INTEGER, 0)
 const isCost = (value: unknown): value is number => Number.isFinite(value) && Number(value) >= 0

@@ -12,7 +12,8 @@ import type { CallPlace } from '../connections/calls-under-way.ts'
 import { rememberOperation } from '../connections/connections.ts'
 import { fail } from '../gateway-error.ts'
 import { pinnedTarget } from '../guards/pinned-target.ts'
-import { meteredCost, type TokenCounts } from '../prices/metered-cost.ts'
+import type { UsageFields } from '../guards/usage-meter.ts'
+import { meteredCost } from '../prices/metered-cost.ts'
 import { utcDay } from '../utc-day.ts'
 import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './check-call.ts'
 import { mayFlow, readFlowPolicy } from './flow-check.ts'
@@ -69,12 +70,12 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
   try {
     const operation = await reserve(call, gateway)
     place.begin()
-    let spentNanos: number | null = null
+    let cost: number | null = null
     try {
       const counts = await lendKey(call, place, gateway)
-      spentNanos = await settle(operation, call, counts, gateway)
+      cost = await settle(operation, call, counts, gateway)
     } finally {
-      const cost = spentNanos
+      // Whatever the provider has said of a price is in other units.
       if (bound) Object.assign(usage, { reason: cost === null ? 'spend_unsettled' : 'spend_settled', cost })
     }
   } finally {
@@ -112,7 +113,7 @@ async function reserve(
 }
 
 /** Lends the key for this one call, and returns what the provider has counted if that can be relied on. */
-async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<TokenCounts | null> {
+async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<UsageFields | null> {
   const { connection, target, body, policy, usage } = call
   const { signal } = place
   function assertGoing() {
@@ -149,7 +150,7 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
 async function settle(
   operation: Awaited<ReturnType<typeof reserve>>,
   { bound }: CheckedCall,
-  counts: TokenCounts | null,
+  counts: UsageFields | null,
   { budgetLedger }: GatewayParts,
 ): Promise<number | null> {
   const actualNanos = bound && meteredCost(bound.quote, counts)
