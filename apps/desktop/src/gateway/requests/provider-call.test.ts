@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { ALL, aGateway, CHAT, CHAT_ROUTE, MESSAGES } from '../test/a-gateway.ts'
-import { KEY } from '../test/a-lending-vault.ts'
+import { aLendingVault, KEY } from '../test/a-lending-vault.ts'
 import { AI_CLIENTS } from '../test/ai-clients.ts'
 
 it.each(AI_CLIENTS)('answers %s', async (_what, ask, answer) => {
@@ -33,6 +33,13 @@ it('sends the provider the same body, and headers of its own', async () => {
   })
   expect(Object.keys(sent!.headers)).not.toEqual(expect.arrayContaining(['cookie']))
   expect(Object.keys(sent!.headers)).not.toEqual(expect.arrayContaining(['anthropic-beta']))
+})
+
+it('sends a key without the blanks that were pasted with it', async () => {
+  const { provider, connect } = await aGateway({ vault: aLendingVault(` ${KEY}\t`) })
+  const app = await connect()
+  await app.send(CHAT_ROUTE, CHAT)
+  expect(provider.requests).toMatchObject([{ headers: { authorization: `Bearer ${KEY}` } }])
 })
 
 it.each<[string, string, string | object, string | undefined, string]>([
