@@ -94,6 +94,28 @@ it('ends a call at its provider when the app leaves, and when it takes too long'
   await vi.waitFor(() => expect(left).toHaveBeenCalledTimes(2))
 })
 
+it.each<[string, (response: ServerResponse) => unknown]>([
+  ['before the answer begins', () => {}],
+  [
+    'in the middle of the answer',
+    (to) => to.writeHead(200, { 'content-type': 'text/event-stream' }).write('data: {}\n\n'),
+  ],
+])('records no failure of the provider when the app leaves %s', async (_when, begin) => {
+  const { gateway, provider, connect } = await aGateway()
+  const app = await connect()
+  provider.answer = (_request, response) => {
+    begin(response)
+    return new Promise(() => {})
+  }
+  const leaving = new AbortController()
+  const call = app.send(CHAT_ROUTE, CHAT, { signal: leaving.signal }).then((answer) => answer.text())
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  await wait(20)
+  leaving.abort()
+  await expect(call).rejects.toThrow()
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 423 }]))
+})
+
 it('takes a call as done when the app leaves with the last event, before the answer has ended', async () => {
   const { gateway, provider, connect } = await aGateway()
   const app = await connect({ dailySpendCents: 100 })

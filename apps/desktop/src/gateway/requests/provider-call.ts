@@ -45,11 +45,13 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
     await makeCall(await checkBody(allowed, gateway), place, gateway)
     status = incoming.response.statusCode
   } catch (error) {
-    // The app has left before anything happened.
-    if (!place && incoming.response.destroyed) return
+    const hasLeft = incoming.response.destroyed
+    // Nothing has happened yet.
+    if (hasLeft && !place) return
     // The provider may still be sending.
     place?.abort()
-    status = refuse(incoming, error)
+    // A call that its app gives up breaks off like one whose provider fails.
+    status = refuse(incoming, hasLeft ? fail(423, 'gateway_interrupted') : error)
   }
   await gateway.audit.add(entryOf(call, status, gateway))
   place?.leave()
