@@ -82,6 +82,8 @@ export function createKeyGateway({
   /** The vault that `lock` has shut out, even if the vault itself has failed to lock. */
   let blocked: LiveContext | null = null
 
+  const today = () => utcDay(clock())
+
   function stopForGood() {
     isFaulted = true
     invalidateUses()
@@ -255,8 +257,6 @@ export function createKeyGateway({
     lock()
     await listener.stop()
   }
-
-  const today = () => utcDay(clock())
 
   return {
     register,
