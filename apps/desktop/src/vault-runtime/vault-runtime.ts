@@ -10,6 +10,7 @@ import { createGatewayAuditLedger } from '../gateway/audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from '../gateway/budget/budget-ledger.ts'
 import { type AppConfig, createKeyGatewayController } from '../gateway/controller/key-gateway-controller.ts'
 import type { createKeyGateway, KeyGatewayOptions } from '../gateway/key-gateway.ts'
+import { NOTHING_CHECKED } from '../gateway/requests/flow-check.ts'
 import { utcDay } from '../gateway/utc-day.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
 import { createDesktopVaultCommands } from '../vault/commands/desktop-vault-commands.ts'
@@ -44,7 +45,6 @@ export interface VaultRuntimeOptions
 }
 
 const LEDGER_BYTES = 2 ** 18
-const NOTHING_CHECKED = Object.freeze({ strict: false, allowedProviders: [], revision: 0 })
 
 /** How long the end waits until the server has ended the owner's session. */
 const LOGOUT_MS = 2000
