@@ -32,6 +32,8 @@ it.each(['keep-alive', 'close'])('tells an app that is still sending why it is r
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json', connection }
   const request = httpRequest(`${origin}${CHAT_ROUTE}`, { method: 'POST', headers })
   const answered = once(request, 'response')
+  // With the answer, the connection ends, whatever is still on its way.
+  request.on('error', () => {})
   for (let sent = 0; sent < 8; sent++) {
     request.write(Buffer.alloc(2 ** 20, ' '))
     await wait(2)
