@@ -57,7 +57,11 @@ export function useTicketEditor({ data, now, gateway, run, appId, setAppId }: Ti
     renew: () =>
       act(
         'renew',
-        async () => setAppId((await gateway.renew(id)).id),
+        async () => {
+          const renewed = await gateway.renew(id)
+          // The owner may have gone on to another app's ticket.
+          setAppId((shown) => (shown === null || shown === id ? renewed.id : shown))
+        },
         `${shieldAppName(app)} renewed for 7 days. If it's open, start it again.`,
       ),
     resultOf(action: TicketAction): FeedbackLine | null {

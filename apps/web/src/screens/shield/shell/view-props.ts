@@ -1,6 +1,7 @@
 /** The views of Shield, and what the frame around them has for each. */
 import type { ConnectedApp, ShieldRequest, ShieldTicket } from '@orvane-tavra/desktop-bridge'
 import type { DecryptedItem } from '@orvane-tavra/web-core'
+import type { Dispatch, SetStateAction } from 'react'
 import type { KeyFlows } from '../connect/key-choice.ts'
 import type { ShieldGateway } from '../model/shield-gateway.ts'
 import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
@@ -40,7 +41,7 @@ export interface ViewProps {
   openTicket: (ticketId: string) => void
   /** The ticket that the ticket editor shows, or null for the first. */
   appId: string | null
-  setAppId: (ticketId: string) => void
+  setAppId: Dispatch<SetStateAction<string | null>>
   /** Asks the owner what an app waits for. */
   openRequest: (request: ShieldRequest) => void
 
