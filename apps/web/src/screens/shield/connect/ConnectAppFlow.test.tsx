@@ -106,6 +106,7 @@ it('keeps a pasted key through a refusal, and forgets it on the way back', async
   expect(connectWithKey).toHaveBeenCalledOnce()
   // Otherwise its end would take the place of what the owner chooses for another app.
   await expect.element(button('Back')).toBeDisabled()
+  await expect.element(field).toBeDisabled()
 
   outcome.reject(new Error('Tavra locked while connecting. Unlock and connect again.'))
   await expect.element(page.getByRole('alert').getByRole('button', { name: 'Unlock Tavra' })).toBeVisible()

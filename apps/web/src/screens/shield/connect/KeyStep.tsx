@@ -15,7 +15,7 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
             ? `The key ${name} uses through Shield`
             : `${name} needs a ${picker.provider.name} key`}
         </h3>
-        <KeyPicker picker={picker} />
+        <KeyPicker picker={picker} isDisabled={flow.busy} />
       </section>
       <section className="card">
         <header>

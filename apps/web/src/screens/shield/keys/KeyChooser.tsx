@@ -35,7 +35,7 @@ export function KeyChooser({ opensOn, data, items, run, keyFlows, onClose }: Key
       <h3 tabIndex={-1} ref={focusOnArrival}>
         Choose the key Shield uses for {provider.name}
       </h3>
-      <KeyPicker picker={picker} />
+      <KeyPicker picker={picker} isDisabled={isSaving} />
       <div className="actions">
         <button
           type="button"
