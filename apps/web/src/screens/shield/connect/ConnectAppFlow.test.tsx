@@ -4,11 +4,11 @@ import type { ConnectedApp } from '@orvane-tavra/desktop-bridge'
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { KeyFlows } from '../keys/key-choice.ts'
 import type { ShieldGateway } from '../model/shield-gateway.ts'
 import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
 import { ShieldScreen } from '../shell/ShieldScreen.tsx'
 import { aGateway, aKeyItem, aSnapshot, aTicket, at, DAY, NOW } from '../test/shield-records.ts'
-import type { KeyFlows } from './key-choice.ts'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const app = (name: string) => button(new RegExp(`^${name} `))

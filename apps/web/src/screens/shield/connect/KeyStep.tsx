@@ -1,6 +1,6 @@
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
+import { KeyPicker } from '../keys/KeyPicker.tsx'
 import { joinNames } from '../pieces/amounts.ts'
-import { KeyPicker } from './KeyPicker.tsx'
 import type { useConnectApp } from './use-connect-app.ts'
 
 /** The key that an app uses, and what connecting it changes on the computer. */

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
+import { appProviderChoices } from '../keys/provider-choice.ts'
+import { useKeyPicker } from '../keys/use-key-picker.ts'
 import { SHIELD_APPS } from '../pieces/apps-and-providers.ts'
 import type { ConnectedAppNamed, ViewProps } from '../shell/view-props.ts'
-import { appProviderChoices } from './provider-choice.ts'
-import { useKeyPicker } from './use-key-picker.ts'
 
 export type ConnectOptions = Pick<
   ViewProps,

@@ -2,7 +2,7 @@
 import type { ConnectedApp, ShieldRequest, ShieldTicket } from '@orvane-tavra/desktop-bridge'
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { Dispatch, SetStateAction } from 'react'
-import type { KeyFlows } from '../connect/key-choice.ts'
+import type { KeyFlows } from '../keys/key-choice.ts'
 import type { ShieldGateway } from '../model/shield-gateway.ts'
 import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
 import type { VaultKeys } from '../pieces/vault-keys.ts'
