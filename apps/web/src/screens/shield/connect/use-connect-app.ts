@@ -1,8 +1,9 @@
+import type { ConnectedApp } from '@orvane-tavra/desktop-bridge'
 import { useEffect, useState } from 'react'
 import { appProviderChoices } from '../keys/provider-choice.ts'
 import { useKeyPicker } from '../keys/use-key-picker.ts'
 import { SHIELD_APPS } from '../pieces/apps-and-providers.ts'
-import type { ConnectedAppNamed, ViewProps } from '../shell/view-props.ts'
+import type { ViewProps } from '../shell/view-props.ts'
 
 export type ConnectOptions = Pick<
   ViewProps,
@@ -15,7 +16,7 @@ export function useConnectApp({ data, gateway, items, run, report, keyFlows, ini
   const [appId, setAppId] = useState(initialConnected?.app ?? 'opencode')
   const [backup, setBackup] = useState(true)
   const [busy, setBusy] = useState(false)
-  const [connected, setConnected] = useState<ConnectedAppNamed | null>(initialConnected ?? null)
+  const [connected, setConnected] = useState<ConnectedApp | null>(initialConnected ?? null)
   const { providerKeys } = data
   const offered = appProviderChoices(appId)
   const picker = useKeyPicker({ offered, items, providerKeys, canPaste: keyFlows !== undefined })
@@ -30,7 +31,7 @@ export function useConnectApp({ data, gateway, items, run, report, keyFlows, ini
     setBusy(true)
     await run(async () => {
       const request = { app: appId, backup, provider, choice, providerKeys }
-      setConnected({ ...(await keyFlows.connectWithKey(request)), app: appId })
+      setConnected(await keyFlows.connectWithKey(request))
       picker.reset()
     })
     setBusy(false)
@@ -38,7 +39,7 @@ export function useConnectApp({ data, gateway, items, run, report, keyFlows, ini
 
   return {
     step: connected ? 'connected' : step,
-    app: appOf(connected?.app ?? appId),
+    app: appOf(appId),
     connected,
     picker,
     preview,

@@ -50,15 +50,7 @@ export interface ViewProps {
   /** For each provider the one key that Shield uses. */
   vaultKeys: VaultKeys
   /** An app that has just been connected, to begin with its last step. */
-  initialConnected: ConnectedAppNamed | undefined
+  initialConnected: (ConnectedApp & { app: string }) | undefined
   /** Leaves the introduction for the other half of the agents panel. */
   onNotNow: (() => void) | undefined
 }
-
-/** What the dialog over the views gets. */
-export interface RequestDialogProps extends Pick<ViewProps, 'now' | 'gateway' | 'run' | 'go'> {
-  request: ShieldRequest
-  close: () => void
-}
-
-export type ConnectedAppNamed = ConnectedApp & { app: string }
