@@ -1,6 +1,6 @@
 import '@orvane-tavra/tavra-ui/tokens.css'
 import '../../../components.css'
-import type { ConnectedApp } from '@orvane-tavra/desktop-bridge'
+import type { ConnectedApp, ShieldStatus } from '@orvane-tavra/desktop-bridge'
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -77,6 +77,22 @@ it('promises no answers while AI access is off', async () => {
   await expect
     .element(page.getByText('AI access is off: its calls are refused until you turn it back on.'))
     .toBeVisible()
+})
+
+it('says nothing of AI access as it was before the unlock that connected the app', async () => {
+  const afterwards = Promise.withResolvers<ShieldStatus>()
+  const connectWithKey = await openFlow({
+    data: { status: { on: true, locked: true, accessOn: false } },
+    gateway: { status: () => afterwards.promise },
+  })
+  await app('OpenCode').click()
+  await button('Connect OpenCode').click()
+  await expect.poll(() => connectWithKey.mock.settledResults).toHaveLength(1)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(page.getByText(/AI access is off/).elements()).toEqual([])
+  afterwards.resolve(aSnapshot().status!)
+  await expect.element(page.getByRole('heading', { name: 'OpenCode is connected.' })).toBeVisible()
+  expect(page.getByText(/AI access is off/).elements()).toEqual([])
 })
 
 it('says which providers an app loses by its new ticket', async () => {

@@ -28,13 +28,16 @@ export function useConnectApp({ data, gateway, items, run, report, keyFlows, ini
 
   async function connect() {
     if (!canConnect || busy) return
+    let answer: ConnectedApp | null = null
     setBusy(true)
     await run(async () => {
-      const request = { app: appId, backup, provider, choice, providerKeys }
-      setConnected(await keyFlows.connectWithKey(request))
-      picker.reset()
+      answer = await keyFlows.connectWithKey({ app: appId, backup, provider, choice, providerKeys })
     })
     setBusy(false)
+    if (!answer) return
+    // Only now it is known how Shield stands: the owner may have unlocked it for this.
+    setConnected(answer)
+    picker.reset()
   }
 
   return {
