@@ -1,7 +1,7 @@
 import type { ConnectedApp } from '@orvane-tavra/desktop-bridge'
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { expect, it, vi } from 'vitest'
-import type { KeyChoice } from '../../screens/shield/connect/key-choice.ts'
+import type { KeyChoice } from '../../screens/shield/keys/key-choice.ts'
 import { SHIELD_PROVIDERS } from '../../screens/shield/pieces/apps-and-providers.ts'
 import { aGateway } from '../../screens/shield/test/shield-records.ts'
 import { aPersonForEachTest, loseConnection } from '../items/test/a-person-for-each-test.ts'

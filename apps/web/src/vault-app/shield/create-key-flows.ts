@@ -1,5 +1,5 @@
 import { sentenceOf } from '../../lib/sentence-of.ts'
-import { type KeyChoice, type KeyFlows, pastedKeyItem } from '../../screens/shield/connect/key-choice.ts'
+import { type KeyChoice, type KeyFlows, pastedKeyItem } from '../../screens/shield/keys/key-choice.ts'
 import type { ShieldGateway } from '../../screens/shield/model/shield-gateway.ts'
 import type { ShieldProvider } from '../../screens/shield/pieces/apps-and-providers.ts'
 import type { App } from '../app.ts'

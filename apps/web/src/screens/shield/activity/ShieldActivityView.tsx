@@ -64,7 +64,7 @@ function Calls({ calls, now, onConnect }: CallsProps) {
         // Another choice begins with few rows again.
         <CallTable key={filter} rows={rows} />
       ) : (
-        <ShieldEmptyState title="No AI calls yet" hasArt={false} onConnect={onConnect}>
+        <ShieldEmptyState title="No AI calls yet" button={{ label: 'Connect an AI app', onPress: onConnect }}>
           Once a connected app calls a provider through tavra, each call shows here with its result and cost.
         </ShieldEmptyState>
       )}

@@ -1,9 +1,9 @@
 import type { ShieldCall } from '@orvane-tavra/desktop-bridge'
 import { formatUsd, sameDay } from '../pieces/amounts.ts'
 import { SHIELD_APPS, shieldAppName, shieldProviderName } from '../pieces/apps-and-providers.ts'
+import { callsToday, UNKNOWN } from '../pieces/calls-today.ts'
 import type { Tone } from '../pieces/ShieldTag.tsx'
 import { describeResult } from './call-results.ts'
-import { callsToday, UNKNOWN } from './calls-today.ts'
 
 export interface ActivityRow {
   /** Tells the call from all others, also when newer ones have come. */

@@ -1,14 +1,14 @@
 import type { ShieldTicket } from '@orvane-tavra/desktop-bridge'
-import { SkipsShield } from '../connect/SkipsShield.tsx'
+import { LockedBanner } from '../pieces/LockedBanner.tsx'
 import { ShieldHead } from '../pieces/ShieldHead.tsx'
 import { ShieldNote } from '../pieces/ShieldNote.tsx'
 import { ShieldTag } from '../pieces/ShieldTag.tsx'
 import { ShieldTile } from '../pieces/ShieldTile.tsx'
+import { SkipsShield } from '../pieces/SkipsShield.tsx'
 import type { TicketState } from '../pieces/ticket-state.ts'
 import { UnlockFirst } from '../pieces/UnlockFirst.tsx'
 import type { ViewProps } from '../shell/view-props.ts'
 import { appRowView } from './app-row.ts'
-import { LockedBanner } from './LockedBanner.tsx'
 import { NoApps } from './NoApps.tsx'
 
 type ConnectedAppsProps = Pick<ViewProps, 'data' | 'now' | 'go' | 'run' | 'gateway' | 'openTicket' | 'unlock'>

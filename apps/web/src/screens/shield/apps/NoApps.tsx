@@ -2,7 +2,11 @@ import { ShieldEmptyState } from '../pieces/ShieldEmptyState.tsx'
 
 export function NoApps({ onConnect }: { onConnect: () => void }) {
   return (
-    <ShieldEmptyState title="No AI apps connected yet" onConnect={onConnect}>
+    <ShieldEmptyState
+      mark="off"
+      title="No AI apps connected yet"
+      button={{ label: 'Connect an AI app', onPress: onConnect }}
+    >
       Connect OpenCode, Codex or Orvane Code and it can use your keys through tavra, within the ticket you issue it.
     </ShieldEmptyState>
   )

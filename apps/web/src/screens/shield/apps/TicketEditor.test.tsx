@@ -69,6 +69,34 @@ it('stays with an app whose ticket a renewal has replaced, and says that it was 
   expect(page.getByText(/renewed for 7 days/).elements()).toEqual([])
 })
 
+it('shows the ticket that the owner has gone on to, whatever a renewal makes meanwhile', async () => {
+  const { gateway } = await openEditor({ tickets: [ended, opencode] })
+  const answer = Promise.withResolvers<void>()
+  const { renew } = gateway
+  vi.spyOn(gateway, 'renew').mockImplementationOnce((id) => answer.promise.then(() => renew(id)))
+  await button('Renew for 7 days').click()
+  await button('Connected apps').click()
+  await button('Ticket OpenCode').click()
+  await expect.element(title('OpenCode')).toBeVisible()
+  answer.resolve()
+  await button('Connected apps').click()
+  await expect.element(button('Ticket Codex')).toBeVisible()
+  await button('Back').click()
+  await expect.element(title('OpenCode')).toBeVisible()
+})
+
+it('says no more that an app was renewed once a lock has ended its access again', async () => {
+  const status = { ...aSnapshot().status! }
+  await openEditor({ tickets: [ended], status })
+  await button('Renew for 7 days').click()
+  const renewed = page.getByText(/renewed for 7 days/)
+  await expect.element(renewed).toBeVisible()
+  Object.assign(status, LOCKED)
+  document.dispatchEvent(new Event('visibilitychange'))
+  await expect.element(page.getByText("Codex's access ended when tavra locked.")).toBeVisible()
+  expect(renewed.elements()).toEqual([])
+})
+
 it('says that a lock has ended the access, asks for nothing else and offers to renew it', async () => {
   const { flowPolicy } = await openEditor({ status: LOCKED })
   await expect.element(page.getByText("OpenCode's access ended when tavra locked.")).toBeVisible()

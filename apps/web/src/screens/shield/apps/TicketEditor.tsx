@@ -45,6 +45,9 @@ export function TicketEditor(props: TicketEditorProps) {
   const { draft, busy } = editor
   const name = shieldAppName(ticket.app)
   const { save, renew } = ticketButtons(mode, busy)
+  const renewal = editor.resultOf('renew')
+  // A lock or a revoke may have ended the access again since.
+  const isRenewalNews = renewal?.kind === 'ok' ? mode === 'active' : mode === 'expired'
   return (
     <>
       <ShieldHead
@@ -92,7 +95,7 @@ export function TicketEditor(props: TicketEditorProps) {
           </button>
         </p>
       )}
-      {mode !== 'revoked' && <Result line={editor.resultOf('renew')} />}
+      {isRenewalNews && <Result line={renewal} />}
       <div className="issue">
         <div className="group">
           <TicketRules

@@ -24,21 +24,17 @@ export function useTicketEditor({ data, now, gateway, run, appId, setAppId }: Ti
 
   /** Both say themselves how they ended, beside their button. */
   async function act(action: TicketAction, work: () => Promise<unknown>, done: string): Promise<boolean> {
-    const end = (line: FeedbackLine) => setResult({ app, action, line })
-    let isDone = false
+    let refusal = ''
     setBusy(action)
     setResult(null)
-    await run(async () => {
-      try {
-        await work()
-        isDone = true
-        end({ kind: 'ok', text: done })
-      } catch (error) {
-        end({ kind: 'error', text: sentenceOf(error, NOT_DONE) })
-      }
-    })
+    await run(() =>
+      work().catch((error) => {
+        refusal = sentenceOf(error, NOT_DONE)
+      }),
+    )
+    setResult({ app, action, line: refusal ? { kind: 'error', text: refusal } : { kind: 'ok', text: done } })
     setBusy(null)
-    return isDone
+    return refusal === ''
   }
 
   return {
@@ -57,7 +53,11 @@ export function useTicketEditor({ data, now, gateway, run, appId, setAppId }: Ti
     renew: () =>
       act(
         'renew',
-        async () => setAppId((await gateway.renew(id)).id),
+        async () => {
+          const renewed = await gateway.renew(id)
+          // The owner may have gone on to another app's ticket.
+          setAppId((shown) => (shown === null || shown === id ? renewed.id : shown))
+        },
         `${shieldAppName(app)} renewed for 7 days. If it's open, start it again.`,
       ),
     resultOf(action: TicketAction): FeedbackLine | null {

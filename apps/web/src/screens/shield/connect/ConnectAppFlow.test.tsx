@@ -1,14 +1,14 @@
 import '@orvane-tavra/tavra-ui/tokens.css'
 import '../../../components.css'
-import type { ConnectedApp } from '@orvane-tavra/desktop-bridge'
+import type { ConnectedApp, ShieldStatus } from '@orvane-tavra/desktop-bridge'
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { KeyFlows } from '../keys/key-choice.ts'
 import type { ShieldGateway } from '../model/shield-gateway.ts'
 import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
 import { ShieldScreen } from '../shell/ShieldScreen.tsx'
 import { aGateway, aKeyItem, aSnapshot, aTicket, at, DAY, NOW } from '../test/shield-records.ts'
-import type { KeyFlows } from './key-choice.ts'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const app = (name: string) => button(new RegExp(`^${name} `))
@@ -79,6 +79,22 @@ it('promises no answers while AI access is off', async () => {
     .toBeVisible()
 })
 
+it('says nothing of AI access as it was before the unlock that connected the app', async () => {
+  const afterwards = Promise.withResolvers<ShieldStatus>()
+  const connectWithKey = await openFlow({
+    data: { status: { on: true, locked: true, accessOn: false } },
+    gateway: { status: () => afterwards.promise },
+  })
+  await app('OpenCode').click()
+  await button('Connect OpenCode').click()
+  await expect.poll(() => connectWithKey.mock.settledResults).toHaveLength(1)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(page.getByText(/AI access is off/).elements()).toEqual([])
+  afterwards.resolve(aSnapshot().status!)
+  await expect.element(page.getByRole('heading', { name: 'OpenCode is connected.' })).toBeVisible()
+  expect(page.getByText(/AI access is off/).elements()).toEqual([])
+})
+
 it('says which providers an app loses by its new ticket', async () => {
   await openFlow({ data: { apps: [aTicket({ rules: { openai: 'allowed', anthropic: 'allowed' } })] } })
   await app('OpenCode').click()
@@ -106,6 +122,7 @@ it('keeps a pasted key through a refusal, and forgets it on the way back', async
   expect(connectWithKey).toHaveBeenCalledOnce()
   // Otherwise its end would take the place of what the owner chooses for another app.
   await expect.element(button('Back')).toBeDisabled()
+  await expect.element(field).toBeDisabled()
 
   outcome.reject(new Error('Tavra locked while connecting. Unlock and connect again.'))
   await expect.element(page.getByRole('alert').getByRole('button', { name: 'Unlock Tavra' })).toBeVisible()

@@ -5,7 +5,7 @@ import { capText, DAY_MS, pluralCount } from '../pieces/amounts.ts'
 import type { ShieldApp } from '../pieces/apps-and-providers.ts'
 import { ShieldMark } from '../pieces/ShieldMark.tsx'
 import { ShieldTag } from '../pieces/ShieldTag.tsx'
-import { SkipsShield } from './SkipsShield.tsx'
+import { SkipsShield } from '../pieces/SkipsShield.tsx'
 
 interface ConnectedStepProps {
   app: ShieldApp

@@ -1,6 +1,6 @@
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
+import { KeyPicker } from '../keys/KeyPicker.tsx'
 import { joinNames } from '../pieces/amounts.ts'
-import { KeyPicker } from './KeyPicker.tsx'
 import type { useConnectApp } from './use-connect-app.ts'
 
 /** The key that an app uses, and what connecting it changes on the computer. */
@@ -15,7 +15,7 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
             ? `The key ${name} uses through Shield`
             : `${name} needs a ${picker.provider.name} key`}
         </h3>
-        <KeyPicker picker={picker} />
+        <KeyPicker picker={picker} isDisabled={flow.busy} />
       </section>
       <section className="card">
         <header>

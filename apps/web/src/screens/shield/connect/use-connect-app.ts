@@ -1,8 +1,9 @@
+import type { ConnectedApp } from '@orvane-tavra/desktop-bridge'
 import { useEffect, useState } from 'react'
+import { appProviderChoices } from '../keys/provider-choice.ts'
+import { useKeyPicker } from '../keys/use-key-picker.ts'
 import { SHIELD_APPS } from '../pieces/apps-and-providers.ts'
-import type { ConnectedAppNamed, ViewProps } from '../shell/view-props.ts'
-import { appProviderChoices } from './provider-choice.ts'
-import { useKeyPicker } from './use-key-picker.ts'
+import type { ViewProps } from '../shell/view-props.ts'
 
 export type ConnectOptions = Pick<
   ViewProps,
@@ -15,7 +16,7 @@ export function useConnectApp({ data, gateway, items, run, report, keyFlows, ini
   const [appId, setAppId] = useState(initialConnected?.app ?? 'opencode')
   const [backup, setBackup] = useState(true)
   const [busy, setBusy] = useState(false)
-  const [connected, setConnected] = useState<ConnectedAppNamed | null>(initialConnected ?? null)
+  const [connected, setConnected] = useState<ConnectedApp | null>(initialConnected ?? null)
   const { providerKeys } = data
   const offered = appProviderChoices(appId)
   const picker = useKeyPicker({ offered, items, providerKeys, canPaste: keyFlows !== undefined })
@@ -27,18 +28,21 @@ export function useConnectApp({ data, gateway, items, run, report, keyFlows, ini
 
   async function connect() {
     if (!canConnect || busy) return
+    let answer: ConnectedApp | null = null
     setBusy(true)
     await run(async () => {
-      const request = { app: appId, backup, provider, choice, providerKeys }
-      setConnected({ ...(await keyFlows.connectWithKey(request)), app: appId })
-      picker.reset()
+      answer = await keyFlows.connectWithKey({ app: appId, backup, provider, choice, providerKeys })
     })
     setBusy(false)
+    if (!answer) return
+    // Only now it is known how Shield stands: the owner may have unlocked it for this.
+    setConnected(answer)
+    picker.reset()
   }
 
   return {
     step: connected ? 'connected' : step,
-    app: appOf(connected?.app ?? appId),
+    app: appOf(appId),
     connected,
     picker,
     preview,

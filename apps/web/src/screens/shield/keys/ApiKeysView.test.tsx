@@ -47,6 +47,8 @@ it('lets the owner go on to another provider while a key is being saved', async 
   await button('Use this key').click()
   await button('Saving…').click()
   expect(applyKeyChoice).toHaveBeenCalledOnce()
+  // What is chosen or pasted here now would go with the choice that closes.
+  await expect.element(page.getByRole('radio', { name: 'OpenAI' })).toBeDisabled()
 
   await button('Add key, OpenAI').click()
   const field = page.getByLabelText('OpenAI API key')

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react'
-import { LockedBanner } from '../apps/LockedBanner.tsx'
+import { LockedBanner } from '../pieces/LockedBanner.tsx'
 import { ShieldHead } from '../pieces/ShieldHead.tsx'
 import { ShieldNote } from '../pieces/ShieldNote.tsx'
 import { ShieldTag } from '../pieces/ShieldTag.tsx'

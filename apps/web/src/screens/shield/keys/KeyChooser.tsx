@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
-import { KeyPicker } from '../connect/KeyPicker.tsx'
-import { useKeyPicker } from '../connect/use-key-picker.ts'
 import { SHIELD_PROVIDERS } from '../pieces/apps-and-providers.ts'
 import type { ViewProps } from '../shell/view-props.ts'
+import { KeyPicker } from './KeyPicker.tsx'
+import { useKeyPicker } from './use-key-picker.ts'
 
 interface KeyChooserProps extends Pick<ViewProps, 'data' | 'items' | 'run' | 'keyFlows'> {
   /** The id of the provider to begin with. */
@@ -35,7 +35,7 @@ export function KeyChooser({ opensOn, data, items, run, keyFlows, onClose }: Key
       <h3 tabIndex={-1} ref={focusOnArrival}>
         Choose the key Shield uses for {provider.name}
       </h3>
-      <KeyPicker picker={picker} />
+      <KeyPicker picker={picker} isDisabled={isSaving} />
       <div className="actions">
         <button
           type="button"

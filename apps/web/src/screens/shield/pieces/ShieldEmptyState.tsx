@@ -3,26 +3,28 @@ import { ShieldMark } from './ShieldMark.tsx'
 
 interface ShieldEmptyStateProps {
   title: string
-  children: ReactNode
-  hasArt?: boolean
-  /** Leads on to the first app. */
-  onConnect?: () => void
+  children?: ReactNode
+  /** How the shield above the title looks. Without it there is none. */
+  mark?: 'off' | 'locked'
+  /** Leads on. */
+  button?: { label: string; onPress: () => void }
 }
 
-export function ShieldEmptyState({ title, children, hasArt = true, onConnect }: ShieldEmptyStateProps) {
+/** Stands in place of a list that is empty, or that can't be shown yet. */
+export function ShieldEmptyState({ title, children, mark, button }: ShieldEmptyStateProps) {
   return (
     <div className="card">
       <div className="empty">
-        {hasArt && (
+        {mark && (
           <span className="shield-window">
-            <ShieldMark state="off" width={78} />
+            <ShieldMark state={mark} width={78} />
           </span>
         )}
         <h3>{title}</h3>
-        <p className="quiet">{children}</p>
-        {onConnect && (
-          <button type="button" className="button button-main" onClick={onConnect}>
-            Connect an AI app
+        {children && <p className="quiet">{children}</p>}
+        {button && (
+          <button type="button" className="button button-main" onClick={button.onPress}>
+            {button.label}
           </button>
         )}
       </div>

@@ -1,16 +1,22 @@
+import type { ShieldRequest } from '@orvane-tavra/desktop-bridge'
 import { useState } from 'react'
+import { bringIntoSight } from '../../../lib/bring-into-sight.ts'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
 import { ModalDialog } from '../../../ui/ModalDialog.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useTimeToLook } from '../../../ui/use-time-to-look.ts'
-import { bringIntoSight } from '../../agents/console/AgentsNav.tsx'
 import { capText } from '../pieces/amounts.ts'
 import { ShieldTag } from '../pieces/ShieldTag.tsx'
-import type { RequestDialogProps, ShieldView } from '../shell/view-props.ts'
+import type { ShieldView, ViewProps } from '../shell/view-props.ts'
 import { type RequestAnswer, type RequestSummary, requestOutcome, requestSummary } from './request-summary.ts'
 
+interface ShieldRequestDialogProps extends Pick<ViewProps, 'now' | 'gateway' | 'run' | 'go'> {
+  request: ShieldRequest
+  close: () => void
+}
+
 /** An app waits for the owner's answer. It goes on waiting until it has one, so only a button closes this. */
-export function ShieldRequestDialog({ request, now, gateway, run, close, go }: RequestDialogProps) {
+export function ShieldRequestDialog({ request, now, gateway, run, close, go }: ShieldRequestDialogProps) {
   const [answer, setAnswer] = useState<RequestAnswer | null>(null)
   const [isSending, setSending] = useState(false)
   const [refusal, setRefusal] = useState('')

@@ -6,16 +6,17 @@ import '../shield.css'
 import type { ShieldRequest } from '@orvane-tavra/desktop-bridge'
 import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { type ReactNode, useId, useLayoutEffect, useMemo, useState } from 'react'
+import { Loading } from '../../../ui/Loading.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
-import { AgentsNav } from '../../agents/console/AgentsNav.tsx'
+import { AgentsNav, AgentsTabs } from '../../agents/console/AgentsNav.tsx'
 import type { ShieldGateway } from '../model/shield-gateway.ts'
 import { EMPTY_SHIELD_SNAPSHOT, type ShieldSnapshot, splitShieldSnapshot } from '../model/shield-snapshot.ts'
 import { accessSummary } from '../pieces/access-summary.ts'
 import { assignedVaultKeys } from '../pieces/vault-keys.ts'
 import { ShieldRequestDialog } from '../request/ShieldRequestDialog.tsx'
+import { AccessButton, AccessLabel } from './AccessButton.tsx'
 import { ShieldErrorCallout } from './ShieldErrorCallout.tsx'
-import { AccessButton, AccessLabel, ShieldTabs } from './ShieldNav.tsx'
-import { SHIELD_VIEWS } from './shield-views.tsx'
+import { SHIELD_TABS, SHIELD_VIEWS } from './shield-views.tsx'
 import { useShield } from './use-shield.ts'
 import { useShieldPlace } from './use-shield-place.ts'
 import type { ShieldView, ViewProps } from './view-props.ts'
@@ -44,7 +45,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
   const panel = useKeptFocus<HTMLDivElement>()
 
   const { view, go, open } = place
-  const { label, View } = SHIELD_VIEWS[view]
+  const { label, tab, View } = SHIELD_VIEWS[view]
   const back = place.back ?? onBack
   const isTurnedOn = view !== 'turnon'
 
@@ -84,7 +85,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
               isOpen={view === 'access'}
               onOpen={() => go('access')}
             />
-            <ShieldTabs view={view} panelId={panelId} onOpen={open} />
+            <AgentsTabs name="Shield" tabs={SHIELD_TABS} selected={tab} panelId={panelId} onOpen={open} />
           </>
         ) : (
           <AccessLabel />
@@ -117,13 +118,5 @@ export function ShieldScreen(props: ShieldScreenProps) {
         {request && <ShieldRequestDialog {...{ request, now, gateway, run, go }} close={() => setRequest(null)} />}
       </div>
     </div>
-  )
-}
-
-function Loading() {
-  return (
-    <p className="quiet" role="status">
-      Loading…
-    </p>
   )
 }

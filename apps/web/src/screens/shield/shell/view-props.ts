@@ -1,7 +1,8 @@
 /** The views of Shield, and what the frame around them has for each. */
 import type { ConnectedApp, ShieldRequest, ShieldTicket } from '@orvane-tavra/desktop-bridge'
 import type { DecryptedItem } from '@orvane-tavra/web-core'
-import type { KeyFlows } from '../connect/key-choice.ts'
+import type { Dispatch, SetStateAction } from 'react'
+import type { KeyFlows } from '../keys/key-choice.ts'
 import type { ShieldGateway } from '../model/shield-gateway.ts'
 import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
 import type { VaultKeys } from '../pieces/vault-keys.ts'
@@ -40,7 +41,7 @@ export interface ViewProps {
   openTicket: (ticketId: string) => void
   /** The ticket that the ticket editor shows, or null for the first. */
   appId: string | null
-  setAppId: (ticketId: string) => void
+  setAppId: Dispatch<SetStateAction<string | null>>
   /** Asks the owner what an app waits for. */
   openRequest: (request: ShieldRequest) => void
 
@@ -49,15 +50,7 @@ export interface ViewProps {
   /** For each provider the one key that Shield uses. */
   vaultKeys: VaultKeys
   /** An app that has just been connected, to begin with its last step. */
-  initialConnected: ConnectedAppNamed | undefined
+  initialConnected: (ConnectedApp & { app: string }) | undefined
   /** Leaves the introduction for the other half of the agents panel. */
   onNotNow: (() => void) | undefined
 }
-
-/** What the dialog over the views gets. */
-export interface RequestDialogProps extends Pick<ViewProps, 'now' | 'gateway' | 'run' | 'go'> {
-  request: ShieldRequest
-  close: () => void
-}
-
-export type ConnectedAppNamed = ConnectedApp & { app: string }

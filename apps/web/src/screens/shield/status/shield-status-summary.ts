@@ -1,8 +1,8 @@
 import type { ShieldTicket } from '@orvane-tavra/desktop-bridge'
-import { callsToday, UNKNOWN } from '../activity/calls-today.ts'
 import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
 import { durationText, formatUsd, joinNames, pluralCount } from '../pieces/amounts.ts'
 import { shieldAppName } from '../pieces/apps-and-providers.ts'
+import { callsToday, UNKNOWN } from '../pieces/calls-today.ts'
 import { ticketState } from '../pieces/ticket-state.ts'
 
 /** All that the status page says. */

@@ -1,5 +1,5 @@
 import type { ShieldCall } from '@orvane-tavra/desktop-bridge'
-import { formatUsd, pluralCount, sameDay } from '../pieces/amounts.ts'
+import { formatUsd, pluralCount, sameDay } from './amounts.ts'
 
 /** Stands where a figure isn't known. */
 export const UNKNOWN = '—'

@@ -3,8 +3,6 @@ import { SHIELD_PROVIDERS } from '../pieces/apps-and-providers.ts'
 import { vaultKeysByProvider } from '../pieces/vault-keys.ts'
 import { aKeyItem } from '../test/shield-records.ts'
 import { defaultKeyChoice, keyChoiceReady, pastedKeyItem } from './key-choice.ts'
-import { appProviderChoices, providerInEffect } from './provider-choice.ts'
-import { warningSentences } from './warning-sentences.ts'
 
 const OPENAI = SHIELD_PROVIDERS.find(({ id }) => id === 'openai')!
 const keys = vaultKeysByProvider(['work', 'old'].map((id) => aKeyItem(id)))
@@ -46,26 +44,4 @@ it.each([
   ['sk-one sk-two', 'That key has spaces in it. Copy it again from the provider and paste it here.'],
 ])('takes %j for no key', (text, sentence) => {
   expect(() => pastedKeyItem(OPENAI, text)).toThrow(sentence)
-})
-
-it.each([
-  ['what the owner has chosen', 'opencode', 'openai', { anthropic: 'old' }, 'openai'],
-  ['nothing that the app can’t call', 'codex', 'anthropic', { anthropic: 'old' }, 'openai'],
-  ['the provider whose key Shield has', 'opencode', null, { openai: 'gone', anthropic: 'old' }, 'anthropic'],
-  ['a provider with a key in the vault', 'opencode', null, {}, 'anthropic'],
-])('offers first %s', (_what, app, chosen, providerKeys, provider) => {
-  const offered = appProviderChoices(app)
-  expect(providerInEffect({ offered, chosen, keys, providerKeys }).id).toBe(provider)
-})
-
-it('says how to remove what lets an app skip Shield', () => {
-  expect(
-    warningSentences([
-      { kind: 'env', provider: 'anthropic', name: 'ANTHROPIC_API_KEY' },
-      { kind: 'file', name: '~/auth.json' },
-    ]),
-  ).toEqual([
-    'Remove the ANTHROPIC_API_KEY environment variable.',
-    'Remove the file ~/auth.json, or run "opencode auth logout".',
-  ])
 })

@@ -9,11 +9,17 @@ const SOURCES = [
   { value: 'paste', label: 'Paste a new key' },
 ] as const
 
+interface KeyPickerProps {
+  picker: Picker
+  /** While the choice is carried out, another one would be lost. */
+  isDisabled: boolean
+}
+
 /** Chooses the key for a provider, and the provider where there are several. */
-export function KeyPicker({ picker }: { picker: Picker }) {
+export function KeyPicker({ picker, isDisabled }: KeyPickerProps) {
   const { offered, provider, choice, canPaste } = picker
   return (
-    <>
+    <fieldset className="form" disabled={isDisabled} aria-label="Key">
       <div className="actions">
         {offered.length > 1 && (
           <ChoiceGroup
@@ -33,7 +39,7 @@ export function KeyPicker({ picker }: { picker: Picker }) {
         )}
       </div>
       {choice.source === 'paste' ? <PastedKey picker={picker} /> : <VaultKeys picker={picker} />}
-    </>
+    </fieldset>
   )
 }
 
