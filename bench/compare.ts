@@ -8,15 +8,23 @@ export interface Figure {
 
 type Run = () => unknown
 
+interface RatioOptions {
+  turns?: number
+  /** Waits for what the last run has left to be done, which would slow the next one down. */
+  rest?: Run
+}
+
 /**
  * Returns how many times longer `run` takes than `floor`: the median of all turns. Each turn measures both, so that
  * whatever else the machine does slows both down alike.
  */
-export async function ratio(run: Run, floor: Run, turns = 15): Promise<number> {
+export async function ratio(run: Run, floor: Run, { turns = 15, rest = () => {} }: RatioOptions = {}): Promise<number> {
   const ratios: number[] = []
   for (let turn = 0; turn <= turns; turn++) {
     const runFirst = turn % 2 === 0
+    await rest()
     const first = await timeOf(runFirst ? run : floor)
+    await rest()
     const second = await timeOf(runFirst ? floor : run)
     // The first turn warms both up.
     if (turn > 0) ratios.push(runFirst ? first / second : second / first)

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { open, rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { createGatewayAuditLedger } from '../apps/desktop/src/gateway/audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from '../apps/desktop/src/gateway/budget/budget-ledger.ts'
@@ -72,6 +73,15 @@ async function aBusyGateway() {
     await file.writeFile(Buffer.alloc(LEDGER_BYTES))
     await file.sync()
     await rename(draft, join(folder, 'written'))
+    // Otherwise a power cut could take the new name back.
+    await using entries = await open(folder, 'r')
+    await entries.sync()
+  }
+
+  /** Waits until the last call is charged and recorded, which its app doesn't wait for. */
+  async function rest() {
+    do await wait(20)
+    while (gateway.auditStatus().state === 'pending')
   }
 
   async function close() {
@@ -84,6 +94,7 @@ async function aBusyGateway() {
     send,
     providerUrl,
     writeDurably,
+    rest,
     close,
   }
 }
@@ -124,10 +135,11 @@ export const figures: Figure[] = [
     name: "key gateway: an AI app's call, to calling the provider and writing once",
     limit: 2,
     measure: () =>
-      measureWith(({ call, send, providerUrl, writeDurably }) =>
+      measureWith(({ call, send, providerUrl, writeDurably, rest }) =>
         ratio(
           () => call(MESSAGES, short),
           () => writeDurably().then(() => send(`${providerUrl}${MESSAGES}`, short)),
+          { rest },
         ),
       ),
   },

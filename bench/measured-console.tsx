@@ -6,6 +6,7 @@ import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { createRoot } from 'react-dom/client'
 import type { AgentCalls } from '../apps/web/src/lib/agent-calls.ts'
 import { AgentsScreen } from '../apps/web/src/screens/agents/console/AgentsScreen.tsx'
+import type { ShieldGateway } from '../apps/web/src/screens/shield/model/shield-gateway.ts'
 import { median } from './compare.ts'
 
 const AGENTS = 20
@@ -65,6 +66,7 @@ const CONSOLE = (
       onFlagForRotation: async () => ({ flagged: [], skipped: [] }),
       onOpenItem: ignore,
     }}
+    shield={{ gateway: { available: false } as ShieldGateway, items }}
   />
 )
 

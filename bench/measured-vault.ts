@@ -28,7 +28,7 @@ export async function unlockRatio(adapter: AdapterKind): Promise<number> {
   return ratio(
     async () => (await unlockVault(PASSWORD, keyBundle, [vault], { adapter })).lock(),
     () => argon2id({ password, salt, ...parameters }),
-    31,
+    { turns: 31 },
   )
 }
 
@@ -78,7 +78,7 @@ export async function openItems(adapter: AdapterKind): Promise<{ ratio: number; 
   }
 
   const openAll = () => decryptItemRecords(unlocked, records)
-  const value = await ratio(openAll, plainLoop, 7)
+  const value = await ratio(openAll, plainLoop, { turns: 7 })
   return { ratio: value, longestTaskMs: await longestTaskDuring(openAll) }
 }
 

@@ -110,10 +110,11 @@ const desktop = [
   ['src/settings',       'desktop-bridge'],
   ['src/lock',           'desktop-bridge src/runtime'],
   ['src/vault',          'agent-broker web-core web-core/src/records web-core/src/accounts durable-rows src/lock src/runtime'],
-  ['src/gateway',        'agent-broker durable-rows src/vault'],
+  ['src/gateway',        'agent-broker local-agents/src/ids durable-rows src/vault'],
   ['src/app-settings',   'agent-broker local-agents src/vault src/gateway'],
   ['src/vault-runtime',  'web-core web-core/src/accounts durable-rows src/runtime src/vault src/gateway'],
-  ['src/shield',         'web-core web-core/src/accounts src/runtime src/lock src/app-settings'],
+  ['src/shield',         `desktop-bridge web-core web-core/src/accounts durable-rows src/runtime src/lock src/vault src/gateway
+    src/app-settings src/vault-runtime`],
   ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
   ['src/channels',       'desktop-bridge src/runtime src/app-scheme'],
   ['src/links',          'src/runtime src/app-scheme'],
@@ -124,7 +125,7 @@ const desktop = [
   ['src/*',              'desktop-bridge web-core web-core/src/accounts apps/web/host'],
   ['chromium-shell',     'src/runtime src/app-scheme src/bridge-scripts'],
   ['packaging',          ''],
-  ['bin',                'apps/web/host src/runtime src/bridge-scripts src/* chromium-shell'],
+  ['bin',                'apps/web/host src/runtime src/bridge-scripts src/shield src/* chromium-shell'],
 ]
 
 /** @type {readonly Room[]} */

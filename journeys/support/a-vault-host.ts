@@ -4,18 +4,13 @@ import type { Sender } from '../../apps/desktop/src/runtime/desktop-runtime.ts'
 import type { DesktopOptions } from '../../apps/desktop/src/start-desktop.ts'
 import { finishProofElsewhere } from '../../apps/desktop/src/vault/session/password-work.ts'
 import { createDesktopVaultFetch } from '../../apps/desktop/src/vault/transport/desktop-vault-fetch.ts'
-import {
-  createDesktopVaultRuntime,
-  type VaultRuntimeOptions,
-} from '../../apps/desktop/src/vault-runtime/vault-runtime.ts'
-
-type Gateway = Pick<VaultRuntimeOptions, 'configWriter' | 'gatewayFactory'>
+import { createDesktopVaultRuntime } from '../../apps/desktop/src/vault-runtime/vault-runtime.ts'
 
 /**
  * A host of Shield that opens the vault of the main process and hands it to the test. It allows everything, and its key
  * dialog is a person who types `apiKey`.
  */
-export function aVaultHost(apiKey = '', gateway: Gateway = { configWriter() {} }) {
+export function aVaultHost(apiKey: string) {
   const opened = Promise.withResolvers<ReturnType<typeof createDesktopVaultRuntime>>()
   const tester = {} as Sender
   let promptUnlock: () => Promise<void>
@@ -26,7 +21,7 @@ export function aVaultHost(apiKey = '', gateway: Gateway = { configWriter() {} }
     async function openRuntime() {
       const { AccountClient, OrvaneTavraApi, unlockVault } = await options.loadCore()
       const baseUrl = options.getOrigin()
-      const fetchImpl = createDesktopVaultFetch({ origin: baseUrl })
+      const fetchImpl = createDesktopVaultFetch({ origin: baseUrl, fetchImpl: options.fetchImpl })
       const storeOf = (name: string) => createDurableRowsStore({ file: join(options.dataDir, `shield-${name}.json`) })
       runtime = createDesktopVaultRuntime({
         accounts: new AccountClient({ baseUrl, fetchImpl, finishProof: finishProofElsewhere }),
@@ -40,7 +35,7 @@ export function aVaultHost(apiKey = '', gateway: Gateway = { configWriter() {} }
         mutationTransact: storeOf('mutations'),
         authorizeItem: () => true,
         authorizeUse: () => true,
-        ...gateway,
+        configWriter: () => {},
         isTrustedSender: (event) => event === tester || options.isUnlockSender(event),
         cancelTransport: fetchImpl.cancelAll,
       })

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { findChromium } from '../../../scripts/chromium.js'
 import { createChromiumShell } from '../chromium-shell/chromium-shell.ts'
 import desktop from '../package.json' with { type: 'json' }
+import { createShieldGatewayHost } from '../src/shield/shield-gateway-host.ts'
 import { startDesktop } from '../src/start-desktop.ts'
 import { hasDisplay } from './display.ts'
 
@@ -25,7 +26,7 @@ export async function runInChromium(environment: NodeJS.ProcessEnv): Promise<voi
   // A second signal ends the process at once.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, app.quit)
 
-  await startDesktop({ runtime: shell.runtime, environment })
+  await startDesktop({ runtime: shell.runtime, environment, createShieldHost: createShieldGatewayHost })
   const isUseless = await shell.page('Orvane Tavra').then(
     () => false,
     () => !isQuitting,

@@ -2,11 +2,15 @@
  * The Chromium that shows the windows. It starts with the first of them, and its profile lies in the app's folder, so that
  * what a page has stored is there at the next start.
  */
+import { execFile } from 'node:child_process'
 import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { type BrowserContext, chromium, type Page } from 'playwright'
 import { findChromium } from '../../../scripts/chromium.js'
+
+/** Opens a window without tabs and address bar. */
+const AS_APP = '--app=data:text/html,'
 
 export interface Size {
   width: number
@@ -19,6 +23,7 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
   const executablePath = findChromium()
   if (!executablePath) throw new Error('Chromium is missing: install it, or name its program in the variable CHROMIUM.')
   const profile = join(dataFolder, 'chromium')
+  const isSandboxed = process.getuid?.() !== 0
   const own = new WeakSet<Page>()
   let running: Promise<BrowserContext> | undefined
   let opening: Promise<Page> | undefined
@@ -32,12 +37,11 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
     const context = await chromium.launchPersistentContext(profile, {
       executablePath,
       headless,
-      // A window without tabs and address bar.
-      args: headless ? [] : ['--app=data:text/html,', `--window-size=${width},${height}`],
+      args: headless ? [] : [AS_APP, `--window-size=${width},${height}`],
       // It would tell people that a test drives their browser.
       ignoreDefaultArgs: headless ? [] : ['--enable-automation'],
       viewport: headless ? { width, height } : null,
-      chromiumSandbox: process.getuid?.() !== 0,
+      chromiumSandbox: isSandboxed,
       // The app decides what a signal does. The browser ends with this process in any case.
       handleSIGINT: false,
       handleSIGTERM: false,
@@ -68,10 +72,23 @@ export function createBrowser({ dataFolder, headless }: { dataFolder: string; he
     })
     const context = await running
     const [first] = context.pages()
-    const page = isFirst && first ? first : await context.newPage()
+    const page = isFirst && first ? first : await openAnother(context)
     own.add(page)
     if (!isFirst) await resize(page, size)
     return page
+  }
+
+  /** A page that Playwright opens gets tabs and an address bar, and people may type their vault password into that. */
+  async function openAnother(context: BrowserContext): Promise<Page> {
+    if (headless) return context.newPage()
+    const opened = context.waitForEvent('page')
+    // Started once more, the program only tells the browser that runs already.
+    execFile(
+      executablePath!,
+      [`--user-data-dir=${profile}`, AS_APP, ...(isSandboxed ? [] : ['--no-sandbox'])],
+      () => {},
+    )
+    return opened
   }
 
   async function resize(page: Page, { width, height }: Size) {

@@ -166,6 +166,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       host = createShieldHost({
         dataDir: join(dataFolder, 'shield-gateway'),
         getOrigin: () => server.origin,
+        fetchImpl: server.request,
         loadCore,
         launcher: createGatewayConfigLauncher({ home: app.getPath('home') }),
         promptUnlock: prompt.prompt,

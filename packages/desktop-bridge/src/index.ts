@@ -5,7 +5,10 @@
  * the channel that the object's type names.
  */
 
+import type { ShieldGatewayMethods } from './shield-gateway.ts'
+
 export { validateServerUrl } from './server-url.ts'
+export * from './shield-gateway.ts'
 
 /** The calls that the main process answers, by their channels. One that it refuses fails with a sentence for the person. */
 export interface DesktopCalls {
@@ -29,31 +32,6 @@ type Call<Channel extends keyof DesktopCalls> = (
   ...args: Parameters<DesktopCalls[Channel]>
 ) => Promise<ReturnType<DesktopCalls[Channel]>>
 
-/** What the page may ask of Shield's host, each through the channel `tavra-desktop-shieldgw-` and its name. */
-export const SHIELD_PAGE_METHODS = [
-  'status',
-  'apps',
-  'activity',
-  'pending',
-  'providerKeys',
-  'detectApps',
-  'previewConfig',
-  'connect',
-  'updateTicket',
-  'renew',
-  'revoke',
-  'disconnect',
-  'setProviderKey',
-  'setAccess',
-  'flowPolicy',
-  'setFlowPolicy',
-  'answer',
-  'unlock',
-  'createCloudTicket',
-] as const
-
-export type ShieldPageMethod = (typeof SHIELD_PAGE_METHODS)[number]
-
 /** What the desktop window offers the page. In a browser there is no such object. */
 export interface DesktopBridge {
   /** The base of every server address inside the desktop window. */
@@ -69,9 +47,7 @@ export interface DesktopBridge {
     install(): Promise<unknown>
     connect(agentKey: string): Promise<unknown>
   }
-  readonly shieldGateway: { readonly contract: 1 } & Readonly<
-    Record<ShieldPageMethod, (...args: unknown[]) => Promise<unknown>>
-  >
+  readonly shieldGateway: { readonly contract: 1 } & Readonly<ShieldGatewayMethods>
   /** `lock` and `signOut` lock all of the desktop. The others are older calls, behind which there is no vault. */
   readonly keys: {
     lock: Call<'tavra-desktop-keys-lock'>

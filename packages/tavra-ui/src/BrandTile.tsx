@@ -13,11 +13,13 @@ interface BrandTileProps {
   size?: 'small' | 'large'
 }
 
+const tileClass = (size: BrandTileProps['size']) => (size ? `tile tile-${size}` : 'tile')
+
 /** An item's little picture. It is decoration, so screen readers skip it. */
 export function BrandTile({ payload, size }: BrandTileProps) {
-  const tile = size ? `tile tile-${size}` : 'tile'
+  const tile = tileClass(size)
   const typeTile = TYPE_TILES.get(textOf(payload?.type))
-  if (payload?.type === 'login') return <MosaicTile tile={tile} text={mosaicKey(payload)} />
+  if (payload?.type === 'login') return <MosaicTile text={mosaicKey(payload)} size={size} />
   if (!typeTile) return <LetterTile tile={tile} title={textOf(payload?.title).trim() || '?'} />
   return (
     <span className={`${tile} ${typeTile.look}`} aria-hidden="true">
@@ -26,12 +28,17 @@ export function BrandTile({ payload, size }: BrandTileProps) {
   )
 }
 
-function MosaicTile({ tile, text }: { tile: string; text: string }) {
+interface MosaicTileProps extends Pick<BrandTileProps, 'size'> {
+  text: string
+}
+
+/** The little picture that belongs to a text. It is decoration too. */
+export function MosaicTile({ text, size }: MosaicTileProps) {
   const { main, accent, cells } = mosaicFor(text)
   const squares = (colour: string) =>
     cells.filter((cell) => cell[2] === colour).map(([x, y]) => `M${x + 1.5} ${y + 1.5}h1v1h-1z`)
   return (
-    <svg className={tile} viewBox="0 0 8 8" aria-hidden="true">
+    <svg className={tileClass(size)} viewBox="0 0 8 8" aria-hidden="true">
       <path fill={main} d={squares(main).join('')} />
       <path fill={accent} d={squares(accent).join('')} />
     </svg>

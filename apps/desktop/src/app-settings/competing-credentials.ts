@@ -3,8 +3,6 @@ import { isAbsolute, join } from 'node:path'
 import type { GatewayApp } from '../gateway/apps-and-providers.ts'
 import { OPENCODE_ENV_CREDENTIALS } from './opencode-env-credentials.ts'
 
-export { OPENCODE_ENV_CREDENTIALS }
-
 /** The name of an environment variable or the path of a file. A variable for several providers names none. */
 export type CompetingCredential = { kind: 'env'; provider?: string; name: string } | { kind: 'file'; name: string }
 

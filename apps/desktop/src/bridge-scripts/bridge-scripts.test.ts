@@ -46,7 +46,7 @@ it('offers the page of each window its object', async () => {
   expect(await vault.bridge.setServerChoice({ mode: 'local' })).toBe('answer')
   await vault.bridge.keys.signOut()
   await vault.bridge.keys.setCap('id', 5)
-  await vault.bridge.shieldGateway.previewConfig('codex', 1, 2)
+  await vault.bridge.shieldGateway.previewConfig('codex', 'openai')
   await vault.bridge.shield.connect('codex')
 
   const unlock = run<UnlockBridge>('unlock-bridge', asked)
@@ -58,7 +58,7 @@ it('offers the page of each window its object', async () => {
     ['tavra-desktop-set-server', { mode: 'local' }],
     ['tavra-desktop-signout'],
     ['tavra-desktop-keys-setCap', 'id', 5],
-    ['tavra-desktop-shieldgw-previewConfig', 'codex', 1, 2],
+    ['tavra-desktop-shieldgw-previewConfig', 'codex', 'openai'],
     ['tavra-desktop-shield-connect', 'codex'],
     ['tavra-desktop-unlock-command', 'completeSecondFactor', { code: '1' }],
   ])

@@ -6,7 +6,7 @@ import {
   type DesktopBridge,
   type DesktopCalls,
   SHIELD_PAGE_METHODS,
-  type ShieldPageMethod,
+  type ShieldGatewayMethods,
 } from '@orvane-tavra/desktop-bridge'
 import { contextBridge, type IpcRendererEvent, ipcRenderer } from 'electron'
 import { APP_ORIGIN } from '../app-scheme/app-url.ts'
@@ -64,7 +64,7 @@ function shieldMethods() {
     name,
     (...args: unknown[]) => callMain(`tavra-desktop-shieldgw-${name}`, ...args),
   ])
-  return Object.fromEntries(methods) as Record<ShieldPageMethod, (...args: unknown[]) => Promise<unknown>>
+  return Object.fromEntries(methods) as unknown as ShieldGatewayMethods
 }
 
 /** The page gets only what it is to know: Electron's event would lead it to everything that this script can do. */

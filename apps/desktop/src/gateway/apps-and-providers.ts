@@ -1,4 +1,5 @@
 /** The AI apps that the gateway serves, and what they may call at which provider. */
+import { AI_PROVIDERS, type AiProviderId } from '@orvane-tavra/local-agents/ai-providers'
 
 /** Settings, grants of spending and the record of calls hold these ids, so none may ever change. */
 export const GATEWAY_APPS = Object.freeze(['opencode', 'codex', 'cline', 'orvane-code'] as const)
@@ -6,11 +7,11 @@ export type GatewayApp = (typeof GATEWAY_APPS)[number]
 
 /** Where a provider's routes begin. A key is sent nowhere else, and nothing changes that while the app runs. */
 export const KEY_PROVIDERS = Object.freeze({
-  openai: 'https://api.openai.com/v1/',
-  openrouter: 'https://openrouter.ai/api/v1/',
-  anthropic: 'https://api.anthropic.com/v1/',
+  openai: AI_PROVIDERS.openai.address,
+  openrouter: AI_PROVIDERS.openrouter.address,
+  anthropic: AI_PROVIDERS.anthropic.address,
 })
-export type KeyProvider = keyof typeof KEY_PROVIDERS
+export type KeyProvider = AiProviderId
 
 export const PROVIDER_IDS = Object.freeze(Object.keys(KEY_PROVIDERS) as KeyProvider[])
 

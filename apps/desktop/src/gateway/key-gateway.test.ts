@@ -2,9 +2,8 @@ import { expect, it, vi } from 'vitest'
 import { createGatewayAuditLedger } from './audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from './budget/budget-ledger.ts'
 import type { GatewayConnectionPolicy } from './connections/connection-policy.ts'
-import { aGateway, CHAT, rowsInMemory } from './test/a-gateway.ts'
+import { aGateway, CHAT, CHAT_ROUTE, rowsInMemory } from './test/a-gateway.ts'
 
-const CHAT_ROUTE = '/openai/chat/completions'
 const A_MINUTE = 60_000
 
 it('shows its owner what each app may use and has used', async () => {

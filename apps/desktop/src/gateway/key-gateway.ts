@@ -11,14 +11,14 @@ import { isVaultId } from '../vault/plain-records.ts'
 import type { MainGatewayVault } from '../vault/session/main-gateway-vault.ts'
 import { PROVIDER_IDS } from './apps-and-providers.ts'
 import type { GatewayAuditLedger } from './audit/audit-ledger.ts'
-import { createDurableTrail, createMemoryTrail } from './audit-trail.ts'
+import { createDurableTrail, createMemoryTrail } from './audit/audit-trail.ts'
 import type { GatewayBudgetLedger } from './budget/budget-ledger.ts'
 import { createCallsUnderWay } from './connections/calls-under-way.ts'
 import {
   type ConnectionPolicy,
-  capOf,
   connectionPolicy,
   type GatewayConnectionPolicy,
+  givenCap,
   policyCap,
 } from './connections/connection-policy.ts'
 import { createConnections, type GatewayConnection, type LiveContext } from './connections/connections.ts'
@@ -82,6 +82,8 @@ export function createKeyGateway({
   /** The vault that `lock` has shut out, even if the vault itself has failed to lock. */
   let blocked: LiveContext | null = null
 
+  const today = () => utcDay(clock())
+
   function stopForGood() {
     isFaulted = true
     invalidateUses()
@@ -141,7 +143,7 @@ export function createKeyGateway({
   }
 
   function assertRoom() {
-    if (!connections.makeRoom((id) => calls.count(id) > 0)) throw fail(429, 'app_limit')
+    if (!connections.makeRoom(calls.has)) throw fail(429, 'app_limit')
   }
 
   function end(connection: GatewayConnection) {
@@ -184,7 +186,7 @@ export function createKeyGateway({
 
   /** Replaces the daily cap of a connection's app, which all of that app's connections share. */
   async function setCap(id: unknown, value: unknown) {
-    const cap = capOf(value)
+    const cap = givenCap(value)
     if (!cap) throw fail(400, 'invalid_cap')
     const connection = ownConnection(id)
     const owner = context()
@@ -255,8 +257,6 @@ export function createKeyGateway({
     lock()
     await listener.stop()
   }
-
-  const today = () => utcDay(clock())
 
   return {
     register,

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { get } from 'node:http'
-import { connect } from 'node:net'
+import { createServer, get } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -113,6 +113,33 @@ it('keeps others on this computer from signing up as the owner, and from using u
   const guess = () => other.login({ ...ADA, password: 'a guess' }).catch(({ status }) => status)
   while ((await guess()) !== 429);
   await expect(owner.login(ADA)).resolves.toHaveProperty('sessionToken')
+  const mainProcess = new AccountClient({ baseUrl: server.origin, fetchImpl: server.request })
+  await expect(mainProcess.login(ADA)).resolves.toHaveProperty('sessionToken')
+})
+
+it('lets the owner know the main process in the list of their devices', async () => {
+  const { server } = await startWith(LOCAL)
+  const owner = await ownerOf(server)
+  await owner.startSignup(ADA.email)
+  await owner.finishSignup({ ...ADA, code: (await owner.devCode(ADA.email))! })
+  const mainProcess = new AccountClient({ baseUrl: server.origin, fetchImpl: server.request })
+  const { sessionToken } = (await mainProcess.login(ADA)) as { sessionToken: string }
+  const headers = { authorization: `Bearer ${sessionToken}` }
+  const devices = await server.request(`${server.origin}/api/auth/sessions`, { headers })
+  expect(await devices.text()).toContain('"label":"Tavra desktop"')
+})
+
+it('shows no other server by what it knows the owner', async () => {
+  const { server } = await startWith(LOCAL)
+  await server.status()
+  const elsewhere = createServer((request, response) => response.end(JSON.stringify(request.headers)))
+  onTestFinished(() => void elsewhere.close())
+  await once(elsewhere.listen(0, '127.0.0.1'), 'listening')
+  const { port } = elsewhere.address() as AddressInfo
+  const answer = await server.request(`http://127.0.0.1:${port}/`, { headers: { authorization: 'Bearer token' } })
+  const headers = await answer.json()
+  expect(headers).toHaveProperty('authorization', 'Bearer token')
+  for (const name of Object.keys(server.pageAddress.headers)) expect(headers).not.toHaveProperty(name)
 })
 
 it('begins a new install with the hosted server, which the person confirms once', async () => {

@@ -67,7 +67,19 @@ export function createWindowServer({ folder, environment, settings, lock }: Wind
     return serverStatus(settings.values)
   }
 
+  /** Sends a request of the main process. The server in here knows it as the owner's by the same headers as the page's. */
+  async function request(url: string, init: RequestInit): Promise<Response> {
+    const headers = new Headers(init.headers)
+    // Otherwise the owner finds an unknown device in their list, and signs it out.
+    headers.set('user-agent', 'Orvane Tavra Desktop')
+    if (local && url.startsWith(`${local.origin}/`)) {
+      for (const [name, value] of Object.entries(local.headers)) headers.set(name, value)
+    }
+    return fetch(url, { ...init, headers })
+  }
+
   return {
+    request,
     /** The vault server that is chosen now. */
     get origin() {
       return origin

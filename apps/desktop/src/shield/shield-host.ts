@@ -1,9 +1,11 @@
 /**
  * The host of Shield, through which AI apps on this computer use the owner's keys.
  *
- * Building it starts nothing. Whoever starts the app hands its maker over; without one, the app is a vault alone.
+ * `main.ts` hands the function that makes it to `start-desktop.ts`. Without one, the app is a vault alone.
  */
+import type { RowsStore } from '@orvane-tavra/durable-rows'
 import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-config-launcher.ts'
+import type { createKeyGateway } from '../gateway/key-gateway.ts'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
 
@@ -30,13 +32,21 @@ export interface ShieldHostOptions {
   /** Opens the unlock window, and completes when it is closed for any reason. */
   promptUnlock(): Promise<void>
   isUnlockSender(event: Sender): boolean
+  /** Sends requests to the vault server. */
+  fetchImpl?: (url: string, init: RequestInit) => Promise<Response>
   cloud: {
     relayHost: string | undefined
     /** Cloud tickets need a vault server that others can reach. */
     allowed(): boolean
     route(reason: CloudEndReason, ticketId?: string): unknown
   }
+  gatewayFactory?: typeof createKeyGateway
+  /** Opens the file of a store. */
+  makeStore?: (file: string) => RowsStore
+  clock?: () => number
 }
+
+export type VaultCore = Awaited<ReturnType<typeof loadCore>>
 
 /** The client of the vault. Only Shield needs it here, so it is loaded for its first use. */
 export async function loadCore() {

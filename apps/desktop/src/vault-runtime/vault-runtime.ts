@@ -10,6 +10,7 @@ import { createGatewayAuditLedger } from '../gateway/audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from '../gateway/budget/budget-ledger.ts'
 import { type AppConfig, createKeyGatewayController } from '../gateway/controller/key-gateway-controller.ts'
 import type { createKeyGateway, KeyGatewayOptions } from '../gateway/key-gateway.ts'
+import { NOTHING_CHECKED } from '../gateway/requests/flow-check.ts'
 import { utcDay } from '../gateway/utc-day.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
 import { createDesktopVaultCommands } from '../vault/commands/desktop-vault-commands.ts'
@@ -44,7 +45,6 @@ export interface VaultRuntimeOptions
 }
 
 const LEDGER_BYTES = 2 ** 18
-const NOTHING_CHECKED = Object.freeze({ strict: false, allowedProviders: [], revision: 0 })
 
 /** How long the end waits until the server has ended the owner's session. */
 const LOGOUT_MS = 2000
@@ -118,6 +118,8 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     ready,
     lock,
     describeProviderItem: vault.describeApiSecret,
+    /** Returns what an app may use a day, whichever of its connections it uses. */
+    capOf: budgetLedger.cap,
     /** Returns an app's calls of today, or what it has spent. */
     usedToday: (ownerId: string, app: string) => budgetLedger.used(ownerId, app, utcDay(clock())),
     /** Returns what a cloud ticket has spent, and its limits. */
@@ -127,6 +129,10 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
       lock()
       const loggedOut = Promise.race([vault.loggedOut(), setTimeout(LOGOUT_MS, undefined, { ref: false })])
       await Promise.all([keys.close(), loggedOut])
+    },
+    /** Whether its records can't be used any more, because the disk was full for example. Another runtime reads them anew. */
+    get isUseless() {
+      return isUseless || budgetLedger.faulted || auditLedger.faulted
     },
     get state() {
       return { unlocked: vault.isUnlocked(), context: vault.context() }

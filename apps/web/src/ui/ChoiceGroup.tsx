@@ -12,11 +12,14 @@ interface ChoiceGroupProps<T extends string | number> {
   value: T | null
   onPick: (value: T) => void
   look?: 'segments' | 'chips'
+  isDisabled?: boolean
+  /** Whether a press on the chosen value picks it again, as with "7 days" that begin now. */
+  canPickAgain?: boolean
 }
 
 /** A choice of one among several values. The browser's radio buttons bring the one tab stop and the arrow keys. */
 export function ChoiceGroup<T extends string | number>(props: ChoiceGroupProps<T>) {
-  const { label, options, value, onPick, look = 'segments' } = props
+  const { label, options, value, onPick, look = 'segments', isDisabled, canPickAgain } = props
   const group = useId()
   return (
     <div className={look} role="radiogroup" aria-label={label}>
@@ -27,7 +30,9 @@ export function ChoiceGroup<T extends string | number>(props: ChoiceGroupProps<T
             name={group}
             aria-label={option.name}
             checked={option.value === value}
+            disabled={isDisabled}
             onChange={() => onPick(option.value)}
+            onClick={() => canPickAgain && option.value === value && onPick(option.value)}
           />
           {option.label}
         </label>

@@ -5,6 +5,8 @@ import { holdFocus } from './hold-focus.ts'
 import { Icon } from './Icon.tsx'
 
 interface ModalDialogProps {
+  /** A paragraph above the title. It isn't read out with it, so it may change all the time. */
+  eyebrow?: ReactNode
   title: ReactNode
   /** For a dialog that shows by itself what it is: the title is only read out. */
   titleHidden?: boolean
@@ -23,6 +25,7 @@ interface ModalDialogProps {
 /** A card in front of everything else. Its first field gets the focus, which goes back when the dialog closes. */
 export function ModalDialog(props: ModalDialogProps) {
   const {
+    eyebrow,
     title,
     titleHidden,
     description,
@@ -73,6 +76,7 @@ export function ModalDialog(props: ModalDialogProps) {
         tabIndex={-1}
       >
         <header className={titleHidden ? 'unseen' : 'dialog-head'}>
+          {eyebrow}
           <h2 id={`${id}title`}>{title}</h2>
           {closeLabel && (
             <button type="button" className="button button-quiet button-icon" aria-label={closeLabel} onClick={onClose}>

@@ -60,3 +60,37 @@ it('holds the focus while a control is disabled, and takes it when the control h
   await expect.element(removeButton).not.toBeInTheDocument()
   await expect.element(region).toHaveFocus()
 })
+
+/** A part of a region that changes by itself. The region isn't drawn again with it. */
+function Backup({ write }: { write: () => Promise<void> }) {
+  const [step, setStep] = useState<'offered' | 'busy' | 'done'>('offered')
+  const press = () => {
+    setStep('busy')
+    void write().then(() => setStep('done'))
+  }
+  return (
+    step !== 'done' && (
+      <button type="button" disabled={step === 'busy'} onClick={press}>
+        Back up
+      </button>
+    )
+  )
+}
+
+const Backups = (props: Parameters<typeof Backup>[0]) => (
+  <section aria-label="Backups" {...useKeptFocus<HTMLElement>()}>
+    <Backup {...props} />
+  </section>
+)
+
+it('holds and takes the focus also when only a part of the region has changed', async () => {
+  const written = Promise.withResolvers<void>()
+  await render(<Backups write={() => written.promise} />)
+  const button = page.getByRole('button', { name: 'Back up' })
+  const backups = page.getByRole('region', { name: 'Backups' })
+  await button.click()
+  await expect.element(backups).toHaveFocus()
+  written.resolve()
+  await expect.element(button).not.toBeInTheDocument()
+  await expect.element(backups).toHaveFocus()
+})

@@ -8,7 +8,7 @@ export function useKeptFocus<Region extends HTMLElement>() {
   const region = useRef<Region>(null)
   const focused = useRef<HTMLElement>(null)
 
-  useLayoutEffect(() => {
+  function keep() {
     const active = document.activeElement as HTMLElement
     // When a dialog closes and gives the focus back, `onFocus` isn't called.
     if (region.current?.contains(active)) focused.current ??= active
@@ -19,6 +19,16 @@ export function useKeptFocus<Region extends HTMLElement>() {
     if (!next || active === next) return
     next.focus({ preventScroll: true })
     if (control.isConnected) focused.current = control
+  }
+
+  useLayoutEffect(() => {
+    keep()
+    // A part of the region can change without a render here.
+    const observer = new MutationObserver(keep)
+    if (region.current) {
+      observer.observe(region.current, { childList: true, subtree: true, attributeFilter: ['disabled'] })
+    }
+    return () => observer.disconnect()
   })
 
   return {

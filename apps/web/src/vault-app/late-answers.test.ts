@@ -18,6 +18,7 @@ import { consentCalls } from './consent/consent-requests.ts'
 import { readDevCode } from './entry/sign-up-flow.ts'
 import { findBreaches } from './health/find-breaches.ts'
 import { findMissing } from './items/add-items.ts'
+import { saveApiSecretItem } from './items/save-api-secret-item.ts'
 import { lockVault } from './lock-vault.ts'
 import { giveAccess, takeAccess } from './sharing/change-access.ts'
 import { listIncomingShares, openShare, readTitle } from './sharing/incoming-shares.ts'
@@ -109,6 +110,7 @@ it.each<[string, () => Promise<App>, RegExp, (app: App) => Promise<unknown>]>([
   ['a shared item',              bensApp, /identity/,  (app) => openShare(app, fromAna('item', sharedItemId))],
   ['a shared vault',             bensApp, /identity/,  (app) => openShare(app, fromAna('vault', ana.vaultId))],
   ['a breach check',             anasApp, /range/,     (app) => findBreaches(app, logins, breachCheck)],
+  ['a pasted key',               anasApp, /items/,     (app) => saveApiSecretItem(app, { type: 'api_secret' })],
   ['whether two-step is on',     adasApp, /status$/,   (app) => isTwoStepOn(app)],
   ['a set-up of two-step',       adasApp, /setup$/,    (app) => setUpTwoStep(app)],
   ['a refused two-step code',    adasApp, /confirm$/,  (app) => confirmTwoStep(app, '000000')],

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { mergeSettings } from './merge-key-gateway-config.ts'
-import { aGateway, refusal, TOKEN, theNextGateway } from './test/a-gateway.ts'
+import { aConnection, refusal, TOKEN, theNextConnection } from './test/a-connection.ts'
 
-const gateway = aGateway({ app: 'cline', providers: ['anthropic', 'openai'] })
+const gateway = aConnection({ app: 'cline', providers: ['anthropic', 'openai'] })
 const known = { clineFormat: 'providers-v1' } as const
 const entryOf = (provider: string) => ({ settings: { apiKey: 'sk-1', provider, model: 'a', timeout: 9 }, note: 'mine' })
 const store = {
@@ -41,7 +41,7 @@ it('gives the providers that are set up in Cline the gateway’s address and tok
     modes: {},
   })
 
-  const next = theNextGateway({ app: 'cline' })
+  const next = theNextConnection({ app: 'cline' })
   const renewed = mergeSettings({ ...config, lastUsedProvider: 'openai' }, next, known)
   expect(renewed).toMatchObject({
     replacesOwn: false,

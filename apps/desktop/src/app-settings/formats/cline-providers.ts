@@ -1,6 +1,8 @@
 /**
  * Cline's store of providers. An entry gets the gateway's address and token. The model stays the person's choice, so each
  * provider has to be set up in Cline before.
+ *
+ * Shield doesn't connect Cline yet, which now keeps its keys where only Cline itself gets at them.
  */
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import type { KeyProvider } from '../../gateway/apps-and-providers.ts'

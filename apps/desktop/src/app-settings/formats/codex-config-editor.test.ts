@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { mergeCodexGatewayToml } from './codex-config-editor.ts'
-import { aGateway, refusal, TOKEN, theNextGateway } from './test/a-gateway.ts'
+import { aConnection, refusal, TOKEN, theNextConnection } from './test/a-connection.ts'
 
-const gateway = aGateway({ app: 'codex' })
+const gateway = aConnection({ app: 'codex' })
 const CHOICE = 'model_provider = "tavra_gateway"'
 const BLOCK = `# BEGIN TAVRA LOCAL GATEWAY
 [model_providers.tavra_gateway]
@@ -37,7 +37,7 @@ it.each([
 ])('chooses the gateway in settings with %s, and leaves every other byte', (_what, existing, settings) => {
   const edited = mergeCodexGatewayToml(existing, gateway)
   expect(edited).toBe(settings + BLOCK)
-  const next = theNextGateway({ app: 'codex' })
+  const next = theNextConnection({ app: 'codex' })
   expect(mergeCodexGatewayToml(edited, next)).toBe(mergeCodexGatewayToml(existing, next))
   // An editor on Windows may have written it anew.
   expect(mergeCodexGatewayToml(settings + BLOCK.trimEnd().replaceAll('\n', '\r\n'), gateway)).toBe(edited)

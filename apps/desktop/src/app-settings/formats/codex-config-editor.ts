@@ -1,6 +1,8 @@
 /**
  * Points the person's own `config.toml` of Codex at the gateway: by the choice of the provider, and by a marked block at the
  * end. Every other byte stays. Only plain lines of TOML are read; what goes beyond them is refused, not guessed.
+ *
+ * Shield connects Codex by a profile of its own instead (`codex-profile.ts`), and asks people to remove such a block.
  */
 import { readTomlLines, type TomlLine } from '@orvane-tavra/local-agents/ai-apps'
 import { ConfigError } from '../config-error.ts'

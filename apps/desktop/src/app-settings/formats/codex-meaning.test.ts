@@ -6,13 +6,13 @@ import { parse } from 'smol-toml'
 import { expect, it } from 'vitest'
 import { mergeCodexGatewayToml } from './codex-config-editor.ts'
 import { codexGatewayProfileToml } from './codex-profile.ts'
-import { aGateway, theNextGateway } from './test/a-gateway.ts'
+import { aConnection, theNextConnection } from './test/a-connection.ts'
 
 const SEED = 20_270_101
 const FILES = 10_000
 
-const PROFILE = codexGatewayProfileToml('', aGateway({ app: 'codex' }))
-const next = theNextGateway({ app: 'codex' })
+const PROFILE = codexGatewayProfileToml('', aConnection({ app: 'codex' }))
+const next = theNextConnection({ app: 'codex' })
 const PROVIDER = {
   name: 'Tavra local gateway',
   base_url: `${next.baseUrl}/openai`,

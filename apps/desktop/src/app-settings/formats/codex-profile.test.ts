@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
 import { codexGatewayProfileToml } from './codex-profile.ts'
-import { aGateway, NEXT_TOKEN, refusal, TOKEN, theNextGateway } from './test/a-gateway.ts'
+import { aConnection, NEXT_TOKEN, refusal, TOKEN, theNextConnection } from './test/a-connection.ts'
 
-const gateway = aGateway({ app: 'codex' })
-const next = theNextGateway({ app: 'codex' })
+const gateway = aConnection({ app: 'codex' })
+const next = theNextConnection({ app: 'codex' })
 
 const PROFILE = `# Written by Orvane Tavra Shield. Start Codex with: codex -p tavra
 # Tavra replaces this whole file when you reconnect. Your own settings stay in config.toml.

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { connection } from './connection.ts'
-import { aGateway, refusal } from './test/a-gateway.ts'
+import { aConnection, refusal } from './test/a-connection.ts'
 
-const SOUND = aGateway({ app: 'opencode', providers: ['anthropic', 'openai'] })
+const SOUND = aConnection({ app: 'opencode', providers: ['anthropic', 'openai'] })
 
 it('takes the address with or without a last "/", and leaves what else is there', () => {
   const backup = true

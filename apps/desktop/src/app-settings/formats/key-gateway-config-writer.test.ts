@@ -5,9 +5,9 @@ import {
   type ConfigWriterOptions,
   createKeyGatewayConfigWriter,
 } from './key-gateway-config-writer.ts'
-import { aGateway, refusal, TOKEN, theNextGateway } from './test/a-gateway.ts'
+import { aConnection, refusal, TOKEN, theNextConnection } from './test/a-connection.ts'
 
-const gateway = aGateway({ app: 'opencode' })
+const gateway = aConnection({ app: 'opencode' })
 const paths = { opencode: '/opencode.json', codex: '/tavra.config.toml', 'orvane-code': '/tavra-gateway.json' }
 
 /** Files in memory, and a writer for them. */
@@ -91,7 +91,7 @@ it.each([
   const connected = marked.replace(/[‹›]/g, '')
   await write(gateway)
   expect(files['/opencode.json']).toBe(connected)
-  const next = theNextGateway({ app: 'opencode' })
+  const next = theNextConnection({ app: 'opencode' })
   await write(next)
   expect(files['/opencode.json']).toBe(
     connected.replaceAll(gateway.baseUrl, next.baseUrl).replaceAll(TOKEN, next.token),
@@ -134,7 +134,7 @@ it('asks for a backup right before it writes, and says when one is due in any ca
   }
   await write(gateway, { onConfigValidated })
   const first = files['/opencode.json']
-  await write(theNextGateway({ app: 'opencode' }), { onConfigValidated })
+  await write(theNextConnection({ app: 'opencode' }), { onConfigValidated })
   expect(backups).toEqual([
     [true, mine],
     [false, first],

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
 import { mergeKeyGatewayConfig, mergeSettings } from './merge-key-gateway-config.ts'
 import { assertNoLaterOverride } from './opencode-config.ts'
-import { aGateway, refusal, TOKEN, theNextGateway } from './test/a-gateway.ts'
+import { aConnection, refusal, TOKEN, theNextConnection } from './test/a-connection.ts'
 
-const gateway = aGateway({ app: 'opencode' })
+const gateway = aConnection({ app: 'opencode' })
 const OURS = {
   settings: { baseURL: 'http://127.0.0.1:4711/openai', apiKey: TOKEN },
   headers: { Authorization: `Bearer ${TOKEN}` },
@@ -42,7 +42,7 @@ it('keeps all of the person’s own settings and their order, and changes nothin
 it('replaces an earlier connection, in the form of either version', () => {
   for (const openCodeVersion of [1, 2] as const) {
     const first = mergeSettings({ theme: 'dark' }, gateway, { openCodeVersion })
-    const next = theNextGateway({ app: 'opencode' })
+    const next = theNextConnection({ app: 'opencode' })
     expect(mergeSettings(first.config, next, { openCodeVersion })).toEqual({
       config: mergeKeyGatewayConfig({ theme: 'dark' }, next, { openCodeVersion }),
       replacesOwn: false,

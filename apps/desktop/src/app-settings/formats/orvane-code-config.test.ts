@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
 import { mergeKeyGatewayConfig } from './merge-key-gateway-config.ts'
 import { orvaneCodeGatewayConfigJson } from './orvane-code-config.ts'
-import { aGateway, refusal, TOKEN, theNextGateway } from './test/a-gateway.ts'
+import { aConnection, refusal, TOKEN, theNextConnection } from './test/a-connection.ts'
 
-const gateway = aGateway({ app: 'orvane-code', providers: ['openai', 'anthropic'] })
+const gateway = aConnection({ app: 'orvane-code', providers: ['openai', 'anthropic'] })
 const FILE = `{
   "version": 1,
   "baseUrl": "http://127.0.0.1:4711",
@@ -17,7 +17,7 @@ const FILE = `{
 
 it('writes the file, and replaces it as a whole', () => {
   expect(orvaneCodeGatewayConfigJson('', { ...gateway, baseUrl: `${gateway.baseUrl}/` })).toBe(FILE)
-  const next = theNextGateway({ app: 'orvane-code', providers: ['openrouter'] })
+  const next = theNextConnection({ app: 'orvane-code', providers: ['openrouter'] })
   expect(orvaneCodeGatewayConfigJson(FILE, next)).toBe(orvaneCodeGatewayConfigJson('', next))
   expect(mergeKeyGatewayConfig({ other: 1 }, gateway)).toEqual(JSON.parse(FILE))
 })

@@ -16,7 +16,7 @@ import {
 import { basename, dirname, join } from 'node:path'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
-import { aGateway, refusal, theNextGateway } from '../formats/test/a-gateway.ts'
+import { aConnection, refusal, theNextConnection } from '../formats/test/a-connection.ts'
 import type { FileSystem } from '../updaters/found-file.ts'
 import { INHERITED, PRIVATE, playedAccessLists } from '../updaters/test/played-access-lists.ts'
 import { createGatewayConfigLauncher, type LauncherOptions } from './gateway-config-launcher.ts'
@@ -59,7 +59,7 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
     const { launcher, at, read, mode } = await aHome()
     expect(launcher.paths[app]).toBe(at(file))
     expect(launcher.detect(app)).toBe(false)
-    for (const gateway of [aGateway({ app }), theNextGateway({ app })]) {
+    for (const gateway of [aConnection({ app }), theNextConnection({ app })]) {
       await launcher.write({ ...gateway, validateSession: () => true })
       expect(read(file)).toContain(gateway.token)
       expect(read(file)).toContain(gateway.baseUrl)
@@ -72,7 +72,7 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
   it('is connected where everybody could read its settings, which nobody else can afterwards', async () => {
     const { launcher, at, read, mode } = await aHome({ [file]: '' })
     chmodSync(at(dirname(file)), 0o775)
-    await launcher.write(aGateway({ app }))
+    await launcher.write(aConnection({ app }))
     expect(read(file)).toContain('127.0.0.1')
     expect([mode(dirname(file)), mode(file)]).toEqual([0o700, 0o600])
   })
@@ -82,7 +82,7 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
     const link = join(await aFolder(), 'home')
     symlinkSync(dirname(home), link)
     const launcher = createGatewayConfigLauncher({ home: join(link, basename(home)) })
-    await launcher.write(aGateway({ app }))
+    await launcher.write(aConnection({ app }))
     expect(read(file)).toContain('127.0.0.1')
     expect(launcher.paths[app]).toBe(join(link, basename(home), file))
   })
@@ -90,7 +90,7 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
   it('is connected on Windows', async () => {
     const lists = playedAccessLists(INHERITED)
     const { launcher, read } = await aHome({ [file]: '' }, { platform: 'win32', aclExecFile: lists.execFile })
-    await launcher.write(aGateway({ app }))
+    await launcher.write(aConnection({ app }))
     expect(read(file)).toContain('127.0.0.1')
     expect(lists.list).toBe(PRIVATE)
   })
@@ -106,7 +106,7 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
     mkdirSync(dirname(at(file)), { recursive: true })
     put(at(file))
     const start = performance.now()
-    await expect(launcher.write({ ...aGateway({ app }), backup: true })).rejects.toThrow(refusal(code))
+    await expect(launcher.write({ ...aConnection({ app }), backup: true })).rejects.toThrow(refusal(code))
     expect(performance.now() - start).toBeLessThan(500)
     expect(readdirSync(dirname(at(file)))).toHaveLength(1)
   })
@@ -114,14 +114,14 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
   it('isn’t connected in a folder that is a link, or in a home folder that others can write to', async () => {
     const { launcher, home, at } = await aHome()
     chmodSync(home, 0o770)
-    await expect(launcher.write(aGateway({ app }))).rejects.toThrow(refusal('unsafe_config_directory'))
+    await expect(launcher.write(aConnection({ app }))).rejects.toThrow(refusal('unsafe_config_directory'))
     expect(readdirSync(home)).toEqual([])
 
     chmodSync(home, 0o700)
     mkdirSync(at('mine'))
     mkdirSync(dirname(at(dirname(file))), { recursive: true })
     symlinkSync(at('mine'), at(dirname(file)))
-    await expect(launcher.write(aGateway({ app }))).rejects.toThrow(refusal('unsafe_config_directory'))
+    await expect(launcher.write(aConnection({ app }))).rejects.toThrow(refusal('unsafe_config_directory'))
     expect(readdirSync(at('mine'))).toEqual([])
     expect(launcher.detect(app)).toBe(true)
   })
@@ -129,25 +129,26 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
   it.runIf(process.getuid?.() === 0)('isn’t connected in the folder or file of another account', async () => {
     const { launcher, at, mode, read } = await aHome({ [file]: '' })
     chownSync(at(file), 65534, 65534)
-    await expect(launcher.write(aGateway({ app }))).rejects.toThrow(refusal('unsafe_config_file'))
+    await expect(launcher.write(aConnection({ app }))).rejects.toThrow(refusal('unsafe_config_file'))
     chownSync(at(dirname(file)), 65534, 65534)
-    await expect(launcher.write(aGateway({ app }))).rejects.toThrow(refusal('unsafe_config_directory'))
+    await expect(launcher.write(aConnection({ app }))).rejects.toThrow(refusal('unsafe_config_directory'))
     expect([read(file), mode(file)]).toEqual(['', 0o644])
   })
 
   it('is never connected on macOS', async () => {
     vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
-    const { launcher, at } = await aHome()
+    const { launcher, home } = await aHome()
     const refused = refusal('native_private_config_backend_required')
-    await expect(launcher.write(aGateway({ app }))).rejects.toThrow(refused)
-    expect(readdirSync(dirname(at(file)))).toEqual([])
+    await expect(launcher.write(aConnection({ app }))).rejects.toThrow(refused)
+    // With a folder of its own, the app would count as installed.
+    expect(readdirSync(home)).toEqual([])
   })
 })
 
 // With a umask of 002, as many systems have it, each program leaves its folders open to the person's own group.
 it.each(['opencode', 'orvane-code'] as const)('connects %s below a folder that a group can write to', async (app) => {
   const { launcher, at, mode, read } = await aHome()
-  for (const gateway of [aGateway({ app }), theNextGateway({ app })]) {
+  for (const gateway of [aConnection({ app }), theNextConnection({ app })]) {
     mkdirSync(at('.config'), { recursive: true })
     chmodSync(at('.config'), 0o775)
     await launcher.write(gateway)
@@ -159,7 +160,7 @@ it.each(['opencode', 'orvane-code'] as const)('connects %s below a folder that a
 it('refuses a link in the place of the folder above an app’s own', async () => {
   const { launcher, at } = await aHome({ 'dotfiles/opencode/opencode.json': '' })
   symlinkSync(at('dotfiles'), at('.config'))
-  const writing = launcher.write(aGateway({ app: 'opencode' }))
+  const writing = launcher.write(aConnection({ app: 'opencode' }))
   await expect(writing).rejects.toThrow(refusal('unsafe_config_directory'))
 })
 
@@ -170,31 +171,31 @@ const OTHERS = '{ "theme": "dark" }\n'
 describe('a backup', () => {
   it('is made when asked for, and when something of the person’s is replaced', async () => {
     const { launcher, at, read } = await aHome({ [FILES.opencode]: MINE })
-    await launcher.write(aGateway({ app: 'opencode' }))
+    await launcher.write(aConnection({ app: 'opencode' }))
     expect(read(FILES.opencode + BACKUP)).toBe(MINE)
     expect(statSync(at(FILES.opencode + BACKUP)).mode & 0o777).toBe(0o600)
 
     // From here on, the key in there is the gateway's.
     rmSync(at(FILES.opencode + BACKUP))
-    await launcher.write(theNextGateway({ app: 'opencode' }))
+    await launcher.write(theNextConnection({ app: 'opencode' }))
     expect(readdirSync(at('.config/opencode'))).toEqual(['opencode.json'])
     const connected = read(FILES.opencode)
-    await launcher.write({ ...aGateway({ app: 'opencode' }), backup: true })
+    await launcher.write({ ...aConnection({ app: 'opencode' }), backup: true })
     expect(read(FILES.opencode + BACKUP)).toBe(connected)
   })
 
   it.each(['codex', 'orvane-code'] as const)('is made of the settings of %s too', async (app) => {
     const { launcher, read, at } = await aHome()
-    await launcher.write({ ...aGateway({ app }), backup: true })
+    await launcher.write({ ...aConnection({ app }), backup: true })
     expect(readdirSync(dirname(at(FILES[app])))).toHaveLength(1)
     const connected = read(FILES[app])
-    await launcher.write({ ...theNextGateway({ app }), backup: true })
+    await launcher.write({ ...theNextConnection({ app }), backup: true })
     expect(read(FILES[app] + BACKUP)).toBe(connected)
   })
 
   it('never takes the place of another, and without one nothing is written', async () => {
     const { launcher, read } = await aHome({ [FILES.opencode]: OTHERS, [FILES.opencode + BACKUP]: 'earlier' })
-    const writing = launcher.write({ ...aGateway({ app: 'opencode' }), backup: true })
+    const writing = launcher.write({ ...aConnection({ app: 'opencode' }), backup: true })
     await expect(writing).rejects.toMatchObject({ code: 'EEXIST' })
     expect([read(FILES.opencode), read(FILES.opencode + BACKUP)]).toEqual([OTHERS, 'earlier'])
   })
@@ -208,7 +209,7 @@ describe('a backup', () => {
       },
     } as unknown as FileSystem
     const { launcher, at, read } = await aHome({ [FILES.opencode]: MINE }, { fsImpl })
-    await expect(launcher.write(aGateway({ app: 'opencode' }))).rejects.toMatchObject({ code: 'ENOSPC' })
+    await expect(launcher.write(aConnection({ app: 'opencode' }))).rejects.toMatchObject({ code: 'ENOSPC' })
     expect(readdirSync(at('.config/opencode'))).toEqual(['opencode.json'])
     expect(read(FILES.opencode)).toBe(MINE)
   })
@@ -227,7 +228,7 @@ describe('a backup', () => {
     ],
   ])('isn’t made when the settings are refused (%s)', async (code, app, files) => {
     const { launcher, at, read } = await aHome(files)
-    await expect(launcher.write({ ...aGateway({ app }), backup: true })).rejects.toThrow(refusal(code))
+    await expect(launcher.write({ ...aConnection({ app }), backup: true })).rejects.toThrow(refusal(code))
     expect(readdirSync(dirname(at(FILES[app])))).toHaveLength(Object.keys(files).length)
     for (const [path, text] of Object.entries(files)) expect(read(path)).toBe(text)
   })
@@ -242,7 +243,7 @@ describe('Codex’s own settings', () => {
     ['after an end without a beginning', [BLOCK[2], ...BLOCK].join('\n'), [2, 4]],
   ])('are refused while an older block for the gateway stands in them, %s', async (_how, text, lines) => {
     const { launcher, home } = await aHome({ '.codex/config.toml': text })
-    await expect(launcher.write(aGateway({ app: 'codex' }))).rejects.toMatchObject({
+    await expect(launcher.write(aConnection({ app: 'codex' }))).rejects.toMatchObject({
       code: 'codex_legacy_config',
       lines,
       message:
@@ -258,7 +259,7 @@ describe('Codex’s own settings', () => {
     ['the markers within a line', `a = "${BLOCK[0]}"\nb = "${BLOCK[2]}"\n`],
   ])('may hold %s', async (_what, text) => {
     const { launcher, read } = await aHome({ '.codex/config.toml': text })
-    await launcher.write(aGateway({ app: 'codex' }))
+    await launcher.write(aConnection({ app: 'codex' }))
     expect(read('.codex/config.toml')).toBe(text)
   })
 
@@ -266,7 +267,7 @@ describe('Codex’s own settings', () => {
     const { launcher, at } = await aHome({ 'dotfiles/codex.toml': BLOCK.join('\n') })
     mkdirSync(at('.codex'))
     symlinkSync(at('dotfiles/codex.toml'), at('.codex/config.toml'))
-    const connect = () => launcher.write(aGateway({ app: 'codex' }))
+    const connect = () => launcher.write(aConnection({ app: 'codex' }))
     await expect(connect()).rejects.toMatchObject({ code: 'codex_legacy_config' })
 
     const start = performance.now()
@@ -297,7 +298,7 @@ it('makes no folder where another was put in the place of the one above', async 
     },
   } as FileSystem
   const launcher = createGatewayConfigLauncher({ home, fsImpl })
-  await expect(launcher.write(aGateway({ app: 'opencode' }))).rejects.toThrow(refusal('unsafe_config_directory'))
+  await expect(launcher.write(aConnection({ app: 'opencode' }))).rejects.toThrow(refusal('unsafe_config_directory'))
   expect([readdirSync(above), readdirSync(join(home, 'moved'))]).toEqual([[], []])
 })
 
@@ -310,9 +311,9 @@ it('knows which apps it can connect', async () => {
   ])
   expect([launcher.detect('cline'), launcher.detect('opencode')]).toEqual([false, false])
   for (const input of [
-    aGateway({ app: 'cline' as const }),
+    aConnection({ app: 'cline' as const }),
     undefined as never,
-    aGateway({ app: '__proto__' as never }),
+    aConnection({ app: '__proto__' as never }),
   ]) {
     await expect(launcher.write(input)).rejects.toThrow(refusal('app_not_supported'))
   }

@@ -53,11 +53,11 @@ export function createGatewayConfigLauncher({
   const paths = gatewayConfigPaths(home)
   const root = platform === 'linux' ? homeBelowLinks(resolve(home), fs) : resolve(home)
   const files = gatewayConfigPaths(root)
+  const canUpdate = nativeUpdater !== undefined || platform === 'linux' || platform === 'win32'
   const updater = nativeUpdater ?? platformUpdater()
   const writeConfig = createKeyGatewayConfigWriter({ paths: files, nativeUpdater: updater })
 
   function platformUpdater(): ConfigUpdater {
-    // The one for Linux refuses every other platform.
     if (platform !== 'win32') return updatePrivateGatewayConfig
     return createNodePrivateConfigUpdater({ root, platform, execFile: aclExecFile })
   }
@@ -65,6 +65,7 @@ export function createGatewayConfigLauncher({
   async function write(input: LauncherInput): Promise<void> {
     const app = input?.app
     if (!isConnectable(app)) throw new ConfigError('app_not_supported')
+    if (!canUpdate) throw new ConfigError('native_private_config_backend_required')
     const file = files[app]
     const folder = dirname(file)
     if (app === 'codex') assertNoLegacyBlock(readOwnSettings(join(folder, 'config.toml'), fs))

@@ -3,6 +3,8 @@
  *
  * They speak in lines of JSON, one question and one answer at a time: `read`, then `replace`, which only prepares the
  * change, and `confirm`, which makes it. If the program loses its input before that, the file stays as it was.
+ *
+ * There is no such program yet. Until there is one for macOS, no app can be connected there.
  */
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'

@@ -50,7 +50,7 @@ export function createAsyncGatewayBudgetLedger({
     transact,
     maxPending,
     read,
-    // What an operation has made is held to the same rules, and the store gets a copy.
+    // What an operation has made is held to the same rules.
     write: (rows) => [...read(rows.values()).values()],
     failure: (reason) => new LedgerError(`budget_${reason}`),
   })

@@ -27,13 +27,27 @@ export type BudgetRoom = ReturnType<typeof createBudgetRoom>
 const TICKET_DAYS = 31
 const DAY_MS = 86_400_000
 
+/** How long each row is in the file. */
+const lengths = new WeakMap<BudgetRow, number>()
+
+function lengthOf(row: BudgetRow): number {
+  // All their texts are ASCII.
+  const length = lengths.get(row) ?? JSON.stringify(row).length
+  lengths.set(row, length)
+  return length
+}
+
 export function createBudgetRoom({ maxRows, maxOperations, maxTotalOperations, maxBytes }: BudgetBounds) {
   /** Whether all rows together are within the bounds. */
   function fits(rows: BudgetRows): boolean {
-    const all = [...rows.values()]
-    const operations = all.reduce((sum, row) => sum + row.operations.length, 0)
-    // All their texts are ASCII.
-    return all.length <= maxRows && operations <= maxTotalOperations && JSON.stringify(all).length <= maxBytes
+    let operations = 0
+    // The brackets around them, and a comma between any two.
+    let length = 1 + Math.max(1, rows.size)
+    for (const row of rows.values()) {
+      operations += row.operations.length
+      length += lengthOf(row)
+    }
+    return rows.size <= maxRows && operations <= maxTotalOperations && length <= maxBytes
   }
 
   function isWithinBounds(rows: BudgetRows): boolean {

@@ -82,7 +82,7 @@ export function isDay(value: unknown): value is string {
 }
 
 export function isOperationOf(day: string, value: unknown): value is string {
-  return typeof value === 'string' && value.startsWith(`${day}:`) && OPERATION.test(value)
+  return typeof value === 'string' && value.startsWith(day) && OPERATION.test(value)
 }
 
 /** Whether a value can be a cap, in calls or in cents. */
@@ -112,16 +112,26 @@ export function keyOf(row: BudgetRow): string {
   return JSON.stringify(row.app === 'cloud' ? [row.ownerId, row.app, row.ticketId, row.scope] : [row.ownerId, row.app])
 }
 
+/** Rows that were checked already. They never change, and a full file has thousands of calls. */
+const sound = new WeakSet<object>()
+
 /** Returns the rows in order and built afresh. Throws when one breaks a rule: a damaged budget must not pass for an empty one. */
 export function readBudget(stored: Iterable<unknown>): BudgetRows {
   const rows = Array.from(stored, (value) => {
-    const row = cloudRow(value) ?? usdRow(value) ?? requestRow(value)
+    const row = soundRow(value)
     if (!row) throw new Error('a damaged budget')
     return [keyOf(row), row] as const
   })
   const budget = new Map(rows.sort(([one], [other]) => (one < other ? -1 : 1)))
   if (budget.size < rows.length) throw new Error('a damaged budget')
   return budget
+}
+
+function soundRow(value: unknown): BudgetRow | null {
+  if (sound.has(value as object)) return value as BudgetRow
+  const row = cloudRow(value) ?? usdRow(value) ?? requestRow(value)
+  if (row) sound.add(row)
+  return row
 }
 
 function requestRow(value: unknown): RequestRow | null {

@@ -12,12 +12,15 @@ export interface CallPlace {
   /** Aborted when the call has to end. */
   signal: AbortSignal
   abort(): void
+  /** Says that the call has been counted. */
+  begin(): void
   leave(): void
 }
 
 interface Call {
   connectionId: string
   ending: AbortController
+  hasBegun: boolean
 }
 
 const MAX_CALLS = 16
@@ -51,11 +54,14 @@ export function createCallsUnderWay() {
   }
 
   function place(connectionId: string): CallPlace {
-    const call = { connectionId, ending: new AbortController() }
+    const call: Call = { connectionId, ending: new AbortController(), hasBegun: false }
     calls.add(call)
     return {
       signal: call.ending.signal,
       abort: () => call.ending.abort(),
+      begin() {
+        call.hasBegun = true
+      },
       leave() {
         calls.delete(call)
         placeLeft.resolve()
@@ -66,7 +72,8 @@ export function createCallsUnderWay() {
 
   return {
     enter,
-    count: (connectionId: string) => callsOf(connectionId).length,
+    has: (connectionId: string) => callsOf(connectionId).length > 0,
+    hasBegun: (connectionId: string) => callsOf(connectionId).some((call) => call.hasBegun),
     /** Ends the calls of one connection, or all of them. */
     abort(connectionId?: string) {
       for (const call of connectionId === undefined ? calls : callsOf(connectionId)) call.ending.abort()

@@ -1,7 +1,8 @@
 /** What the owner lets an app use, and what it may use a day. */
-import { isVaultId, isWithin } from '../../vault/plain-records.ts'
+import { isVaultId } from '../../vault/plain-records.ts'
 import { type GatewayApp, isGatewayApp, isKeyProvider, type KeyProvider } from '../apps-and-providers.ts'
 import type { AppCap } from '../budget/app-budget.ts'
+import { isCap } from '../budget/budget-rows.ts'
 import { fail } from '../gateway-error.ts'
 
 /** For each provider the item that has its key. */
@@ -23,8 +24,6 @@ export interface GatewayConnectionPolicy extends Omit<ConnectionPolicy, 'items'>
   dailySpendCents?: number
 }
 
-const MOST_PER_DAY = 100_000
-
 /** Checks what a connection may use, and returns it built afresh. */
 export function connectionPolicy(input: unknown): ConnectionPolicy {
   const { app, providers, items, itemId, expiresAt } = fieldsOf(input)
@@ -42,22 +41,20 @@ export function policyCap(input: unknown): AppCap {
   const { dailyRequests, dailySpendCents, dailySpend } = fieldsOf(input)
   const isMoney = dailySpendCents !== undefined
   const amount = isMoney ? dailySpendCents : dailyRequests
-  if (!isAmount(amount) || (isMoney && dailyRequests !== undefined)) throw fail(400, 'invalid_policy')
+  if (!isCap(amount) || (isMoney && dailyRequests !== undefined)) throw fail(400, 'invalid_policy')
   // An older field, whose amount could mean anything.
   if (dailySpend !== undefined && dailySpend !== null) throw fail(400, 'spend_cap_not_supported')
   return isMoney ? { kind: 'usd', cents: amount } : { kind: 'requests', limit: amount }
 }
 
 /** Returns a cap built afresh, or null: so many requests, or an object that says whether it counts requests or cents. */
-export function capOf(value: unknown): AppCap | null {
-  if (isAmount(value)) return { kind: 'requests', limit: value }
+export function givenCap(value: unknown): AppCap | null {
+  if (isCap(value)) return { kind: 'requests', limit: value }
   const { kind, cents, limit } = fieldsOf(value)
   if (Object.keys(fieldsOf(value)).length !== 2) return null
-  if (kind === 'usd' && isAmount(cents)) return { kind, cents }
-  return kind === 'requests' && isAmount(limit) ? { kind, limit } : null
+  if (kind === 'usd' && isCap(cents)) return { kind, cents }
+  return kind === 'requests' && isCap(limit) ? { kind, limit } : null
 }
-
-const isAmount = (value: unknown): value is number => isWithin(value, MOST_PER_DAY)
 
 function fieldsOf(value: unknown): Record<string, unknown> {
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}

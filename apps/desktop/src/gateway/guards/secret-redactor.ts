@@ -2,7 +2,7 @@ const MARKER = '[redacted]'
 
 /** Returns the key as it is and as it stands in an address, in base64, in hexadecimal and in a JSON text, longest first. */
 export function keyForms(saved: string): string[] {
-  // A header loses the blanks around a key, so the provider knows it without them.
+  // The provider gets it without the blanks that were pasted with it.
   const key = saved.trim() || saved
   const bytes = Buffer.from(key)
   const inJson = JSON.stringify(key).slice(1, -1)

@@ -74,6 +74,7 @@ it.each<[string, string, Answer]>([
   ['a chat with its usage and its end', '/openai/chat/completions', [{ usage: null }, chatUsage, '[DONE]']],
   ['a chat with events of no use', '/openai/chat/completions', ['null', '5', { message: 'x' }, chatUsage, '[DONE]']],
   ['a finished response', '/openai/responses', [{ type: 'response.created', response: { usage: null } }, completed]],
+  ['a response cut at its output limit', '/openai/responses', [{ ...completed, type: 'response.incomplete' }]],
   ['a message', '/anthropic/messages', [start, delta, stop]],
   ['a whole message', '/anthropic/messages', { usage: { input_tokens: 1, output_tokens: 2 } }],
 ])('can settle the charge for %s', (_what, path, answer) => {

@@ -4,9 +4,9 @@
  * A dollar cap is charged with what the answer reports only when that is beyond doubt: the answer has visibly ended, its
  * final usage was there, and nothing of it was unreadable. Otherwise all that was held for the call stays spent.
  */
-import { isWithin } from '../../vault/plain-records.ts'
 import type { ProviderTarget } from '../apps-and-providers.ts'
 import type { GatewayCallUsage } from '../call-usage.ts'
+import { isCount } from '../prices/nano-dollars.ts'
 import { keyForms } from './secret-redactor.ts'
 import { MAX_BODY } from './strict-json.ts'
 
@@ -30,6 +30,8 @@ export type UsageFields = { [name in (typeof USAGE_FIELDS)[number][0]]?: number 
 
 /** Anthropic's charge can't be known from an answer that leaves these out, but null counts as an answer. */
 const NULLABLE = ['cache_creation_input_tokens', 'cache_read_input_tokens']
+/** An answer that is cut at its output limit ends with the second. */
+const ENDS_OF_RESPONSE: readonly unknown[] = ['response.completed', 'response.incomplete']
 const MODEL = /^[A-Za-z0-9][\w.:/-]{0,99}$/
 
 /** A provider's event, or its whole answer. Whatever is read of it may be missing, or something else. */
@@ -105,7 +107,7 @@ export function createUsageMeter(
   function isLast(event: ProviderEvent | null): boolean {
     if (!isEventStream) return true
     if (provider === 'anthropic') return event?.type === 'message_stop'
-    return route === 'responses' && event?.type === 'response.completed'
+    return route === 'responses' && ENDS_OF_RESPONSE.includes(event?.type)
   }
 
   /** Returns how much the model has written, if the event is the one that says so for the whole answer. */
@@ -113,7 +115,7 @@ export function createUsageMeter(
     if (!isEventStream) return event?.usage?.output_tokens ?? event?.usage?.completion_tokens
     // The first event has a provisional count.
     if (provider === 'anthropic') return hasStarted && event?.type === 'message_delta' && event.usage?.output_tokens
-    if (route === 'responses') return event?.type === 'response.completed' && event.response?.usage?.output_tokens
+    if (route === 'responses') return isLast(event) && event?.response?.usage?.output_tokens
     return event?.usage?.completion_tokens
   }
 
@@ -174,5 +176,4 @@ export function createUsageMeter(
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-const isCount = (value: unknown): value is number => isWithin(value, Number.MAX_SAFE_INTEGER, 0)
 const isCost = (value: unknown): value is number => Number.isFinite(value) && Number(value) >= 0

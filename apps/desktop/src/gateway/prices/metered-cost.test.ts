@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { meteredCost, type TokenCounts } from './metered-cost.ts'
+import type { UsageFields } from '../guards/usage-meter.ts'
+import { meteredCost } from './metered-cost.ts'
 import { quoteCloudRequest } from './openrouter-costs.ts'
 import type { CallToPrice, Quote } from './request-bound.ts'
 
@@ -23,7 +24,7 @@ const cached = { ...used, cache_read_input_tokens: 2000, cache_creation_input_to
 const chatted = { prompt_tokens: 10_000, prompt_cached_tokens: 4000, completion_tokens: 1000 }
 const responded = { input_tokens: 10_000, input_cached_tokens: 4000, output_tokens: 1000 }
 
-it.each<[string, Quote, TokenCounts, number]>([
+it.each<[string, Quote, UsageFields, number]>([
   ['input and output', opus, { ...used, ...noCache }, 17_500_000],
   ['a cache kept for an unknown time', opus, cached, 48_500_000],
   [
@@ -54,7 +55,7 @@ it.each<[string, Quote, TokenCounts, number]>([
   expect(meteredCost(quote, counts)).toBe(cost)
 })
 
-it.each<[string, Quote | null, TokenCounts | null]>([
+it.each<[string, Quote | null, UsageFields | null]>([
   ['without a quote', null, cached],
   ['without counts', opus, null],
   ['that says nothing of the cache', opus, used],

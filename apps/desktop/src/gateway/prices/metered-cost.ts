@@ -1,24 +1,10 @@
+import type { UsageFields } from '../guards/usage-meter.ts'
 import { isCount, nanos } from './nano-dollars.ts'
 import { type AnthropicPrice, anthropicRates, OPENAI_MAX_INPUT, type OpenAiPrice } from './price-tables.ts'
 import type { Quote } from './request-bound.ts'
 
-/** The tokens that a provider has counted, under the names that the usage meter gives them. */
-export interface TokenCounts {
-  input_tokens?: number | null
-  output_tokens?: number | null
-  prompt_tokens?: number | null
-  completion_tokens?: number | null
-  /** Null where the provider itself has said null. */
-  cache_creation_input_tokens?: number | null
-  cache_read_input_tokens?: number | null
-  ephemeral_5m_input_tokens?: number | null
-  ephemeral_1h_input_tokens?: number | null
-  prompt_cached_tokens?: number | null
-  input_cached_tokens?: number | null
-}
-
 /** What a call has cost in nano-dollars, or null if the counts don't tell. */
-export function meteredCost(quote: Quote | null | undefined, counts: TokenCounts | null | undefined): number | null {
+export function meteredCost(quote: Quote | null | undefined, counts: UsageFields | null | undefined): number | null {
   if (!quote || !counts) return null
   if (quote.provider === 'anthropic') return anthropicCost(quote.price, quote.geo, counts)
   if (quote.provider === 'openai') return openaiCost(quote.price, openaiCounts(quote.route, counts))
@@ -26,7 +12,7 @@ export function meteredCost(quote: Quote | null | undefined, counts: TokenCounts
   return null
 }
 
-function anthropicCost(price: AnthropicPrice, geo: boolean, counts: TokenCounts): number | null {
+function anthropicCost(price: AnthropicPrice, geo: boolean, counts: UsageFields): number | null {
   const { input_tokens: input, output_tokens: output } = counts
   const { ephemeral_5m_input_tokens: for5m = 0, ephemeral_1h_input_tokens: for1h = 0 } = counts
   // An answer without these two may still have used the cache.
@@ -53,7 +39,7 @@ function anthropicCost(price: AnthropicPrice, geo: boolean, counts: TokenCounts)
 const zeroIfNull = (count: number | null | undefined) => (count === null ? 0 : count)
 
 /** OpenAI's two routes have other names for the same counts. */
-function openaiCounts(route: string, counts: TokenCounts) {
+function openaiCounts(route: string, counts: UsageFields) {
   return route === 'chat/completions'
     ? { input: counts.prompt_tokens, cached: counts.prompt_cached_tokens, output: counts.completion_tokens }
     : { input: counts.input_tokens, cached: counts.input_cached_tokens, output: counts.output_tokens }

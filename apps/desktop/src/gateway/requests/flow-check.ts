@@ -13,7 +13,8 @@ export interface FlowPolicySettings {
   revision: number
 }
 
-const NOTHING_CHECKED: FlowPolicySettings = Object.freeze({ strict: false, allowedProviders: [], revision: 0 })
+/** What holds for a connection until its owner has decided something. */
+export const NOTHING_CHECKED: FlowPolicySettings = Object.freeze({ strict: false, allowedProviders: [], revision: 0 })
 
 /** Returns the settings of a connection, or null when they can't be trusted. */
 export function readFlowPolicy(

@@ -1,5 +1,7 @@
 import { once } from 'node:events'
+import type { IncomingMessage } from 'node:http'
 import { connect } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createGatewayListener, type GatewayRequest } from './gateway-listener.ts'
 
@@ -29,4 +31,17 @@ it('ends the connection of a caller that never reads its answer', async () => {
   }, 100)
   caller.write(REQUEST)
   await closed.promise
+})
+
+it('takes in little of a body that comes byte by byte before anybody reads it', async () => {
+  const arrived = Promise.withResolvers<IncomingMessage>()
+  const caller = await aCaller(async ({ request }) => {
+    arrived.resolve(request)
+  })
+  caller.on('error', () => {})
+  caller.write(`POST / HTTP/1.1\r\nhost: here\r\ntransfer-encoding: chunked\r\n\r\n${'1\r\na\r\n'.repeat(2 ** 18)}`)
+  const request = await arrived.promise
+  await expect.poll(() => request.readableLength).toBeGreaterThan(4096)
+  await wait(50)
+  expect(request.readableLength).toBeLessThan(2 ** 15)
 })

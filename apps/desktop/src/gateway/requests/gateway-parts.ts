@@ -1,6 +1,6 @@
 /** What requests need of the gateway. */
 import type { MainGatewayVault } from '../../vault/session/main-gateway-vault.ts'
-import type { AuditTrail } from '../audit-trail.ts'
+import type { AuditTrail } from '../audit/audit-trail.ts'
 import type { GatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import type { CallsUnderWay } from '../connections/calls-under-way.ts'
 import type { Connections, GatewayConnection } from '../connections/connections.ts'

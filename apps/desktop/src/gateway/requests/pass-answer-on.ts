@@ -38,7 +38,8 @@ export async function passAnswerOn(
     'cache-control': 'no-store',
     'x-content-type-options': 'nosniff',
   })
-  response.flushHeaders()
+  // The first words of a stream may take a while.
+  if (isStream) response.flushHeaders()
 
   const redactor = createSecretRedactor(key)
   const meter = createUsageMeter(key, usage, isStream, target)

@@ -12,7 +12,8 @@ import type { CallPlace } from '../connections/calls-under-way.ts'
 import { rememberOperation } from '../connections/connections.ts'
 import { fail } from '../gateway-error.ts'
 import { pinnedTarget } from '../guards/pinned-target.ts'
-import { meteredCost, type TokenCounts } from '../prices/metered-cost.ts'
+import type { UsageFields } from '../guards/usage-meter.ts'
+import { meteredCost } from '../prices/metered-cost.ts'
 import { utcDay } from '../utc-day.ts'
 import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './check-call.ts'
 import { mayFlow, readFlowPolicy } from './flow-check.ts'
@@ -44,11 +45,13 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
     await makeCall(await checkBody(allowed, gateway), place, gateway)
     status = incoming.response.statusCode
   } catch (error) {
-    // The app has left before anything happened.
-    if (!place && incoming.response.destroyed) return
+    const hasLeft = incoming.response.destroyed
+    // Nothing has happened yet.
+    if (hasLeft && !place) return
     // The provider may still be sending.
     place?.abort()
-    status = refuse(incoming, error)
+    // A call that its app gives up breaks off like one whose provider fails.
+    status = refuse(incoming, hasLeft ? fail(423, 'gateway_interrupted') : error)
   }
   await gateway.audit.add(entryOf(call, status, gateway))
   place?.leave()
@@ -68,12 +71,13 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
   response.once('close', place.abort)
   try {
     const operation = await reserve(call, gateway)
-    let spentNanos: number | null = null
+    place.begin()
+    let cost: number | null = null
     try {
       const counts = await lendKey(call, place, gateway)
-      spentNanos = await settle(operation, call, counts, gateway)
+      cost = await settle(operation, call, counts, gateway)
     } finally {
-      const cost = spentNanos
+      // Whatever the provider has said of a price is in other units.
       if (bound) Object.assign(usage, { reason: cost === null ? 'spend_unsettled' : 'spend_settled', cost })
     }
   } finally {
@@ -100,7 +104,7 @@ async function reserve(
     const isCapReached = reserved.reason === 'spend_cap_reached'
     // A repeated call only gets on if the owner has just changed the cap, or once the app's other calls have ended: they hold
     // more than they will cost.
-    const mayGetOn = isCapReached ? calls.count(connection.id) > 1 : CAP_CHANGED.includes(reserved.reason)
+    const mayGetOn = isCapReached ? calls.hasBegun(connection.id) : CAP_CHANGED.includes(reserved.reason)
     if (mayGetOn) askToWait(response)
     else forbidRetry(response)
     throw isCapReached ? refuseFor(429, 'spend_cap_reached', usage) : fail(429, 'budget_refused')
@@ -111,7 +115,7 @@ async function reserve(
 }
 
 /** Lends the key for this one call, and returns what the provider has counted if that can be relied on. */
-async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<TokenCounts | null> {
+async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<UsageFields | null> {
   const { connection, target, body, policy, usage } = call
   const { signal } = place
   function assertGoing() {
@@ -148,7 +152,7 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
 async function settle(
   operation: Awaited<ReturnType<typeof reserve>>,
   { bound }: CheckedCall,
-  counts: TokenCounts | null,
+  counts: UsageFields | null,
   { budgetLedger }: GatewayParts,
 ): Promise<number | null> {
   const actualNanos = bound && meteredCost(bound.quote, counts)

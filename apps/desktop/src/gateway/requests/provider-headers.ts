@@ -12,8 +12,10 @@ export function providerHeaders(key: ApiSecret, { target, wantsStream }: Checked
     // The key couldn't be found in a compressed answer.
     'accept-encoding': 'identity',
   }
-  if (target.provider !== 'anthropic') return { ...headers, authorization: `Bearer ${key.secret}` }
-  return { ...headers, 'x-api-key': key.secret, 'anthropic-version': '2023-06-01' }
+  // Blanks may have been pasted with it. One before the key would stay behind "Bearer".
+  const secret = key.secret.trim()
+  if (target.provider !== 'anthropic') return { ...headers, authorization: `Bearer ${secret}` }
+  return { ...headers, 'x-api-key': secret, 'anthropic-version': '2023-06-01' }
 }
 
 function assertFits(key: ApiSecret, target: CheckedCall['target']) {

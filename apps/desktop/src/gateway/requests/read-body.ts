@@ -3,9 +3,10 @@ import { finished } from 'node:stream/promises'
 
 /** Reads a whole body, or throws `tooLarge()` as soon as it is longer. The rest is left to whoever answers. */
 export async function readBody(request: IncomingMessage, maxBytes: number, tooLarge: () => Error) {
-  if (Number(request.headers['content-length']) > maxBytes) throw tooLarge()
+  const { 'content-length': declared = maxBytes } = request.headers
+  if (Number(declared) > maxBytes) throw tooLarge()
   // A body may come byte by byte, and kept like that, each of them would take half a kilobyte.
-  const body = Buffer.allocUnsafe(maxBytes)
+  const body = Buffer.allocUnsafe(Number(declared))
   let length = 0
   // The end of this loop mustn't end the connection: the app still has to read why it is refused.
   for await (const chunk of request.iterator({ destroyOnReturn: false })) {

@@ -58,15 +58,14 @@ function usageOf(connection: AppRequest['connection'], asked: string[], { budget
   const used = budgetLedger.used(ownerId, app, day)
   const most = cap.kind === 'usd' ? cap.cents * NANOS_PER_CENT : cap.limit
 
-  const own = new Set(operationsOf(connection, day))
   const operations = [...budgetLedger.operations(ownerId, app, day)].map((operation) =>
     typeof operation === 'string' ? { id: operation, reservedNanos: null, settled: true } : operation,
   )
   const known = new Map(operations.map((operation) => [operation.id, operation]))
-  const answered = [...own]
-    .reverse()
+  const answered = operationsOf(connection, day)
+    .filter((id) => asked.length === 0 || asked.includes(id))
+    .toReversed()
     .flatMap((id) => known.get(id) ?? [])
-    .filter(({ id }) => asked.length === 0 || asked.includes(id))
     .slice(0, MAX_ANSWERED)
     .map(({ id, reservedNanos, settled }) => ({ id, chargedNanos: reservedNanos, settled }))
   return { day, cap, used, remaining: Math.max(0, most - used), operations: answered }

@@ -9,6 +9,11 @@ import { aLendingVault } from './a-lending-vault.ts'
 import { aProvider, upstreamTo } from './a-provider.ts'
 
 export const CHAT = { model: 'gpt-5', messages: [{ role: 'user', content: 'Hello' }] }
+export const CHAT_ROUTE = '/openai/chat/completions'
+export const MESSAGES = '/anthropic/messages'
+export const TO_CLAUDE = { ...CHAT, model: 'claude-opus-5', max_tokens: 1000 }
+/** A connection with every provider. */
+export const ALL = { providers: ['openai', 'anthropic', 'openrouter'] } as const
 const A_WEEK_MS = 7 * 24 * 60 * 60 * 1000
 
 /** A ledger's rows in memory. A disk would take some milliseconds for each change. */
@@ -19,6 +24,20 @@ export function rowsInMemory({ writeMs = 0 } = {}): Transact {
     rows = structuredClone([...transform(structuredClone(rows))])
     return { committed: true }
   }
+}
+
+/** A ledger's rows, on a disk that may be busy. */
+export function aSlowDisk() {
+  const store = rowsInMemory()
+  let free = Promise.resolve()
+  const transact: Transact = (transform) => free.then(() => store(transform))
+  /** Writes nothing more until the returned function is called. */
+  function holdUp() {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    free = promise
+    return resolve
+  }
+  return { transact, holdUp }
 }
 
 /** A gateway that listens, with an app connected to it, and stand-ins for the providers behind it. */

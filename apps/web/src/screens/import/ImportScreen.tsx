@@ -1,4 +1,5 @@
 import { itemCount } from '@orvane-tavra/tavra-ui'
+import { bringIntoSight } from '../../lib/bring-into-sight.ts'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { type OnUnsavedChange, useUnsaved } from '../../ui/use-unsaved.ts'
 import { DropZone } from './DropZone.tsx'
@@ -46,6 +47,7 @@ function Outcome({ state, start, goOn, save, onViewItems }: OutcomeProps) {
   if (state.step === 'idle' || state.step === 'busy') return null
   const found = 'found' in state ? state.found : null
   return (
+    // On a small screen, what follows the file chooser would stay out of sight.
     <div ref={bringIntoSight} className="group">
       {state.step === 'failed' && (
         <div className="banner banner-danger" role="alert">
@@ -76,9 +78,4 @@ function Outcome({ state, start, goOn, save, onViewItems }: OutcomeProps) {
       )}
     </div>
   )
-}
-
-/** On a small screen, what follows the file chooser would stay out of sight. */
-function bringIntoSight(outcome: HTMLElement | null) {
-  outcome?.scrollIntoView({ block: 'nearest' })
 }

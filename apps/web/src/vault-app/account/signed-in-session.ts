@@ -1,13 +1,16 @@
 import type { IssuedSession, TwoStepChallenge } from '@orvane-tavra/web-core/accounts'
-import { rememberLastEmail } from '../../lib/last-email.ts'
+import { readLastEmail, rememberLastEmail } from '../../lib/last-email.ts'
 import { type App, update } from '../app.ts'
 
 /** Replaces the session with the server by a new one. `email` is what the person typed. */
 export function storeSignedInSession(app: App, session: IssuedSession, email: string): void {
   const { sessionToken: token, accountId: userId } = session
+  const address = email.trim().toLowerCase()
   endServerSession(app, app.api.token)
   Object.assign(app.api, { token, userId })
-  update(app, { account: { accountId: userId, email: email.trim().toLowerCase() } })
+  update(app, { account: { accountId: userId, email: address } })
+  // After a lock without a sign-out, the desktop still shows the AI apps of whoever was here before.
+  if (readLastEmail().toLowerCase() !== address) app.desktop?.keys?.signOut?.().catch(() => {})
   rememberLastEmail(email.trim())
 }
 

@@ -2,6 +2,8 @@ import { useState } from 'react'
 import { AgentsScreen } from '../../screens/agents/console/AgentsScreen.tsx'
 import type { PanelProps } from '../open-vault/panel-props.ts'
 import { openPanel, setUnsaved } from '../open-vault/selection.ts'
+import { createKeyFlows } from '../shield/create-key-flows.ts'
+import { openShieldGateway } from '../shield/open-shield-gateway.ts'
 import { isLocalVault } from '../state.ts'
 import { refreshPendingCounts } from '../sync/refresh-pending-counts.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
@@ -11,6 +13,8 @@ import { flagItemsTouchedByAgents } from './flag-items-touched-by-agents.ts'
 
 export function AgentsPanel({ app, state, view }: PanelProps) {
   const [calls] = useState(() => agentCalls(app))
+  const [gateway] = useState(() => openShieldGateway(app))
+  const [keyFlows] = useState(() => createKeyFlows(app, gateway))
   return (
     <AgentsScreen
       logins={{
@@ -26,6 +30,11 @@ export function AgentsPanel({ app, state, view }: PanelProps) {
         onRefreshItems: async () => (await refreshVault(app)).decrypted,
         onFlagForRotation: (touched) => flagItemsTouchedByAgents(app, touched),
         onOpenItem: (itemId) => openPanel(app, itemId),
+      }}
+      shield={{
+        gateway,
+        items: view.userItems,
+        keyFlows,
       }}
       onUnsavedChange={(isUnsaved) => setUnsaved(app, isUnsaved)}
     />

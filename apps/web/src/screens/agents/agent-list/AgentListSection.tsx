@@ -26,6 +26,7 @@ interface AgentListSectionProps extends Pick<AgentOverview, 'agentIds' | 'instal
   toRotate: SecretsToRotate | null
   onOpenAgent: (agentId: string, agentUid?: string) => void
   onOpenItem: (itemId: string) => void
+  onOpenShield?: () => void
   onGiveAccess: () => void
 }
 
@@ -53,7 +54,7 @@ export function AgentListSection(props: AgentListSectionProps) {
         </section>
       )}
       <div className="group">
-        <ConnectAgentCard calls={props.calls} />
+        <ConnectAgentCard calls={props.calls} onOpenShield={props.onOpenShield} />
         <p className="note">
           An agent running as your computer user can read another local agent’s token. Only connect local agents you
           trust, and revoke a token you no longer need.

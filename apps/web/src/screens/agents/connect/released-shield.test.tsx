@@ -1,6 +1,8 @@
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { aGateway } from '../../shield/test/shield-records.ts'
+import { AgentsScreen } from '../console/AgentsScreen.tsx'
 import { agentCalls } from '../test/agent-records.ts'
 import { ConnectAgentCard } from './ConnectAgentCard.tsx'
 
@@ -45,4 +47,24 @@ it.each([
   if ('href' in action) return expect.element(way).toHaveAttribute('href', action.href)
   await way.click()
   expect(onOpenShield).toHaveBeenCalledOnce()
+})
+
+it('opens Shield from among the logins, and leads back only from there', async () => {
+  shield.action = { label: 'Open Shield', section: 'shield' }
+  const logins = {
+    ...{ calls, accountsMode: true, items: [], deletedItemIds: [], personalVault: null, waitingQuestions: 0 },
+    ...{ requestDrafts: new Map(), onChanged() {}, onOpenItem() {}, onRefreshItems: async () => [] },
+    onFlagForRotation: async () => ({ flagged: [], skipped: [] }),
+  }
+  await render(<AgentsScreen logins={logins} shield={{ gateway: aGateway(), items: [] }} />)
+  const back = page.getByRole('button', { name: 'Back', exact: true })
+  await page.getByRole('radio', { name: 'Codex' }).click()
+  await page.getByRole('button', { name: 'Open Shield' }).click()
+  await expect.element(page.getByRole('tab', { name: 'Status' })).toBeVisible()
+  await back.click()
+  await expect.element(page.getByRole('heading', { name: 'Connect an agent' })).toBeVisible()
+
+  await page.getByRole('radio', { name: 'Shield' }).click()
+  await expect.element(page.getByRole('tab', { name: 'Status' })).toBeVisible()
+  await expect.element(back).not.toBeInTheDocument()
 })

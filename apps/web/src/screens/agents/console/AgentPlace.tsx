@@ -22,6 +22,7 @@ interface AgentPlaceProps
     | 'connectionUnknown'
     | 'onPickInstall'
     | 'onSaved'
+    | 'onOpenShield'
     | 'onBack'
     | 'onUnsavedChange'
   > {

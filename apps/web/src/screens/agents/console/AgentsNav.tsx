@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react'
+import { bringIntoSight } from '../../../lib/bring-into-sight.ts'
 import { openTabByKey } from '../../../ui/open-tab-by-key.ts'
 import type { OnUnsavedChange } from '../../../ui/use-unsaved.ts'
-import type { AgentOverview } from './agent-overview.ts'
-import { AGENT_SECTIONS, type AgentSectionId } from './agent-sections.tsx'
 
 /** What each half of the agents panel gets. */
 export interface HalfProps {
@@ -26,47 +25,49 @@ export function AgentsNav({ halfSwitch, children }: AgentsNavProps) {
   )
 }
 
-interface AgentTabListProps {
-  /** Until it is loaded, nothing is said of how much there is. */
-  overview: AgentOverview & { isLoaded: boolean }
-  selected: AgentSectionId
-  /** The id of the element that holds the open section. */
+interface AgentsTabsProps<Id extends string> {
+  /** Read out when the keyboard arrives. */
+  name: string
+  tabs: readonly {
+    id: Id
+    label: ReactNode
+    /** Something behind the tab waits for the owner, who has to see the tab then. */
+    isWaiting?: boolean
+  }[]
+  /** Null where the open page belongs to no tab. */
+  selected: Id | null
+  /** The id of the element that holds the open page. */
   panelId: string
-  onSelect: (section: AgentSectionId) => void
+  onOpen: (id: Id) => void
 }
 
-export function AgentTabList({ overview, selected, panelId, onSelect }: AgentTabListProps) {
+/** The sections of one half. On a phone they are one line to push along. */
+export function AgentsTabs<Id extends string>({ name, tabs, selected, panelId, onOpen }: AgentsTabsProps<Id>) {
+  // The keyboard gets to the tabs also from a page that belongs to none.
+  const stop = selected ?? tabs[0]?.id
   return (
-    <div className="agents-tabs" role="tablist" aria-label="Agent access sections" onKeyDown={openTabByKey}>
-      {AGENT_SECTIONS.map(({ id, label, countIn, note }, index) => {
-        const count = countIn?.(overview) ?? 0
+    <div className="agents-tabs" role="tablist" aria-label={name} onKeyDown={openTabByKey}>
+      {tabs.map(({ id, label, isWaiting }) => {
         const isSelected = id === selected
         return (
           <button
             key={id}
-            // On a phone the tabs are one line to push along.
             ref={isSelected ? bringIntoSight : undefined}
             type="button"
             role="tab"
             className="menu-row"
             aria-selected={isSelected}
-            data-waiting={(id === 'approvals' && count > 0) || undefined}
             aria-controls={isSelected ? panelId : undefined}
-            tabIndex={isSelected ? 0 : -1}
-            onClick={() => onSelect(id)}
+            data-waiting={isWaiting || undefined}
+            tabIndex={id === stop ? 0 : -1}
+            // The browser leaves a tab where it is as long as a part of it can be seen.
+            onFocus={({ currentTarget }) => bringIntoSight(currentTarget)}
+            onClick={() => onOpen(id)}
           >
-            {note && <span className="agents-step roomy">{index + 1}</span>}{' '}
-            <span>
-              {label} {note && <small className="roomy">{overview.isLoaded ? note(count) : '…'}</small>}
-            </span>{' '}
-            {count > 0 && <span className={id === 'approvals' ? 'tag tag-warn' : 'tag'}>{count}</span>}
+            {label}
           </button>
         )
       })}
     </div>
   )
-}
-
-function bringIntoSight(tab: HTMLElement | null) {
-  tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
+import { aGateway } from '../../shield/test/shield-records.ts'
 import type { GrantDraft } from '../questions/access-request.ts'
 import {
   AGENT,
@@ -41,6 +42,7 @@ function Console({
   onRefreshItems = async () => [RAIL],
   onFlagForRotation = flagAll,
   onOpenItem = vi.fn(),
+  gateway = aGateway(undefined, { available: false }),
 }) {
   return (
     <AgentsScreen
@@ -57,6 +59,7 @@ function Console({
         onFlagForRotation,
         onOpenItem,
       }}
+      shield={{ gateway, items: [] }}
     />
   )
 }

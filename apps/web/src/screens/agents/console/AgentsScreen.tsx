@@ -1,84 +1,85 @@
 // Before the styles of the sections, which change some of these rules.
 import '../../../questions.css'
 import '../agents.css'
-import { type ReactNode, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
-import { AgentsNav, type HalfProps } from './AgentsNav.tsx'
+import { ShieldScreen, type ShieldScreenProps } from '../../shield/shell/ShieldScreen.tsx'
+import type { HalfProps } from './AgentsNav.tsx'
 import { LoginsHalf, type LoginsHalfProps } from './LoginsHalf.tsx'
 import { UnsavedQuestion } from './UnsavedQuestion.tsx'
 import { SECTION_EVENT } from './use-console-place.ts'
 
 interface AgentsScreenProps extends Pick<HalfProps, 'onUnsavedChange'> {
   /** What only the half about logins needs. */
-  logins: Omit<LoginsHalfProps, keyof HalfProps>
+  logins: Omit<LoginsHalfProps, keyof HalfProps | 'onOpenShield'>
+  /** What only Shield needs. */
+  shield: Pick<ShieldScreenProps, 'gateway' | 'items' | 'keyFlows'>
 }
 
-/** The halves of the panel. Each reads what it shows by itself, once it is there. */
 const HALVES = [
-  { value: 'logins', label: 'Logins', draw: (half, { logins }) => <LoginsHalf {...half} {...logins} /> },
-  { value: 'shield', label: 'Shield', draw: (half) => <ShieldToCome {...half} /> },
-] as const satisfies readonly {
-  value: string
-  label: string
-  draw: (half: HalfProps, own: Pick<AgentsScreenProps, 'logins'>) => ReactNode
-}[]
+  { value: 'logins', label: 'Logins' },
+  { value: 'shield', label: 'Shield' },
+] as const
 
-type HalfId = (typeof HALVES)[number]['value']
+interface Place {
+  half: (typeof HALVES)[number]['value']
+  /** The owner has come to Shield by a button among the logins, and may go back there. */
+  isVisit?: boolean
+}
 
-/** The agents panel: who may use the vault's logins, or Shield, which looks after keys for AI. */
-export function AgentsScreen({ onUnsavedChange, ...own }: AgentsScreenProps) {
-  const [shown, setShown] = useState<HalfId>('logins')
+/**
+ * The agents panel: who may use the vault's logins, or Shield, which looks after keys for AI. Each half reads what it shows by
+ * itself, once it is there.
+ */
+export function AgentsScreen({ logins, shield, onUnsavedChange }: AgentsScreenProps) {
+  const [{ half, isVisit }, setPlace] = useState<Place>({ half: 'logins' })
   const [isSwitched, setSwitched] = useState(false)
   const [isUnsaved, setUnsaved] = useState(false)
-  const [leavingFor, setLeavingFor] = useState<HalfId | null>(null)
+  const [leavingFor, setLeavingFor] = useState<Place | null>(null)
 
   // The sections that other parts of the app open are those of the logins.
   useEffect(() => {
-    const showLogins = () => setShown('logins')
+    const showLogins = () => setPlace({ half: 'logins' })
     window.addEventListener(SECTION_EVENT, showLogins)
     return () => window.removeEventListener(SECTION_EVENT, showLogins)
   }, [])
 
-  function show(chosen: HalfId) {
-    setShown(chosen)
+  function show(place: Place) {
+    setPlace(place)
     setSwitched(true)
     setLeavingFor(null)
   }
+  const go = (place: Place) => (isUnsaved ? setLeavingFor(place) : show(place))
+  const showLogins = () => go({ half: 'logins' })
 
   const halfSwitch = (
     // Each half draws the switch anew, and the keyboard stays in it.
     <div ref={isSwitched ? focusChosen : undefined}>
-      <ChoiceGroup
-        label="Agents"
-        options={HALVES}
-        value={shown}
-        onPick={(chosen) => (isUnsaved ? setLeavingFor(chosen) : show(chosen))}
-      />
+      <ChoiceGroup label="Agents" options={HALVES} value={half} onPick={(half) => go({ half })} />
     </div>
   )
-  const half: HalfProps = {
-    halfSwitch,
-    onUnsavedChange(news) {
-      setUnsaved(news)
-      onUnsavedChange?.(news)
-    },
-  }
   return (
     <>
-      {HALVES.find(({ value }) => value === shown)!.draw(half, own)}
+      {half === 'logins' ? (
+        <LoginsHalf
+          {...logins}
+          halfSwitch={halfSwitch}
+          onOpenShield={shield.gateway.available ? () => go({ half: 'shield', isVisit: true }) : undefined}
+          onUnsavedChange={(news) => {
+            setUnsaved(news)
+            onUnsavedChange?.(news)
+          }}
+        />
+      ) : (
+        <ShieldScreen
+          {...shield}
+          switcher={halfSwitch}
+          onNotNow={showLogins}
+          onBack={isVisit ? showLogins : undefined}
+        />
+      )}
       {leavingFor && <UnsavedQuestion onStay={() => setLeavingFor(null)} onLeave={() => show(leavingFor)} />}
     </>
-  )
-}
-
-function ShieldToCome({ halfSwitch }: Pick<HalfProps, 'halfSwitch'>) {
-  return (
-    <div className="sections">
-      <AgentsNav halfSwitch={halfSwitch} />
-      <div className="stack agents">
-        <p className="quiet">Shield is coming shortly.</p>
-      </div>
-    </div>
   )
 }
 

@@ -5,6 +5,7 @@ import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { useId, useMemo, useState } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { CrashGuard, CrashNote } from '../../../ui/CrashGuard.tsx'
+import { Loading } from '../../../ui/Loading.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useToast } from '../../../ui/use-toast.ts'
 import { useUnsaved } from '../../../ui/use-unsaved.ts'
@@ -20,12 +21,13 @@ import { StopAllDialog } from '../stop-all/StopAllDialog.tsx'
 import { useStopAll } from '../stop-all/use-stop-all.ts'
 import { agentTargets } from '../targets/agent-targets.tsx'
 import { AgentPlace } from './AgentPlace.tsx'
-import { AgentsNav, AgentTabList, type HalfProps } from './AgentsNav.tsx'
+import { AgentsNav, type HalfProps } from './AgentsNav.tsx'
 import { agentOverview } from './agent-overview.ts'
 import { AGENT_SECTIONS, type SectionProps } from './agent-sections.tsx'
 import { ConsoleEnd } from './ConsoleEnd.tsx'
 import { ConsoleHeader } from './ConsoleHeader.tsx'
 import { LoadError } from './LoadError.tsx'
+import { LoginsTabs } from './LoginsTabs.tsx'
 import { ServerSight } from './ServerSight.tsx'
 import { UnsavedQuestion } from './UnsavedQuestion.tsx'
 import { useAgentActions } from './use-agent-actions.ts'
@@ -53,10 +55,12 @@ export interface LoginsHalfProps extends HalfProps {
   onRefreshItems: () => Promise<readonly DecryptedItem[]>
   onFlagForRotation: FlagForRotation
   onOpenItem: (itemId: string) => void
+  /** Absent where no desktop app answers. */
+  onOpenShield?: () => void
 }
 
 export function LoginsHalf(props: LoginsHalfProps) {
-  const { calls, accountsMode, items, requestDrafts, onOpenItem } = props
+  const { calls, accountsMode, items, requestDrafts, onOpenItem, onOpenShield } = props
   const place = useConsolePlace()
   const toast = useToast()
   const { section } = place
@@ -79,7 +83,7 @@ export function LoginsHalf(props: LoginsHalfProps) {
 
   const { label, Section } = AGENT_SECTIONS.find(({ id }) => id === section)!
   const sectionProps: SectionProps = {
-    ...{ calls, accountsMode, items, requestDrafts, targets, onOpenItem },
+    ...{ calls, accountsMode, items, requestDrafts, targets, onOpenItem, onOpenShield },
     ...{ data, tokens, now, actions, load, auditChoice, toRotate: stopAll.toRotate },
     ...overview,
     onChooseAudit: (changes) => setAuditChoice((last) => ({ ...last, ...changes })),
@@ -93,7 +97,7 @@ export function LoginsHalf(props: LoginsHalfProps) {
   }
 
   const isAgentList = section === 'access'
-  const Loading = isAgentList ? LoadingAgents : LoadingSection
+  const Waiting = isAgentList ? LoadingAgents : Loading
   // Without the agents there is nothing to do in their list. The other sections show what was read before.
   const isErrorInPlace = hasFailed && (isAgentList || !isLoaded)
 
@@ -102,11 +106,11 @@ export function LoginsHalf(props: LoginsHalfProps) {
       <MachineNames value={machineNames}>
         <div {...inSight} className="sections">
           <AgentsNav halfSwitch={props.halfSwitch}>
-            <AgentTabList
+            <LoginsTabs
               overview={overview}
               selected={section}
               panelId={panelId}
-              onSelect={(section) => place.go({ section })}
+              onOpen={(section) => place.go({ section })}
             />
           </AgentsNav>
           <div className="stack agents">
@@ -131,7 +135,7 @@ export function LoginsHalf(props: LoginsHalfProps) {
                       <CrashNote text={STOP_WORKS} label="Try again" onPress={() => void load().then(tryAgain)} />
                     )}
                   >
-                    {isLoaded ? <Section {...sectionProps} /> : <Loading />}
+                    {isLoaded ? <Section {...sectionProps} /> : <Waiting />}
                   </CrashGuard>
                 </>
               )}
@@ -163,6 +167,7 @@ export function LoginsHalf(props: LoginsHalfProps) {
               connectionUnknown={tokens.isUnknown}
               onPickInstall={(agentUid) => place.go({ agent: { ...place.agent!, agentUid } })}
               onSaved={load}
+              onOpenShield={onOpenShield}
               onBack={closeAgent}
               onUnsavedChange={place.setUnsaved}
             />
@@ -179,13 +184,5 @@ export function LoginsHalf(props: LoginsHalfProps) {
         {place.isLeaving && <UnsavedQuestion onStay={place.stay} onLeave={place.leave} />}
       </MachineNames>
     </ExposureContext>
-  )
-}
-
-function LoadingSection() {
-  return (
-    <p className="quiet" role="status">
-      Loading…
-    </p>
   )
 }

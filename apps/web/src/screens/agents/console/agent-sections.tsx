@@ -49,6 +49,8 @@ export interface SectionProps extends AgentOverview {
   onGiveAccess: () => void
   onOpenAgent: (agentId: string, agentUid?: string) => void
   onOpenItem: (itemId: string) => void
+  /** Absent where no desktop app answers. */
+  onOpenShield?: () => void
   /** Gets what there is to tell the owner after they have answered a question. */
   onDecided: (message: string) => void
   /** Gets what there is to tell the owner of something that failed. */

@@ -4,9 +4,10 @@
  * Without a ledger it is a list in memory. With one, each call becomes a durable row, and the gateway serves nobody any more
  * once a row may be missing. Nothing is written twice.
  */
-import type { GatewayAuditLedger } from './audit/audit-ledger.ts'
-import type { AuditEntry } from './call-usage.ts'
-import { fail } from './gateway-error.ts'
+
+import type { AuditEntry } from '../call-usage.ts'
+import { fail } from '../gateway-error.ts'
+import type { GatewayAuditLedger } from './audit-ledger.ts'
 
 export interface AuditStatus {
   mode: 'durable' | 'memory'

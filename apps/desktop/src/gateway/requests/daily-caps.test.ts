@@ -1,0 +1,157 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, it, vi } from 'vitest'
+import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
+import { aGateway, aSlowDisk, CHAT, CHAT_ROUTE, MESSAGES, rowsInMemory, TO_CLAUDE } from '../test/a-gateway.ts'
+import { answerAsProvider } from '../test/provider-answers.ts'
+
+const CENT = 10_000_000
+
+it.each<[string, object, object | undefined, object]>([
+  ['what it has cost', {}, undefined, { reason: 'spend_settled', cost: 800 * 5000 + 200 * 500 + 34 * 25_000 }],
+  [
+    'all that was held when the answer claims to be dearer',
+    {},
+    { tokens: { input: 10 ** 9, cached: 0, output: 1 } },
+    { reason: 'spend_unsettled', cost: null },
+  ],
+  [
+    'what a stream has cost',
+    { stream: true },
+    undefined,
+    { reason: 'spend_settled', cost: 800 * 5000 + 200 * 500 + 34 * 25_000 },
+  ],
+])('charges a dollar cap with %s', async (_what, changes, answer, row) => {
+  const { gateway, provider, connect } = await aGateway()
+  const app = await connect({ dailySpendCents: 100 })
+  provider.answer = (request, response) => answerAsProvider(request, response, answer)
+  const body = JSON.stringify({ ...TO_CLAUDE, ...changes })
+  const sent = await app.send(MESSAGES, body)
+  await sent.text()
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 200, ...row }]))
+  const held = (body.length + 16_000) * 10_000 + 1000 * 25_000
+  const { spentTodayNanos } = gateway.apps()[0] as unknown as { spentTodayNanos: number }
+  expect(spentTodayNanos).toBe((row as { cost: number | null }).cost ?? held)
+  const usage = await (await app.send('/tavra/usage', '')).json()
+  const id = sent.headers.get('x-tavra-operation')
+  const isSettled = spentTodayNanos !== held
+  expect(usage).toMatchObject({ used: spentTodayNanos, remaining: 100 * CENT - spentTodayNanos })
+  expect(usage.operations).toEqual([{ id, chargedNanos: spentTodayNanos, settled: isSettled }])
+})
+
+it.each<[string, string, object, number, { error: string; message: string }]>([
+  [
+    'without a price',
+    MESSAGES,
+    { model: 'claude-unknown' },
+    400,
+    {
+      error: 'spend_unpriced',
+      message: "Tavra can't price this request yet, so it was stopped to keep your cap safe.",
+    },
+  ],
+  [
+    'without an end',
+    MESSAGES,
+    { max_tokens: null },
+    400,
+    {
+      error: 'spend_needs_output_limit',
+      message: "The app didn't say how long a reply it wants, so Tavra can't cap its cost.",
+    },
+  ],
+  [
+    'above the cap',
+    MESSAGES,
+    { max_tokens: 100_000 },
+    429,
+    { error: 'spend_cap_reached', message: 'This app reached its daily spending cap.' },
+  ],
+])('stops a call %s before it is made', async (_what, path, changes, status, refusal) => {
+  const { gateway, provider, connect } = await aGateway()
+  const app = await connect({ dailySpendCents: 100 })
+  const answer = await app.send(path, { ...TO_CLAUDE, ...changes })
+  expect([answer.status, await answer.json()]).toEqual([status, refusal])
+  expect(provider.requests).toEqual([])
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status, reason: refusal.error, cost: null }]))
+  expect(gateway.apps()).toMatchObject([{ spentTodayNanos: 0 }])
+})
+
+it('lets an app ask again when only its other calls are in the way, which hold more than they will cost', async () => {
+  const { gateway, provider, connect } = await aGateway()
+  const app = await connect({ dailySpendCents: 30 })
+  const rest = Promise.withResolvers<void>()
+  provider.answer = async (request, response) => {
+    await rest.promise
+    await answerAsProvider(request, response)
+  }
+  const first = app.send(MESSAGES, TO_CLAUDE)
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  const refused = await app.send(MESSAGES, TO_CLAUDE)
+  expect([refused.status, refused.headers.get('retry-after')]).toEqual([429, '10'])
+  rest.resolve()
+  await (await first).text()
+  expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(200)
+  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(3))
+  const tooDear = await app.send(MESSAGES, { ...TO_CLAUDE, max_tokens: 100_000 })
+  expect([tooDear.status, tooDear.headers.get('x-should-retry')]).toEqual([429, 'false'])
+})
+
+it('tells each of several calls that its app has nothing left to spend', async () => {
+  const budgetLedger = createAsyncGatewayBudgetLedger({ transact: rowsInMemory({ writeMs: 5 }) })
+  const { connect } = await aGateway({ budgetLedger })
+  const app = await connect({ dailySpendCents: 1 })
+  const refused = await Promise.all(Array.from({ length: 4 }, () => app.send(MESSAGES, TO_CLAUDE)))
+  for (const { status, headers } of refused) {
+    expect([status, headers.get('x-should-retry'), headers.get('retry-after')]).toEqual([429, 'false', null])
+  }
+})
+
+it('asks apps not to come back once nothing can be counted any more', async () => {
+  const transact = vi.fn(rowsInMemory())
+  const { provider, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger({ transact }) })
+  const app = await connect()
+  transact.mockRejectedValueOnce(new Error('ENOSPC'))
+  for (let n = 0; n < 2; n++) {
+    const { status, headers } = await app.send(CHAT_ROUTE, CHAT)
+    expect([status, headers.get('x-should-retry')]).toEqual([502, 'false'])
+  }
+  expect(provider.requests).toEqual([])
+})
+
+it('prices only what every reader understands alike', async () => {
+  const { connect } = await aGateway()
+  const [inRequests, inDollars] = [await connect(), await connect({ app: 'opencode', dailySpendCents: 100 })]
+  const twice = `{"max_tokens":1000000,${JSON.stringify(TO_CLAUDE).slice(1)}`
+  expect((await inRequests.send(MESSAGES, twice)).status).toBe(200)
+  expect(await (await inDollars.send(MESSAGES, twice)).json()).toEqual({ error: 'invalid_json' })
+})
+
+it('lets an app try again when its cap has changed during the call, and not when it is used up', async () => {
+  const disk = aSlowDisk()
+  const { gateway, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger(disk) })
+  const app = await connect()
+  const goOn = disk.holdUp()
+  const changed = gateway.setCap(app.id, 1)
+  const call = app.send(CHAT_ROUTE, CHAT)
+  await wait(50)
+  goOn()
+  await changed
+  const answers = [await call, await app.send(CHAT_ROUTE, CHAT), await app.send(CHAT_ROUTE, CHAT)]
+  expect(answers.map(({ status, headers }) => [status, headers.get('x-should-retry')])).toEqual([
+    [429, null],
+    [200, null],
+    [429, 'false'],
+  ])
+})
+
+it('stops an app at its daily number of calls, and counts the next day anew', async () => {
+  const clock = vi.fn(() => Date.parse('2027-03-01T23:59:59.000Z'))
+  const expiresAt = Date.parse('2027-03-05T00:00:00.000Z')
+  const { connect } = await aGateway({ clock })
+  const app = await connect({ dailyRequests: 2, expiresAt })
+  const statuses = async () => (await app.send(CHAT_ROUTE, CHAT)).status
+  expect([await statuses(), await statuses(), await statuses()]).toEqual([200, 200, 429])
+  expect((await app.send(CHAT_ROUTE, CHAT)).headers.get('x-should-retry')).toBe('false')
+  clock.mockReturnValue(Date.parse('2027-03-02T00:00:01.000Z'))
+  expect(await statuses()).toBe(200)
+})

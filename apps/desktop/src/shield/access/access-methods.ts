@@ -1,0 +1,52 @@
+import type { ShieldStatus } from '@orvane-tavra/desktop-bridge'
+import type { VaultOwner } from '../owner/vault-owner.ts'
+import type { VaultRuntimes } from '../runtimes/vault-runtimes.ts'
+import { refuse } from '../sentences/shield-error.ts'
+import type { AccessSwitch } from './access-switch.ts'
+
+interface AccessMethodsOptions {
+  runtimes: VaultRuntimes
+  owner: VaultOwner
+  access: AccessSwitch
+}
+
+/** How the gateway answers while access is off. */
+const REFUSED_WHILE_OFF = 423
+
+export function createAccessMethods({ runtimes, owner, access }: AccessMethodsOptions) {
+  async function status(): Promise<ShieldStatus> {
+    try {
+      await runtimes.ensure()
+    } catch {
+      return { on: false }
+    }
+    const keys = owner.unlocked()?.runtime.keys
+    const { off } = access
+    const refusedSinceOff = keys && off ? countRefused(keys.activity(), off.since) : 0
+    return {
+      on: true,
+      locked: !keys,
+      accessOn: keys !== undefined && !off,
+      ...(off && { accessKeepOff: off.keepOff }),
+      refusedSinceOff,
+    }
+  }
+
+  async function setAccess(isOn: unknown, choice?: unknown): Promise<true> {
+    if (typeof isOn !== 'boolean') throw refuse("That isn't a valid request.")
+    if (isOn) {
+      await owner.requireUnlocked()
+      access.turnOn()
+      return true
+    }
+    // While the vault is locked, no app gets in anyway.
+    if (owner.unlocked()) access.turnOff(Object(choice).keepOff)
+    return true
+  }
+
+  return { status, setAccess }
+}
+
+function countRefused(calls: { status: number; time: string }[], since: number): number {
+  return calls.filter(({ status, time }) => status === REFUSED_WHILE_OFF && Date.parse(time) >= since).length
+}

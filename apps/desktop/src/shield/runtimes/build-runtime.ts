@@ -1,0 +1,67 @@
+import type { RowsStore } from '@orvane-tavra/durable-rows'
+import type { KeyProvider } from '../../gateway/apps-and-providers.ts'
+import type { AppConfig } from '../../gateway/controller/key-gateway-controller.ts'
+import type { FlowPolicySettings } from '../../gateway/requests/flow-check.ts'
+import type { KeyUse } from '../../vault/session/main-gateway-vault.ts'
+import { finishProofElsewhere } from '../../vault/session/password-work.ts'
+import { createDesktopVaultFetch } from '../../vault/transport/desktop-vault-fetch.ts'
+import { createDesktopVaultRuntime } from '../../vault-runtime/vault-runtime.ts'
+import { refuse } from '../sentences/shield-error.ts'
+import type { ShieldHostOptions, VaultCore } from '../shield-host.ts'
+import type { VaultRuntime } from '../shield-parts.ts'
+import { closeQuietly } from './vault-runtimes.ts'
+
+interface BuildOptions extends Pick<ShieldHostOptions, 'fetchImpl' | 'isUnlockSender' | 'gatewayFactory' | 'clock'> {
+  core: VaultCore
+  storeOf(name: string): RowsStore
+  flowPolicy(connectionId: string): FlowPolicySettings
+  /** Writes an app's settings. */
+  writeConfig(runtime: VaultRuntime, config: AppConfig): unknown
+}
+
+/** Makes the vault for a server, with records that are read anew. It is locked. */
+export async function buildRuntime(origin: string, options: BuildOptions): Promise<VaultRuntime> {
+  const { core, fetchImpl, isUnlockSender, gatewayFactory, clock, storeOf, flowPolicy, writeConfig } = options
+  const { AccountClient, OrvaneTavraApi, unlockVault } = core
+  const address = transportAddress(origin)
+  const transport = createDesktopVaultFetch({ origin: address, fetchImpl })
+  const server = { baseUrl: address, fetchImpl: transport }
+  const runtime: VaultRuntime = createDesktopVaultRuntime({
+    accounts: new AccountClient({ ...server, finishProof: finishProofElsewhere }),
+    makeApi: ({ sessionToken: token, accountId: userId }) => new OrvaneTavraApi({ ...server, token, userId }),
+    unlockVault,
+    // No item is entered or shown through this vault: the window has its own.
+    nativeDialog: { prompt: () => Promise.reject(new Error('unavailable')), cancel() {} },
+    authorizeItem: () => false,
+    budgetTransact: storeOf('budget'),
+    auditTransact: storeOf('audit'),
+    freshnessTransact: storeOf('freshness'),
+    mutationTransact: storeOf('mutations'),
+    authorizeUse: (use) => isConnected(runtime, use),
+    configWriter: (config) => writeConfig(runtime, config),
+    flowPolicy,
+    isTrustedSender: isUnlockSender,
+    cancelTransport: transport.cancelAll,
+    gatewayFactory,
+    clock,
+  })
+  try {
+    await runtime.ready
+  } catch {
+    await closeQuietly(runtime)
+    throw refuse("Shield's local records aren't available. Restart Tavra.")
+  }
+  return runtime
+}
+
+/** Over plain HTTP, the vault is reached only as 127.0.0.1. Its owner may have typed "localhost", as `npm start` prints it. */
+function transportAddress(origin: string): string {
+  return origin.replace(/^http:\/\/localhost(?=:|$)/, 'http://127.0.0.1')
+}
+
+/** A key is lent only to an app that its owner has connected with exactly that key. */
+function isConnected({ keys }: VaultRuntime, { connectionId, app, provider, itemId }: KeyUse): boolean {
+  const connection = keys.apps().find(({ id }) => id === connectionId)
+  if (!connection || connection.revoked || connection.app !== app) return false
+  return connection.items[provider as KeyProvider] === itemId
+}

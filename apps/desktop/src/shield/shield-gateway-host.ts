@@ -1,0 +1,145 @@
+/**
+ * The host of Shield, put together from its parts.
+ *
+ * Between them lies one rule: everything that an app can use belongs to an unlocked vault, and ends with it.
+ */
+import { isAbsolute, join } from 'node:path'
+import type { ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
+import { createDurableRowsStore, createTurns } from '@orvane-tavra/durable-rows'
+import type { CloudEndReason } from '../lock/desktop-lock.ts'
+import type { Sender } from '../runtime/desktop-runtime.ts'
+import { giveWay } from '../vault/give-way.ts'
+import { createAccessMethods } from './access/access-methods.ts'
+import { createAccessSwitch } from './access/access-switch.ts'
+import { createAppConfigs } from './app-configs.ts'
+import { createFlowPolicies } from './flow-policies/flow-policies.ts'
+import { createFlowPolicyMethods } from './flow-policies/flow-policy-methods.ts'
+import { createVaultOwner } from './owner/vault-owner.ts'
+import { createKeyChoice } from './provider-keys/choose-provider-key.ts'
+import { createVaultRuntimes } from './runtimes/vault-runtimes.ts'
+import { refuse, tellingSentences } from './sentences/shield-error.ts'
+import { createShieldSettings } from './settings/shield-settings.ts'
+import type { ShieldHost, ShieldHostOptions, VaultCore } from './shield-host.ts'
+import type { ShieldParts } from './shield-parts.ts'
+import { createTicketMethods } from './tickets/ticket-methods.ts'
+
+const UNLOCK_COMMANDS = ['signIn', 'completeSecondFactor', 'state'] as const
+type UnlockCommand = (typeof UNLOCK_COMMANDS)[number]
+
+const BROWSER_OFF = "The Tavra browser isn't switched on."
+
+export function createShieldGatewayHost(options: ShieldHostOptions) {
+  assertOptions(options)
+  const { dataDir, getOrigin, launcher, promptUnlock, clock = Date.now } = options
+  const { makeStore = (file) => createDurableRowsStore({ file }) } = options
+  const storeOf = (name: string) => makeStore(join(dataDir, `shield-${name}.json`))
+
+  const settings = createShieldSettings({ store: storeOf('settings'), clock })
+  const access = createAccessSwitch({ clock, setPaused: (isPaused) => runtimes.setPaused(isPaused) })
+  const policies = createFlowPolicies({ settings, unlocked: () => owner.unlocked() })
+  const { connectApp, writeConfig, addProviders } = createAppConfigs({ launcher, publish: policies.publish })
+  let core: VaultCore | undefined
+  const runtimes = createVaultRuntimes({
+    getOrigin,
+    async build(origin) {
+      // All that a vault needs is loaded with it, and not with the app. In one go, it would hold up the window.
+      core ??= await options.loadCore()
+      await giveWay()
+      const { buildRuntime } = await import('./runtimes/build-runtime.ts')
+      const hostParts = { core, storeOf, flowPolicy: policies.inForce, writeConfig }
+      const runtime = await buildRuntime(origin, { ...options, ...hostParts })
+      runtime.keys.setPaused(access.off !== null)
+      return runtime
+    },
+    onClose(origin) {
+      policies.forget()
+      // After a full disk, another vault of the same server follows. Access that is off stays off there.
+      if (origin !== getOrigin()) access.forget()
+    },
+  })
+  const owner = createVaultOwner({ runtimes, getOrigin, promptUnlock, onUnlock: policies.load })
+  const parts: ShieldParts = {
+    settings,
+    launcher,
+    clock,
+    bootTime: clock(),
+    runtime: runtimes.chosen,
+    unlockedOwner: owner.unlocked,
+    lastOwner: owner.lastOwner,
+    requireUnlocked: owner.requireUnlocked,
+    inTurn: createTurns(),
+    connectApp,
+    addProviders,
+    publishFlowPolicy: policies.publish,
+  }
+  let noted: Promise<void> = Promise.resolve()
+
+  /** Locks before it returns. The promise is for the note of when the apps' access has ended. */
+  function lock(): Promise<void> {
+    const ownerId = owner.unlocked()?.ownerId
+    owner.lock()
+    policies.forget()
+    if (ownerId) noted = noteEnd(ownerId, clock())
+    return noted
+  }
+
+  async function noteEnd(ownerId: string, now: number) {
+    const ended = settings.changeOwner(ownerId, ({ tickets }) => {
+      for (const ticket of tickets) if (ticket.revokedAt === null) ticket.endedAt ??= now
+    })
+    // Without the note, the access counts as ended since the next start.
+    await ended.catch(() => {})
+  }
+
+  const methods = {
+    ...createAccessMethods({ runtimes, owner, access }),
+    ...createTicketMethods(parts),
+    ...createKeyChoice(parts),
+    ...createFlowPolicyMethods(parts, policies),
+    unlock: owner.unlock,
+    answer: refusing('There is nothing waiting for an answer.'),
+    createCloudTicket: refusing("Cloud tickets aren't switched on."),
+    browserSessions: async () => ({ on: false, sessions: [], requests: [], activity: [] }),
+    endBrowserSession: refusing(BROWSER_OFF),
+    answerBrowser: refusing(BROWSER_OFF),
+    createBrowserSession: refusing(BROWSER_OFF),
+  } satisfies ShieldGatewayMethods & Record<string, unknown>
+
+  return Object.freeze({
+    contract: Object.freeze({ contract: 1 as const, ...tellingSentences(methods) }),
+    async dispatchUnlock(event: Sender, command: string, input: unknown) {
+      const runtime = runtimes.chosen()
+      if (!runtime || !UNLOCK_COMMANDS.includes(command as UnlockCommand)) throw new Error('Refused.')
+      const answer = runtime.commands.dispatch(event, command as UnlockCommand, input)
+      // The window reads nothing but the status, which `state` doesn't have.
+      return answer as Promise<{ status: string }>
+    },
+    lock,
+    /** There are no cloud tickets yet that could end. */
+    endCloud(reason: CloudEndReason) {
+      if (reason === 'sign_out' || reason === 'account_switch') owner.forget()
+      return false
+    },
+    async close() {
+      access.forget()
+      await Promise.all([lock(), runtimes.close()])
+    },
+    state: () => ({ unlocked: owner.unlocked() !== null, running: runtimes.chosen() !== null }),
+  }) satisfies ShieldHost
+}
+
+function refusing(sentence: string) {
+  return async (..._input: unknown[]): Promise<never> => {
+    throw refuse(sentence)
+  }
+}
+
+/** Otherwise a missing one would show only when the owner needs it. */
+function assertOptions({ dataDir, launcher, ...options }: ShieldHostOptions) {
+  if (typeof dataDir !== 'string' || !isAbsolute(dataDir)) throw new TypeError('Absolute data directory required')
+  for (const name of ['getOrigin', 'loadCore', 'promptUnlock', 'isUnlockSender'] as const) {
+    if (typeof options[name] !== 'function') throw new TypeError(`${name} required`)
+  }
+  const isLauncher = typeof launcher?.write === 'function' && typeof launcher.detect === 'function' && launcher.paths
+  if (!isLauncher) throw new TypeError('config launcher required')
+}

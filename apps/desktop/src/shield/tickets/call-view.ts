@@ -1,0 +1,34 @@
+/** The record of calls, as the owner reads it. */
+import type { ShieldCall } from '@orvane-tavra/desktop-bridge'
+import type { AuditEntry, AuditReason } from '../../gateway/call-usage.ts'
+import { NANOS_PER_DOLLAR } from './daily-cap.ts'
+
+type Entry = Omit<AuditEntry, 'ownerId'>
+
+const BY_REASON: Partial<Record<AuditReason, string>> = {
+  flow_policy_denied: 'blocked_flow',
+  spend_unpriced: 'unpriced',
+  spend_needs_output_limit: 'no_output_limit',
+}
+const BY_STATUS: Partial<Record<number, string>> = {
+  401: 'revoked',
+  403: 'never',
+  423: 'locked',
+  429: 'limit',
+  502: 'provider_error',
+}
+
+export function callView(entry: Entry): ShieldCall {
+  const { time, app, provider, model } = entry
+  return { time, app, provider, model, result: resultOf(entry), costUsd: costOf(entry) }
+}
+
+function resultOf({ reason, status }: Entry): string {
+  return (reason && BY_REASON[reason]) ?? (status >= 200 && status < 300 ? 'ok' : (BY_STATUS[status] ?? 'refused'))
+}
+
+function costOf({ reason, cost }: Entry): number | null {
+  // Only a dollar cap is charged in nano-dollars. Without a settled charge, nobody knows what such a call has cost.
+  if (reason === 'spend_settled') return Number.isSafeInteger(cost) ? Number(cost) / NANOS_PER_DOLLAR : null
+  return reason?.startsWith('spend_') ? null : cost
+}

@@ -1,0 +1,13 @@
+import { ShieldEmptyState } from '../pieces/ShieldEmptyState.tsx'
+
+export function NoApps({ onConnect }: { onConnect: () => void }) {
+  return (
+    <ShieldEmptyState
+      mark="off"
+      title="No AI apps connected yet"
+      button={{ label: 'Connect an AI app', onPress: onConnect }}
+    >
+      Connect OpenCode, Codex or Orvane Code and it can use your keys through tavra, within the ticket you issue it.
+    </ShieldEmptyState>
+  )
+}

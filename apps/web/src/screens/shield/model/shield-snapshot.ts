@@ -1,0 +1,86 @@
+/**
+ * All that the pages about Shield know, read at once and replaced as a whole.
+ *
+ * While its vault is locked, the desktop app lists no calls. Until it has seen the owner once since it started, it lists no
+ * apps and no keys either. Such an empty list says nothing, so it becomes null here: there may be hundreds of calls.
+ */
+import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
+import type { ShieldCall, ShieldRequest, ShieldStatus, ShieldTicket } from '@orvane-tavra/desktop-bridge'
+import { isShieldSnapshot } from './is-shield-snapshot.ts'
+import type { ShieldGateway } from './shield-gateway.ts'
+
+export interface ShieldSnapshot {
+  /** Whether the desktop app has answered, with what these pages can show. */
+  readonly available: boolean
+  readonly status: ShieldStatus | null
+  /** What each connected app may use, also those whose access has ended. Null: not known until the vault is unlocked. */
+  readonly apps: readonly ShieldTicket[] | null
+  /** The oldest call first. Null: not known until the vault is unlocked. */
+  readonly activity: readonly ShieldCall[] | null
+  readonly pending: readonly ShieldRequest[]
+  readonly providerKeys: ProviderKeys | null
+  /** By the ids of apps. */
+  readonly detected: Readonly<Record<string, 'found' | 'missing'>>
+}
+
+/**
+ * For each provider the vault's item with the key that Shield uses, or null where none is chosen. Instead of all of it, null
+ * says that it isn't known until the vault is unlocked.
+ */
+export type ProviderKeys = Readonly<Record<string, string | null>>
+
+export const EMPTY_SHIELD_SNAPSHOT: ShieldSnapshot = Object.freeze({
+  available: false,
+  status: null,
+  apps: [],
+  activity: [],
+  pending: [],
+  providerKeys: {},
+  detected: {},
+})
+
+/** Fails when one of the reads is refused. An answer that can't be shown gives the empty snapshot. */
+export async function loadShieldSnapshot(gateway: ShieldGateway): Promise<ShieldSnapshot> {
+  if (!gateway.available) return EMPTY_SHIELD_SNAPSHOT
+  const [status, apps, activity, pending, providerKeys, detected] = await Promise.all([
+    gateway.status(),
+    gateway.apps(),
+    gateway.activity(),
+    gateway.pending(),
+    gateway.providerKeys(),
+    gateway.detectApps(),
+  ])
+  const answers = {
+    status: status ?? null,
+    apps: listOr(apps),
+    activity: listOr(activity),
+    pending: listOr(pending),
+    providerKeys: recordOr(providerKeys),
+    detected: recordOr(detected),
+  }
+  if (!isShieldSnapshot(answers)) return EMPTY_SHIELD_SNAPSHOT
+  return { available: true, ...answers, ...unknownWhileLocked(answers) }
+}
+
+type Answers = Pick<ShieldSnapshot, 'status'> & {
+  [List in 'apps' | 'activity' | 'providerKeys']: NonNullable<ShieldSnapshot[List]>
+}
+
+function unknownWhileLocked({ status, apps, providerKeys }: Answers): Partial<ShieldSnapshot> {
+  if (!status?.locked) return {}
+  const isOwnerKnown = apps.length > 0 || Object.values(providerKeys).some(Boolean)
+  return isOwnerKnown ? { activity: null } : { activity: null, apps: null, providerKeys: null }
+}
+
+const listOr = <T>(answer: T[]): T[] => (Array.isArray(answer) ? answer : [])
+const recordOr = <T extends object>(answer: T): T | Record<string, never> => (isPlainObject(answer) ? answer : {})
+
+/** Parts what belongs to the apps on this computer from the tickets of agents elsewhere, and their calls. */
+export function splitShieldSnapshot(snapshot: ShieldSnapshot) {
+  const part = (isOfCloud: boolean) => ({
+    apps: snapshot.apps?.filter(({ kind }) => (kind === 'cloud') === isOfCloud) ?? null,
+    activity: snapshot.activity?.filter(({ app }) => (app === 'cloud') === isOfCloud) ?? null,
+  })
+  const local: ShieldSnapshot = { ...snapshot, ...part(false) }
+  return { local, cloud: part(true) }
+}

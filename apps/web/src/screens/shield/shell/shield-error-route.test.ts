@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest'
+import { shieldErrorRoute } from './shield-error-route.ts'
+
+it.each([
+  ["Shield can't safely edit app settings on this system yet.", 'Back to Shield', 'status'],
+  [
+    "Your Codex config.toml still has Shield's old local gateway block. Delete lines 2–9, save it, then check again.",
+    'Check again',
+    'connect',
+  ],
+  ['Unlock Tavra first.', 'Unlock Tavra', 'unlock'],
+  ['Tavra locked while connecting. Unlock and connect again.', 'Unlock Tavra', 'unlock'],
+  ['Choose a provider key first: paste one or pick one from your vault.', 'Go to Shield keys', 'keys'],
+  ["That openai key has changed and no longer fits. Pick it again in Shield's Keys.", 'Go to Shield keys', 'keys'],
+  ["That app's access has ended. Renew it first.", 'See connected apps', 'apps'],
+  ["That app can't be renewed. Connect it again.", 'See connected apps', 'apps'],
+  ["Shield can't connect that app yet.", 'Choose another app', 'connect'],
+  ["That app's settings changed while Shield was writing. Try again.", 'Try again', 'connect'],
+  ['There is nothing waiting for an answer.', 'Back to Shield', 'status'],
+])('leads on from "%s"', (sentence, label, to) => {
+  expect(shieldErrorRoute(sentence)).toEqual({ label, to })
+})

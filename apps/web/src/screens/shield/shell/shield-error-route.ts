@@ -1,0 +1,35 @@
+/**
+ * The way out of a refusal, found by the words of its sentence. Whoever adds a sentence, here or in the desktop app, looks
+ * which button it gets.
+ */
+import type { ShieldView } from './view-props.ts'
+
+export interface ErrorRoute {
+  label: string
+  /** A view, or the window in which the owner unlocks. */
+  to: ShieldView | 'unlock'
+}
+
+// The first match counts.
+const ROUTES: readonly [words: RegExp, label: string, to: ErrorRoute['to']][] = [
+  [/can't safely edit app settings on this system/, 'Back to Shield', 'status'],
+  [/old local gateway block|BEGIN TAVRA LOCAL GATEWAY/, 'Check again', 'connect'],
+  [/^Unlock Tavra first|Tavra locked while connecting/, 'Unlock Tavra', 'unlock'],
+  [
+    /key first|needs an OpenAI key|isn't set up for|isn't an API key|isn't a key in your vault|no longer fits|Shield's Keys|can only use OpenAI/,
+    'Go to Shield keys',
+    'keys',
+  ],
+  [
+    /Too many apps are connected|Connect it again|Renew it first|app isn't connected|Use Revoke|access has ended/,
+    'See connected apps',
+    'apps',
+  ],
+  [/can't connect that app/, 'Choose another app', 'connect'],
+  [/\b(?:[Tt]ry|connect) again\b/, 'Try again', 'connect'],
+]
+
+export function shieldErrorRoute(message: string): ErrorRoute {
+  const [, label = 'Back to Shield', to = 'status'] = ROUTES.find(([words]) => words.test(message)) ?? []
+  return { label, to }
+}
