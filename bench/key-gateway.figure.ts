@@ -36,7 +36,7 @@ function fullRecords() {
   return { budget, audit }
 }
 
-/** An app that is connected to a gateway with full records, in front of a provider that answers at once. */
+/** An app that is connected to a gateway with full records, in front of a provider that answers within 5 ms. */
 async function aBusyGateway() {
   const provider = new Worker(new URL('./provider.worker.ts', import.meta.url))
   const [port] = await once(provider, 'message')
@@ -132,8 +132,8 @@ function memoryInUse(): number {
 
 export const figures: Figure[] = [
   {
-    name: "key gateway: an AI app's call, to calling the provider and writing once",
-    limit: 2,
+    name: "key gateway: an AI app's call, to calling the provider, which takes 5 ms, and writing once",
+    limit: 1.6,
     measure: () =>
       measureWith(({ call, send, providerUrl, writeDurably, rest }) =>
         ratio(

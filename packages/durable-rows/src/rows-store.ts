@@ -66,7 +66,9 @@ export function createDurableRowsStore({
     return inTurn(async () => {
       const release = await lock()
       try {
-        const [stored] = await Promise.all([readFile(), deleteLeftovers()])
+        const cleaned = deleteLeftovers()
+        // Another writer may have a temporary file as soon as the lock is given back.
+        const stored = await readFile().finally(() => cleaned)
         if (stored === null || !folder.isFlushed) await folder.make()
         const next = contentsFor(transform(rowsOf(stored)))
         // Most uses of a vault change nothing in its ledgers. A full disk doesn't matter then, and the disk lasts longer.

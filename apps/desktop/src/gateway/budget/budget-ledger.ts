@@ -59,7 +59,7 @@ export function createAsyncGatewayBudgetLedger({
   ready.catch(() => {})
 
   function read(stored: Iterable<unknown>): BudgetRows {
-    const rows = readBudget(stored)
+    const rows = readBudget(stored, [...(writer.committed?.values() ?? [])])
     if (!room.isWithinBounds(rows)) throw new Error('a damaged budget')
     return rows
   }

@@ -11,7 +11,7 @@
  * Only the operation says which day it is, and its clock may be far ahead. So the first step takes nothing from anybody: what
  * was spent still counts on its day. A call from before midnight can still be settled too.
  */
-import { type BudgetRow, type BudgetRows, keyOf, ticketRows } from './budget-rows.ts'
+import { type BudgetRow, type BudgetRows, keyOf, lengthOf, ticketRows } from './budget-rows.ts'
 import { withoutCalls, withSettledCallsAsOne } from './row-changes.ts'
 
 export interface BudgetBounds {
@@ -26,16 +26,6 @@ export type BudgetRoom = ReturnType<typeof createBudgetRoom>
 
 const TICKET_DAYS = 31
 const DAY_MS = 86_400_000
-
-/** How long each row is in the file. */
-const lengths = new WeakMap<BudgetRow, number>()
-
-function lengthOf(row: BudgetRow): number {
-  // All their texts are ASCII.
-  const length = lengths.get(row) ?? JSON.stringify(row).length
-  lengths.set(row, length)
-  return length
-}
 
 export function createBudgetRoom({ maxRows, maxOperations, maxTotalOperations, maxBytes }: BudgetBounds) {
   /** Whether all rows together are within the bounds. */

@@ -112,13 +112,21 @@ export function keyOf(row: BudgetRow): string {
   return JSON.stringify(row.app === 'cloud' ? [row.ownerId, row.app, row.ticketId, row.scope] : [row.ownerId, row.app])
 }
 
-/** Rows that were checked already. They never change, and a full file has thousands of calls. */
-const sound = new WeakSet<object>()
+/** The JSON of every row that was found sound. Rows never change, so none is checked twice. */
+const jsonOfSound = new WeakMap<object, string>()
 
-/** Returns the rows in order and built afresh. Throws when one breaks a rule: a damaged budget must not pass for an empty one. */
-export function readBudget(stored: Iterable<unknown>): BudgetRows {
-  const rows = Array.from(stored, (value) => {
-    const row = soundRow(value)
+/** Returns how long a row is in the file. All its texts are ASCII. */
+export function lengthOf(row: BudgetRow): number {
+  return (jsonOfSound.get(row) ?? JSON.stringify(row)).length
+}
+
+/**
+ * Returns the rows in order and built afresh. Throws when one breaks a rule: a damaged budget must not pass for an empty one.
+ * `known` are the rows of the last time, in their order. A full file has thousands of calls, and most of them were there then.
+ */
+export function readBudget(stored: Iterable<unknown>, known: readonly BudgetRow[] = []): BudgetRows {
+  const rows = Array.from(stored, (value, n) => {
+    const row = soundRow(value, known[n])
     if (!row) throw new Error('a damaged budget')
     return [keyOf(row), row] as const
   })
@@ -127,10 +135,11 @@ export function readBudget(stored: Iterable<unknown>): BudgetRows {
   return budget
 }
 
-function soundRow(value: unknown): BudgetRow | null {
-  if (sound.has(value as object)) return value as BudgetRow
+function soundRow(value: unknown, known: BudgetRow | undefined): BudgetRow | null {
+  if (jsonOfSound.has(value as object)) return value as BudgetRow
+  if (known && jsonOfSound.get(known) === JSON.stringify(value)) return known
   const row = cloudRow(value) ?? usdRow(value) ?? requestRow(value)
-  if (row) sound.add(row)
+  if (row) jsonOfSound.set(row, JSON.stringify(row))
   return row
 }
 
