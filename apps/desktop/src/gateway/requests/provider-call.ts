@@ -96,7 +96,7 @@ async function reserve(
   const expectedRevision = budgetLedger.revision(ownerId, app) ?? 0
   const amount = bound ? { amountNanos: bound.reserveNanos } : {}
   const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount }).catch((error) => {
-    // A ledger that has stopped counts nothing until the app is started again.
+    // A ledger that has stopped counts nothing more for as long as this connection lasts.
     if (budgetLedger.faulted) forbidRetry(response)
     throw error
   })
