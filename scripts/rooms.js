@@ -24,6 +24,7 @@ const packages = [
   ['account-signin-kit',            ''],
   ['desktop-bridge',                ''],
   ['durable-rows',                  ''],
+  ['tavra-agent',                   ''],
   ['local-agents',                  'agent-broker tavra-mcp'],
   ['local-agents/src/ids',          ''],
 ]
@@ -45,6 +46,8 @@ const server = [
     'accounts'],
   ['records',                `${SHARED} lib database`,
     'account_storage deleted_vaults key_bundles vaults vault_items sync_changes sharing_identities vault_memberships vault_key_envelopes item_shares'],
+  ['relay',                  `${TOOLS} accounts/state`,
+    'relay_routes'],
   ['memberships',            'lib database records',
     'account_app_memberships vault_enrolment'],
   ['credential-challenges',  'web-core/src/records database',
@@ -99,6 +102,7 @@ const apps = [
   ['server/src/*',    ''],
   ['mcp-native-host', 'agent-broker tavra-mcp local-agents local-agents/src/ids'],
   ['web/host',        'server/src/*'],
+  ['relay',           'tavra-agent'],
   ['web/src/*',       'tavra-ui'],
 ]
 
@@ -112,9 +116,13 @@ const desktop = [
   ['src/vault',          'agent-broker web-core web-core/src/records web-core/src/accounts durable-rows src/lock src/runtime'],
   ['src/gateway',        'agent-broker local-agents/src/ids durable-rows src/vault'],
   ['src/app-settings',   'agent-broker local-agents src/vault src/gateway'],
-  ['src/vault-runtime',  'web-core web-core/src/accounts durable-rows src/runtime src/vault src/gateway'],
-  ['src/shield',         `desktop-bridge web-core web-core/src/accounts durable-rows src/runtime src/lock src/vault src/gateway
-    src/app-settings src/vault-runtime`],
+  ['src/cloud-tickets',  'web-core tavra-agent durable-rows src/lock src/vault src/gateway'],
+  ['src/agent-browser',  'web-core durable-rows src/runtime src/vault src/gateway src/cloud-tickets'],
+  ['src/vault-runtime',  `web-core web-core/src/accounts tavra-agent durable-rows src/runtime src/lock src/vault src/gateway
+    src/cloud-tickets src/agent-browser`],
+  ['src/shield',         `desktop-bridge web-core web-core/src/accounts tavra-agent durable-rows src/runtime src/lock src/vault
+    src/gateway src/app-settings src/cloud-tickets src/agent-browser src/vault-runtime`],
+  ['src/agent-shield',   'local-agents src/runtime'],
   ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
   ['src/channels',       'desktop-bridge src/runtime src/app-scheme'],
   ['src/links',          'src/runtime src/app-scheme'],
