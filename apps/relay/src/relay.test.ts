@@ -208,6 +208,24 @@ it('ends a line within a minute when nothing comes from it any more', async () =
   expect(await code).toBe(1006)
 })
 
+it('leaves an agent time that has much to read and does something else meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  const route = aRoute()
+  const owner = await pc(route)
+  const caller = await agent(route)
+  caller.send(Buffer.from('hello'))
+  await frameTo(owner)
+  caller.pause()
+  owner.send(Buffer.alloc(2 ** 17))
+  for (let seconds = 0; seconds < 120; seconds += 15) {
+    await wait(20)
+    await vi.advanceTimersByTimeAsync(15_000)
+  }
+  const answer = frameTo(caller)
+  caller.resume()
+  expect(await answer).toHaveLength(2 ** 17)
+})
+
 it("ends a PC's line when its route has expired", async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'Date'] })
   const owner = await pc(aRoute(60_000))
