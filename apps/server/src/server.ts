@@ -1,4 +1,5 @@
 import { createServer, type Server } from 'node:http'
+import { readStopEpoch } from './accounts/state/stop-epoch.ts'
 import { createAuthorityV1 } from './accounts-site/authority-v1.ts'
 import { delegationRegistry } from './accounts-site/back-channel/back-channel-server.ts'
 import { createOidcProvider } from './accounts-site/openid/provider.ts'
@@ -11,9 +12,12 @@ import { AgentUses } from './agents/uses/agent-uses.ts'
 import type { AuthConfig } from './api/auth-config.ts'
 import { createRequestHandler } from './api/pipeline.ts'
 import { RemoteMcp, type RemoteMcpOptions } from './hosted-mcp/remote-mcp.ts'
-import { tendConnections } from './http/connections.ts'
+import { tendConnections, whenClosing } from './http/connections.ts'
+import { RelayRoutes, sweepExpiredRoutes } from './relay/relay-routes.ts'
+import { StopEpochHub } from './relay/stop-epoch-hub.ts'
 import { agentApprovalCategoriesMode, strictAgentShieldMode } from './settings/agent-settings.ts'
 import { localStore } from './settings/local-store.ts'
+import { cloudTicketsEnabled } from './settings/relay-settings.ts'
 import { webOriginFromEnv } from './settings/server-settings.ts'
 import { privacyPassIssuerFromEnv } from './settings/token-issuer-settings.ts'
 import { createRdapEvidenceService, type SiteEvidenceService } from './site-evidence/site-evidence-service.ts'
@@ -34,7 +38,13 @@ export interface ServerOptions {
   receiptSigner?: ReceiptSigner | null
   /** Keeps what proves why each use by an agent was allowed. Only for trying such proofs out; never in production. */
   localProofValidation?: boolean
+  /** Lets agents elsewhere reach the owner's computer through a relay. Only in accounts mode. */
+  cloudTickets?: boolean
+  /** How often expired routes of relays are deleted. */
+  relayCleanupMs?: number
 }
+
+const TEN_MINUTES_MS = 10 * 60_000
 
 /**
  * Builds the vault server's services in their order, and the HTTP server that uses them. The server doesn't listen yet,
@@ -51,6 +61,8 @@ export function createOrvaneTavraServer(
     privacyPassIssuer = privacyPassIssuerFromEnv(),
     receiptSigner = null,
     localProofValidation = false,
+    cloudTickets = cloudTicketsEnabled(),
+    relayCleanupMs = TEN_MINUTES_MS,
   }: ServerOptions = {} as ServerOptions,
 ): Server {
   if (!auth) throw new Error('auth configuration is required')
@@ -61,6 +73,7 @@ export function createOrvaneTavraServer(
   if (localProofValidation !== false && !(localProofValidation === true && accountsAuth?.production === false)) {
     throw new Error('local proof validation is restricted to non-production accounts instances')
   }
+  if (typeof cloudTickets !== 'boolean') throw new TypeError('cloudTickets must be boolean')
   // The deletion of an account deletes its vault in the same database. In another one, the vault would stay.
   const store = given ?? accountsAuth?.accounts.store ?? localStore()
   const now = accountsAuth?.accounts.now ?? Date.now
@@ -80,6 +93,10 @@ export function createOrvaneTavraServer(
       approvalCategories: posture.categoriesMode,
       useIntentV2: accountsAuth?.useIntentV2,
     })
+  const hasCloudTickets = cloudTickets && accountsAuth !== null
+  const relayRoutes = hasCloudTickets ? new RelayRoutes({ db: store.db, now }) : null
+  const readEpoch = (accountId: string) => readStopEpoch(store.db, accountId)
+  const stopEpochs = hasCloudTickets ? new StopEpochHub({ readEpoch, now }) : null
   const services = {
     now,
     store,
@@ -90,7 +107,11 @@ export function createOrvaneTavraServer(
     machines: accountsAuth && new Machines({ store, passports, signer: receiptSigner, now }),
     posture,
     intentKeys: agentUses?.intentKeys ?? null,
-    remoteMcp: agentUses && remoteMcpOf(auth, { store, agentUses, passports, posture, webOrigin, now }),
+    remoteMcp:
+      agentUses &&
+      remoteMcpOf(auth, { store, agentUses, passports, posture, webOrigin, now, cloudRoutes: relayRoutes }),
+    relayRoutes,
+    stopEpochs,
     receiptSigner,
     receiptTransparency: accountsAuth && receiptSigner && new ReceiptTransparency({ store, signer: receiptSigner }),
     devOutbox: accountsAuth?.devOutbox ?? null,
@@ -104,6 +125,14 @@ export function createOrvaneTavraServer(
   const oidc = oidcProviderOf(auth)
   const server = createServer(createRequestHandler({ auth, services, accountsSite, oidc }))
   tendConnections(server)
+  if (relayRoutes && stopEpochs) {
+    const stopSweep = sweepExpiredRoutes(relayRoutes, relayCleanupMs)
+    whenClosing(server, () => {
+      stopSweep()
+      // Else the server would wait for these requests until their time is over.
+      stopEpochs.closeAll()
+    })
+  }
   return server
 }
 
