@@ -35,7 +35,7 @@ export interface OpenOptions {
   folder?: string
   /** Turns deletion across applications on. Needs the accounts site. */
   deletion?: Omit<DeletionAssemblyOptions, 'store' | 'accounts' | 'issuer' | 'now'>
-  /** False for a server that no relay will ask about routes. With cloud tickets on, others need settings for that. */
+  /** Whether a relay can ask this server about the routes of cloud tickets. Once these are on, that needs settings. */
   relayVerify?: boolean
   now?: () => number
 }

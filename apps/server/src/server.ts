@@ -1,5 +1,4 @@
 import { createServer, type Server } from 'node:http'
-import { readStopEpoch } from './accounts/state/stop-epoch.ts'
 import { createAuthorityV1 } from './accounts-site/authority-v1.ts'
 import { delegationRegistry } from './accounts-site/back-channel/back-channel-server.ts'
 import { createOidcProvider } from './accounts-site/openid/provider.ts'
@@ -13,8 +12,7 @@ import type { AuthConfig } from './api/auth-config.ts'
 import { createRequestHandler } from './api/pipeline.ts'
 import { RemoteMcp, type RemoteMcpOptions } from './hosted-mcp/remote-mcp.ts'
 import { tendConnections, whenClosing } from './http/connections.ts'
-import { RelayRoutes, sweepExpiredRoutes } from './relay/relay-routes.ts'
-import { StopEpochHub } from './relay/stop-epoch-hub.ts'
+import { createCloudTickets } from './relay/cloud-tickets.ts'
 import { agentApprovalCategoriesMode, strictAgentShieldMode } from './settings/agent-settings.ts'
 import { localStore } from './settings/local-store.ts'
 import { cloudTicketsEnabled } from './settings/relay-settings.ts'
@@ -40,7 +38,7 @@ export interface ServerOptions {
   localProofValidation?: boolean
   /** Lets agents elsewhere reach the owner's computer through a relay. Only in accounts mode. */
   cloudTickets?: boolean
-  /** How often expired routes of relays are deleted. */
+  /** How often their expired routes are deleted. */
   relayCleanupMs?: number
 }
 
@@ -93,10 +91,9 @@ export function createOrvaneTavraServer(
       approvalCategories: posture.categoriesMode,
       useIntentV2: accountsAuth?.useIntentV2,
     })
-  const hasCloudTickets = cloudTickets && accountsAuth !== null
-  const relayRoutes = hasCloudTickets ? new RelayRoutes({ db: store.db, now }) : null
-  const readEpoch = (accountId: string) => readStopEpoch(store.db, accountId)
-  const stopEpochs = hasCloudTickets ? new StopEpochHub({ readEpoch, now }) : null
+  const tickets =
+    cloudTickets && accountsAuth ? createCloudTickets({ db: store.db, now, cleanupMs: relayCleanupMs }) : null
+  const cloudRoutes = tickets?.relayRoutes
   const services = {
     now,
     store,
@@ -107,11 +104,8 @@ export function createOrvaneTavraServer(
     machines: accountsAuth && new Machines({ store, passports, signer: receiptSigner, now }),
     posture,
     intentKeys: agentUses?.intentKeys ?? null,
-    remoteMcp:
-      agentUses &&
-      remoteMcpOf(auth, { store, agentUses, passports, posture, webOrigin, now, cloudRoutes: relayRoutes }),
-    relayRoutes,
-    stopEpochs,
+    remoteMcp: agentUses && remoteMcpOf(auth, { store, agentUses, passports, posture, webOrigin, now, cloudRoutes }),
+    cloudTickets: tickets,
     receiptSigner,
     receiptTransparency: accountsAuth && receiptSigner && new ReceiptTransparency({ store, signer: receiptSigner }),
     devOutbox: accountsAuth?.devOutbox ?? null,
@@ -125,13 +119,10 @@ export function createOrvaneTavraServer(
   const oidc = oidcProviderOf(auth)
   const server = createServer(createRequestHandler({ auth, services, accountsSite, oidc }))
   tendConnections(server)
-  if (relayRoutes && stopEpochs) {
-    const stopSweep = sweepExpiredRoutes(relayRoutes, relayCleanupMs)
-    whenClosing(server, () => {
-      stopSweep()
-      // Else the server would wait for these requests until their time is over.
-      stopEpochs.closeAll()
-    })
+  if (tickets) {
+    tickets.start()
+    // The server waits for its open requests, and some of them wait for the owner to stop all agents.
+    whenClosing(server, tickets.stop)
   }
   return server
 }

@@ -62,7 +62,7 @@ const routeGroups = [
   group(['machines'],              machineRoutes),
   group(['remoteMcp'],             authorisationRoutes, hostedOAuthFailures),
   group(['remoteMcp'],             fillRoutes),
-  group(['relayRoutes', 'stopEpochs'], cloudTicketRoutes),
+  group(['cloudTickets'],          cloudTicketRoutes),
   group(['tokenIssuer'],           tokenRoutes),
   group([],                        recordRoutes),
   group([],                        siteCheckRoutes),

@@ -59,7 +59,7 @@ export function tendConnections(server: Server): void {
   }
 }
 
-/** Runs `work` as soon as the server is told to close, before that waits for open requests. */
+/** Runs `work` as soon as the server is told to close, before it waits for open requests. */
 export function whenClosing(server: Server, work: () => void): void {
   const close = server.close.bind(server)
   server.close = (whenClosed) => {

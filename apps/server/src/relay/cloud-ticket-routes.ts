@@ -4,12 +4,11 @@ import { type ApiRoute, type CallerRequest, sessionOf } from '../http/api-reques
 import { readJson } from '../http/bodies.ts'
 import { USER_ONLY } from '../http/callers.ts'
 import { route } from '../http/routes.ts'
-import type { RelayRoutes } from './relay-routes.ts'
+import type { CloudTickets } from './cloud-tickets.ts'
 import { StopEpochHub } from './stop-epoch-hub.ts'
 
 interface CloudTicketServices {
-  relayRoutes: RelayRoutes
-  stopEpochs: StopEpochHub
+  cloudTickets: CloudTickets
 }
 
 type CloudTicketRequest = CallerRequest & CloudTicketServices
@@ -22,7 +21,8 @@ export const cloudTicketRoutes: readonly ApiRoute<CloudTicketServices>[] = [
   route('DELETE',  '/api/agent/v1/relay-routes/:id([0-9a-f]{32})',    USER_ONLY,  deleteRoute),
 ]
 
-async function readStopEpoch({ stopEpochs, principal, query, request, authenticate }: CloudTicketRequest) {
+async function readStopEpoch({ cloudTickets, principal, query, request, authenticate }: CloudTicketRequest) {
+  const { stopEpochs } = cloudTickets
   stopEpochs.hit(principal.userId)
   const epoch = await stopEpochs.read(principal.userId, StopEpochHub.parse(query), request.socket)
   // The session may have ended during the wait.
@@ -32,13 +32,13 @@ async function readStopEpoch({ stopEpochs, principal, query, request, authentica
 
 async function createRoute(asked: CloudTicketRequest) {
   const body = await readJson(asked.request)
-  return json(201, asked.relayRoutes.create(sessionOf(asked), body))
+  return json(201, asked.cloudTickets.relayRoutes.create(sessionOf(asked), body))
 }
 
 function deleteRoutesOfInstall(asked: CloudTicketRequest) {
-  return json(200, { version: 1, ...asked.relayRoutes.deleteInstall(sessionOf(asked), asked.query) })
+  return json(200, { version: 1, ...asked.cloudTickets.relayRoutes.deleteInstall(sessionOf(asked), asked.query) })
 }
 
 function deleteRoute(asked: CloudTicketRequest, routeId: string) {
-  return json(200, { version: 1, ...asked.relayRoutes.delete(sessionOf(asked), routeId) })
+  return json(200, { version: 1, ...asked.cloudTickets.relayRoutes.delete(sessionOf(asked), routeId) })
 }

@@ -163,19 +163,6 @@ export function deleteRelayRoutes(db: Database, accountId: string) {
   query(db, 'DELETE FROM relay_routes WHERE account_id = ?').run(accountId)
 }
 
-/** Deletes expired routes again and again. Returns a function that ends it. */
-export function sweepExpiredRoutes(routes: RelayRoutes, intervalMs: number): () => void {
-  function sweep() {
-    try {
-      routes.cleanupExpired()
-    } catch {
-      // Expired routes count nowhere, and the next sweep finds them again.
-    }
-  }
-  const timer = setInterval(sweep, intervalMs).unref()
-  return () => clearInterval(timer)
-}
-
 /** The relay makes the same digest of the token that it is shown. */
 export function hashRegistrationToken(token: string): string {
   return sha256Hex(token)

@@ -48,7 +48,7 @@ it('the server tells the relay of a new route, and answers who waits for a stop 
   onTestFinished(() => void program.kill('SIGKILL'))
   const lines = createInterface(program.stdout)[Symbol.asyncIterator]()
   expect((await lines.next()).value).toBe(`Orvane Tavra relay verify (mTLS) listening on https://127.0.0.1:${port}`)
-  const baseUrl = (await lines.next()).value.replace(/^.*(http:\S+).*$/, '$1')
+  const baseUrl = String((await lines.next()).value).replace(/^.*(http:\S+).*$/, '$1')
 
   const accounts = new AccountClient({ baseUrl })
   const ada = { email: 'ada@example.org', password: 'a long vault password' }

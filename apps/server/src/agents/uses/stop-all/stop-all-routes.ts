@@ -9,7 +9,7 @@ interface StopServices {
   /** Null while the hosted endpoint is off. */
   remoteMcp: { accessRequests: { denyAll(accountId: string): unknown } } | null
   /** Null while there are no cloud tickets. */
-  stopEpochs: { wake(accountId: string): void } | null
+  cloudTickets: { stopEpochs: { wake(accountId: string): void } } | null
 }
 
 export const stopAllRoutes: readonly ApiRoute<StopServices>[] = [
@@ -17,10 +17,10 @@ export const stopAllRoutes: readonly ApiRoute<StopServices>[] = [
 ]
 
 function stopAll(asked: CallerRequest & StopServices) {
-  const { agentUses, remoteMcp, stopEpochs, principal } = asked
+  const { agentUses, remoteMcp, cloudTickets, principal } = asked
   const stopped = agentUses.stopAll(sessionOf(asked))
   // The owner's computer may be serving agents at this moment, and ends that as soon as it hears of the stop.
-  stopEpochs?.wake(principal.userId)
+  cloudTickets?.stopEpochs.wake(principal.userId)
   // Comes after the stop is committed: requests give nothing, so their failure must not undo it.
   remoteMcp?.accessRequests.denyAll(principal.userId)
   return json(200, { version: 1, ...stopped })
