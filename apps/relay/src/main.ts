@@ -15,6 +15,8 @@ async function start(env: Environment) {
   const { port } = server.address() as AddressInfo
   const host = isIPv6(listen.host) ? `[${listen.host}]` : listen.host
   console.log(`Orvane Tavra relay listening on ${tls ? 'wss' : 'ws'}://${host}:${port}`)
+  // Logs what is wrong if the vault server doesn't answer, before the first PC comes.
+  registrations.find('').catch(() => {})
 
   async function stop() {
     await close()

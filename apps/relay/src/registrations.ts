@@ -26,19 +26,21 @@ const ANSWER_MS = 5000
 export function createRegistrations({ url, ca, cert, key }: VaultAddress, log = console.error): Registrations {
   // Few connections that stay open: strangers can make the relay ask, and each new one costs both servers a handshake.
   const agent = new Agent({ ca, cert, key, keepAlive: true, maxSockets: 16 })
-  let isAnswering = true
+  let trouble = ''
 
   async function find(token: string): Promise<Registration | null> {
     const body = JSON.stringify({ version: 1, tokenHash: createHash('sha256').update(token).digest('hex') })
+    const signal = AbortSignal.timeout(ANSWER_MS)
     try {
-      const registration = registrationIn(await post(body, AbortSignal.timeout(ANSWER_MS)))
-      if (!isAnswering) log('The vault server answers again.')
-      isAnswering = true
+      const registration = registrationIn(await post(body, signal))
+      if (trouble) log('The vault server answers again.')
+      trouble = ''
       return registration
     } catch (error) {
+      const reason = signal.aborted ? 'it takes too long' : reasonOf(error)
       // Told once: strangers could fill the log otherwise.
-      if (isAnswering) log(`The vault server can't be asked, so no PC gets in: ${reasonOf(error)}`)
-      isAnswering = false
+      if (reason !== trouble) log(`The vault server can't be asked, so no PC gets in: ${reason}`)
+      trouble = reason
       throw error
     }
   }
@@ -46,15 +48,14 @@ export function createRegistrations({ url, ca, cert, key }: VaultAddress, log = 
   async function post(body: string, signal: AbortSignal): Promise<unknown> {
     const headers = { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }
     const question = request(new URL('/internal/relay/verify', url), { method: 'POST', agent, headers, signal })
+    // Until the answer has come, whoever waits for it hears of a failure.
     question.on('error', () => {})
     question.end(body)
     try {
       const [answer] = await once(question, 'response')
-      if (answer.statusCode !== 200) {
-        answer.resume()
-        throw new Error(`status ${answer.statusCode}`)
-      }
-      return await json(answer)
+      if (answer.statusCode === 200) return await json(answer)
+      answer.resume()
+      throw new Error(`it answers with status ${answer.statusCode}`)
     } catch (error) {
       // The vault server may have closed a kept connection at the moment of the question.
       if (question.reusedSocket && codeOf(error) === 'ECONNRESET') return post(body, signal)
@@ -69,7 +70,8 @@ function registrationIn(answer: unknown): Registration | null {
   const { valid, routeId, expiresAt } = Object(answer)
   if (valid === false) return null
   const expiresAtMs = Date.parse(expiresAt)
-  if (valid !== true || typeof routeId !== 'string' || Number.isNaN(expiresAtMs)) throw new Error('a strange answer')
+  if (valid !== true || typeof routeId !== 'string' || Number.isNaN(expiresAtMs))
+    throw new Error('it gives a strange answer')
   return { routeId, expiresAtMs }
 }
 
