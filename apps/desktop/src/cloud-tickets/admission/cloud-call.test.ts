@@ -7,20 +7,15 @@ import { KEY } from '../../gateway/test/a-lending-vault.ts'
 import { ANSWER, answerAsProvider } from '../../gateway/test/provider-answers.ts'
 import { aCloudAdmission, TO_ANTHROPIC, TO_OPENAI } from './test/a-cloud-admission.ts'
 
-const lengthOf = (body: object) => JSON.stringify(body).length
-const HELD = {
-  openai: (lengthOf(TO_OPENAI.body) + 16_000) * 1250 + 1000 * 10_000,
-  anthropic: (lengthOf(TO_ANTHROPIC.body) + 16_000) * 10_000 + 1000 * 25_000,
-}
+/** The most that a call to OpenAI can cost. */
+const HELD = (JSON.stringify(TO_OPENAI.body).length + 16_000) * 1250 + 1000 * 10_000
 
 it('sends a call to its provider with the key, and nothing of the agent but the body', async () => {
   const { callsReceived, issue } = await aCloudAdmission()
   const ticket = await issue('anthropic')
-  const answer = await ticket.send(TO_ANTHROPIC, {
-    headers: { 'x-api-key': 'mine', cookie: 'mine' },
-  })
+  const answer = await ticket.send(TO_ANTHROPIC, { headers: { 'x-api-key': 'mine', cookie: 'mine' } })
   expect((await answer.json()).content[0].text).toBe(ANSWER.text)
-  const [{ headers, body }] = callsReceived() as [ReturnType<typeof callsReceived>[0]]
+  const { headers, body } = callsReceived()[0]!
   expect(headers).toMatchObject({ 'x-api-key': KEY, 'anthropic-version': '2023-06-01', accept: 'application/json' })
   expect(JSON.stringify(headers)).not.toMatch(/mine|cookie|authorization/)
   expect(body).toBe(JSON.stringify(TO_ANTHROPIC.body))
@@ -56,7 +51,7 @@ it.each<[string, (response: ServerResponse) => unknown, number, string]>([
   const answer = await ticket.send(TO_OPENAI)
   expect([answer.status, await answer.json()]).toEqual([status, { error: code }])
   await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status, reason: 'spend_unsettled', cost: null }]))
-  expect(ticket.view().spentTotalNanos).toBe(HELD.openai)
+  expect(ticket.view().spentTotalNanos).toBe(HELD)
 })
 
 it('tells no answer as whole that breaks off, and keeps what was held for it', async () => {
@@ -70,7 +65,7 @@ it('tells no answer as whole that breaks off, and keeps what was held for it', a
   const answer = await ticket.send(TO_OPENAI)
   expect(answer.status).toBe(200)
   await expect(answer.text()).rejects.toThrow()
-  expect(ticket.view().spentTotalNanos).toBe(HELD.openai)
+  expect(ticket.view().spentTotalNanos).toBe(HELD)
 })
 
 it('takes a call as done when the agent leaves with the last event', async () => {
@@ -88,42 +83,52 @@ it('takes a call as done when the agent leaves with the last event', async () =>
 
 type Setup = Awaited<ReturnType<typeof aCloudAdmission>>
 
-// What the vault does with the key, and whether the money comes back.
-it.each<[string, (setup: Setup) => Parameters<typeof vi.fn>[0], number, string, boolean]>([
+it.each<[string, (lend: (key: object) => unknown) => unknown, number, string, number]>([
   [
     'was saved for another host',
-    () => (_use: unknown, lend: (key: object) => unknown) =>
-      lend({ kind: 'api_secret', endpoint: 'https://example.org', service: '', secret: KEY }),
+    (lend) => lend({ kind: 'api_secret', endpoint: 'https://example.org', service: '', secret: KEY }),
     403,
     'item_destination_mismatch',
-    true,
+    0,
   ],
-  [
-    'is lent after the ticket was revoked',
-    ({ admission }) =>
-      async ({ connectionId }: { connectionId: string }, lend: (key: object) => unknown) => {
-        admission.revoke(connectionId)
-        return lend({ kind: 'api_secret', endpoint: 'https://api.openai.com', service: '', secret: KEY })
-      },
-    423,
-    'gateway_interrupted',
-    true,
-  ],
-  [
-    'is gone',
-    () => () => Promise.reject(new Error('Vault operation unavailable.')),
-    502,
-    'provider_unavailable',
-    false,
-  ],
-])('sends nothing when the key %s', async (_what, lend, status, code, isReleased) => {
-  const setup = await aCloudAdmission()
-  const ticket = await setup.issue()
-  setup.vault.withApiSecret = lend(setup) as never
+  ['is gone', () => Promise.reject(new Error('unavailable')), 502, 'provider_unavailable', HELD],
+])('sends nothing when the key %s', async (_what, withKey, status, code, spentTotalNanos) => {
+  const { vault, callsReceived, issue } = await aCloudAdmission()
+  const ticket = await issue()
+  vault.withApiSecret = (async (_use: unknown, lend: (key: object) => unknown) => withKey(lend)) as never
   const answer = await ticket.send(TO_OPENAI)
   expect([answer.status, await answer.json()]).toEqual([status, { error: code }])
-  expect(setup.callsReceived()).toEqual([])
-  expect(ticket.view().spentTotalNanos).toBe(isReleased ? 0 : HELD.openai)
+  expect([callsReceived(), ticket.view().spentTotalNanos]).toEqual([[], spentTotalNanos])
+})
+
+it.each<[string, (setup: Setup, id: string) => unknown]>([
+  ['revokes the ticket', ({ admission }, id) => admission.revoke(id)],
+  ['switches access off', ({ gateway }) => gateway.setPaused(true)],
+  ['locks the vault and unlocks it', ({ admission, vault }) => [vault.lock(), vault.unlock('ada'), admission.resume()]],
+])('sends nothing when the owner %s in the last moment', async (_what, happen) => {
+  const setup = await aCloudAdmission()
+  const ticket = await setup.issue()
+  setup.fresh.mockResolvedValueOnce(3).mockImplementationOnce(async () => {
+    happen(setup, ticket.id)
+    return 3
+  })
+  const answer = await ticket.send(TO_OPENAI)
+  expect([answer.status, await answer.json()]).toEqual([423, { error: 'gateway_interrupted' }])
+  expect([setup.callsReceived(), ticket.view().spentTotalNanos]).toEqual([[], 0])
+})
+
+it('sends nothing for an agent that has left, and takes nothing for it', async () => {
+  const { gateway, callsReceived, fresh, issue } = await aCloudAdmission()
+  const ticket = await issue()
+  const leaving = new AbortController()
+  fresh.mockResolvedValueOnce(3).mockImplementationOnce(async () => {
+    leaving.abort()
+    await wait(20)
+    return 3
+  })
+  await expect(ticket.send(TO_OPENAI, { signal: leaving.signal })).rejects.toThrow()
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 423, cost: null }]))
+  expect([callsReceived(), ticket.view().spentTotalNanos]).toEqual([[], 0])
 })
 
 it('hands back what was held when the owner ends the ticket before the key is fetched', async () => {
@@ -201,5 +206,5 @@ it('counts each day by itself, but the total over all days', async () => {
   expect([await codes(), await codes()]).toEqual(['provider_refused', 'spend_cap_reached'])
   clock.mockReturnValue(Date.parse('2027-03-03T00:01:00.000Z'))
   expect(await codes()).toBe('lifetime_limit_reached')
-  expect(ticket.view()).toMatchObject({ spentTodayNanos: 0, spentTotalNanos: 2 * HELD.openai })
+  expect(ticket.view()).toMatchObject({ spentTodayNanos: 0, spentTotalNanos: 2 * HELD })
 })

@@ -8,7 +8,7 @@ import { aCloudAdmission, TO_ANTHROPIC, TO_OPENAI } from './test/a-cloud-admissi
 
 const { path, body } = TO_OPENAI
 
-// In the order in which a request is judged: each case but the last also has the faults of those below it.
+// In the order in which a request is judged. The last column says whether the record of calls tells of it.
 it.each<[string, number, string, RequestInit, { path?: string; body?: unknown }, boolean]>([
   ['another method', 405, 'method_not_allowed', { method: 'PUT' }, {}, false],
   ['no bearer', 401, 'ticket_unauthorized', { headers: { authorization: 'Basic abc' } }, { path: '/' }, false],
@@ -25,12 +25,16 @@ it.each<[string, number, string, RequestInit, { path?: string; body?: unknown },
   const ticket = await issue()
   const answer = await ticket.send({ path, body, ...changes }, request)
   expect([answer.status, await answer.json()]).toEqual([status, { error: code }])
-  expect(answer.headers.get('cache-control')).toBe('no-store')
+  const { headers } = answer
+  expect([headers.get('cache-control'), headers.get('x-should-retry')]).toEqual([
+    'no-store',
+    status === 401 ? 'false' : null,
+  ])
   expect(provider.requests).toEqual([])
   expect(ticket.view().spentTotalNanos).toBe(0)
-  await wait(5)
   const row = { app: 'cloud', ticketId: ticket.id, provider: expect.any(String), status, model: null, cost: null }
-  expect(gateway.activity()).toEqual(isRecorded ? [expect.objectContaining(row)] : [])
+  const rows = isRecorded ? [expect.objectContaining(row)] : []
+  await vi.waitFor(() => expect(gateway.activity()).toEqual(rows))
 })
 
 it.each<[string, object, number, object]>([
@@ -71,33 +75,29 @@ it.each<[string, object, number, object]>([
 
 it('refuses everybody once the record of calls has stopped', async () => {
   const transact = vi.fn(rowsInMemory())
-  const { issue } = await aCloudAdmission({ auditLedger: createGatewayAuditLedger({ transact }) })
+  const { gateway, issue } = await aCloudAdmission({ auditLedger: createGatewayAuditLedger({ transact }) })
   const ticket = await issue()
   transact.mockRejectedValueOnce(new Error('ENOSPC'))
   expect((await ticket.send({ path, body })).status).toBe(200)
-  await wait(5)
+  await vi.waitFor(() => expect(gateway.auditStatus().state).toBe('faulted'))
   expect(await (await ticket.send({ path, body })).json()).toEqual({ error: 'audit_storage_unavailable' })
 })
 
 it('keeps agents out while access is off or the vault is locked, and lets them in again', async () => {
   const { admission, gateway, vault, issue } = await aCloudAdmission()
   const ticket = await issue()
-  const answer = async () => {
-    const { status, ...rest } = await ticket.send({ path, body })
-    return status === 200 ? status : rest
-  }
-  const codeOf = async () => (await (await ticket.send({ path, body })).json()).error
+  const refusal = async () => (await (await ticket.send({ path, body })).json()).error
   gateway.setPaused(true)
-  expect(await codeOf()).toBe('access_off')
+  expect(await refusal()).toBe('access_off')
   gateway.setPaused(false)
-  expect(await answer()).toBe(200)
+  expect(await refusal()).toBe(undefined)
   vault.lock()
-  expect(await codeOf()).toBe('vault_locked')
+  expect(await refusal()).toBe('vault_locked')
   admission.resume()
   vault.unlock('ada')
-  expect(await codeOf()).toBe('vault_locked')
+  expect(await refusal()).toBe('vault_locked')
   admission.resume()
-  expect(await answer()).toBe(200)
+  expect(await refusal()).toBe(undefined)
 })
 
 it('refuses an agent whose owner has stopped all agents, and has all tickets end once it knows', async () => {

@@ -38,7 +38,7 @@ export async function aCloudAdmission(options: KeyGatewayOptions = {}) {
   const fresh = vi.fn(async () => stops.count)
   const onEpochMoved = vi.fn()
   const made = Promise.withResolvers<CloudAdmission>()
-  const { gateway, vault, provider, connect } = await aGateway({
+  const { gateway, vault, provider } = await aGateway({
     ...options,
     makeCloudAdmission(parts) {
       const admission = createCloudAdmission({ ...parts, epoch: { fresh }, onEpochMoved })
@@ -85,7 +85,6 @@ export async function aCloudAdmission(options: KeyGatewayOptions = {}) {
     gateway,
     vault,
     provider,
-    connect,
     answers,
     callsReceived,
     keyInfo,
@@ -95,9 +94,4 @@ export async function aCloudAdmission(options: KeyGatewayOptions = {}) {
     port,
     issue,
   }
-}
-
-export async function refusalIn(answer: Response | Promise<Response>) {
-  const { status, ...rest } = await answer
-  return [status, (await (await answer).json()).error, rest] as const
 }
