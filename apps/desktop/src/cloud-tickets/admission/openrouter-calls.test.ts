@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http'
 import { expect, it, vi } from 'vitest'
 import { aCloudAdmission, TO_OPENROUTER } from './test/a-cloud-admission.ts'
 
@@ -7,7 +8,7 @@ const lengthSent = JSON.stringify({ ...body, usage: { include: true }, provider:
 const HELD = (lengthSent + 16_000) * 250 + 1000 * 2000
 
 /** An answer that says only what the call has cost. */
-const answerWith = (usage: object) => (_request: unknown, response: import('node:http').ServerResponse) =>
+const answerWith = (usage: object) => (_request: unknown, response: ServerResponse) =>
   response
     .writeHead(200, { 'content-type': 'application/json' })
     .end(JSON.stringify({ choices: [], usage: { prompt_tokens: 5, completion_tokens: 5, ...usage } }))
