@@ -7,7 +7,7 @@ import { type BrowserAnswer, createBrowserClient, waitForOwner } from './browser
 
 /** Stands at the address of the command, and answers what the test says. */
 const calls: unknown[] = []
-let answer = (response: ServerResponse) => void response.end('{"ok":true}')
+let answer = (response: ServerResponse): unknown => response.end('{"ok":true}')
 const server = createServer(async (request, response) => {
   const { method, url, headers } = request
   calls.push([method, url, headers['content-type'], await json(request)])
