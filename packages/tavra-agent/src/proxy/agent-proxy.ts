@@ -117,11 +117,11 @@ export function createAgentProxy(options: AgentProxyOptions) {
     },
 
     /** Ends every call too. */
-    async close(): Promise<void> {
-      const closed = once(server, 'close')
-      server.close()
-      server.closeAllConnections()
-      await closed
+    close(): Promise<void> {
+      return new Promise((closed) => {
+        server.close(() => closed())
+        server.closeAllConnections()
+      })
     },
   }
 }
