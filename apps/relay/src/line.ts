@@ -8,6 +8,10 @@ const SILENT_PINGS = 3
 /** The same for an end that still has much to read: it can't answer a ping before it has read what stands before it. */
 const READING_PINGS = 20
 const MUCH_TO_READ_BYTES = 64 * 1024
+/** What a frame takes that waits to be sent, besides its bytes. */
+const QUEUED_FRAME_BYTES = 512
+/** A ping or pong has this much before its own bytes. */
+const CONTROL_HEADER_BYTES = 6
 
 /** An open WebSocket to a PC or an agent. */
 export interface Line {
@@ -16,31 +20,44 @@ export interface Line {
   /** Gets each frame that arrives. */
   receive: (frame: Buffer) => void
   /** How much has arrived and hasn't been passed on: unfinished frames, and what waits for a PC. */
-  heldBytes: number
+  arrivedBytes: number
   send(frame: Buffer): void
+  /** How much memory this line takes for what arrives and what its end hasn't read yet. */
+  heldBytes(): number
 }
 
 /** Returns the line over a WebSocket, which ends at `endsAtMs` at the latest. */
 export function createLine(ws: WebSocket, socket: Socket, endsAtMs = Number.POSITIVE_INFINITY): Line {
   let unansweredPings = 0
   let sentUnansweredBytes = 0
+  let queuedFrames = 0
+  const frameSent = () => {
+    queuedFrames--
+  }
   const line: Line = {
     ws,
     socket,
     receive: () => {},
-    heldBytes: 0,
+    arrivedBytes: 0,
     send(frame) {
       sentUnansweredBytes += frame.length
-      ws.send(frame)
+      queuedFrames++
+      ws.send(frame, frameSent)
     },
+    heldBytes: () => line.arrivedBytes + socket.writableLength + queuedFrames * QUEUED_FRAME_BYTES,
   }
 
   // Before the WebSocket's own listener, which hands on the frames that the bytes complete.
   socket.prependListener('data', (bytes: Buffer) => {
     unansweredPings = 0
     sentUnansweredBytes = 0
-    line.heldBytes += bytes.length
+    line.arrivedBytes += bytes.length
   })
+  function forgetControlFrame(data: Buffer) {
+    line.arrivedBytes = Math.max(0, line.arrivedBytes - data.length - CONTROL_HEADER_BYTES)
+  }
+  ws.on('ping', forgetControlFrame)
+  ws.on('pong', forgetControlFrame)
   ws.on('message', (frame: Buffer, isBinary) => {
     if (isBinary) line.receive(frame)
     else ws.close(1003)

@@ -257,3 +257,12 @@ it('cuts off whoever makes it hold the most, when all lines together hold too mu
   owner.close()
   await small.close()
 })
+
+it('does not count what an idle line answers to pings', async () => {
+  const small = await aRelay({ maxHeldBytes: 2 ** 14 })
+  const idle = await small.pc(small.aRoute())
+  for (let n = 0; n < 5000; n++) idle.pong()
+  await wait(600)
+  expect(idle.readyState).toBe(idle.OPEN)
+  await small.close()
+})

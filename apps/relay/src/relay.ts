@@ -10,7 +10,8 @@ import type { Registrations } from './registrations.ts'
 import { createRoutes, NO_PC } from './routes.ts'
 import type { Identity } from './settings.ts'
 
-const MAX_FRAME_BYTES = 1024 * 1024
+/** A frame that comes in many tiny pieces would take a hundred times its size. */
+const FRAME_LIMITS = { maxPayload: 1024 * 1024, maxFragments: 1024, maxBufferedChunks: 4096 }
 const PATH = /^\/v1\/(pc|agent)\/([0-9a-f]{32})$/
 const REGISTRATION = /^Bearer ([\w-]{43})$/i
 
@@ -37,7 +38,7 @@ interface RelayOptions {
 export function createRelay({ tls, registrations, maxHeldBytes = MAX_HELD_BYTES }: RelayOptions) {
   const server = tls ? createTlsServer(tls, answerPlainRequest) : createServer(answerPlainRequest)
   const newcomers = limitNewcomers(server)
-  const webSockets = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_FRAME_BYTES })
+  const webSockets = new WebSocketServer({ noServer: true, clientTracking: false, ...FRAME_LIMITS })
   const routes = createRoutes()
   const lines = new Set<Line>()
 
@@ -82,10 +83,10 @@ export function createRelay({ tls, registrations, maxHeldBytes = MAX_HELD_BYTES 
   /** Cuts off whoever holds the most, when slow readers and unfinished frames take too much memory. */
   function limitHeldBytes() {
     let total = 0
-    for (const line of lines) total += heldBy(line)
+    for (const line of lines) total += line.heldBytes()
     if (total <= maxHeldBytes) return
-    for (const line of [...lines].sort((a, b) => heldBy(b) - heldBy(a))) {
-      total -= heldBy(line)
+    for (const line of [...lines].sort((a, b) => b.heldBytes() - a.heldBytes())) {
+      total -= line.heldBytes()
       line.ws.terminate()
       if (total <= maxHeldBytes) return
     }
@@ -106,10 +107,6 @@ export function createRelay({ tls, registrations, maxHeldBytes = MAX_HELD_BYTES 
   }
 
   return { server, close }
-}
-
-function heldBy({ heldBytes, socket }: Line): number {
-  return heldBytes + socket.writableLength
 }
 
 function answerPlainRequest(_request: IncomingMessage, response: ServerResponse) {

@@ -16,22 +16,23 @@ export const NO_PC = 4404
 const SILENT = 4408
 /** Tells one end that the other has gone without taking leave. */
 const OTHER_END_GONE = 1001
-/** Only a TLS server speaks on a PC's line, and never first. */
-const SPOKE_FIRST = 1002
 
 const AGENT_WAIT_MS = 10_000
 /** A PC whose agents fail their handshakes waits up to 5 s before it opens the next line. */
 const PC_AWAY_MS = 8000
 const MAX_WAITING_AGENTS = 64
-/** More than a PC has. Another program could open lines without end. */
-const MAX_TAKEN_LINES = 8
+/** More than a PC has lines. Another program could open them without end. */
+const MAX_PAIRS = 8
 /** An agent's TLS client says less than this before it has heard anything. */
 const MAX_FIRST_BYTES = 64 * 1024
+const MAX_FIRST_FRAMES = 16
 
 interface Route {
   free: Line | undefined
   /** All lines of the PC that are open. */
   pcLines: Set<Line>
+  /** How many agents have a line, or had one and either end isn't closed yet. */
+  pairs: number
   /** The agents without a line, with the frames that they have sent so far. Who came first is first. */
   waiting: Map<Line, Buffer[]>
   removal: NodeJS.Timeout | undefined
@@ -47,18 +48,18 @@ export function createRoutes() {
   }
 
   function addPc(routeId: string, line: Line) {
-    const route = routes.get(routeId) ?? { free: undefined, pcLines: new Set(), waiting: new Map(), removal: undefined }
+    const route = routes.get(routeId) ?? newRoute()
     routes.set(routeId, route)
     clearTimeout(route.removal)
     route.free?.ws.terminate()
     route.free = line
     route.pcLines.add(line)
-    line.receive = () => line.ws.close(SPOKE_FIRST)
+    // A TLS server never speaks first.
+    line.receive = () => line.ws.terminate()
     line.ws.once('close', () => {
       if (route.free === line) route.free = undefined
       route.pcLines.delete(line)
       if (route.pcLines.size === 0) route.removal = setTimeout(() => remove(routeId, route), PC_AWAY_MS).unref()
-      else serveNext(route)
     })
     serveNext(route)
   }
@@ -81,22 +82,32 @@ export function createRoutes() {
       route.waiting.delete(line)
     })
     line.receive = (frame) => {
+      // The line isn't paused instead: the relay has to hear when an agent leaves, which must not take a PC's line then.
+      if (frames.length === MAX_FIRST_FRAMES || line.arrivedBytes > MAX_FIRST_BYTES) return line.ws.terminate()
       frames.push(frame)
-      // Read on otherwise: an agent that leaves must not take a line any more.
-      if (line.heldBytes > MAX_FIRST_BYTES) line.ws.pause()
       serveNext(route)
     }
   }
 
   /** Gives the free line to the first agent that has something to say. */
   function serveNext(route: Route) {
-    const { free, pcLines, waiting } = route
-    if (!free || !isOpen(free) || pcLines.size > MAX_TAKEN_LINES) return
+    const { free, waiting } = route
+    if (!free || !isOpen(free) || route.pairs === MAX_PAIRS) return
     const next = waiting.entries().find(([agent, frames]) => frames.length > 0 && isOpen(agent))
     if (!next) return
     const [agent, frames] = next
     waiting.delete(agent)
     route.free = undefined
+    route.pairs++
+    let openEnds = 2
+    for (const { ws } of [agent, free]) {
+      ws.once('close', () => {
+        openEnds--
+        if (openEnds > 0) return
+        route.pairs--
+        serveNext(route)
+      })
+    }
     join(agent, free, frames)
   }
 
@@ -111,6 +122,10 @@ export function createRoutes() {
   return { hasRoomFor, addPc, addAgent, endIdleLines }
 }
 
+function newRoute(): Route {
+  return { free: undefined, pcLines: new Set(), pairs: 0, waiting: new Map(), removal: undefined }
+}
+
 function isOpen({ ws }: Line): boolean {
   return ws.readyState === ws.OPEN
 }
@@ -119,13 +134,12 @@ function isOpen({ ws }: Line): boolean {
 function join(agent: Line, pc: Line, firstFrames: Buffer[]) {
   passOn(agent, pc)
   passOn(pc, agent)
-  agent.ws.resume()
   for (const frame of firstFrames) agent.receive(frame)
 }
 
 function passOn(from: Line, to: Line) {
   from.receive = (frame) => {
-    from.heldBytes = 0
+    from.arrivedBytes = 0
     to.send(frame)
     if (!to.socket.writableNeedDrain || from.ws.isPaused) return
     from.ws.pause()
