@@ -8,6 +8,7 @@ const SILENT_PINGS = 3
 /** The same for an end that still has much to read: it can't answer a ping before it has read what stands before it. */
 const READING_PINGS = 20
 const MUCH_TO_READ_BYTES = 64 * 1024
+const MAX_QUEUED_FRAMES = 64
 /** What a frame takes that waits to be sent, besides its bytes. */
 const QUEUED_FRAME_BYTES = 512
 /** A ping or pong has this much before its own bytes. */
@@ -22,6 +23,8 @@ export interface Line {
   /** How much has arrived and hasn't been passed on: unfinished frames, and what waits for a PC. */
   arrivedBytes: number
   send(frame: Buffer): void
+  /** Whether the end reads more slowly than it is sent to. If so, `whenSent` is called once it has caught up. */
+  isBehind(whenSent: () => void): boolean
   /** How much memory this line takes for what arrives and what its end hasn't read yet. */
   heldBytes(): number
 }
@@ -31,8 +34,12 @@ export function createLine(ws: WebSocket, socket: Socket, endsAtMs = Number.POSI
   let unansweredPings = 0
   let sentUnansweredBytes = 0
   let queuedFrames = 0
-  const frameSent = () => {
+  let whenSent: (() => void) | undefined
+  function frameSent() {
     queuedFrames--
+    if (queuedFrames > 0 || !whenSent) return
+    whenSent()
+    whenSent = undefined
   }
   const line: Line = {
     ws,
@@ -43,6 +50,11 @@ export function createLine(ws: WebSocket, socket: Socket, endsAtMs = Number.POSI
       sentUnansweredBytes += frame.length
       queuedFrames++
       ws.send(frame, frameSent)
+    },
+    isBehind(callback) {
+      if (queuedFrames <= MAX_QUEUED_FRAMES && !socket.writableNeedDrain) return false
+      whenSent = callback
+      return true
     },
     heldBytes: () => line.arrivedBytes + socket.writableLength + queuedFrames * QUEUED_FRAME_BYTES,
   }

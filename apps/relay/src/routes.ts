@@ -141,9 +141,7 @@ function passOn(from: Line, to: Line) {
   from.receive = (frame) => {
     from.arrivedBytes = 0
     to.send(frame)
-    if (!to.socket.writableNeedDrain || from.ws.isPaused) return
-    from.ws.pause()
-    to.socket.once('drain', () => from.ws.resume())
+    if (!from.ws.isPaused && to.isBehind(() => from.ws.resume())) from.ws.pause()
   }
   from.ws.once('close', (code) => {
     // A paused line would never read the answer to its close.
