@@ -5,9 +5,9 @@
  * share one read, and whoever reads much gets them at a steady pace: at most 270 in any minute, which leaves room for the
  * owner's other computers. A call by itself waits for nothing but the server.
  */
-import { setImmediate, setTimeout } from 'node:timers/promises'
 import type { CloudServerClient } from '@orvane-tavra/web-core/api'
 import type { StopEpochReader } from '../ticket-admission.ts'
+import { pause } from './pause.ts'
 
 /** So many reads need not wait. */
 const READS_AT_ONCE = 30
@@ -28,12 +28,12 @@ export function createStopEpochReader(server: Pick<CloudServerClient, 'stopEpoch
   async function turn() {
     const now = performance.now()
     dueAt = Math.max(dueAt + READ_EVERY_MS, now - (READS_AT_ONCE - 1) * READ_EVERY_MS)
-    if (dueAt > now) await setTimeout(dueAt - now, undefined, { ref: false })
+    if (dueAt > now) await pause(dueAt - now)
   }
 
   async function read(): Promise<number> {
     // Whoever asks in the same moment still gets this read.
-    await setImmediate()
+    await pause()
     await turn()
     coming = null
     const { epoch } = await server.stopEpoch({ signal: AbortSignal.timeout(ANSWER_MS) })

@@ -4,7 +4,7 @@
  * While agents' calls are under way, the vault server tells at once. Otherwise it's asked every 15 seconds, as long as there
  * are tickets.
  */
-import { setTimeout } from 'node:timers/promises'
+import { pause } from './pause.ts'
 import type { PacedStopEpoch } from './stop-epoch-reader.ts'
 
 interface StopWatchOptions {
@@ -50,7 +50,7 @@ export function createStopWatch(options: StopWatchOptions) {
         continue
       }
       if (hasCalls()) onBlindCalls()
-      await setTimeout(PAUSE_MS, undefined, { ref: false })
+      await pause(PAUSE_MS)
     }
     current.isFollowing = false
   }

@@ -4,7 +4,7 @@
  * The agent trusts the key alone, whose digest stands in the ticket. So the certificate says nothing about the owner, and is
  * the same for every ticket but for its key, its number and its time. The key is in no file and in no text.
  */
-import { createHash, randomBytes, type webcrypto } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { createSecureContext, type SecureContext } from 'node:tls'
 import { encodePrivateKeyPem, pemByteLength } from './private-key-pem.ts'
 
@@ -36,7 +36,7 @@ export async function createTicketTls(options: TicketTlsOptions): Promise<Ticket
   const isValid = Number.isSafeInteger(validityMs) && validityMs >= MIN_VALIDITY_MS && validityMs <= MAX_VALIDITY_MS
   if (!isValid) throw new RangeError('invalid ticket lifetime')
 
-  const keys = await crypto.subtle.generateKey(ALGORITHM, true, ['sign', 'verify'])
+  const keys = await newKeys()
   const certificatePem = await selfSignedCertificate(keys, now - CLOCK_SLACK_MS, now + validityMs)
   const spki = await crypto.subtle.exportKey('spki', keys.publicKey)
   let secureContext: SecureContext | null = await secureContextOf(keys.privateKey, certificatePem, allocate)
@@ -56,6 +56,10 @@ export async function createTicketTls(options: TicketTlsOptions): Promise<Ticket
   })
 }
 
+function newKeys() {
+  return crypto.subtle.generateKey(ALGORITHM, true, ['sign', 'verify'])
+}
+
 async function secureContextOf(key: CryptoKey, cert: string, allocate: (length: number) => Uint8Array) {
   const der = new Uint8Array(await crypto.subtle.exportKey('pkcs8', key))
   const pem = allocate(pemByteLength(der.length))
@@ -71,7 +75,11 @@ async function secureContextOf(key: CryptoKey, cert: string, allocate: (length: 
 
 const TLS_1_3 = { minVersion: 'TLSv1.3', maxVersion: 'TLSv1.3' } as const
 
-async function selfSignedCertificate(keys: webcrypto.CryptoKeyPair, notBefore: number, notAfter: number): Promise<string> {
+async function selfSignedCertificate(
+  keys: Awaited<ReturnType<typeof newKeys>>,
+  notBefore: number,
+  notAfter: number,
+): Promise<string> {
   // Needed only by owners who make tickets, and slow to load.
   await import('reflect-metadata')
   const x509 = await import('@peculiar/x509')
