@@ -64,9 +64,9 @@ interface LiveTicket extends Pick<IssuedTicket, 'id' | 'epoch'> {
 
 const MIN_VALIDITY_MS = 1000
 
-export type CloudTicketService = ReturnType<typeof createCloudTicketService>
+export type CloudTicketService = ReturnType<typeof createCloudTicketService<unknown>>
 
-export function createCloudTicketService<Grant = unknown>(options: CloudTicketServiceOptions<Grant>) {
+export function createCloudTicketService<Grant>(options: CloudTicketServiceOptions<Grant>) {
   const { relayHost, server, stopEpoch, admission: cloud, browser, copyProtected, installId } = options
   const { isUnlocked, route, WebSocketImpl = WebSocket, clock = Date.now } = options
   const admissions = browser ? [cloud, browser] : [cloud]
@@ -107,6 +107,8 @@ export function createCloudTicketService<Grant = unknown>(options: CloudTicketSe
   ): Promise<CopiedTicket> {
     if (isClosed) throw new CloudTicketFailure('gateway_closed', 503)
     if (!isRelayAuthority(relayHost)) throw new CloudTicketFailure('relay_not_configured', 503)
+    // The admission would take tickets from before the last lock for somebody else's, and end them.
+    resume()
     const { signal } = interruption
     const { id, bearer, epoch, expiresAt } = await admission.register(input)
     try {

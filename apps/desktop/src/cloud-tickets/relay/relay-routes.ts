@@ -5,7 +5,6 @@
  * made. Without that, an owner could run out of places that nobody uses.
  */
 import { ApiRequestError, type CloudServerClient } from '@orvane-tavra/web-core/api'
-import type { RelayRoute } from '@orvane-tavra/web-core/records'
 import { CloudTicketFailure } from '../ticket-admission.ts'
 
 interface RelayRoutesOptions {
@@ -24,7 +23,7 @@ export function createRelayRoutes({ server, installId }: RelayRoutesOptions) {
   const abandoned = new Set<string>()
   let reclaiming: Promise<void> | null = null
 
-  async function create(expiresAt: number): Promise<RelayRoute> {
+  async function create(expiresAt: number) {
     await reclaim()
     inUse++
     try {
