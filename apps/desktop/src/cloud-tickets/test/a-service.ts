@@ -31,10 +31,10 @@ export function anAdmission({ epoch = () => 0, lastsMs = DAY_MS }: { epoch?: () 
       await admission.answer(incoming, response)
       if (!response.closed) await new Promise((done) => response.once('close', done))
     },
-    revoke: vi.fn((id: string) => live.delete(id)),
+    revoke: vi.fn((id: string, _reason?: string) => live.delete(id)),
     discard: vi.fn(async (id: string) => live.delete(id)),
     settle: vi.fn(),
-    endAll: vi.fn(() => live.clear()),
+    endAll: vi.fn((_reason: string) => live.clear()),
     abortAll: vi.fn(),
     resume: vi.fn(),
     isLive: (id: string) => live.has(id),
