@@ -1,7 +1,8 @@
 import { setTimeout as realPause } from 'node:timers/promises'
 import { ApiRequestError } from '@orvane-tavra/web-core/api'
 import { afterEach, expect, it, vi } from 'vitest'
-import { anAdmission, aService, policy, textOf } from './test/a-service.ts'
+import { anAdmission, aService, policy } from './test/a-service.ts'
+import { textOf } from './test/an-agent.ts'
 
 /** Sockets stay as they are. Only the service's own timers wait for the test. */
 function takeTheClock() {

@@ -2,7 +2,8 @@ import { setTimeout as realPause } from 'node:timers/promises'
 import { relayStream } from '@orvane-tavra/tavra-agent/relay-stream'
 import { parseTicket } from '@orvane-tavra/tavra-agent/ticket'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { aService, policy, textOf } from '../test/a-service.ts'
+import { aService, policy } from '../test/a-service.ts'
+import { textOf } from '../test/an-agent.ts'
 
 const SECOND = 1000
 const MEGABYTE = 2 ** 20
