@@ -50,24 +50,26 @@ it('lets a call last, however long the provider is silent', async () => {
   expect(await textOf(await answer)).toBe('late and whole')
 })
 
-it('takes an answer from its admission only as fast as a slow agent reads it, and loses none of it', async () => {
-  const { service, admission, call } = await aService()
-  await service.create(policy)
-  let taken = 0
-  admission.answer.mockImplementation(async (_request, response) => {
-    for (; taken < 64; taken++) {
-      if (!response.write(Buffer.alloc(MEGABYTE, taken))) await new Promise((done) => response.once('drain', done))
-    }
-    response.end()
-  })
-  const answer = await call()
-  await pass(90)
-  const takenEarly = taken
-  expect(takenEarly).toBeLessThan(32)
-  let length = 0
-  for await (const chunk of answer) length += chunk.length
-  expect(length).toBe(64 * MEGABYTE)
-})
+it.each([4, 64])(
+  'loses nothing of %d MB for a slow agent, and takes them only as fast as they are read',
+  async (size) => {
+    const { service, admission, call } = await aService()
+    await service.create(policy)
+    let taken = 0
+    admission.answer.mockImplementation(async (_request, response) => {
+      for (; taken < size; taken++) {
+        if (!response.write(Buffer.alloc(MEGABYTE, taken))) await new Promise((done) => response.once('drain', done))
+      }
+      response.end()
+    })
+    const answer = await call()
+    await pass(90)
+    expect(taken).toBeLessThan(32)
+    let length = 0
+    for await (const chunk of answer) length += chunk.length
+    expect(length).toBe(size * MEGABYTE)
+  },
+)
 
 it('has six lines at the most while agents come and say nothing sensible, and then waits for others again', async () => {
   const { service, relay, call, copied } = await aService()
