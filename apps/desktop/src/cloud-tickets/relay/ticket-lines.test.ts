@@ -50,7 +50,7 @@ it('lets a call last, however long the provider is silent', async () => {
   expect(await textOf(await answer)).toBe('late and whole')
 })
 
-it.each([4, 64])(
+it.each([12, 64])(
   'loses nothing of %d MB for a slow agent, and takes them only as fast as they are read',
   async (size) => {
     const { service, admission, call } = await aService()

@@ -1,11 +1,13 @@
 /** A small relay on a free port. It joins each agent to the newest line that waits, and passes on what they send. */
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import type { Duplex } from 'node:stream'
+import { type Duplex, pipeline } from 'node:stream'
 import { relayStream } from '@orvane-tavra/tavra-agent/relay-stream'
 import { onTestFinished } from 'vitest'
 import { type ClientOptions, WebSocket, WebSocketServer } from 'ws'
 import { aCertificateAuthority } from '../../../../server/test/certificates.ts'
+
+const PING_MS = 15_000
 
 export async function aRelay() {
   const authority = await aCertificateAuthority()
@@ -30,7 +32,11 @@ export async function aRelay() {
       if (end === 'agent') return join(webSocket, routeId)
       lines.push(webSocket)
       free.push({ line: webSocket, routeId })
-      webSocket.on('close', () => take(({ line }) => line === webSocket))
+      const pings = setInterval(() => webSocket.ping(), PING_MS)
+      webSocket.on('close', () => {
+        clearInterval(pings)
+        take(({ line }) => line === webSocket)
+      })
     })
   })
 
@@ -42,11 +48,8 @@ export async function aRelay() {
   function join(agent: WebSocket, routeId: string) {
     const line = take((entry) => entry.routeId === routeId)
     if (!line) return agent.close(4404)
-    const [one, other] = [relayStream(agent), relayStream(line)]
-    for (const stream of [one, other]) stream.on('error', () => {})
-    one.pipe(other).pipe(one)
-    agent.on('close', () => line.close())
-    line.on('close', () => agent.close())
+    const end = relayStream(agent)
+    pipeline(end, relayStream(line), end, () => {})
   }
 
   async function listen(port = 0) {
