@@ -206,13 +206,14 @@ it('judges a ticket for the browser by its own admission, and ends it once its s
   takeTheClock()
   const browser = anAdmission()
   browser.answer.mockImplementation((_request, response) => response.end('a page'))
-  const { service, admission, call, copied } = await aService({ browser })
+  const { service, relay, admission, call, copied } = await aService({ browser })
   const key = await service.create(policy)
   const { id } = await service.createBrowserTicket({ site: 'shop.example' })
   expect(await textOf(await call())).toBe('a page')
   expect(await textOf(await call(copied[0]))).toBe('hello')
   expect(browser.answer).toHaveBeenCalledOnce()
 
+  await vi.waitFor(() => expect(relay.free).toHaveLength(2))
   // A suspended ticket for a key stays in sight, with the reason.
   for (const { live } of [admission, browser]) live.clear()
   await vi.advanceTimersByTimeAsync(15 * SECOND)

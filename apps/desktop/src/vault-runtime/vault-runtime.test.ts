@@ -164,6 +164,7 @@ it('lets agents elsewhere in with cloud tickets, but for the time of a lock', as
   expect(await ask()).toBe('model_not_allowed')
 
   runtime.lock()
+  await vi.waitFor(() => expect(relay.free).toHaveLength(0))
   await expect(ask()).rejects.toThrow('locked or offline')
   await signIn()
   runtime.cloud!.resume()

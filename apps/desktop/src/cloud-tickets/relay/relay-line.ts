@@ -31,8 +31,8 @@ export interface RelayLine {
 const OPEN_MS = 10_000
 /** So often the relay is asked for a sign of life. No proxy on the way takes a waiting line for a dead one then. */
 const PING_MS = 15_000
-/** After this many pings without one, a line counts as dead: within a minute. */
-const SILENT_PINGS = 3
+/** After this many pings without one, a line counts as dead: 45 seconds after its last. */
+const SILENT_PINGS = 2
 /** The same for a relay that has much to read, for a slow agent. It finds a ping only behind all that. */
 const READING_PINGS = 20
 const MUCH_TO_READ_BYTES = 64 * 1024

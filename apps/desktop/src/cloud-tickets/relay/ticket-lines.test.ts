@@ -27,7 +27,8 @@ it('notices within a minute that a waiting line has died silently', async () => 
   const { id } = await service.create(policy)
   await pass(120)
   expect(relay.lines).toHaveLength(1)
-  relay.lines[0]!.pause()
+  // It neither hears nor says anything any more.
+  Object.assign(relay.lines[0]!, { ping() {} }).pause()
   await pass(60)
   expect(relay.lines).toHaveLength(2)
   expect(service.relayState(id)).toBe('connected')

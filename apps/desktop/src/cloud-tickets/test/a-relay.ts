@@ -2,6 +2,7 @@
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
+import { setTimeout as pause } from 'node:timers/promises'
 import { relayStream } from '@orvane-tavra/tavra-agent/relay-stream'
 import { onTestFinished } from 'vitest'
 import { type ClientOptions, WebSocket, WebSocketServer } from 'ws'
@@ -29,7 +30,7 @@ export async function aRelay() {
     if (end === 'pc' && behaviour.refusal) return void socket.end(`HTTP/1.1 ${behaviour.refusal} No\r\n\r\n`)
     sockets.handleUpgrade(request, socket, head, (webSocket) => {
       webSocket.on('error', () => {})
-      if (end === 'agent') return join(webSocket, routeId)
+      if (end === 'agent') return void join(webSocket, routeId)
       lines.push(webSocket)
       free.push({ line: webSocket, routeId })
       const pings = setInterval(() => webSocket.ping(), PING_MS)
@@ -45,11 +46,17 @@ export async function aRelay() {
     return index < 0 ? undefined : free.splice(index, 1)[0]!.line
   }
 
-  function join(agent: WebSocket, routeId: string) {
-    const line = take((entry) => entry.routeId === routeId)
-    if (!line) return agent.close(4404)
+  /** Between two lines of the owner's computer, an agent waits a moment. */
+  async function join(agent: WebSocket, routeId: string) {
     const end = relayStream(agent)
-    pipeline(end, relayStream(line), end, () => {})
+    end.on('error', () => {})
+    let line = take((entry) => entry.routeId === routeId)
+    for (let wait = 0; !line && wait < 50; wait++) {
+      await pause(10)
+      line = take((entry) => entry.routeId === routeId)
+    }
+    if (line) pipeline(end, relayStream(line), end, () => {})
+    else agent.close(4404)
   }
 
   async function listen(port = 0) {

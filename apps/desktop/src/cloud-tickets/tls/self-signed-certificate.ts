@@ -25,6 +25,8 @@ function der(tag: number, ...content: Buffer[]): Buffer {
 }
 
 const sequence = (...content: Buffer[]) => der(0x30, ...content)
+/** Takes a number in hex. Leading zeros that its sign doesn't need aren't allowed. */
+const integer = (hex: string) => der(0x02, Buffer.from(hex.replace(/^(00(?=[0-7]))+/, ''), 'hex'))
 const id = (hex: string) => der(0x06, Buffer.from(hex, 'hex'))
 const bits = (unused: number, value: Buffer) => der(0x03, Buffer.of(unused), value)
 /** With a year of two digits, which is right until 2049. */
@@ -33,7 +35,7 @@ const extension = (name: string, value: Buffer) => sequence(id(name), der(0x04, 
 const criticalExtension = (name: string, value: Buffer) =>
   sequence(id(name), der(0x01, Buffer.of(0xff)), der(0x04, value))
 
-const VERSION_3 = der(0xa0, der(0x02, Buffer.of(2)))
+const VERSION_3 = der(0xa0, integer('02'))
 const ECDSA_WITH_SHA_256 = sequence(id('2a8648ce3d040302'))
 const NAME = sequence(der(0x31, sequence(id('550403'), der(0x0c, Buffer.from('tavra-cloud-ticket')))))
 const EXTENSIONS = der(
@@ -51,7 +53,7 @@ const EXTENSIONS = der(
 export function selfSignedCertificate({ serialNumber, notBefore, notAfter, spki, sign }: CertificateFields): string {
   const content = sequence(
     VERSION_3,
-    der(0x02, Buffer.from(serialNumber, 'hex')),
+    integer(serialNumber),
     ECDSA_WITH_SHA_256,
     NAME,
     sequence(time(notBefore), time(notAfter)),

@@ -1,5 +1,5 @@
 import 'reflect-metadata'
-import { createHash, createPrivateKey, generateKeyPairSync, X509Certificate } from 'node:crypto'
+import { createHash, createPrivateKey, generateKeyPairSync, sign, X509Certificate } from 'node:crypto'
 import {
   BasicConstraintsExtension,
   ExtendedKeyUsageExtension,
@@ -8,6 +8,7 @@ import {
 } from '@peculiar/x509'
 import { expect, it } from 'vitest'
 import { encodePrivateKeyPem, pemByteLength } from './private-key-pem.ts'
+import { selfSignedCertificate } from './self-signed-certificate.ts'
 import { createTicketTls, serialNumber } from './ticket-tls.ts'
 
 const DAY_MS = 86_400_000
@@ -74,6 +75,23 @@ it.each([1, 2, 3, 46, 47, 48, 49, 96])('writes %d bytes with the padding and the
   const lines = output.toString().split('\n')
   expect(lines.slice(1, -2).join('')).toBe(der.toString('base64'))
   expect(lines.slice(1, -3).every((line) => line.length === 64)).toBe(true)
+})
+
+it.each([
+  ['7a', '7A'],
+  ['00007a', '7A'],
+  ['00ff', 'FF'],
+  ['0000', '0'],
+])('writes the number %s as short as it can be, as readers demand', (serialNumber, read) => {
+  const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
+  const certificate = selfSignedCertificate({
+    serialNumber,
+    notBefore: new Date(),
+    notAfter: new Date(),
+    spki: publicKey.export({ type: 'spki', format: 'der' }),
+    sign: (bytes) => sign('sha256', bytes, privateKey),
+  })
+  expect(new X509Certificate(certificate).serialNumber).toBe(read)
 })
 
 it('never numbers a certificate below zero', () => {
