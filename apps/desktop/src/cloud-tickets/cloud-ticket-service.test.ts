@@ -45,6 +45,12 @@ it.each<[string, string, (parts: Service) => unknown]>([
     ({ server }) => server.createRelayRoute.mockRejectedValue(new ApiRequestError(429, { error: 'too_many_routes' })),
   ],
   [
+    'no agent could read it',
+    'ticket_encoding',
+    ({ admission }) =>
+      admission.register.mockResolvedValue({ id: 'a', bearer: 'short', epoch: 0, expiresAt: Date.now() + SECOND }),
+  ],
+  [
     'the vault is locked meanwhile',
     'vault_locked',
     ({ relay, service }) => {
@@ -120,6 +126,17 @@ it('keeps older tickets when the next one is made right after an unlock', async 
   })
   await expect(service.create(policy)).rejects.toMatchObject({ message: 'ticket_limit', status: 429 })
   await vi.waitFor(() => expect(relay.free).toHaveLength(1))
+})
+
+it('ends a ticket whose requests find an older number of stops, and its route with it', async () => {
+  const { service, server } = await aService()
+  server.state.epoch = 2
+  const { id } = await service.create(policy)
+  // A server that was restored from a backup.
+  server.state.epoch = 1
+  await service.endStopped()
+  expect(service.relayState(id)).toBe('ended')
+  await vi.waitFor(() => expect(server.routes.size).toBe(0))
 })
 
 it('ends only the tickets that were there when the owner stopped all agents', async () => {

@@ -8,7 +8,7 @@
  * them for good.
  */
 import { MAX_FRAME_BYTES } from '@orvane-tavra/tavra-agent/relay-stream'
-import { buildTicketString, isRelayAuthority } from '@orvane-tavra/tavra-agent/ticket'
+import { buildTicketString, isRelayAuthority, TicketError } from '@orvane-tavra/tavra-agent/ticket'
 import type { CloudServerClient } from '@orvane-tavra/web-core/api'
 import { WebSocket } from 'ws'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
@@ -84,7 +84,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     stopEpoch,
     oldestEpoch: () => (tickets.size > 0 ? Math.min(...tickets.values().map(({ epoch }) => epoch)) : null),
     hasCalls: () => agents.inFlight() > 0,
-    onEpoch: (now) => endStopped(({ epoch }) => epoch < now),
+    onEpoch: (now) => endStopped(now, (epoch) => epoch < now),
     onCheck: tendLines,
     onBlindCalls: abortCalls,
   })
@@ -149,7 +149,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
       return { id, copied: true, expiresAt }
     } catch (error) {
       await undo(admission, id)
-      throw signal.aborted ? signal.reason : error
+      throw signal.aborted ? signal.reason : failureOf(error)
     }
   }
 
@@ -192,10 +192,10 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   }
 
   /** Each ticket counts by itself: one that was made after the owner had stopped all agents goes on. */
-  function endStopped(isStopped: (ticket: LiveTicket) => boolean) {
+  function endStopped(now: number, isStopped: (epoch: number) => boolean) {
     for (const ticket of tickets.values()) {
-      // The server has deleted its route.
-      if (isStopped(ticket)) end(ticket, 'STOPPED_ALL', true)
+      // Whenever the number rises, the server deletes the routes that there are.
+      if (isStopped(ticket.epoch)) end(ticket, 'STOPPED_ALL', ticket.epoch < now)
     }
   }
 
@@ -280,7 +280,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     async endStopped(): Promise<void> {
       await quietly(async () => {
         const now = await stopEpoch.fresh()
-        endStopped(({ epoch }) => epoch !== now)
+        endStopped(now, (epoch) => epoch !== now)
       })
     },
     /** Deletes on the vault server what nobody here uses any more. */
@@ -300,6 +300,12 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
       agents.close()
     },
   })
+}
+
+function failureOf(error: unknown): CloudTicketFailure {
+  if (error instanceof CloudTicketFailure) return error
+  if (error instanceof TicketError) return new CloudTicketFailure('ticket_encoding', 500)
+  return new CloudTicketFailure('relay_unreachable', 502)
 }
 
 /** An admission that fails can't keep a ticket alive. */

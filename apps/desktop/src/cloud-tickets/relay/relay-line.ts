@@ -15,8 +15,6 @@ interface RelayLineOptions {
   /** A new socket, which isn't open yet. */
   socket: WebSocket
   secureContext: SecureContext
-  /** How long an agent may take until its session is secure. */
-  handshakeMs: number
   onPhase(phase: LinePhase): void
   /** An agent has come and has seen the ticket's key. */
   onSession(session: TLSSocket): void
@@ -29,6 +27,8 @@ export interface RelayLine {
 }
 
 const OPEN_MS = 10_000
+/** How long an agent may take until its session is secure. */
+const HANDSHAKE_MS = 10_000
 /** So often the relay is asked for a sign of life. No proxy on the way takes a waiting line for a dead one then. */
 const PING_MS = 15_000
 /** After this many pings without one, a line counts as dead: 45 seconds after its last. */
@@ -42,7 +42,7 @@ const CLOSE_MS = 1000
 const REFUSALS = [401, 403]
 
 export function openRelayLine(options: RelayLineOptions): RelayLine {
-  const { socket, secureContext, handshakeMs, onPhase, onSession, onEnd } = options
+  const { socket, secureContext, onPhase, onSession, onEnd } = options
   let phase: LinePhase = 'opening'
   let isRefused = false
   let session: TLSSocket | undefined
@@ -98,7 +98,7 @@ export function openRelayLine(options: RelayLineOptions): RelayLine {
     clearTimeout(deadline)
     pingTimer = setInterval(ping, PING_MS).unref()
     socket.once('message', () => {
-      deadline = setTimeout(close, handshakeMs).unref()
+      deadline = setTimeout(close, HANDSHAKE_MS).unref()
       enter('handshake')
     })
     carrySession()

@@ -18,17 +18,16 @@ export interface TicketLinesOptions {
   onSession(session: TLSSocket): void
   /** The relay doesn't know the ticket's place any more, and never will again. */
   onRefused(): void
-  retryMs?: number
-  handshakeMs?: number
 }
 
 const MAX_LINES = 6
+const RETRY_MS = 2000
 const FAILURES_UNTIL_OFFLINE = 3
 
 export type TicketLines = ReturnType<typeof createTicketLines>
 
 export function createTicketLines(options: TicketLinesOptions) {
-  const { openSocket, secureContext, onSession, onRefused, retryMs = 2000, handshakeMs = 10_000 } = options
+  const { openSocket, secureContext, onSession, onRefused } = options
   const lines = new Set<RelayLine>()
   let free: RelayLine | null = null
   let isOn = false
@@ -47,7 +46,6 @@ export function createTicketLines(options: TicketLinesOptions) {
     const line = openRelayLine({
       socket: openSocket(),
       secureContext,
-      handshakeMs,
       onSession,
       onPhase: (phase) => lines.has(line) && follow(line, phase),
       onEnd: (phase, isRefused) => lines.delete(line) && replace(line, phase, isRefused),
@@ -74,7 +72,7 @@ export function createTicketLines(options: TicketLinesOptions) {
     if (phase === 'session') return keepOneFree()
     if (phase === 'handshake') {
       failedHandshakes++
-      return retryIn(failedHandshakes === 1 ? 0 : Math.min(5000, retryMs * 2 ** (failedHandshakes - 2)))
+      return retryIn(failedHandshakes === 1 ? 0 : Math.min(5000, RETRY_MS * 2 ** (failedHandshakes - 2)))
     }
     failures++
     state = phase === 'opening' && failures >= FAILURES_UNTIL_OFFLINE ? 'offline' : 'connecting'
@@ -82,7 +80,7 @@ export function createTicketLines(options: TicketLinesOptions) {
       isRefused ? new CloudTicketFailure('relay_refused', 502) : new CloudTicketFailure('relay_offline', 502),
     )
     if (isRefused) onRefused()
-    else retryIn(Math.min(30_000, retryMs * 2 ** failures))
+    else retryIn(Math.min(30_000, RETRY_MS * 2 ** failures))
   }
 
   function retryIn(delayMs: number) {
