@@ -69,32 +69,14 @@ export async function aCloudAdmission(options: KeyGatewayOptions = {}) {
     const issued = await admission.register({ ...aPolicy(of, options.clock?.()), ...changes })
     /** Sends a request as the agent does. */
     async function send({ path, body }: { path: string; body: unknown }, request: RequestInit = {}) {
-      const headers = {
-        'content-type': 'application/json',
-        authorization: `Bearer ${issued.bearer}`,
-        ...request.headers,
-      }
+      const headers = { 'content-type': 'application/json', authorization: `Bearer ${issued.bearer}`, ...request.headers }
       const text = typeof body === 'string' ? body : JSON.stringify(body)
       return fetch(`http://127.0.0.1:${port}${path}`, { method: 'POST', body: text, ...request, headers })
     }
     const view = () => admission.get(issued.id)!
     return { ...issued, send, view }
   }
-  return {
-    admission,
-    gateway,
-    vault,
-    provider,
-    connect,
-    answers,
-    callsReceived,
-    keyInfo,
-    stops,
-    fresh,
-    onEpochMoved,
-    port,
-    issue,
-  }
+  return { admission, gateway, vault, provider, connect, answers, callsReceived, keyInfo, stops, fresh, onEpochMoved, port, issue }
 }
 
 export async function refusalIn(answer: Response | Promise<Response>) {
