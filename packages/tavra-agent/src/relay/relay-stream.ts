@@ -5,7 +5,7 @@
  * - What nobody reads here stays with the sender: the socket is paused meanwhile.
  * - Frames are binary. A text frame ends the stream, since no end of ours sends one.
  */
-import { Duplex } from 'node:stream'
+import { Duplex, finished } from 'node:stream'
 import type { WebSocket } from 'ws'
 
 /** With this code the relay closes an agent's socket when no PC serves its route. */
@@ -57,16 +57,12 @@ export function relayStream(socket: WebSocket): Duplex {
   function send(chunk: Buffer, done: (error?: Error) => void) {
     const frame = chunk.subarray(0, MAX_FRAME_BYTES)
     socket.send(frame, (error) => {
-      if (error) return afterClose(() => done(new RelayError()))
+      // The relay has closed the socket. Its code comes with the close and says why, and the other end may have answered
+      // before: whoever reads learns both first.
+      if (error) return finished(stream, { writable: false }, () => done(new RelayError()))
       if (frame.length < chunk.length) return send(chunk.subarray(frame.length), done)
       done()
     })
-  }
-
-  /** The relay may close the socket while something is being written. Its code says why, and comes with the close. */
-  function afterClose(tell: () => void) {
-    if (socket.readyState === socket.CLOSED) tell()
-    else socket.once('close', tell)
   }
 
   function close() {

@@ -38,7 +38,7 @@ export async function aCloudAdmission(options: KeyGatewayOptions = {}) {
   const fresh = vi.fn(async () => stops.count)
   const onEpochMoved = vi.fn()
   const made = Promise.withResolvers<CloudAdmission>()
-  const { gateway, vault, provider, connect } = await aGateway({
+  const { gateway, vault, provider } = await aGateway({
     ...options,
     makeCloudAdmission(parts) {
       const admission = createCloudAdmission({ ...parts, epoch: { fresh }, onEpochMoved })
@@ -69,17 +69,29 @@ export async function aCloudAdmission(options: KeyGatewayOptions = {}) {
     const issued = await admission.register({ ...aPolicy(of, options.clock?.()), ...changes })
     /** Sends a request as the agent does. */
     async function send({ path, body }: { path: string; body: unknown }, request: RequestInit = {}) {
-      const headers = { 'content-type': 'application/json', authorization: `Bearer ${issued.bearer}`, ...request.headers }
+      const headers = {
+        'content-type': 'application/json',
+        authorization: `Bearer ${issued.bearer}`,
+        ...request.headers,
+      }
       const text = typeof body === 'string' ? body : JSON.stringify(body)
       return fetch(`http://127.0.0.1:${port}${path}`, { method: 'POST', body: text, ...request, headers })
     }
     const view = () => admission.get(issued.id)!
     return { ...issued, send, view }
   }
-  return { admission, gateway, vault, provider, connect, answers, callsReceived, keyInfo, stops, fresh, onEpochMoved, port, issue }
-}
-
-export async function refusalIn(answer: Response | Promise<Response>) {
-  const { status, ...rest } = await answer
-  return [status, (await (await answer).json()).error, rest] as const
+  return {
+    admission,
+    gateway,
+    vault,
+    provider,
+    answers,
+    callsReceived,
+    keyInfo,
+    stops,
+    fresh,
+    onEpochMoved,
+    port,
+    issue,
+  }
 }

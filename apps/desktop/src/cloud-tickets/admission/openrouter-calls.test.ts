@@ -1,0 +1,77 @@
+import type { ServerResponse } from 'node:http'
+import { expect, it, vi } from 'vitest'
+import { aCloudAdmission, TO_OPENROUTER } from './test/a-cloud-admission.ts'
+
+const { path, body } = TO_OPENROUTER
+const CEILING = { max_price: { prompt: 0.25, completion: 2 } }
+const lengthSent = JSON.stringify({ ...body, usage: { include: true }, provider: CEILING }).length
+const HELD = (lengthSent + 16_000) * 250 + 1000 * 2000
+
+/** An answer that says only what the call has cost. */
+const answerWith = (usage: object) => (_request: unknown, response: ServerResponse) =>
+  response
+    .writeHead(200, { 'content-type': 'application/json' })
+    .end(JSON.stringify({ choices: [], usage: { prompt_tokens: 5, completion_tokens: 5, ...usage } }))
+
+it('has OpenRouter report its charge and keep to the listed price, whatever the agent asks for', async () => {
+  const { gateway, callsReceived, issue } = await aCloudAdmission()
+  const ticket = await issue('openrouter')
+  const own = { usage: { include: false }, provider: { max_price: { prompt: 99 }, order: ['dearest'] } }
+  expect((await ticket.send({ path, body: { ...own, ...body } })).status).toBe(200)
+  expect(JSON.parse(callsReceived()[0]!.body)).toEqual({ ...body, usage: { include: true }, provider: CEILING })
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ reason: 'spend_settled', cost: 1_250_000 }]))
+  expect(ticket.view().spentTotalNanos).toBe(1_250_000)
+})
+
+it.each<[string, object, number, string, string | null]>([
+  [
+    'what its own provider has charged',
+    { cost: 0, cost_details: { upstream_inference_cost: 0.002 } },
+    2e6,
+    'spend_settled',
+    null,
+  ],
+  ['all that was held when nobody says what it has cost', {}, HELD, 'cloud_overrun', 'cost_unknown'],
+  ['all that was held when it has cost more', { cost: 1 }, HELD, 'cloud_overrun', 'overrun'],
+])('charges a ticket with %s', async (_what, usage, spentTotalNanos, reason, suspended) => {
+  const { admission, gateway, answers, issue } = await aCloudAdmission()
+  const ticket = await issue('openrouter')
+  answers.toCalls = answerWith(usage)
+  const answer = await ticket.send(TO_OPENROUTER)
+  expect((await answer.json()).choices).toEqual([])
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 200, reason }]))
+  expect(ticket.view()).toMatchObject({ suspended, spentTotalNanos })
+  expect(admission.isLive(ticket.id)).toBe(suspended === null)
+  const next = await ticket.send(TO_OPENROUTER)
+  expect(next.status).toBe(suspended ? 401 : 200)
+})
+
+it.each<[string, object, number, string, string | null]>([
+  ['was used elsewhere', { usage: 1.501251002 }, 403, 'ticket_suspended', 'usage_mismatch'],
+  ['may spend more now', { limit: 21 }, 403, 'openrouter_key_limit_too_high', null],
+  ['was used for just this ticket', { usage: 1.501251 }, 200, '', null],
+])('judges the key anew with each call: one that %s', async (_what, changes, status, code, suspended) => {
+  const { gateway, callsReceived, keyInfo, issue } = await aCloudAdmission()
+  const ticket = await issue('openrouter')
+  await (await ticket.send(TO_OPENROUTER)).text()
+  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(1))
+  const before = ticket.view().spentTotalNanos
+  Object.assign(keyInfo, changes)
+  const answer = await ticket.send(TO_OPENROUTER)
+  expect([answer.status, (await answer.json()).error ?? '']).toEqual([status, code])
+  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(2))
+  expect(callsReceived()).toHaveLength(status === 200 ? 2 : 1)
+  expect(ticket.view()).toMatchObject({ suspended, spentTotalNanos: status === 200 ? 2 * before : before })
+})
+
+it('makes one call after the other, so that each is settled before the next', async () => {
+  const { answers, callsReceived, issue } = await aCloudAdmission()
+  const ticket = await issue('openrouter')
+  // An agent that has its answer may call again at once.
+  for (let n = 0; n < 3; n++) expect((await ticket.send(TO_OPENROUTER)).status).toBe(200)
+  answers.toCalls = () => new Promise(() => {})
+  const running = ticket.send(TO_OPENROUTER, { signal: AbortSignal.timeout(2000) })
+  running.catch(() => {})
+  await vi.waitFor(() => expect(callsReceived()).toHaveLength(4))
+  expect(await (await ticket.send(TO_OPENROUTER)).json()).toEqual({ error: 'gateway_busy' })
+})

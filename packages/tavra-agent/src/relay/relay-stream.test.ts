@@ -1,0 +1,70 @@
+import { once } from 'node:events'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { WebSocket, WebSocketServer } from 'ws'
+import { MAX_FRAME_BYTES, relayStream } from './relay-stream.ts'
+
+let relay: WebSocketServer
+beforeEach(async () => {
+  relay = new WebSocketServer({ port: 0, host: '127.0.0.1', maxPayload: MAX_FRAME_BYTES })
+  await once(relay, 'listening')
+})
+afterEach(() => relay.close())
+
+function dial(join: (socket: WebSocket) => void) {
+  relay.once('connection', join)
+  const socket = new WebSocket(`ws://127.0.0.1:${(relay.address() as AddressInfo).port}`)
+  return { socket, stream: relayStream(socket) }
+}
+
+/** Waits until the relay's close has come, but not yet its end of the connection. */
+async function closing(socket: WebSocket) {
+  while (socket.readyState !== socket.CLOSING) await nextTurn()
+}
+
+it('what is written while the relay says that the PC is locked fails with exactly that', async () => {
+  const { socket, stream } = dial((socket) => socket.close(4404))
+  const failed = once(stream, 'error')
+  await closing(socket)
+  stream.write('hello')
+  expect(await failed).toMatchObject([
+    { name: 'RelayRefusal', message: "tavra is locked or offline on the owner's PC" },
+  ])
+})
+
+it('what came before the close can be read, although a write fails meanwhile', async () => {
+  const { socket, stream } = dial((socket) => {
+    socket.send(Buffer.from('too large'))
+    socket.close(1000)
+  })
+  await closing(socket)
+  const failed = once(stream, 'error')
+  stream.write('more')
+  await once(socket, 'close')
+  expect(await new Promise((read) => stream.once('data', read))).toEqual(Buffer.from('too large'))
+  expect(await failed).toMatchObject([{ name: 'RelayError' }])
+})
+
+it('after some bytes, 4404 is an end like any other', async () => {
+  const { stream } = dial((socket) => {
+    socket.send(Buffer.from('hello'))
+    socket.close(4404)
+  })
+  expect(await text(stream)).toBe('hello')
+})
+
+it('sends more than a frame may hold as several, and closes the socket with 1000 at the end', async () => {
+  let received = 0
+  const closed = Promise.withResolvers<number>()
+  const { stream } = dial((socket) => {
+    socket.on('message', (data: Buffer) => {
+      received += data.length
+    })
+    socket.on('close', closed.resolve)
+  })
+  stream.end(Buffer.alloc(3 * MAX_FRAME_BYTES + 1))
+  expect(await closed.promise).toBe(1000)
+  expect(received).toBe(3 * MAX_FRAME_BYTES + 1)
+})
