@@ -35,9 +35,15 @@ export interface ShieldHostOptions {
   /** Sends requests to the vault server. */
   fetchImpl?: (url: string, init: RequestInit) => Promise<Response>
   cloud: {
+    /** Whether the owner has switched cloud tickets on. */
+    enabled: boolean
+    /** The address of the relay. Without one, no ticket can be made. */
     relayHost: string | undefined
     /** Cloud tickets need a vault server that others can reach. */
     allowed(): boolean
+    /** Puts a ticket on the clipboard, from which it disappears again. */
+    copyProtected(text: string): Promise<void>
+    /** Ends tickets by the one way on which everything of them ends. */
     route(reason: CloudEndReason, ticketId?: string): unknown
   }
   gatewayFactory?: typeof createKeyGateway

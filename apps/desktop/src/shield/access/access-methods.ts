@@ -8,12 +8,13 @@ interface AccessMethodsOptions {
   runtimes: VaultRuntimes
   owner: VaultOwner
   access: AccessSwitch
+  isCloudOffered(): boolean
 }
 
 /** How the gateway answers while access is off. */
 const REFUSED_WHILE_OFF = 423
 
-export function createAccessMethods({ runtimes, owner, access }: AccessMethodsOptions) {
+export function createAccessMethods({ runtimes, owner, access, isCloudOffered }: AccessMethodsOptions) {
   async function status(): Promise<ShieldStatus> {
     try {
       await runtimes.ensure()
@@ -27,6 +28,7 @@ export function createAccessMethods({ runtimes, owner, access }: AccessMethodsOp
       on: true,
       locked: !keys,
       accessOn: keys !== undefined && !off,
+      ...(isCloudOffered() && { cloudTickets: true }),
       ...(off && { accessKeepOff: off.keepOff }),
       refusedSinceOff,
     }
