@@ -1,0 +1,48 @@
+import { useState } from 'react'
+import type { ViewProps } from '../shell/view-props.ts'
+import { type CloudDraft, cloudTicketProblem, cloudTicketRequest, EMPTY_CLOUD_DRAFT } from './cloud-draft.ts'
+
+interface NewCloudTicketOptions extends Pick<ViewProps, 'gateway' | 'run'> {
+  /** Whether the owner has a ticket to look after. Then the form stays folded until it's wanted. */
+  hasLiveTicket: boolean
+}
+
+export type NewCloudTicket = ReturnType<typeof useNewCloudTicket>
+
+export function useNewCloudTicket({ gateway, run, hasLiveTicket }: NewCloudTicketOptions) {
+  const [draft, setDraft] = useState(EMPTY_CLOUD_DRAFT)
+  /** Null until the owner folds or unfolds the form, or types in it. */
+  const [isUnfolded, setUnfolded] = useState<boolean | null>(null)
+  const [isMaking, setMaking] = useState(false)
+  const [isCopied, setCopied] = useState(false)
+  const isOpen = isUnfolded ?? !hasLiveTicket
+
+  return {
+    draft,
+    problem: cloudTicketProblem(draft),
+    isMaking,
+    isCopied,
+    canFold: hasLiveTicket,
+    isOpen: isOpen || !hasLiveTicket,
+    toggle: () => setUnfolded(!isOpen),
+
+    change(changes: Partial<CloudDraft>) {
+      setDraft((last) => ({ ...last, ...changes }))
+      setCopied(false)
+      // A ticket that becomes live meanwhile mustn't fold away what is being typed.
+      setUnfolded(true)
+    },
+
+    /** Takes seconds: the relay has to answer. */
+    async make() {
+      setMaking(true)
+      await run(async () => {
+        await gateway.createCloudTicket!(cloudTicketRequest(draft))
+        setDraft({ ...EMPTY_CLOUD_DRAFT, provider: draft.provider })
+        setCopied(true)
+        setUnfolded(null)
+      })
+      setMaking(false)
+    },
+  }
+}
