@@ -6,12 +6,14 @@
  */
 import { setTimeout } from 'node:timers/promises'
 import type { Transact } from '@orvane-tavra/durable-rows'
+import type { CloudTicketService } from '../cloud-tickets/cloud-ticket-service.ts'
 import { createGatewayAuditLedger } from '../gateway/audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from '../gateway/budget/budget-ledger.ts'
 import { type AppConfig, createKeyGatewayController } from '../gateway/controller/key-gateway-controller.ts'
 import type { createKeyGateway, KeyGatewayOptions } from '../gateway/key-gateway.ts'
 import { NOTHING_CHECKED } from '../gateway/requests/flow-check.ts'
 import { utcDay } from '../gateway/utc-day.ts'
+import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
 import { createDesktopVaultCommands } from '../vault/commands/desktop-vault-commands.ts'
 import { createRenewableFreshness } from '../vault/freshness/vault-freshness.ts'
@@ -39,9 +41,21 @@ export interface VaultRuntimeOptions
   /** What the owner lets flow out through an app's connection. */
   flowPolicy?: KeyGatewayOptions['flowPolicy']
   gatewayFactory?: typeof createKeyGateway
-  /** For cloud tickets and the agent browser, neither of which is there yet. */
-  cloud?: unknown
+  /** Without it there are no cloud tickets. */
+  cloud?: CloudOptions
+  /** For the agent browser, which isn't there yet. */
   browser?: unknown
+}
+
+export interface CloudOptions {
+  /** The relay's address. Without one, no ticket can be made. */
+  relayHost: string | undefined
+  /** Puts a ticket on the clipboard, from which it disappears again. */
+  copyProtected: (text: string) => Promise<void>
+  /** Returns a random id of this installation, by which the vault server knows what it has left there. */
+  installId: () => Promise<string>
+  /** The desktop's own way on which tickets end. */
+  route: (reason: CloudEndReason, ticketId?: string) => unknown
 }
 
 const LEDGER_BYTES = 2 ** 18
@@ -112,7 +126,7 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
   return Object.freeze({
     commands,
     keys,
-    cloud: null,
+    cloud: null as CloudTicketService | null,
     browser: null,
     /** Fails when the local records can't be used. The runtime is useless then. */
     ready,
