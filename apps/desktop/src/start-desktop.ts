@@ -172,6 +172,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         promptUnlock: prompt.prompt,
         isUnlockSender: prompt.isTrustedSender,
         cloud: {
+          enabled: environment.TAVRA_CLOUD_TICKETS === '1',
           relayHost: environment.TAVRA_CLOUD_RELAY_HOST,
           allowed: () => server.remoteOrigin !== null,
           route: desktopLock.endCloud,

@@ -23,7 +23,7 @@ export function CloudTab(props: Pick<ViewProps, 'data' | 'cloud' | 'gateway' | '
   }
 
   return (
-    <>
+    <section className="group">
       <ShieldHead
         title="Cloud"
         subtitle="Let an agent that runs somewhere else use your key, with limits. Your key never leaves this PC. The cloud agent only gets metered, capped use of it, and only while tavra is running and unlocked."
@@ -46,6 +46,6 @@ export function CloudTab(props: Pick<ViewProps, 'data' | 'cloud' | 'gateway' | '
       {[...live, ...others].map((ticket) => (
         <CloudTicketCard key={ticket.id} ticket={ticket} busy={isRevoking} onRevoke={() => void revoke(ticket.id)} />
       ))}
-    </>
+    </section>
   )
 }

@@ -1,4 +1,4 @@
-import { useId } from 'react'
+import { useId, useLayoutEffect, useRef } from 'react'
 import { Field } from '../../../ui/Field.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { SHIELD_PROVIDERS, type ShieldProvider } from '../pieces/apps-and-providers.ts'
@@ -9,6 +9,12 @@ import type { NewCloudTicket } from './use-new-cloud-ticket.ts'
 /** Lets the owner make a ticket for an agent elsewhere. */
 export function NewCloudTicketForm({ ticket }: { ticket: NewCloudTicket }) {
   const { isOpen, canFold, isCopied, toggle } = ticket
+  const copied = useRef<HTMLParagraphElement>(null)
+
+  // The form is long, and folds away once the ticket is live.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: its height decides where this stands
+  useLayoutEffect(() => copied.current?.scrollIntoView({ block: 'center' }), [isCopied, isOpen])
+
   return (
     <section className="card form">
       <h3>
@@ -22,7 +28,7 @@ export function NewCloudTicketForm({ ticket }: { ticket: NewCloudTicket }) {
       </h3>
       {isOpen && <TicketForm ticket={ticket} />}
       {isCopied && (
-        <p className="banner banner-accent" role="status">
+        <p ref={copied} className="banner banner-accent" role="status">
           <span>
             <b>Copied.</b> Paste it into your cloud agent now. It is shown once, and the clipboard clears in 30 seconds.
           </span>

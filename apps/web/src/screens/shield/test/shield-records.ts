@@ -1,5 +1,5 @@
 /** What tests of the pages about Shield begin with. Each takes what is to be different. */
-import type { ShieldCall, ShieldTicket } from '@orvane-tavra/desktop-bridge'
+import type { CloudTicket, ShieldCall, ShieldTicket } from '@orvane-tavra/desktop-bridge'
 import type { DecryptedItem, ItemPayload } from '@orvane-tavra/web-core'
 import type { ShieldGateway } from '../model/shield-gateway.ts'
 import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
@@ -16,6 +16,29 @@ export const aTicket = (changes: Partial<ShieldTicket> = {}): ShieldTicket => ({
   items: { anthropic: 'anthropic-key' },
   dailyCap: { kind: 'usd', amount: 5 },
   spentToday: 1.2,
+  expiresAt: at(6 * DAY),
+  revokedAt: null,
+  ...changes,
+})
+
+/** An agent elsewhere, which has used some of its ticket. */
+export const aCloudTicket = (changes: Partial<CloudTicket> = {}): CloudTicket => ({
+  id: 'ticket-away',
+  app: 'cloud',
+  kind: 'cloud',
+  label: 'Nightly summaries',
+  provider: 'openrouter',
+  models: ['openai/gpt-5-nano', 'deepseek/deepseek-chat-v3.1'],
+  rules: { openai: 'never', openrouter: 'allowed', anthropic: 'never' },
+  items: { openrouter: 'openrouter-key' },
+  dailyCap: { kind: 'usd', amount: 1 },
+  lifetimeCap: { kind: 'usd', amount: 20 },
+  spentToday: 0.42,
+  spentTotal: 3.1,
+  noPaidDefaultsConfirmed: true,
+  suspended: null,
+  relay: 'connected',
+  endedEarly: false,
   expiresAt: at(6 * DAY),
   revokedAt: null,
   ...changes,
