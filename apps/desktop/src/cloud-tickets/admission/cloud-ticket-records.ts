@@ -24,8 +24,6 @@ export interface CloudTicket extends Readonly<CloudTicketPolicy>, LiveContext {
   digest: string
   /** What OpenRouter had charged for the key before, in US dollars. */
   usageBase: number
-  /** Completes when the ended calls are in the record of calls. */
-  recorded: Promise<unknown>
 }
 
 const MAX_TICKETS = 32
@@ -50,7 +48,6 @@ export function createCloudTicketRecords({ clock }: { clock: () => number }) {
       isPending: true,
       digest: '',
       usageBase: 0,
-      recorded: Promise.resolve(),
     }
     tickets.set(ticket.id, ticket)
     return ticket
