@@ -11,6 +11,7 @@ import { bridgeScriptPath } from './bridge-scripts/bridge-script-path.ts'
 import { isFromVaultPage, serveCalls } from './channels/serve-calls.ts'
 import { serveShieldCalls } from './channels/serve-shield-calls.ts'
 import { createClipboardWipe } from './clipboard-wipe.ts'
+import { createProtectedCopy } from './cloud-tickets/protected-copy.ts'
 import type { GatewayConnectionPolicy } from './gateway/connections/connection-policy.ts'
 import { createKeyGatewayController } from './gateway/controller/key-gateway-controller.ts'
 import { createDeepLinkDelivery, deepLinkFromArgs, takeDeepLinks } from './links/deep-links.ts'
@@ -175,6 +176,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
           enabled: environment.TAVRA_CLOUD_TICKETS === '1',
           relayHost: environment.TAVRA_CLOUD_RELAY_HOST,
           allowed: () => server.remoteOrigin !== null,
+          copyProtected: createProtectedCopy({ clipboard: runtime.clipboard }),
           route: desktopLock.endCloud,
         },
         ...shieldHost,

@@ -8,6 +8,7 @@ import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-con
 import type { createKeyGateway } from '../gateway/key-gateway.ts'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
+import type { CloudOptions } from '../vault-runtime/vault-runtime.ts'
 
 export interface ShieldHost {
   /** What the page may call, by its name. */
@@ -34,17 +35,11 @@ export interface ShieldHostOptions {
   isUnlockSender(event: Sender): boolean
   /** Sends requests to the vault server. */
   fetchImpl?: (url: string, init: RequestInit) => Promise<Response>
-  cloud: {
+  cloud: Omit<CloudOptions, 'installId'> & {
     /** Whether the owner has switched cloud tickets on. */
     enabled: boolean
-    /** The address of the relay. Without one, no ticket can be made. */
-    relayHost: string | undefined
     /** Cloud tickets need a vault server that others can reach. */
     allowed(): boolean
-    /** Puts a ticket on the clipboard, from which it disappears again. */
-    copyProtected(text: string): Promise<void>
-    /** Ends tickets by the one way on which everything of them ends. */
-    route(reason: CloudEndReason, ticketId?: string): unknown
   }
   gatewayFactory?: typeof createKeyGateway
   /** Opens the file of a store. */

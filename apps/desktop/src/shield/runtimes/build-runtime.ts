@@ -42,7 +42,8 @@ export async function buildRuntime(origin: string, options: BuildOptions): Promi
     auditTransact: storeOf('audit'),
     freshnessTransact: storeOf('freshness'),
     mutationTransact: storeOf('mutations'),
-    authorizeUse: (use) => (use.app === 'cloud' ? isCloudOffered() && isTicketLive(runtime, use) : isConnected(runtime, use)),
+    authorizeUse: (use) =>
+      use.app === 'cloud' ? isCloudOffered() && isTicketLive(runtime, use) : isConnected(runtime, use),
     configWriter: (config) => writeConfig(runtime, config),
     flowPolicy,
     isTrustedSender: isUnlockSender,

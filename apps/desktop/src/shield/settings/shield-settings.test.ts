@@ -10,7 +10,9 @@ const NOTHING_SET = { providerKeys: {}, tickets: [], flowPolicies: {} }
 
 async function someSettings() {
   const file = join(await aFolder(), 'shield-settings.json')
-  const settings = createShieldSettings({ store: createDurableRowsStore({ file }), clock: () => NOW })
+  const store = createDurableRowsStore({ file })
+  const isCloudTicketLive = (id: string) => id.startsWith('live')
+  const settings = createShieldSettings({ store, clock: () => NOW, isCloudTicketLive })
   return { file, ...settings }
 }
 

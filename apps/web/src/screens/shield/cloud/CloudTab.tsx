@@ -13,7 +13,9 @@ export function CloudTab(props: Pick<ViewProps, 'data' | 'cloud' | 'gateway' | '
   const { data, cloud, gateway, run, now, unlock } = props
   const [isRevoking, setRevoking] = useState(false)
   const rows = cloud.apps?.map((ticket) => cloudTicketRow(ticket, cloud.activity ?? [], now))
-  const [live = [], others = []] = [true, false].map((isLive) => rows?.filter(({ state }) => (state === 'live') === isLive))
+  const [live = [], others = []] = [true, false].map((isLive) =>
+    rows?.filter(({ state }) => (state === 'live') === isLive),
+  )
   const newTicket = useNewCloudTicket({ gateway, run, hasLiveTicket: live.length > 0 })
 
   async function revoke(id: string) {
@@ -38,8 +40,8 @@ export function CloudTab(props: Pick<ViewProps, 'data' | 'cloud' | 'gateway' | '
           <b>No cloud tickets yet</b>
           <br />
           <span className="quiet">
-            Make one above and paste it into your cloud agent. You can revoke it any time, and Stop all agents ends it at
-            once.
+            Make one above and paste it into your cloud agent. You can revoke it any time, and Stop all agents ends it
+            at once.
           </span>
         </p>
       )}
