@@ -64,13 +64,13 @@ const server = [
     'vault_agent_audit vault_agent_receipts vault_agent_receipt_heads vault_agent_receipt_chain'],
   ['agents/machines',        `${TOOLS} accounts/state records agents/access agents/evidence`,
     'v1_machines v1_machine_tokens v1_machine_grants v1_machine_uses'],
-  ['agents/uses',            `${TOOLS} records agents/access agents/evidence agents/machines`,
+  ['agents/uses',            `${TOOLS} records relay agents/access agents/evidence agents/machines`,
     `vault_agent_approvals v1_agent_uses tavra_agent_cap_approvals tavra_grant_mission_meter tavra_use_intent_replay
      v1_agent_use_proof_exports`],
   ['hosted-mcp',             `${TOOLS} oauth accounts/state ${AGENTS} tavra-mcp local-agents/src/ids`,
     `remote_mcp_clients remote_mcp_allowed_clients remote_mcp_codes remote_mcp_tokens remote_mcp_operations
      remote_mcp_relays tavra_agent_access_requests`],
-  ['data-deletion',          `lib database accounts/state memberships records ${AGENTS} hosted-mcp`,
+  ['data-deletion',          `lib database accounts/state memberships records relay ${AGENTS} hosted-mcp`,
     'account_deletion_tombstones tavra_deletion_receipts deletion_intent_uses'],
   ['store',                  `${TOOLS} accounts/state memberships records token-issuer ${AGENTS} hosted-mcp data-deletion`],
   ['accounts',               `${TOOLS} memberships agents/access store`,
@@ -81,7 +81,7 @@ const server = [
     `orgs org_memberships org_invites org_events v1_enrol_keys v1_parent_ids v1_delegations v1_codes deletion_operations
      deletion_deliveries oidc_codes oidc_access_tokens oidc_reauth_markers oidc_rate_limits oauth_dynamic_clients
      oauth_resource_codes oauth_resource_families oauth_resource_access_tokens oauth_refresh_tokens`],
-  ['api',                    `${TOOLS} memberships site-evidence token-issuer ${AGENTS} hosted-mcp data-deletion store accounts vault accounts-site`],
+  ['api',                    `${TOOLS} relay memberships site-evidence token-issuer ${AGENTS} hosted-mcp data-deletion store accounts vault accounts-site`],
   ['settings',               `${TOOLS} token-issuer agents/evidence agents/uses store accounts accounts-site api`],
 ]
 

@@ -7,10 +7,13 @@ import type { AuthConfig } from './api/auth-config.ts'
 import { createLeftoverDeletion } from './data-deletion/leftover-deletion.ts'
 import { closeServers, installGracefulShutdown, type Worker } from './http/shutdown.ts'
 import type { Environment } from './lib/environment.ts'
+import { RelayRoutes } from './relay/relay-routes.ts'
+import { createRelayVerifyServer } from './relay/relay-verify-server.ts'
 import { createOrvaneTavraServer } from './server.ts'
 import { authSettingsFromEnv, createAuth } from './settings/auth-settings.ts'
 import { openLocalStore } from './settings/local-store.ts'
 import { receiptSignerFromEnv } from './settings/receipt-settings.ts'
+import { cloudTicketsEnabled, relayVerifyFromEnv } from './settings/relay-settings.ts'
 import { DATA_FOLDER, serverSettingsFromEnv } from './settings/server-settings.ts'
 import { privacyPassIssuerFromEnv } from './settings/token-issuer-settings.ts'
 import type { CiphertextStore } from './store/ciphertext-store.ts'
@@ -32,13 +35,15 @@ export interface OpenOptions {
   folder?: string
   /** Turns deletion across applications on. Needs the accounts site. */
   deletion?: Omit<DeletionAssemblyOptions, 'store' | 'accounts' | 'issuer' | 'now'>
+  /** Whether a relay can ask this server about the routes of cloud tickets. Once these are on, that needs settings. */
+  relayVerify?: boolean
   now?: () => number
 }
 
 export interface VaultServer {
   /** The HTTP server for all clients. The caller makes it listen. */
   server: Server
-  /** The servers that other applications call. */
+  /** The servers that other applications and the relay call. */
   peerServers: readonly Server[]
   /** Lets the other applications in. The host calls this once all else is ready, and lets people in after that. */
   letPeersIn: () => Promise<void>
@@ -72,11 +77,14 @@ export async function openVaultServer({
   store: given,
   folder = DATA_FOLDER,
   deletion,
+  relayVerify = true,
   now,
 }: OpenOptions): Promise<VaultServer> {
   await using opened = new AsyncDisposableStack()
   const { port, bindAddress, webOrigin, allowInsecureTestKdf } = serverSettingsFromEnv(env)
   const authSettings = await authSettingsFromEnv(env, folder)
+  const cloudTickets = cloudTicketsEnabled(env)
+  const relaySettings = relayVerify ? relayVerifyFromEnv(env, authSettings) : null
   const privacyPassIssuer = privacyPassIssuerFromEnv(env)
   const receiptSigner = receiptSignerFromEnv(env)
   if (authSettings.mode === 'dev-token') console.warn(DEV_TOKEN_WARNING)
@@ -108,6 +116,7 @@ export async function openVaultServer({
     allowInsecureTestKdf,
     privacyPassIssuer,
     receiptSigner,
+    cloudTickets,
   })
   const servers = [server]
   opened.defer(() => closeServers(servers))
@@ -116,6 +125,13 @@ export async function openVaultServer({
     const backchannel = createBackchannelServer(store, { auth })
     servers.push(backchannel)
     peers.push({ name: 'back channel', server: backchannel, ...auth.delegation.listen })
+  }
+  if (auth.mode === 'accounts' && relaySettings) {
+    const { host, port, identity, tls } = relaySettings
+    const relayRoutes = new RelayRoutes({ db: store.db, now: auth.accounts.now })
+    const server = createRelayVerifyServer({ relayRoutes, tls, relayIdentity: identity })
+    servers.push(server)
+    peers.push({ name: 'relay verify', server, host, port })
   }
 
   async function letPeersIn() {

@@ -11,9 +11,11 @@ import { AgentUses } from './agents/uses/agent-uses.ts'
 import type { AuthConfig } from './api/auth-config.ts'
 import { createRequestHandler } from './api/pipeline.ts'
 import { RemoteMcp, type RemoteMcpOptions } from './hosted-mcp/remote-mcp.ts'
-import { tendConnections } from './http/connections.ts'
+import { tendConnections, whenClosing } from './http/connections.ts'
+import { createCloudTickets } from './relay/cloud-tickets.ts'
 import { agentApprovalCategoriesMode, strictAgentShieldMode } from './settings/agent-settings.ts'
 import { localStore } from './settings/local-store.ts'
+import { cloudTicketsEnabled } from './settings/relay-settings.ts'
 import { webOriginFromEnv } from './settings/server-settings.ts'
 import { privacyPassIssuerFromEnv } from './settings/token-issuer-settings.ts'
 import { createRdapEvidenceService, type SiteEvidenceService } from './site-evidence/site-evidence-service.ts'
@@ -34,7 +36,13 @@ export interface ServerOptions {
   receiptSigner?: ReceiptSigner | null
   /** Keeps what proves why each use by an agent was allowed. Only for trying such proofs out; never in production. */
   localProofValidation?: boolean
+  /** Lets agents elsewhere reach the owner's computer through a relay. Only in accounts mode. */
+  cloudTickets?: boolean
+  /** How often their expired routes are deleted. */
+  relayCleanupMs?: number
 }
+
+const TEN_MINUTES_MS = 10 * 60_000
 
 /**
  * Builds the vault server's services in their order, and the HTTP server that uses them. The server doesn't listen yet,
@@ -51,6 +59,8 @@ export function createOrvaneTavraServer(
     privacyPassIssuer = privacyPassIssuerFromEnv(),
     receiptSigner = null,
     localProofValidation = false,
+    cloudTickets = cloudTicketsEnabled(),
+    relayCleanupMs = TEN_MINUTES_MS,
   }: ServerOptions = {} as ServerOptions,
 ): Server {
   if (!auth) throw new Error('auth configuration is required')
@@ -61,6 +71,7 @@ export function createOrvaneTavraServer(
   if (localProofValidation !== false && !(localProofValidation === true && accountsAuth?.production === false)) {
     throw new Error('local proof validation is restricted to non-production accounts instances')
   }
+  if (typeof cloudTickets !== 'boolean') throw new TypeError('cloudTickets must be boolean')
   // The deletion of an account deletes its vault in the same database. In another one, the vault would stay.
   const store = given ?? accountsAuth?.accounts.store ?? localStore()
   const now = accountsAuth?.accounts.now ?? Date.now
@@ -80,6 +91,9 @@ export function createOrvaneTavraServer(
       approvalCategories: posture.categoriesMode,
       useIntentV2: accountsAuth?.useIntentV2,
     })
+  const tickets =
+    cloudTickets && accountsAuth ? createCloudTickets({ db: store.db, now, cleanupMs: relayCleanupMs }) : null
+  const cloudRoutes = tickets?.relayRoutes
   const services = {
     now,
     store,
@@ -90,7 +104,8 @@ export function createOrvaneTavraServer(
     machines: accountsAuth && new Machines({ store, passports, signer: receiptSigner, now }),
     posture,
     intentKeys: agentUses?.intentKeys ?? null,
-    remoteMcp: agentUses && remoteMcpOf(auth, { store, agentUses, passports, posture, webOrigin, now }),
+    remoteMcp: agentUses && remoteMcpOf(auth, { store, agentUses, passports, posture, webOrigin, now, cloudRoutes }),
+    cloudTickets: tickets,
     receiptSigner,
     receiptTransparency: accountsAuth && receiptSigner && new ReceiptTransparency({ store, signer: receiptSigner }),
     devOutbox: accountsAuth?.devOutbox ?? null,
@@ -104,6 +119,11 @@ export function createOrvaneTavraServer(
   const oidc = oidcProviderOf(auth)
   const server = createServer(createRequestHandler({ auth, services, accountsSite, oidc }))
   tendConnections(server)
+  if (tickets) {
+    tickets.start()
+    // The server waits for its open requests, and some of them wait for the owner to stop all agents.
+    whenClosing(server, tickets.stop)
+  }
   return server
 }
 

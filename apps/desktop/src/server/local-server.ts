@@ -33,6 +33,8 @@ export async function startLocalServer(
       ORVANE_TAVRA_2FA_KEY: ownTwoStepKey(folder),
     },
     folder,
+    // Agents elsewhere reach no vault that is only on this computer.
+    relayVerify: false,
   })
   const windowKey = randomBytes(32).toString('hex')
   const server = createServer((request, response) => {

@@ -62,6 +62,8 @@ it('keeps the vault on this computer, with two-step sign-in, whatever else the e
     PORT: 'none',
     RESEND_API_KEY: 'key',
     TAVRA_REMOTE_MCP: '1',
+    // Another server needs settings for a relay with it.
+    TAVRA_CLOUD_TICKETS: '1',
   }
   const first = await startWith(LOCAL, elsewhere)
   const accounts = await ownerOf(first.server)

@@ -31,7 +31,7 @@ beforeAll(async () => {
   const v1 = { origin: ORIGIN, csrfKey: CSRF_KEY }
   const hosted = { remoteMcp: true, publicOrigin: 'https://vault.example' }
   const auth = { mode: 'accounts', accounts: accounts.service, devOutbox: accounts.outbox, v1, ...hosted } as const
-  server = await startTestServer({ store, auth, webOrigin: ORIGIN })
+  server = await startTestServer({ store, auth, webOrigin: ORIGIN, cloudTickets: true })
   store.putKeyBundle(ADA, aKeyBundle({ userId: ADA, wrappedUserKey: sealed }))
   store.putVault(ADA, ADA, aVault({ id: ADA, userId: ADA, wrappedVaultKey: sealed }))
   store.putItem(ADA, ADA, anItem({ id: ADA, vaultId: ADA, userId: ADA, encryptedPayload: sealed }))

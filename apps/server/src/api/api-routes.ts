@@ -30,6 +30,7 @@ import type { ApiRoute } from '../http/api-request.ts'
 import { type Callers, USER_ONLY } from '../http/callers.ts'
 import type { FailureRow } from '../http/failures.ts'
 import { ANYBODY, findRoute, type Having, type Route, type RouteGroup, servedRoutes } from '../http/routes.ts'
+import { cloudTicketRoutes } from '../relay/cloud-ticket-routes.ts'
 import { siteCheckRoutes } from '../site-evidence/site-check-routes.ts'
 import { tokenRoutes } from '../token-issuer/token-routes.ts'
 import { recordRoutes } from '../vault/record-routes.ts'
@@ -61,6 +62,7 @@ const routeGroups = [
   group(['machines'],              machineRoutes),
   group(['remoteMcp'],             authorisationRoutes, hostedOAuthFailures),
   group(['remoteMcp'],             fillRoutes),
+  group(['cloudTickets'],          cloudTicketRoutes),
   group(['tokenIssuer'],           tokenRoutes),
   group([],                        recordRoutes),
   group([],                        siteCheckRoutes),

@@ -69,7 +69,7 @@ async function answerRequest(
   const prove = () => authenticate(request, auth, services.machines, { allowAgent })
   const asked: ApiRequest & Services = { ...services, ...received, authenticate: prove }
   if (route?.callers === ANYBODY) return route.handle(asked, ...pathValues(route, path))
-  if (isCloudPath(path)) throw new NotFoundError()
+  if (!services.cloudTickets && isCloudPath(path)) throw new NotFoundError()
 
   let principal = prove()
   noteCaller(request, principal)

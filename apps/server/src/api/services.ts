@@ -12,6 +12,7 @@ import type { ReceiptTransparency } from '../agents/evidence/transparency/receip
 import type { Machines } from '../agents/machines/machines.ts'
 import type { AgentUses } from '../agents/uses/agent-uses.ts'
 import type { RemoteMcp } from '../hosted-mcp/remote-mcp.ts'
+import type { CloudTickets } from '../relay/cloud-tickets.ts'
 import type { SiteEvidenceService } from '../site-evidence/site-evidence-service.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import type { PrivacyPassIssuer } from '../token-issuer/token-issuer.ts'
@@ -35,6 +36,8 @@ export interface Services {
   intentKeys: AgentIntentKeys | null
   /** Null while the hosted MCP endpoint is off. */
   remoteMcp: RemoteMcp | null
+  /** Null while there are no cloud tickets. */
+  cloudTickets: CloudTickets | null
   /** Null where receipts aren't signed. */
   receiptSigner: ReceiptSigner | null
   /** Null where receipts aren't signed, and with the development token. */

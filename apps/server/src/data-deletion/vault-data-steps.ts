@@ -4,6 +4,7 @@ import { deleteApprovals } from '../agents/uses/delete-uses.ts'
 import type { Database } from '../database/open-database.ts'
 import { deleteHostedUses } from '../hosted-mcp/delete-connections.ts'
 import { deleteRecords } from '../records/delete-records.ts'
+import { deleteRelayRoutes } from '../relay/relay-routes.ts'
 
 /**
  * What each room deletes with an account's vault, be it with the whole account or without it. What agents may use there,
@@ -16,4 +17,5 @@ export const vaultDataSteps: readonly ((db: Database, accountId: string) => unkn
   deleteMachines,
   deleteApprovals,
   deleteHostedUses,
+  deleteRelayRoutes,
 ]

@@ -55,6 +55,10 @@ export async function readForm(
   return Object.fromEntries(parameters)
 }
 
+export function isJsonRequest({ headers }: IncomingMessage): boolean {
+  return /^application\/json\s*(;|$)/i.test(headers['content-type'] ?? '')
+}
+
 /** Accepts a JSON object with exactly these members. */
 export function exactObject<Key extends string>(
   value: unknown,

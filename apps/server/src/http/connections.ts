@@ -59,6 +59,15 @@ export function tendConnections(server: Server): void {
   }
 }
 
+/** Runs `work` as soon as the server is told to close, before it waits for open requests. */
+export function whenClosing(server: Server, work: () => void): void {
+  const close = server.close.bind(server)
+  server.close = (whenClosed) => {
+    work()
+    return close(whenClosed)
+  }
+}
+
 /** Identifies a connection. Over TLS its requests come with another socket object, but with the same address. */
 function farEndOf({ remoteAddress, remotePort }: Socket): string {
   return `${remoteAddress} ${remotePort}`

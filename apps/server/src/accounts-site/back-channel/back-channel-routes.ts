@@ -7,18 +7,18 @@
  */
 import type { IncomingMessage, RequestListener } from 'node:http'
 import type { Answer } from '../../http/answers.ts'
-import { exactObject } from '../../http/bodies.ts'
+import { exactObject, isJsonRequest } from '../../http/bodies.ts'
 import { createListener } from '../../http/listener.ts'
+import { allSans, isSanEntry, PEER, peerSans } from '../../http/peer-identity.ts'
 import { findRoute, type Route, route } from '../../http/routes.ts'
 import { isVerifier } from '../../oauth/pkce.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
 import type { ClientRegistry } from '../clients/client-registry.ts'
-import { isSanEntry, type ResourceServer } from '../clients/entries.ts'
+import type { ResourceServer } from '../clients/entries.ts'
 import { AuthorityError, answerSiteFailure } from '../common/authority-error.ts'
-import { allSans, PEER, peerSans } from '../common/peer-identity.ts'
 import { noContent, siteJson } from '../common/site-answers.ts'
 import { isToken } from '../common/token-form.ts'
-import { isJsonRequest, readVersionedJson } from '../common/versioned-json.ts'
+import { readVersionedJson } from '../common/versioned-json.ts'
 import type { Delegations } from '../delegation/delegations.ts'
 
 interface BackchannelOptions {

@@ -1,4 +1,5 @@
 /** Each kind of entry of the client registry, checked field by field. */
+import { isSanEntry } from '../../http/peer-identity.ts'
 import { isPlainObject, type PlainObject } from '../../validate/checks.ts'
 import { registryFault } from './registry-fault.ts'
 import { assertCanonicalHttps, LOOPBACK } from './registry-redirects.ts'
@@ -59,12 +60,6 @@ const OWN_APPLICATIONS = ['mirel', 'kol']
 export const ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/
 export const SCOPE = /^[A-Za-z0-9][A-Za-z0-9:._-]{0,127}$/
 const SHA256 = /^[0-9a-f]{64}$/
-const SAN_ENTRY = /^(DNS|URI):\S+$/
-
-/** Whether this is a name as Node reads it from a certificate, such as "DNS:backend.example". */
-export function isSanEntry(value: unknown): value is string {
-  return typeof value === 'string' && SAN_ENTRY.test(value)
-}
 
 export function clientEntry(id: string, value: unknown): Client {
   const entry = clientObject(id, value, CLIENT_FIELDS)

@@ -5,11 +5,12 @@
  * token is stored nowhere and is valid as long as the session.
  */
 import { createHmac } from 'node:crypto'
+import { isJsonRequest } from '../../http/bodies.ts'
 import { sameText } from '../../lib/tokens.ts'
 import { AuthorityError } from './authority-error.ts'
 import { siteSession } from './session-cookie.ts'
 import type { SignedIn, SiteRequest } from './site-request.ts'
-import { isJsonRequest, readVersionedJson } from './versioned-json.ts'
+import { readVersionedJson } from './versioned-json.ts'
 
 export function csrfTokenOf(csrfKey: Uint8Array, sessionTokenHash: string): string {
   return createHmac('sha256', csrfKey).update(`csrf:v1:${sessionTokenHash}`).digest('base64url')

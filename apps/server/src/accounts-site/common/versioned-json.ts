@@ -10,7 +10,3 @@ export async function readVersionedJson(request: IncomingMessage): Promise<Plain
   if (!isPlainObject(body) || body.version !== 1) throw new ValidationError('a JSON object of version 1 is needed')
   return body
 }
-
-export function isJsonRequest({ headers }: IncomingMessage): boolean {
-  return /^application\/json\s*(;|$)/i.test(headers['content-type'] ?? '')
-}

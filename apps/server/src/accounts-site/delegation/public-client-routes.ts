@@ -4,7 +4,7 @@
  * A page may call from its registered origins and can read the answers, refusals too. A request in the name of a
  * command-line program is refused when it comes from a page.
  */
-import { exactObject } from '../../http/bodies.ts'
+import { exactObject, isJsonRequest } from '../../http/bodies.ts'
 import { ANYBODY, type Handler, route } from '../../http/routes.ts'
 import { isVerifier } from '../../oauth/pkce.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
@@ -14,7 +14,7 @@ import { AuthorityError, answerSiteFailure } from '../common/authority-error.ts'
 import { noContent, siteJson } from '../common/site-answers.ts'
 import type { SiteRequest, SiteRoute } from '../common/site-request.ts'
 import { isToken } from '../common/token-form.ts'
-import { isJsonRequest, readVersionedJson } from '../common/versioned-json.ts'
+import { readVersionedJson } from '../common/versioned-json.ts'
 
 import { authorise } from './authorise-endpoint.ts'
 import type { DelegationServices } from './delegations.ts'

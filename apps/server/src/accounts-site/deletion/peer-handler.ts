@@ -5,9 +5,9 @@
  */
 import type { IncomingMessage, RequestListener } from 'node:http'
 import { createListener } from '../../http/listener.ts'
+import type { PEER } from '../../http/peer-identity.ts'
 import { pathValues, type Route } from '../../http/routes.ts'
 import { AuthorityError, answerPeerFailure } from '../common/authority-error.ts'
-import type { PEER } from '../common/peer-identity.ts'
 
 /** Returns a handler that serves this row and nothing else. */
 export function peerHandler(row: Route<IncomingMessage, typeof PEER>): RequestListener {

@@ -20,7 +20,10 @@ export interface Agent {
 /** The whole server with an owner who has the login "login-1", and with as many agents as a test needs. */
 export async function startAgentServer(
   settings: Partial<AccountsAuth> = {},
-  { store: given, ...options }: Pick<ServerOptions, 'receiptSigner'> & { store?: CiphertextStore } = {},
+  {
+    store: given,
+    ...options
+  }: Pick<ServerOptions, 'receiptSigner' | 'cloudTickets'> & { store?: CiphertextStore } = {},
 ) {
   const clock = aClock()
   const store = given ?? new CiphertextStore(undefined, clock.now)

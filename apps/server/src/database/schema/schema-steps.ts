@@ -11,6 +11,7 @@ import { createNewestChangeIndexes } from './newest-change-indexes.ts'
 import { createReceiptAgentIndex } from './receipt-agent-index.ts'
 import { addRefreshChain } from './refresh-chain-column.ts'
 import { addRefreshKey } from './refresh-key-column.ts'
+import { createRelayRouteTable } from './relay-route-table.ts'
 import { createShareListIndexes } from './share-list-indexes.ts'
 import { createSharerIndexes } from './sharer-indexes.ts'
 import { createVaultEnrolment } from './vault-enrolment.ts'
@@ -38,6 +39,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createDeletedVaultTable, // 11
   addRefreshChain, // 12
   createNewestChangeIndexes, // 13
+  createRelayRouteTable, // 14
 ]
 
 const LATER_RELEASE =

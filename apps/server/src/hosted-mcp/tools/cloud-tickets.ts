@@ -1,9 +1,7 @@
 /** What a hosted agent learns of a route through the relay to the owner's computer. */
 import type { CloudTicketStatusResult } from '@orvane-tavra/tavra-mcp/tools'
-import { stopEpochSql } from '../../accounts/state/stop-epoch.ts'
+import { readStopEpoch } from '../../accounts/state/stop-epoch.ts'
 import type { AccessSources } from '../../agents/access/overview/access-context.ts'
-import type { Database } from '../../database/open-database.ts'
-import { query } from '../../database/query.ts'
 
 /** Times are in milliseconds. */
 export interface CloudRoute {
@@ -36,10 +34,6 @@ export function cloudTicketStatus(
     status: revokedAt != null ? 'revoked' : expiry.getTime() <= now() ? 'expired' : 'active',
     expiresAt: expiry.toISOString(),
     relayHost: relayHost ?? null,
-    stopAllAdvanced: stopEpochAtCreate != null && stopEpoch(store.db, accountId) > stopEpochAtCreate,
+    stopAllAdvanced: stopEpochAtCreate != null && readStopEpoch(store.db, accountId) > stopEpochAtCreate,
   }
-}
-
-function stopEpoch(db: Database, accountId: string): number {
-  return query<{ epoch: number | null }>(db, `SELECT ${stopEpochSql('?')} AS epoch`).get(accountId)?.epoch ?? 0
 }

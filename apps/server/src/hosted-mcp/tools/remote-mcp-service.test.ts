@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { aGrant } from '../../agents/test/records.ts'
 import { aUseOf } from '../../agents/uses/test/ada-with-agents.ts'
 import { aConnectingClient } from '../test/connecting-client.ts'
@@ -252,4 +252,18 @@ it('a connection learns how a route of its own account stands, and nothing of an
   expect(await status({ accountId: 'ben' })).toEqual(unknown)
   expect(await status({ expiresAt: Number.NaN })).toEqual(unknown)
   expect(await status({ expiresAt: 8.64e15 + 1 })).toEqual(unknown)
+})
+
+it('a connection can ask about the routes that the owner makes once cloud tickets are on', async () => {
+  await server.stop()
+  vi.stubEnv('TAVRA_CLOUD_TICKETS', '1')
+  server = await startHostedServer()
+  vi.unstubAllEnvs()
+  const call = await connect()
+  const asked = { version: 1, expiresAt: new Date(server.clock.now() + 60_000).toISOString() }
+  const { routeId, expiresAt } = await sendAs(server.sessionToken, 'POST', '/api/agent/v1/relay-routes', asked)
+  const active = { status: 'active', expiresAt, relayHost: null, stopAllAdvanced: false }
+  expect(await call('tavra_cloud_ticket_status', { routeId })).toEqual(active)
+  await sendAs(server.sessionToken, 'DELETE', `/api/agent/v1/relay-routes/${routeId}`)
+  expect(await call('tavra_cloud_ticket_status', { routeId })).toMatchObject({ status: 'unknown' })
 })

@@ -3,8 +3,8 @@ import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { type RequestOptions, request } from 'node:https'
 import { checkServerIdentity, type PeerCertificate } from 'node:tls'
+import { isSanEntry } from '../../../http/peer-identity.ts'
 import { readBoundedText } from '../../../lib/bounded-fetch.ts'
-import { isSanEntry } from '../../clients/entries.ts'
 
 export interface AdapterAnswer {
   status: number

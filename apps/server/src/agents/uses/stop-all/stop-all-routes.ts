@@ -8,6 +8,8 @@ interface StopServices {
   agentUses: AgentUses
   /** Null while the hosted endpoint is off. */
   remoteMcp: { accessRequests: { denyAll(accountId: string): unknown } } | null
+  /** Null while there are no cloud tickets. */
+  cloudTickets: { stopEpochs: { wake(accountId: string): void } } | null
 }
 
 export const stopAllRoutes: readonly ApiRoute<StopServices>[] = [
@@ -15,8 +17,10 @@ export const stopAllRoutes: readonly ApiRoute<StopServices>[] = [
 ]
 
 function stopAll(asked: CallerRequest & StopServices) {
-  const { agentUses, remoteMcp, principal } = asked
+  const { agentUses, remoteMcp, cloudTickets, principal } = asked
   const stopped = agentUses.stopAll(sessionOf(asked))
+  // The owner's computer may be serving agents at this moment, and ends that as soon as it hears of the stop.
+  cloudTickets?.stopEpochs.wake(principal.userId)
   // Comes after the stop is committed: requests give nothing, so their failure must not undo it.
   remoteMcp?.accessRequests.denyAll(principal.userId)
   return json(200, { version: 1, ...stopped })

@@ -24,8 +24,12 @@ export const ACCOUNTS = `
     label TEXT) STRICT;
   CREATE TABLE account_rate_limits (bucket TEXT PRIMARY KEY, window_start INTEGER NOT NULL,
     count INTEGER NOT NULL) STRICT;
+  CREATE TABLE relay_routes (route_id TEXT PRIMARY KEY, token_hash TEXT NOT NULL UNIQUE,
+    account_id TEXT NOT NULL REFERENCES accounts(id) ON DELETE CASCADE, created_at INTEGER NOT NULL,
+    expires_at INTEGER NOT NULL) STRICT;
 
   INSERT INTO accounts VALUES ('ada', 'ada@example.org', 'record', NULL, 1, 1);
+  INSERT INTO relay_routes VALUES ('route', 'hash', 'ada', 1, 2);
   INSERT INTO account_login_states VALUES ('proof', 'ada', 'password', 'state', 2);
   INSERT INTO account_sessions VALUES ('one', 'ada', 'password', 1, 2, 1, NULL, 'Chrome on Linux'),
     ('two', 'ada', 'password', 1, 2, 1, NULL, NULL);

@@ -5,6 +5,11 @@ import type { TLSSocket } from 'node:tls'
 /** The callers of a row for other servers, which show a client certificate. */
 export const PEER = 'peer'
 
+/** Whether this is a name as Node reads it from a certificate, such as "DNS:backend.example". */
+export function isSanEntry(value: unknown): value is string {
+  return typeof value === 'string' && /^(DNS|URI):\S+$/.test(value)
+}
+
 /** The entries "DNS:…" and "URI:…" of the peer's certificate; none when no certificate was accepted. */
 export function peerSans(request: IncomingMessage): string[] {
   return allSans(request).filter((entry) => /^(DNS|URI):./.test(entry))
