@@ -12,7 +12,9 @@ import { useNewCloudTicket } from './use-new-cloud-ticket.ts'
 export function CloudTab(props: Pick<ViewProps, 'data' | 'cloud' | 'gateway' | 'run' | 'now' | 'unlock'>) {
   const { data, cloud, gateway, run, now, unlock } = props
   const [isRevoking, setRevoking] = useState(false)
-  const rows = cloud.apps?.map((ticket) => cloudTicketRow(ticket, cloud.activity ?? [], now))
+  const locked = data.status?.locked === true
+  const activity = cloud.activity ?? []
+  const rows = cloud.apps?.map((ticket) => cloudTicketRow(ticket, { activity, now, locked }))
   const [live = [], others = []] = [true, false].map((isLive) =>
     rows?.filter(({ state }) => (state === 'live') === isLive),
   )
@@ -30,7 +32,7 @@ export function CloudTab(props: Pick<ViewProps, 'data' | 'cloud' | 'gateway' | '
         title="Cloud"
         subtitle="Let an agent that runs somewhere else use your key, with limits. Your key never leaves this PC. The cloud agent only gets metered, capped use of it, and only while tavra is running and unlocked."
       />
-      {rows && data.status?.locked && (
+      {rows && locked && (
         <LockedBanner unlock={unlock}>Your cloud tickets are paused until you unlock it.</LockedBanner>
       )}
       <NewCloudTicketForm ticket={newTicket} />

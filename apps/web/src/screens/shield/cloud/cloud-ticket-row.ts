@@ -62,7 +62,14 @@ export function cloudTicketState(ticket: CloudTicket, now: number): CloudTicketS
   return relay === 'ended' ? 'ended' : 'live'
 }
 
-export function cloudTicketRow(ticket: CloudTicket, activity: readonly ShieldCall[], now: number) {
+interface RowOptions {
+  activity: readonly ShieldCall[]
+  now: number
+  /** Whether a lock has paused the ticket. */
+  locked: boolean
+}
+
+export function cloudTicketRow(ticket: CloudTicket, { activity, now, locked }: RowOptions) {
   const state = cloudTicketState(ticket, now)
   const [stateLabel, tone] = STATES[state]
   const { dailyCap, lifetimeCap, spentToday, spentTotal } = ticket
@@ -82,7 +89,7 @@ export function cloudTicketRow(ticket: CloudTicket, activity: readonly ShieldCal
     inTotal: `${spentUsd(spentTotal)} of ${formatUsd(lifetimeCap.amount)} in total`,
     totalPct: lifetimeCap.amount > 0 ? Math.min(100, Math.round((spentTotal / lifetimeCap.amount) * 100)) : 0,
     facts: [
-      (state === 'live' && RELAY[ticket.relay]) || 'Not connected',
+      (state === 'live' && !locked && RELAY[ticket.relay]) || 'Not connected',
       endText(ticket, state),
       ticket.models.join(', '),
     ].filter(Boolean),
