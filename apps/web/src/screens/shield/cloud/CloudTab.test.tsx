@@ -62,7 +62,7 @@ it('leaves what was typed when no ticket could be made', async () => {
   await openCloud([], { createCloudTicket: () => Promise.reject(refusal) })
   await fillIn()
   await button('Make ticket and copy it').click()
-  await expect.element(page.getByRole('alert')).toHaveTextContent(refusal.message)
+  await expect.element(page.getByRole('alert').getByText(refusal.message)).toBeVisible()
   await expect.element(field('Name')).toHaveValue('Night build')
 })
 

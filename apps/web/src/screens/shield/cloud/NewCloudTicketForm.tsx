@@ -13,7 +13,9 @@ export function NewCloudTicketForm({ ticket }: { ticket: NewCloudTicket }) {
 
   // The form is long, and folds away once the ticket is live.
   // biome-ignore lint/correctness/useExhaustiveDependencies: its height decides where this stands
-  useLayoutEffect(() => copied.current?.scrollIntoView({ block: 'center' }), [isCopied, isOpen])
+  useLayoutEffect(() => {
+    copied.current?.scrollIntoView({ block: 'center' })
+  }, [isCopied, isOpen])
 
   return (
     <section className="card form">
