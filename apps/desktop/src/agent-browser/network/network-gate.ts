@@ -7,11 +7,11 @@
  * It answers at once, from what is known: no request waits for anything.
  */
 import type { PageRequest } from '../driver/browser-driver.ts'
+import { record } from '../gate/record-decision.ts'
 import { SAFE_METHODS, urlRisk } from '../risk/risky-address.ts'
 import type { JudgedClass } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
-import { record } from '../gate/record-decision.ts'
 import { type ChangeWindow, letThrough, withoutFragment } from './change-window.ts'
 
 /** A page tells of itself in these. Nobody waits for what comes of them. */
