@@ -49,7 +49,11 @@ export async function clickElement(session: BrowserSession, args: { id?: unknown
   const { error } = await askPage(session, 'click', [id, judgedView(element)], document)
   if (error) session.changeWindow = null
   assertDone(session, action, error)
-  await waitForPage(session)
+  await waitForPage(session).catch((refusal) => {
+    throw isChangeSent(window) ? sentWithoutAnswer(refusal) : refusal
+  })
+  // The answer has come, and nothing that the page asks for by itself goes with it.
+  if (isChangeSent(window)) session.changeWindow = null
 
   // A page that sends its changes by script is refused them, and still stands there as it was.
   const { document: nextDocument } = await readFromPage(session, 'probe', [])
@@ -172,6 +176,12 @@ function assertDone(session: BrowserSession, { actionClass, site }: Action, erro
   if (error !== 'changed' && error !== 'other_document') throw refusalFor(error)
   record(session, actionClass, 'blocked', site)
   throw new BrowserRefusal('ACTION_DENIED', { class: actionClass, reason: 'page_changed' })
+}
+
+/** Told only that there is no page, an agent would pay again. */
+function sentWithoutAnswer(refusal: BrowserRefusal): BrowserRefusal {
+  const { ok, code, ...fields } = refusal.answer
+  return new BrowserRefusal(code, { ...fields, message: 'The site has received this. Only its answer is missing.' })
 }
 
 function refusalFor(error: PageError, fields = {}): BrowserRefusal {

@@ -7,7 +7,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { finished } from 'node:stream/promises'
-import { setImmediate, setTimeout } from 'node:timers/promises'
+import { setImmediate } from 'node:timers/promises'
 import {
   CloudTicketFailure,
   type IssuedTicket,
@@ -163,15 +163,12 @@ export function createBrowserAdmission({
 }
 
 async function freshEpoch(epoch: StopEpochReader): Promise<number> {
-  const waiting = new AbortController()
-  const tooLate = setTimeout(EPOCH_TIMEOUT_MS, undefined, { signal: waiting.signal, ref: false }).then(() => {
-    throw new CloudTicketFailure('stop_epoch_unavailable', 503)
-  })
+  const { promise: tooLate, reject } = Promise.withResolvers<never>()
+  const timer = setTimeout(reject, EPOCH_TIMEOUT_MS, new CloudTicketFailure('stop_epoch_unavailable', 503))
   try {
     return await Promise.race([epoch.fresh(), tooLate])
   } finally {
-    tooLate.catch(() => {})
-    waiting.abort()
+    clearTimeout(timer)
   }
 }
 
