@@ -1,7 +1,7 @@
 /** The agent clicks an element or types into it. */
 import { createHash } from 'node:crypto'
 import { classifyAction } from '../classifier/classify-action.ts'
-import { isChangeSent, openChangeWindow } from '../network/change-window.ts'
+import { type ChangeWindow, isChangeSent, openChangeWindow } from '../network/change-window.ts'
 import type { ActionKind, ElementDescriptor, ExpectedView, PageError } from '../page/page-answers.ts'
 import { redactAnswer } from '../redaction/digest-redactor.ts'
 import { decideAction, type JudgedClass } from '../rules/action-rules.ts'
@@ -39,19 +39,26 @@ interface Action {
 
 export async function clickElement(session: BrowserSession, args: { id?: unknown }): Promise<ActionView> {
   const action = await judgeAction(session, 'click', readId(args.id), null)
-  const { id, element, document, site, actionClass } = action
+  const { element, site, actionClass } = action
   if (actionClass === 'pay_buy') reserveSpend(session)
   recordOrRefuse(session, actionClass, 'allowed', site)
 
   session.driver.takeBlocked()
-  const { hrefFull, submit } = element
-  const window = openChangeWindow(session, { actionClass, site, linkTarget: hrefFull, submit })
+  const { hrefFull: linkTarget, submit } = element
+  const window = openChangeWindow(session, { actionClass, site, linkTarget, submit })
+  try {
+    return await click(session, action, window)
+  } catch (error) {
+    throw isChangeSent(window) ? sentWithoutAnswer(error) : error
+  }
+}
+
+async function click(session: BrowserSession, action: Action, window: ChangeWindow): Promise<ActionView> {
+  const { id, element, document, actionClass } = action
   const { error } = await askPage(session, 'click', [id, judgedView(element)], document)
   if (error) session.changeWindow = null
   assertDone(session, action, error)
-  await waitForPage(session).catch((refusal) => {
-    throw isChangeSent(window) ? sentWithoutAnswer(refusal) : refusal
-  })
+  await waitForPage(session)
   // The answer has come, and nothing that the page asks for by itself goes with it.
   if (isChangeSent(window)) session.changeWindow = null
 
@@ -60,9 +67,9 @@ export async function clickElement(session: BrowserSession, args: { id?: unknown
   if (window.hasRefusedChange && !isChangeSent(window) && nextDocument === document) {
     throw new BrowserRefusal('PAGE_UNAVAILABLE')
   }
-  await signInIfAsked(session)
-  const isReadLink = actionClass === 'read' && hrefFull !== ''
-  const page = await checkForOwner(session, isReadLink ? hrefFull : null)
+  const hasSignedIn = await signInIfAsked(session)
+  const isPlainRead = actionClass === 'read' && element.hrefFull !== '' && !hasSignedIn
+  const page = await checkForOwner(session, isPlainRead ? element.hrefFull : null)
   if (actionClass === 'read') session.readableDocument = page.document
   return redactAnswer(session.redactor, { ok: true, class: actionClass, url: page.url })
 }
@@ -179,8 +186,9 @@ function assertDone(session: BrowserSession, { actionClass, site }: Action, erro
 }
 
 /** Told only that there is no page, an agent would pay again. */
-function sentWithoutAnswer(refusal: BrowserRefusal): BrowserRefusal {
-  const { ok, code, ...fields } = refusal.answer
+function sentWithoutAnswer(error: unknown): unknown {
+  if (!(error instanceof BrowserRefusal) || error.answer.message) return error
+  const { ok, code, ...fields } = error.answer
   return new BrowserRefusal(code, { ...fields, message: 'The site has received this. Only its answer is missing.' })
 }
 

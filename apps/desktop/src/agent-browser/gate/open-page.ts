@@ -47,8 +47,8 @@ export async function openPage(session: BrowserSession, args: { url?: unknown })
   driver.takeBlocked()
   openChangeWindow(session, { actionClass: 'read', site, linkTarget: url.href })
   await waitForPage(session, driver.navigate(url.href))
-  await signInIfAsked(session)
-  const { document } = await checkForOwner(session, isRisky ? null : url.href)
+  const hasSignedIn = await signInIfAsked(session)
+  const { document } = await checkForOwner(session, isRisky || hasSignedIn ? null : url.href)
   if (rule === 'ask') session.readableDocument = document
   return viewOpened(session, document)
 }

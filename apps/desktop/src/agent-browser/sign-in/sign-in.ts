@@ -31,10 +31,10 @@ interface JudgedForm {
 
 type ProbedPage = PageProbe & { document: string }
 
-/** Signs in where the page asks for it. Fails when that is the owner's to do, or not allowed. */
-export async function signInIfAsked(session: BrowserSession): Promise<void> {
+/** Returns whether it has signed in. Fails when that is the owner's to do, or not allowed. */
+export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
   const page = await readFromPage(session, 'probe', [])
-  if (page.document === session.ownersDocument || !(asksForLogin(page) || asksForCode(page))) return
+  if (page.document === session.ownersDocument || !(asksForLogin(page) || asksForCode(page))) return false
 
   const { grant, services } = session
   const { itemId } = grant
@@ -64,7 +64,7 @@ export async function signInIfAsked(session: BrowserSession): Promise<void> {
   session.changeWindow = null
   assertNoSiteRefused(session)
   if (outcome === 'no_answer') throw new BrowserRefusal('PAGE_UNAVAILABLE')
-  if (outcome) handOver(session, outcome)
+  return outcome ? handOver(session, outcome) : true
 }
 
 async function enterLogin(
