@@ -1,7 +1,7 @@
 /** The agent clicks an element or types into it. */
 import { createHash } from 'node:crypto'
 import { classifyAction } from '../classifier/classify-action.ts'
-import { type ChangeWindow, isChangeSent, openChangeWindow } from '../network/change-window.ts'
+import { type ChangeWindow, openChangeWindow } from '../network/change-window.ts'
 import type { ActionKind, ElementDescriptor, ExpectedView, PageError } from '../page/page-answers.ts'
 import { redactAnswer } from '../redaction/digest-redactor.ts'
 import { decideAction, type JudgedClass } from '../rules/action-rules.ts'
@@ -49,7 +49,7 @@ export async function clickElement(session: BrowserSession, args: { id?: unknown
   try {
     return await click(session, action, window)
   } catch (error) {
-    throw isChangeSent(window) ? sentWithoutAnswer(error) : error
+    throw window.isSent ? sentWithoutAnswer(error) : error
   }
 }
 
@@ -60,11 +60,11 @@ async function click(session: BrowserSession, action: Action, window: ChangeWind
   assertDone(session, action, error)
   await waitForPage(session)
   // The answer has come, and nothing that the page asks for by itself goes with it.
-  if (isChangeSent(window)) session.changeWindow = null
+  if (window.isSent) session.changeWindow = null
 
   // A page that sends its changes by script is refused them, and still stands there as it was.
   const { document: nextDocument } = await readFromPage(session, 'probe', [])
-  if (window.hasRefusedChange && !isChangeSent(window) && nextDocument === document) {
+  if (window.hasRefusedChange && !window.isSent && nextDocument === document) {
     throw new BrowserRefusal('PAGE_UNAVAILABLE')
   }
   const hasSignedIn = await signInIfAsked(session)

@@ -19,7 +19,9 @@ export interface ChangeWindow {
   site: string
   linkTarget: string | null
   expected: { method: string; url: string; bodyDigest: string } | null
-  /** Until when the answer to what was let through may come. */
+  /** The change, or the address that was asked for, has been let through. */
+  isSent: boolean
+  /** Until when the site may lead on to the page that answers it. */
   answerUntilMs: number
   /** The page wanted to change something and wasn't let. */
   hasRefusedChange: boolean
@@ -48,6 +50,7 @@ export function openChangeWindow(
           bodyDigest: createHash('sha256').update(submit.body).digest('hex'),
         }
       : null,
+    isSent: false,
     answerUntilMs: 0,
     hasRefusedChange: false,
   }
@@ -55,15 +58,11 @@ export function openChangeWindow(
   return window
 }
 
-/** Whether the change that the action was to cause has been sent. */
-export function isChangeSent(window: ChangeWindow): boolean {
-  return window.answerUntilMs > 0
-}
-
 /** Each goes once. */
 export function letThrough(window: ChangeWindow, nowMs: number) {
   window.expected = null
   window.linkTarget = null
+  window.isSent = true
   window.answerUntilMs = nowMs + ANSWER_MS
 }
 

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { PageRequest } from '../driver/browser-driver.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { openChangeWindow, type WindowOpening } from './change-window.ts'
-import { allowsRequest } from './network-gate.ts'
+import { allowsRequest, type JudgedRequest } from './network-gate.ts'
 
 const SHOP = 'https://shop.example'
 const digest = (body: string) => createHash('sha256').update(body).digest('hex')
@@ -21,9 +21,9 @@ function aGate(changes = new Set<string>()) {
     changeWindow: null,
     handOver: null,
   } as unknown as BrowserSession
-  const ask = (url: string, request: Partial<PageRequest> = {}) =>
+  const ask = (url: string, request: Partial<JudgedRequest> = {}) =>
     allowsRequest(session, { url, method: 'GET', resourceType: 'xhr', navigation: false, bodyDigest: null, ...request })
-  const post = (url: string, body: string, request: Partial<PageRequest> = {}) =>
+  const post = (url: string, body: string, request: Partial<JudgedRequest> = {}) =>
     ask(url, { method: 'POST', bodyDigest: digest(body), ...request })
   const open = (window: Partial<WindowOpening>) =>
     openChangeWindow(session, { actionClass: 'send_post', site: 'shop.example', ...window })
@@ -90,6 +90,17 @@ it('lets a page come that answers a change, also a late one, and nothing else th
   expect(ask('https://pay.example/checkout/confirmed', page)).toBe(false)
   vi.advanceTimersByTime(10_001)
   expect(ask(`${SHOP}/checkout/confirmed`, page)).toBe(false)
+})
+
+it('takes nothing for the answer to a change once the page goes its own way', () => {
+  const { ask, post, open } = aGate()
+  const page = { resourceType: 'mainFrame', navigation: true }
+  const redirect = { ...page, isRedirect: true }
+  open({ submit })
+  post(`${SHOP}/comments`, 'text=Hi', { ...page, isRedirect: false })
+  expect(ask(`${SHOP}/checkout/confirmed`, redirect)).toBe(true)
+  expect(ask(`${SHOP}/go`, { ...page, isRedirect: false })).toBe(true)
+  expect(ask(`${SHOP}/cart/delete`, redirect)).toBe(false)
 })
 
 it('lets exactly the address go that the agent was allowed to open', () => {

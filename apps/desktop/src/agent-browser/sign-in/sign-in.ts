@@ -7,7 +7,7 @@
 import { askPage, assertNoSiteRefused, readFromPage } from '../gate/ask-page.ts'
 import { BrowserRefusal } from '../gate/browser-refusal.ts'
 import { record } from '../gate/record-decision.ts'
-import { isChangeSent, openChangeWindow } from '../network/change-window.ts'
+import { openChangeWindow } from '../network/change-window.ts'
 import type { NeedsOwnerReason } from '../owner/needs-owner.ts'
 import type { ElementDescriptor, PageProbe } from '../page/page-answers.ts'
 import { decideAction } from '../rules/action-rules.ts'
@@ -108,7 +108,7 @@ async function send(session: BrowserSession, { document, submitId, button }: Jud
   const window = openChangeWindow(session, { actionClass: 'form_fill', site: siteOf(button.pageUrl), submit })
   await readFromPage(session, 'tavraClick', [submitId], document)
   const hasSettled = await session.driver.settle()
-  if (!isChangeSent(window)) return 'sign_in_unsupported'
+  if (!window.isSent) return 'sign_in_unsupported'
   return hasSettled ? null : 'no_answer'
 }
 
