@@ -3,7 +3,7 @@
  *
  * Of each value its length and a keyed digest are kept. A digest at every position of a page would hold up the whole app,
  * so a sum that moves along with the text is compared first, and a digest is made only where it fits. The sum's factor is
- * as random as the key, so no page can write a text that fits it everywhere.
+ * random, so no page can write a text that fits everywhere.
  */
 import { createHmac, randomBytes, randomInt } from 'node:crypto'
 
@@ -11,8 +11,6 @@ export const HIDDEN = '[hidden]'
 
 const MIN_LENGTH = 6
 const MAX_LENGTH = 512
-/** The largest prime whose square is still an exact number. */
-const PRIME = 94_906_249
 
 interface Remembered {
   length: number
@@ -26,11 +24,13 @@ export type DigestRedactor = ReturnType<typeof createDigestRedactor>
 
 export function createDigestRedactor() {
   const key = randomBytes(32)
-  const factor = randomInt(2 ** 16, PRIME)
+  /** Odd, since an even one would forget the first characters. */
+  const factor = randomInt(2 ** 16, 2 ** 31) | 1
   let entries: Remembered[] = []
 
   const digestOf = (text: string) => createHmac('sha256', key).update(text).digest('hex')
-  const push = (sum: number, code: number) => (sum * factor + code) % PRIME
+  /** Sums have 32 bits. */
+  const push = (sum: number, code: number) => (Math.imul(sum, factor) + code) | 0
 
   function sumOf(text: string, from: number, to: number): number {
     let sum = 0
@@ -51,8 +51,8 @@ export function createDigestRedactor() {
         copied = start
         sum = sumOf(text, start, Math.min(start + length, text.length))
       } else {
-        const rest = sum - ((text.charCodeAt(start) * weight) % PRIME)
-        sum = push(rest < 0 ? rest + PRIME : rest, text.charCodeAt(start + length))
+        const rest = sum - Math.imul(text.charCodeAt(start), weight)
+        sum = push(rest, text.charCodeAt(start + length))
         start++
       }
     }
