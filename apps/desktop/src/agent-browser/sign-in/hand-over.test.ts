@@ -18,6 +18,7 @@ it('gives the owner the window, and the agent nothing of the page that she has u
   expect(window.shown).toEqual(['shown', 'hidden'])
   // The captcha still stands there. She isn't asked again.
   expect([await read(), await read()]).toEqual([signingIn, signingIn])
+  expect(await click('e1')).toMatchObject({ ok: false, code: 'SIGNING_IN', retryAfterMs: 2000 })
   expect(await open('/2')).toMatchObject({ ok: true })
   expect(await read()).toMatchObject({ text: 'Two' })
 })
