@@ -25,11 +25,23 @@ import { createConnections, type GatewayConnection, type LiveContext } from './c
 import { fail } from './gateway-error.ts'
 import type { FlowPolicySettings } from './requests/flow-check.ts'
 import { createGatewayListener } from './requests/gateway-listener.ts'
+import type { CallParts } from './requests/gateway-parts.ts'
 import { createRequestHandler } from './requests/handle-request.ts'
 import { fetchFromProvider, type ProviderFetch } from './requests/provider-fetch.ts'
 import { utcDay } from './utc-day.ts'
 
-export interface KeyGatewayOptions {
+/** What the gateway lends to the admission of cloud tickets. */
+export interface CloudParts extends CallParts {
+  /** The unlocked vault, if there is one. */
+  context: () => LiveContext | null
+}
+
+/** What the gateway has to know of the admission that it was given. */
+export interface CloudCalls {
+  endAll(reason: string): unknown
+}
+
+export interface KeyGatewayOptions<Cloud extends CloudCalls = CloudCalls> {
   vault?: Pick<MainGatewayVault, 'isUnlocked' | 'context' | 'lock' | 'withApiSecret'>
   budgetLedger?: GatewayBudgetLedger
   /** Without it, the latest calls are kept in memory. */
@@ -40,13 +52,15 @@ export interface KeyGatewayOptions {
   timeoutMs?: number
   /** What the owner lets flow out through a connection. Without it, nothing is checked. */
   flowPolicy?: (connectionId: string) => FlowPolicySettings
+  /** Makes the admission of cloud tickets. Without it there are none. */
+  makeCloudAdmission?: (parts: CloudParts) => Cloud
 }
 
 /** A connection as its owner sees it. */
 export type GatewayConnectionView = ReturnType<KeyGateway['apps']>[number]
-export type KeyGateway = ReturnType<typeof createKeyGateway>
+export type KeyGateway<Cloud extends CloudCalls = CloudCalls> = ReturnType<typeof createKeyGateway<Cloud>>
 
-export function createKeyGateway({
+export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
   vault,
   budgetLedger,
   auditLedger,
@@ -54,26 +68,23 @@ export function createKeyGateway({
   clock = Date.now,
   timeoutMs = 600_000,
   flowPolicy,
-}: KeyGatewayOptions = {}) {
+  makeCloudAdmission,
+}: KeyGatewayOptions<Cloud> = {}) {
   const connections = createConnections({ clock })
   const calls = createCallsUnderWay()
   const audit = auditLedger ? createDurableTrail(auditLedger, stopForGood) : createMemoryTrail()
-  const listener = createGatewayListener(
-    createRequestHandler({
-      vault: vault!,
-      budgetLedger: budgetLedger!,
-      connections,
-      calls,
-      audit,
-      upstream,
-      clock,
-      timeoutMs,
-      flowPolicy,
-      isCurrent,
-      isPaused: () => isPaused,
-    }),
-    2 * timeoutMs,
-  )
+  const parts: CallParts = {
+    vault: vault!,
+    budgetLedger: budgetLedger!,
+    audit,
+    upstream,
+    clock,
+    timeoutMs,
+    isCurrent: (other) => isSame(other, context()),
+    isPaused: () => isPaused,
+  }
+  const handle = createRequestHandler({ ...parts, connections, calls, flowPolicy })
+  const listener = createGatewayListener(handle, 2 * timeoutMs)
 
   let isClosed = false
   let isPaused = false
@@ -81,6 +92,7 @@ export function createKeyGateway({
   let isFaulted = false
   /** The vault that `lock` has shut out, even if the vault itself has failed to lock. */
   let blocked: LiveContext | null = null
+  const cloud = makeCloudAdmission?.({ ...parts, context }) ?? null
 
   const today = () => utcDay(clock())
 
@@ -101,10 +113,6 @@ export function createKeyGateway({
       isFaulted = true
       return null
     }
-  }
-
-  function isCurrent(connection: GatewayConnection): boolean {
-    return isSame(connection, context())
   }
 
   function lock() {
@@ -254,6 +262,7 @@ export function createKeyGateway({
 
   async function close() {
     isClosed = true
+    cloud?.endAll('gateway_closed')
     lock()
     await listener.stop()
   }
@@ -276,8 +285,8 @@ export function createKeyGateway({
     listen,
     stop,
     close,
-    /** There are no cloud tickets yet. */
-    cloud: null,
+    /** The admission of cloud tickets, or null. */
+    cloud,
   }
 }
 

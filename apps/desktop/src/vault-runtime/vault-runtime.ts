@@ -6,6 +6,19 @@
  */
 import { setTimeout } from 'node:timers/promises'
 import type { Transact } from '@orvane-tavra/durable-rows'
+import { createCloudServerClient } from '@orvane-tavra/web-core/api'
+import {
+  type CloudAdmission,
+  type CloudAdmissionOptions,
+  createCloudAdmission,
+} from '../cloud-tickets/admission/cloud-admission.ts'
+import {
+  type CloudTicketService,
+  type CloudTicketServiceOptions,
+  createCloudTicketService,
+} from '../cloud-tickets/cloud-ticket-service.ts'
+import { createStopEpochReader } from '../cloud-tickets/stop-epoch/stop-epoch-reader.ts'
+import type { TicketAdmission } from '../cloud-tickets/ticket-admission.ts'
 import { createGatewayAuditLedger } from '../gateway/audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from '../gateway/budget/budget-ledger.ts'
 import { type AppConfig, createKeyGatewayController } from '../gateway/controller/key-gateway-controller.ts'
@@ -39,10 +52,19 @@ export interface VaultRuntimeOptions
   /** What the owner lets flow out through an app's connection. */
   flowPolicy?: KeyGatewayOptions['flowPolicy']
   gatewayFactory?: typeof createKeyGateway
-  /** For cloud tickets and the agent browser, neither of which is there yet. */
-  cloud?: unknown
-  browser?: unknown
+  /** Without it there are no cloud tickets. */
+  cloud?: CloudOptions
+  /** Makes the admission of agents to the browser. They come in by tickets too, so it needs `cloud`. */
+  makeBrowserAdmission?: (parts: BrowserAdmissionParts) => TicketAdmission<unknown>
 }
+
+export type CloudOptions = Pick<
+  CloudTicketServiceOptions<unknown>,
+  'relayHost' | 'copyProtected' | 'installId' | 'route' | 'WebSocketImpl'
+>
+
+/** What an admission needs to notice that the owner has stopped all agents. */
+export type BrowserAdmissionParts = Pick<CloudAdmissionOptions, 'epoch' | 'onEpochMoved'>
 
 const LEDGER_BYTES = 2 ** 18
 
@@ -69,14 +91,31 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     validateSnapshot: freshness.validateSnapshot,
     onLock: endUses,
   })
-  const keys = createKeyGatewayController({
+  const server = createCloudServerClient((use) => vault.withOwner(({ api }) => use(api)))
+  /** One for both kinds of tickets, since the server limits how often an account asks. */
+  const stopEpoch = createStopEpochReader(server)
+  const stopParts = { epoch: stopEpoch, onEpochMoved: () => cloud?.endStopped() }
+  const keys = createKeyGatewayController<CloudAdmission>({
     vault,
     budgetLedger,
     auditLedger,
     configWriter,
     flowPolicy,
     ...(gatewayFactory && { gatewayFactory }),
+    ...(options.cloud && { makeCloudAdmission: (parts) => createCloudAdmission({ ...parts, ...stopParts }) }),
   })
+  const cloud: CloudTicketService | null =
+    options.cloud && keys.cloudAdmission
+      ? createCloudTicketService({
+          ...options.cloud,
+          server,
+          stopEpoch,
+          admission: keys.cloudAdmission,
+          browser: options.makeBrowserAdmission?.(stopParts),
+          isUnlocked: vault.isUnlocked,
+          clock,
+        })
+      : null
   const items = createDesktopVaultItems({
     mutationJournal,
     acknowledgeRecord: freshness.acknowledgeRecord,
@@ -94,7 +133,7 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
   /** Ends what a lock of the vault has to take along. */
   function endUses() {
     const stopListener = () => void keys.stopListener().catch(() => {})
-    runAll([keyPrompt.cancel, cancelTransport, keys.invalidateUses, stopListener])
+    runAll([() => cloud?.suspend(), keyPrompt.cancel, cancelTransport, keys.invalidateUses, stopListener])
   }
 
   /** Locks all that can use the owner's secrets. */
@@ -112,7 +151,8 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
   return Object.freeze({
     commands,
     keys,
-    cloud: null,
+    /** Cloud tickets, or null without them. A lock suspends them, and whoever unlocks the vault has to call `resume`. */
+    cloud,
     browser: null,
     /** Fails when the local records can't be used. The runtime is useless then. */
     ready,
@@ -127,6 +167,7 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     /** Locks, and waits for the server. Otherwise each end of the app would leave a device in the owner's list. */
     async close(): Promise<void> {
       lock()
+      cloud?.close()
       const loggedOut = Promise.race([vault.loggedOut(), setTimeout(LOGOUT_MS, undefined, { ref: false })])
       await Promise.all([keys.close(), loggedOut])
     },

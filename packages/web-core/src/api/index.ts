@@ -1,5 +1,6 @@
 export { checkFreshness, type Revisions } from '../sync-conflicts/watermark.ts'
 export { type ApiOptions, ApiRequestError, type ApiRequestOptions } from './api-requests.ts'
 export { OrvaneTavraApi } from './client.ts'
+export { type CloudServerClient, createCloudServerClient, type WithApi } from './cloud-server-client.ts'
 export * from './send-request.ts'
 export * from './sync-state.ts'

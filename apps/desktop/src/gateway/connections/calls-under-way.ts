@@ -33,8 +33,8 @@ export function createCallsUnderWay() {
   const calls = new Set<Call>()
   let placeLeft = Promise.withResolvers<void>()
 
-  function hasPlaceFor(connectionId: string): boolean {
-    return calls.size < MAX_CALLS && callsOf(connectionId).length < MAX_PER_CONNECTION
+  function hasPlaceFor(connectionId: string, most: number): boolean {
+    return calls.size < MAX_CALLS && callsOf(connectionId).length < most
   }
 
   function callsOf(connectionId: string): Call[] {
@@ -42,11 +42,15 @@ export function createCallsUnderWay() {
   }
 
   /** `response` shows whether the app still waits. One that calls and leaves, again and again, mustn't fill the queue. */
-  async function enter(connectionId: string, response: Pick<ServerResponse, 'destroyed'>): Promise<CallPlace> {
+  async function enter(
+    connectionId: string,
+    response: Pick<ServerResponse, 'destroyed'>,
+    most = MAX_PER_CONNECTION,
+  ): Promise<CallPlace> {
     const deadline = performance.now() + WAIT_MS
     for (;;) {
       if (response.destroyed) throw fail(423, 'gateway_interrupted')
-      if (hasPlaceFor(connectionId)) return place(connectionId)
+      if (hasPlaceFor(connectionId, most)) return place(connectionId)
       const waitMs = deadline - performance.now()
       if (waitMs <= 0) throw fail(429, 'gateway_busy')
       await Promise.race([placeLeft.promise, pause(waitMs, undefined, { ref: false })])
@@ -73,6 +77,7 @@ export function createCallsUnderWay() {
   return {
     enter,
     has: (connectionId: string) => callsOf(connectionId).length > 0,
+    count: () => calls.size,
     hasBegun: (connectionId: string) => callsOf(connectionId).some((call) => call.hasBegun),
     /** Ends the calls of one connection, or all of them. */
     abort(connectionId?: string) {

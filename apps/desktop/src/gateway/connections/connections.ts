@@ -4,8 +4,9 @@
  * An app proves by its token which connection is its own. Only a digest of the token is kept. Once a connection has been
  * revoked no token leads to it any more, though its owner still sees it in the list.
  */
-import { hash, randomBytes, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import type { KeyProvider } from '../apps-and-providers.ts'
+import { digestOf, newBearer } from './bearer.ts'
 import type { ConnectionPolicy, ProviderItems } from './connection-policy.ts'
 
 /** The unlocked vault that a connection belongs to. Each lock begins another generation. */
@@ -39,7 +40,7 @@ export function createConnections({ clock }: { clock: () => number }) {
   const idsByDigest = new Map<string, string>()
 
   function add({ app, providers, items, expiresAt }: ConnectionPolicy, { ownerId, generation }: LiveContext) {
-    const token = randomBytes(32).toString('base64url')
+    const token = newBearer()
     const connection: GatewayConnection = {
       id: randomUUID(),
       app,
@@ -98,8 +99,4 @@ export function operationsOf(connection: GatewayConnection, day: string): readon
 export function rememberOperation(connection: GatewayConnection, day: string, id: string) {
   const ids = [...operationsOf(connection, day), id].slice(-MAX_OPERATIONS)
   connection.operations = { day, ids }
-}
-
-function digestOf(token: string): string {
-  return hash('sha256', token)
 }

@@ -9,7 +9,7 @@
 import { isWithin } from '../../vault/plain-records.ts'
 import type { GatewayApp, KeyProvider } from '../apps-and-providers.ts'
 import { connectionPolicy, type GatewayConnectionPolicy } from '../connections/connection-policy.ts'
-import { createKeyGateway, type KeyGatewayOptions } from '../key-gateway.ts'
+import { type CloudCalls, createKeyGateway, type KeyGatewayOptions } from '../key-gateway.ts'
 
 /** What has to stand in an app's settings. */
 export interface AppConfig {
@@ -21,22 +21,27 @@ export interface AppConfig {
   validateSession: () => boolean
 }
 
-export interface KeyGatewayControllerOptions
-  extends Pick<KeyGatewayOptions, 'vault' | 'budgetLedger' | 'auditLedger' | 'flowPolicy'> {
+export interface KeyGatewayControllerOptions<Cloud extends CloudCalls = CloudCalls>
+  extends Pick<
+    KeyGatewayOptions<Cloud>,
+    'vault' | 'budgetLedger' | 'auditLedger' | 'flowPolicy' | 'makeCloudAdmission'
+  > {
   /** Writes the settings of an app. It may fail with a `code`. */
   configWriter?: (config: AppConfig) => unknown
-  gatewayFactory?: typeof createKeyGateway
+  gatewayFactory?: typeof createKeyGateway<Cloud>
 }
 
 const MAX_LINE = 1_000_000
 
-export type KeyGatewayController = ReturnType<typeof createKeyGatewayController>
+export type KeyGatewayController<Cloud extends CloudCalls = CloudCalls> = ReturnType<
+  typeof createKeyGatewayController<Cloud>
+>
 
-export function createKeyGatewayController({
+export function createKeyGatewayController<Cloud extends CloudCalls = CloudCalls>({
   configWriter,
   gatewayFactory = createKeyGateway,
   ...parts
-}: KeyGatewayControllerOptions = {}) {
+}: KeyGatewayControllerOptions<Cloud> = {}) {
   const gateway = gatewayFactory(parts)
   let start: Promise<string> | null = null
   let stopped: Promise<unknown> = Promise.resolve()

@@ -52,6 +52,6 @@ export function mayFlow({ strict, allowedProviders }: FlowPolicySettings, target
 }
 
 /** Says whether a key was saved for the host that the call goes to. */
-export function isForProvider(key: ApiSecret, { url }: ProviderTarget): boolean {
+export function isForProvider(key: ApiSecret, { url }: Pick<ProviderTarget, 'url'>): boolean {
   return destinationMatchesMaterial({ type: 'host', value: new URL(url).hostname }, key)
 }

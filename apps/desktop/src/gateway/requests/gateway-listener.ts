@@ -3,9 +3,13 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-export interface GatewayRequest {
+/** A request and the answer to it. */
+export interface Exchange {
   request: IncomingMessage
   response: ServerResponse
+}
+
+export interface GatewayRequest extends Exchange {
   /** What the request has to name as its host. */
   host: string
 }

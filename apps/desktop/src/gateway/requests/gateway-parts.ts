@@ -3,25 +3,29 @@ import type { MainGatewayVault } from '../../vault/session/main-gateway-vault.ts
 import type { AuditTrail } from '../audit/audit-trail.ts'
 import type { GatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import type { CallsUnderWay } from '../connections/calls-under-way.ts'
-import type { Connections, GatewayConnection } from '../connections/connections.ts'
+import type { Connections, GatewayConnection, LiveContext } from '../connections/connections.ts'
 import { fail } from '../gateway-error.ts'
 import type { FlowPolicySettings } from './flow-check.ts'
 import type { GatewayRequest } from './gateway-listener.ts'
 import type { ProviderFetch } from './provider-fetch.ts'
 
-export interface GatewayParts {
+/** What a call needs of the gateway, whoever makes it: an AI app on this computer, or an agent with a cloud ticket. */
+export interface CallParts {
   vault: Pick<MainGatewayVault, 'withApiSecret'>
   budgetLedger: GatewayBudgetLedger
-  connections: Connections
-  calls: CallsUnderWay
   audit: AuditTrail
   upstream: ProviderFetch
   clock: () => number
   timeoutMs: number
-  flowPolicy?: (connectionId: string) => FlowPolicySettings
-  /** Whether the connection's vault is still the one that is unlocked. */
-  isCurrent: (connection: GatewayConnection) => boolean
+  /** Whether that vault is still the one that is unlocked. */
+  isCurrent: (vault: LiveContext) => boolean
   isPaused: () => boolean
+}
+
+export interface GatewayParts extends CallParts {
+  connections: Connections
+  calls: CallsUnderWay
+  flowPolicy?: (connectionId: string) => FlowPolicySettings
 }
 
 /** A request whose sender is known. */

@@ -1,5 +1,6 @@
 /** What happens with each request of an AI app, beginning with who may send one. */
 import type { IncomingMessage } from 'node:http'
+import { bearerOf } from '../connections/bearer.ts'
 import type { GatewayConnection } from '../connections/connections.ts'
 import { fail } from '../gateway-error.ts'
 import type { GatewayRequest } from './gateway-listener.ts'
@@ -9,7 +10,6 @@ import { refuse } from './refuse.ts'
 import { reportUsage } from './usage-report.ts'
 
 const USAGE_PATH = '/tavra/usage'
-const BEARER = /^Bearer ([\w-]{43})$/
 
 export function createRequestHandler(gateway: GatewayParts) {
   return async function handle(incoming: GatewayRequest): Promise<void> {
@@ -34,9 +34,8 @@ function assertLocal({ request, host }: GatewayRequest) {
   if (!isLocal || method !== 'POST') throw fail(403, 'local_app_only')
 }
 
-function connectionOf({ headers }: IncomingMessage, { connections }: GatewayParts): GatewayConnection {
-  const [, token = ''] = BEARER.exec(headers.authorization ?? '') ?? []
-  const connection = connections.withToken(token)
+function connectionOf(request: IncomingMessage, { connections }: GatewayParts): GatewayConnection {
+  const connection = connections.withToken(bearerOf(request))
   if (!connection || connections.isDead(connection)) throw fail(401, 'app_unauthorized')
   return connection
 }

@@ -19,7 +19,7 @@ interface Road {
 /** Returns what the provider has counted, or null when that can't be relied on. */
 export async function passAnswerOn(
   answer: Response,
-  { response, target, usage }: Call,
+  { response, target, usage }: Pick<Call, 'response' | 'target' | 'usage'>,
   { key, signal, assertGoing }: Road,
 ): Promise<UsageFields | null> {
   if (answer.status < 200 || answer.status > 299) {

@@ -4,9 +4,9 @@ import { Agent } from 'undici'
 export type ProviderFetch = (url: string, request: ProviderRequest) => Promise<Response>
 
 export interface ProviderRequest {
-  method: 'POST'
+  method: 'GET' | 'POST'
   headers: Record<string, string>
-  body: Uint8Array<ArrayBuffer>
+  body?: Uint8Array<ArrayBuffer>
   redirect: 'manual'
   signal: AbortSignal
 }

@@ -1,24 +1,34 @@
 import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
+import type { ProviderTarget } from '../apps-and-providers.ts'
 import { fail } from '../gateway-error.ts'
-import type { CheckedCall } from './check-call.ts'
 import { isForProvider } from './flow-check.ts'
 
-/** Returns all headers that the provider gets. None of the app's own is among them. */
-export function providerHeaders(key: ApiSecret, { target, wantsStream }: CheckedCall): Record<string, string> {
-  assertFits(key, target)
-  const headers: Record<string, string> = {
+interface CallToSend {
+  target: Pick<ProviderTarget, 'provider' | 'url'>
+  wantsStream: boolean
+}
+
+/** Returns all headers that the provider gets with a call. None of the app's own is among them. */
+export function providerHeaders(key: ApiSecret, { target, wantsStream }: CallToSend): Record<string, string> {
+  return {
     'content-type': 'application/json',
     accept: wantsStream ? 'text/event-stream' : 'application/json',
     // The key couldn't be found in a compressed answer.
     'accept-encoding': 'identity',
+    ...keyHeaders(key, target),
   }
-  // Blanks may have been pasted with it. One before the key would stay behind "Bearer".
-  const secret = key.secret.trim()
-  if (target.provider !== 'anthropic') return { ...headers, authorization: `Bearer ${secret}` }
-  return { ...headers, 'x-api-key': secret, 'anthropic-version': '2023-06-01' }
 }
 
-function assertFits(key: ApiSecret, target: CheckedCall['target']) {
+/** Returns the headers that hold the key, unless it was saved for somewhere else. */
+export function keyHeaders(key: ApiSecret, target: CallToSend['target']): Record<string, string> {
+  assertFits(key, target)
+  // Blanks may have been pasted with it. One before the key would stay behind "Bearer".
+  const secret = key.secret.trim()
+  if (target.provider !== 'anthropic') return { authorization: `Bearer ${secret}` }
+  return { 'x-api-key': secret, 'anthropic-version': '2023-06-01' }
+}
+
+function assertFits(key: ApiSecret, target: CallToSend['target']) {
   const isEncrypted = URL.parse(key.endpoint)?.protocol === 'https:'
   const isKey = /^[^\r\n]{8,8192}$/.test(key.secret)
   if (!isEncrypted || !isKey || !isForProvider(key, target)) throw fail(403, 'item_destination_mismatch')

@@ -1,0 +1,51 @@
+/** What an agent with a cloud ticket asks for, before anything is held for it and any key is lent. */
+
+import type { LiveContext } from '../../gateway/connections/connections.ts'
+import { fail } from '../../gateway/gateway-error.ts'
+import { MAX_BODY, parseStrictJsonBody } from '../../gateway/guards/strict-json.ts'
+import { openrouterProviderCeiling, quoteCloudRequest } from '../../gateway/prices/openrouter-costs.ts'
+import type { Quote } from '../../gateway/prices/request-bound.ts'
+import { type Call, refuseFor } from '../../gateway/requests/check-call.ts'
+import type { Exchange } from '../../gateway/requests/gateway-listener.ts'
+import { isJson, readBody } from '../../gateway/requests/read-body.ts'
+import { giveWay } from '../../vault/give-way.ts'
+import type { CloudTicket } from './cloud-ticket-records.ts'
+
+export interface CloudCall extends Exchange, Pick<Call, 'target' | 'usage'> {
+  ticket: CloudTicket
+  /** The vault that was unlocked when the call came. After a lock it goes on with no other. */
+  session: LiveContext
+}
+
+export interface PricedCall extends CloudCall {
+  body: Buffer<ArrayBuffer>
+  wantsStream: boolean
+  /** The most that the call can cost. */
+  amountNanos: number
+  quote: Quote
+}
+
+export async function checkCloudCall(call: CloudCall): Promise<PricedCall> {
+  const { ticket, request, target, usage } = call
+  const { provider, route } = target
+  // A ticket names no routes but those of its provider.
+  if (!ticket.routes.includes(`${provider}/${route}`)) throw fail(403, 'route_not_allowed')
+  if (!isJson(request)) throw fail(415, 'json_required')
+  const received = await readBody(request, MAX_BODY, () => fail(413, 'request_too_large'))
+  await giveWay()
+  const asked = parseStrictJsonBody(received)
+  await giveWay()
+  if (!ticket.models.some((model) => model === asked.model)) throw fail(403, 'model_not_allowed')
+
+  const { body, fields } = provider === 'openrouter' ? withCostsBounded(asked) : { body: received, fields: asked }
+  const quoted = quoteCloudRequest({ provider, route, bytes: body.length, request: fields })
+  if (!quoted.ok) throw refuseFor(400, quoted.code, usage)
+  const { reserveNanos: amountNanos, quote } = quoted
+  return { ...call, body, wantsStream: Boolean(asked.stream), amountNanos, quote }
+}
+
+/** Has OpenRouter say what the call has cost, and keep to the listed price, whatever the agent has asked for. */
+function withCostsBounded(asked: Record<string, unknown>) {
+  const fields = { ...asked, usage: { include: true }, provider: openrouterProviderCeiling(asked.model) }
+  return { fields, body: Buffer.from(JSON.stringify(fields)) }
+}

@@ -1,0 +1,181 @@
+/**
+ * One call of an agent elsewhere to its provider.
+ *
+ * The most that it can cost is held before the key is lent, and handed back only when the call is refused here before it was
+ * sent. Whenever else it breaks off, nobody knows what the provider will charge. During every wait the owner may lock the
+ * vault, end the ticket or stop all agents, so all of that is asked again after each.
+ */
+import { randomUUID } from 'node:crypto'
+import type { CallPlace, CallsUnderWay } from '../../gateway/connections/calls-under-way.ts'
+import { fail, gatewayErrors } from '../../gateway/gateway-error.ts'
+import type { UsageFields } from '../../gateway/guards/usage-meter.ts'
+import { meteredCost } from '../../gateway/prices/metered-cost.ts'
+import { openrouterReportedNanos } from '../../gateway/prices/openrouter-costs.ts'
+import { refuseFor } from '../../gateway/requests/check-call.ts'
+import { passAnswerOn } from '../../gateway/requests/pass-answer-on.ts'
+import { providerHeaders } from '../../gateway/requests/provider-headers.ts'
+import { askToWait, forbidRetry } from '../../gateway/requests/refuse.ts'
+import { utcDay } from '../../gateway/utc-day.ts'
+import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
+import type { CloudCall, PricedCall } from './check-cloud-call.ts'
+import type { CloudAdmissionOptions } from './cloud-admission.ts'
+import type { CloudTicket, CloudTicketRecords, Suspension } from './cloud-ticket-records.ts'
+import { checkOpenRouterKey } from './openrouter-key.ts'
+import { assertNotStopped } from './stop-check.ts'
+
+export interface CloudCallParts extends CloudAdmissionOptions {
+  records: CloudTicketRecords
+  calls: CallsUnderWay
+  /** Lets a ticket serve nobody any more, and ends its calls. */
+  suspend: (ticket: CloudTicket, reason: Suspension) => void
+}
+
+/** A call for which money is held. */
+interface HeldCall extends PricedCall {
+  operation: { ownerId: string; ticketId: string; day: string; operationId: string }
+  /** What all other calls of the ticket have cost, and what is held for them. */
+  spentBeforeNanos: number
+  /** Aborted when the call has to end. */
+  signal: AbortSignal
+  /** From then on the provider may charge for it. */
+  isSent: boolean
+}
+
+/** OpenRouter may round what it has charged. */
+const RECONCILE_SLACK_NANOS = 1000
+
+/** Throws once the agent has left, or the owner has ended the call in any way. */
+export function assertGoing(call: CloudCall & { signal?: AbortSignal }, admission: CloudCallParts) {
+  const { ticket, session, response, signal } = call
+  const { records, isCurrent, isPaused } = admission
+  const hasEnded = signal?.aborted || response.destroyed || !records.isUsable(ticket) || !isCurrent(session)
+  if (hasEnded || isPaused()) throw fail(423, 'gateway_interrupted')
+}
+
+export async function makeCloudCall(priced: PricedCall, place: CallPlace, admission: CloudCallParts): Promise<void> {
+  const { ticket, response } = priced
+  const limitMs = Math.max(1, Math.min(admission.timeoutMs, ticket.expiresAt - admission.clock()))
+  const timer = setTimeout(place.abort, limitMs).unref()
+  response.once('close', place.abort)
+  try {
+    const held = await hold(priced, admission)
+    place.begin()
+    await payFor({ ...priced, ...held, signal: place.signal, isSent: false }, admission)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** Holds the most that the call can cost, under both limits of its ticket. */
+async function hold({ ticket, response, usage, amountNanos }: PricedCall, admission: CloudCallParts) {
+  const { budgetLedger, calls, clock } = admission
+  const day = utcDay(clock())
+  const operation = { ownerId: ticket.ownerId, ticketId: ticket.id, day, operationId: `${day}:${randomUUID()}` }
+  const reserved = await budgetLedger.reserveCloud({ ...operation, amountNanos }).catch((error) => {
+    // A ledger that has stopped counts nothing more for as long as this ticket lasts.
+    if (budgetLedger.faulted) forbidRetry(response)
+    throw error
+  })
+  if (reserved.ok) return { operation, spentBeforeNanos: reserved.spentTotalNanos - amountNanos }
+
+  const { reason } = reserved
+  const isLimitReached = reason === 'spend_cap_reached' || reason === 'lifetime_limit_reached'
+  // The ticket's other calls hold more than they will cost.
+  if (isLimitReached && calls.hasBegun(ticket.id)) askToWait(response)
+  else forbidRetry(response)
+  throw isLimitReached ? refuseFor(429, reason, usage) : fail(429, 'budget_refused')
+}
+
+/** Makes a call, and lowers what is held for it to what it has cost. */
+async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> {
+  let costNanos: number | null = null
+  try {
+    costNanos = await lendKey(call, admission)
+  } catch (error) {
+    const hasCostNothing = !call.isSent && gatewayErrors.has(error as object)
+    const isReleased = hasCostNothing && (await settle(call, 0, admission)) !== null
+    if (!isReleased) await charge(call, null, admission)
+    throw error
+  }
+  await charge(call, costNanos, admission)
+}
+
+/** All that was held stays spent if nobody knows the cost. */
+async function charge(call: HeldCall, costNanos: number | null, admission: CloudCallParts) {
+  const { ticket, response, target, usage } = call
+  // OpenRouter's own limit on the key is all that holds then, so no other call may follow.
+  const isInDoubt = costNanos === null && target.provider === 'openrouter' && response.headersSent
+  if (isInDoubt) admission.suspend(ticket, 'cost_unknown')
+  const cost = costNanos === null ? null : await settle(call, costNanos, admission)
+  const reason = isInDoubt ? 'cloud_overrun' : cost === null ? 'spend_unsettled' : 'spend_settled'
+  // Whatever the provider has said of a price is in other units.
+  Object.assign(usage, { reason, cost })
+}
+
+async function settle({ operation }: HeldCall, actualNanos: number, { budgetLedger }: CloudCallParts) {
+  const settled = await budgetLedger.settleCloud({ ...operation, actualNanos }).catch(() => null)
+  return settled?.ok ? settled.chargedNanos : null
+}
+
+/** Lends the key for this one call, and returns what it has cost if that can be relied on. */
+async function lendKey(call: HeldCall, admission: CloudCallParts): Promise<number | null> {
+  const { ticket, session, target, signal } = call
+  assertGoing(call, admission)
+  const use = {
+    ownerId: session.ownerId,
+    sessionGeneration: session.generation,
+    connectionId: ticket.id,
+    app: 'cloud',
+    itemId: ticket.itemId,
+    provider: target.provider,
+    signal,
+  }
+  return admission.vault.withApiSecret(use, (key) => send(call, key, admission))
+}
+
+async function send(call: HeldCall, key: ApiSecret, admission: CloudCallParts): Promise<number | null> {
+  const { ticket, target, body, usage, signal } = call
+  assertGoing(call, admission)
+  const headers = providerHeaders(key, call)
+  if (target.provider === 'openrouter') await assertSpentHereAlone(call, key, admission)
+  try {
+    await assertNotStopped(ticket, admission.epoch)
+  } catch (error) {
+    usage.reason = 'stop_epoch_moved'
+    throw error
+  }
+  assertGoing(call, admission)
+  call.isSent = true
+  const answer = await admission.upstream(target.url, { method: 'POST', headers, body, redirect: 'manual', signal })
+  assertGoing(call, admission)
+  const road = { key: key.secret, signal, assertGoing: () => assertGoing(call, admission) }
+  const counts = await passAnswerOn(answer, call, road)
+  return counts && costOf(call, counts, admission)
+}
+
+/** Refuses a key of OpenRouter's for which more was charged than this ticket has spent. */
+async function assertSpentHereAlone(call: HeldCall, key: ApiSecret, admission: CloudCallParts) {
+  const { ticket, spentBeforeNanos, signal } = call
+  const { lifetimeCents, usageBase } = ticket
+  const usage = await checkOpenRouterKey(key, { lifetimeCents, upstream: admission.upstream, signal })
+  const chargedNanos = Math.ceil((usage - usageBase) * 1e9 - 1e-6)
+  if (chargedNanos <= spentBeforeNanos + RECONCILE_SLACK_NANOS) return
+  admission.suspend(ticket, 'usage_mismatch')
+  throw fail(403, 'ticket_suspended')
+}
+
+/** Returns null when the answer doesn't tell, or claims more than was held. */
+function costOf(call: HeldCall, counts: UsageFields, { suspend }: CloudCallParts): number | null {
+  const { ticket, target, quote, usage, amountNanos } = call
+  const isOpenRouter = target.provider === 'openrouter'
+  const costNanos = isOpenRouter ? openRouterCost(usage) : meteredCost(quote, counts)
+  if (costNanos === null || costNanos <= amountNanos) return costNanos
+  if (isOpenRouter) suspend(ticket, 'overrun')
+  return null
+}
+
+function openRouterCost({ cost, upstreamInferenceCost = 0 }: HeldCall['usage']): number | null {
+  const costNanos = openrouterReportedNanos(cost)
+  // The owner pays OpenRouter's provider directly.
+  return costNanos === 0 && upstreamInferenceCost > 0 ? openrouterReportedNanos(upstreamInferenceCost) : costNanos
+}

@@ -1,0 +1,90 @@
+/**
+ * The bytes that go through the relay, as a stream. Agent and PC both put their TLS session on it.
+ *
+ * - A write ends when its frame has left this program, so a slow reader at the other end slows the writer down.
+ * - What nobody reads here stays with the sender: the socket is paused meanwhile.
+ * - Frames are binary. A text frame ends the stream, since no end of ours sends one.
+ */
+import { Duplex } from 'node:stream'
+import type { WebSocket } from 'ws'
+
+/** With this code the relay closes an agent's socket when no PC serves its route. */
+export const RELAY_REFUSAL_CODE = 4404
+/** The relay ends a line with larger frames. */
+export const MAX_FRAME_BYTES = 1024 * 1024
+
+/** No PC serves the ticket's route. */
+export class RelayRefusal extends Error {
+  override name = 'RelayRefusal'
+
+  constructor() {
+    super("tavra is locked or offline on the owner's PC")
+  }
+}
+
+/** The relay can't be reached, or doesn't do as agreed. */
+export class RelayError extends Error {
+  override name = 'RelayError'
+
+  constructor(message = 'could not reach the relay') {
+    super(message)
+  }
+}
+
+/**
+ * Returns the stream over a `ws` socket that is open or opening. Make the socket with `perMessageDeflate: false` and
+ * `maxPayload: MAX_FRAME_BYTES`. Ending or destroying the stream closes the socket.
+ */
+export function relayStream(socket: WebSocket): Duplex {
+  let hasReceived = false
+
+  const stream = new Duplex({
+    read: () => socket.resume(),
+    write(chunk: Buffer, _encoding, done) {
+      if (socket.readyState === socket.CONNECTING) socket.once('open', () => send(chunk, done))
+      else send(chunk, done)
+    },
+    final(done) {
+      close()
+      done()
+    },
+    destroy(error, done) {
+      close()
+      done(error)
+    },
+  })
+
+  function send(chunk: Buffer, done: (error?: Error) => void) {
+    const frame = chunk.subarray(0, MAX_FRAME_BYTES)
+    socket.send(frame, (error) => {
+      if (error) return afterClose(() => done(new RelayError()))
+      if (frame.length < chunk.length) return send(chunk.subarray(frame.length), done)
+      done()
+    })
+  }
+
+  /** The relay may close the socket while something is being written. Its code says why, and comes with the close. */
+  function afterClose(tell: () => void) {
+    if (socket.readyState === socket.CLOSED) tell()
+    else socket.once('close', tell)
+  }
+
+  function close() {
+    if (socket.readyState === socket.CONNECTING || socket.readyState === socket.OPEN) socket.close(1000)
+    // The other end's answer to the close stands behind whatever was still on its way.
+    socket.resume()
+  }
+
+  socket.on('message', (data: Buffer, isBinary) => {
+    if (stream.destroyed) return
+    if (!isBinary) return stream.destroy(new RelayError('relay sent a non-binary frame'))
+    hasReceived ||= data.length > 0
+    if (!stream.push(data)) socket.pause()
+  })
+  socket.on('close', (code) => {
+    if (code === RELAY_REFUSAL_CODE && !hasReceived) stream.destroy(new RelayRefusal())
+    else if (!stream.destroyed) stream.push(null)
+  })
+  socket.on('error', () => stream.destroy(new RelayError()))
+  return stream
+}
