@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { NO_FORM, type PlayedElement, type PlayedPage } from '../test/a-played-browser.ts'
-import { aSession, posting, SHOP } from '../test/a-session.ts'
+import { aSession } from '../test/a-session.ts'
+import { posting, SHOP } from '../test/played-forms.ts'
 
 const money = (amount: string) => ({ amount, currency: '$', recipient: 'Sam' })
 

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { aSession, SHOP } from '../test/a-session.ts'
+import { aSession } from '../test/a-session.ts'
+import { SHOP } from '../test/played-forms.ts'
 
 const shop = { title: 'Shop', text: 'Welcome', elements: { e1: { label: 'Cart' } } }
 

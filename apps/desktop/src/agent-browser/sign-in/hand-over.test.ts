@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { aSession, SHOP } from '../test/a-session.ts'
+import { aSession } from '../test/a-session.ts'
+import { SHOP } from '../test/played-forms.ts'
 
 const captcha = { text: 'Prove it', probe: { captcha: true } }
 const needsOwner = { ok: false, code: 'NEEDS_OWNER', reason: 'captcha', retryAfterMs: 2000 }

@@ -1,26 +1,11 @@
 import { expect, it, vi } from 'vitest'
 import { NO_FORM, type PlayedElement, type PlayedPage } from '../test/a-played-browser.ts'
-import { aSession, posting, SHOP } from '../test/a-session.ts'
+import { aSession } from '../test/a-session.ts'
+import { codePage, loginPage, posting, SHOP } from '../test/played-forms.ts'
 import type { LentLogin, LoginLender, LoginPlace } from './login-lender.ts'
 
 const PASSWORD = 'correct horse'
 const needsOwner = (reason: string) => ({ ok: false, code: 'NEEDS_OWNER', reason })
-
-const login = { passwordId: 'e2', usernameId: 'e1', submitId: 'e3', passwordFilled: false }
-const otp = { inputId: 'e1', submitId: 'e3', filled: false }
-
-/** A sign-in form that leads to another page. */
-function loginPage(next = '/home', button: PlayedElement = {}): PlayedPage {
-  const { submit, press } = posting('/login', 'all-of-it', next)
-  const form = { ...NO_FORM, fieldCount: 2, passwordCount: 1 }
-  return { probe: { login }, elements: { e1: {}, e2: {}, e3: { label: 'Sign in', form, submit, press, ...button } } }
-}
-
-function codePage(next = '/home', button: PlayedElement = {}): PlayedPage {
-  const { submit, press } = posting('/code', 'all-of-it', next)
-  const form = { ...NO_FORM, fieldCount: 1, hasOneTimeCode: true }
-  return { probe: { otp }, elements: { e1: {}, e3: { label: 'Verify', form, submit, press, ...button } } }
-}
 
 async function withLogin(pages: Record<string, PlayedPage>, options: { totp?: string | null; grant?: object } = {}) {
   const asked: LoginPlace[] = []

@@ -1,12 +1,10 @@
-import { createHash } from 'node:crypto'
 import { createBrowserAudit } from '../audit/browser-audit.ts'
 import { createOwnerQueue, type OwnerAnswer } from '../owner/owner-queue.ts'
-import type { SubmitRequest } from '../page/page-answers.ts'
 import type { BrowserGrantInput } from '../sessions/browser-grant.ts'
 import { type BrowserSessionsOptions, createBrowserSessions } from '../sessions/browser-sessions.ts'
-import { aPlayedBrowser, type PlayedPage, type PlayedWindow } from './a-played-browser.ts'
+import { aPlayedBrowser, type PlayedPage } from './a-played-browser.ts'
+import { SHOP } from './played-forms.ts'
 
-export const SHOP = 'https://shop.example'
 export const HOUR_MS = 3_600_000
 
 export function aGrant(change: Partial<BrowserGrantInput> = {}): BrowserGrantInput {
@@ -57,17 +55,4 @@ export async function aSession(
     click: (element: string) => click(id, { id: element }),
     type: (element: string, text: string) => type(id, { id: element, text }),
   }
-}
-
-/** A button's form as the browser sends it, and the press that does so and goes on to the next page. */
-export function posting(path: string, body: string, next: string) {
-  const submit: SubmitRequest = { method: 'POST', url: SHOP + path, body }
-  const request = {
-    url: submit.url,
-    method: 'POST',
-    resourceType: 'mainFrame',
-    navigation: true,
-    bodyDigest: createHash('sha256').update(body).digest('hex'),
-  }
-  return { submit, request, press: (window: PlayedWindow) => window.send(request) && window.go(SHOP + next) }
 }
