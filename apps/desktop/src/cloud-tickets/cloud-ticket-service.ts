@@ -63,6 +63,12 @@ interface LiveTicket extends Pick<IssuedTicket, 'id' | 'epoch'> {
 }
 
 const MIN_VALIDITY_MS = 1000
+const SOCKET_OPTIONS = {
+  perMessageDeflate: false,
+  maxPayload: MAX_FRAME_BYTES,
+  /** The relay answers a close only behind all that a slow agent still has to read. */
+  closeTimeout: 300_000,
+}
 
 export type CloudTicketService = ReturnType<typeof createCloudTicketService<unknown>>
 
@@ -84,6 +90,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   })
   /** Aborted by whatever ends or suspends every ticket, with what the owner is told whose ticket is just being made. */
   let interruption = new AbortController()
+  let isSuspended = false
   let isClosed = false
 
   // Making tickets
@@ -149,8 +156,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   function openSocket(routeId: string, token: string): WebSocket {
     return new WebSocketImpl(`wss://${relayHost}/v1/pc/${routeId}`, {
       headers: { authorization: `Bearer ${token}` },
-      perMessageDeflate: false,
-      maxPayload: MAX_FRAME_BYTES,
+      ...SOCKET_OPTIONS,
     })
   }
 
@@ -220,6 +226,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   }
 
   function suspend() {
+    isSuspended = true
     interrupt(new CloudTicketFailure('vault_locked', 423))
     abortCalls()
     for (const { lines } of tickets.values()) lines.stop()
@@ -227,7 +234,8 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
 
   function resume() {
     // A lock may have overtaken whoever calls this after an unlock.
-    if (isClosed || !isUnlocked()) return
+    if (!isSuspended || isClosed || !isUnlocked()) return
+    isSuspended = false
     for (const admission of admissions) void quietly(() => admission.resume())
     for (const ticket of tickets.values()) {
       // It has been suspended, has expired, or belongs to somebody else.

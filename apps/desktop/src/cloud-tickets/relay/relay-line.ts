@@ -29,9 +29,13 @@ export interface RelayLine {
 }
 
 const OPEN_MS = 10_000
-/** So a line that died silently is noticed within 45 seconds, and no proxy on the way takes a waiting line for a dead one. */
+/** So often the relay is asked for a sign of life. No proxy on the way takes a waiting line for a dead one then. */
 const PING_MS = 15_000
-const MOST_UNANSWERED = 2
+/** After this many pings without one, a line counts as dead: within a minute. */
+const SILENT_PINGS = 3
+/** The same for a relay that has much to read, for a slow agent. It finds a ping only behind all that. */
+const READING_PINGS = 20
+const MUCH_TO_READ_BYTES = 64 * 1024
 /** How long the relay may take to answer a close. */
 const CLOSE_MS = 1000
 /** The route is unknown, or the token is for another one. Anything else may pass. */
@@ -43,6 +47,9 @@ export function openRelayLine(options: RelayLineOptions): RelayLine {
   let isRefused = false
   let session: TLSSocket | undefined
   let unanswered = 0
+  let sentBytes = () => 0
+  /** How much had been sent when the relay gave its latest sign of life. */
+  let sentBeforeSign = 0
   let pingTimer: NodeJS.Timeout | undefined
   /** Ends a line whose relay doesn't answer, or whose agent doesn't finish its handshake. */
   let deadline = setTimeout(() => socket.terminate(), OPEN_MS).unref()
@@ -53,9 +60,10 @@ export function openRelayLine(options: RelayLineOptions): RelayLine {
   }
 
   function ping() {
-    // Behind an answer that a slow agent hasn't taken yet, a ping can't be answered either.
-    if (socket.bufferedAmount > 0 || socket.isPaused) return
-    if (unanswered === MOST_UNANSWERED) return socket.terminate()
+    const patience = sentBytes() - sentBeforeSign > MUCH_TO_READ_BYTES ? READING_PINGS : SILENT_PINGS
+    // A paused line isn't read, so nothing can be heard from it.
+    if (socket.isPaused) unanswered = 0
+    if (unanswered >= patience) return socket.terminate()
     unanswered++
     socket.ping()
   }
@@ -64,7 +72,8 @@ export function openRelayLine(options: RelayLineOptions): RelayLine {
     session = new TLSSocket(relayStream(socket), { isServer: true, secureContext })
     // Whatever goes wrong with a session ends it, and with it the line.
     session.on('error', () => {})
-    session.once('close', close)
+    // Whoever reads slowly may still need minutes for the end of an answer. The relay answers the close behind it.
+    session.once('close', () => socket.close(1000))
     session.once('secure', () => {
       clearTimeout(deadline)
       enter('session')
@@ -82,6 +91,9 @@ export function openRelayLine(options: RelayLineOptions): RelayLine {
     isRefused = REFUSALS.includes(statusCode)
     socket.terminate()
   })
+  socket.once('upgrade', ({ socket: wire }) => {
+    sentBytes = () => wire.bytesWritten
+  })
   socket.once('open', () => {
     clearTimeout(deadline)
     pingTimer = setInterval(ping, PING_MS).unref()
@@ -95,6 +107,7 @@ export function openRelayLine(options: RelayLineOptions): RelayLine {
   for (const sign of ['message', 'ping', 'pong'] as const) {
     socket.on(sign, () => {
       unanswered = 0
+      sentBeforeSign = sentBytes()
     })
   }
   // The close that follows tells enough.

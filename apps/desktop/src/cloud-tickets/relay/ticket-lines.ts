@@ -38,7 +38,7 @@ export function createTicketLines(options: TicketLinesOptions) {
   /** Agents in a row whose session never became secure. */
   let failedHandshakes = 0
   let retryTimer: NodeJS.Timeout | undefined
-  let opened = Promise.withResolvers<void>()
+  let opened = observed()
 
   /** Sees to it that a line waits for the next agent. */
   function keepOneFree() {
@@ -98,8 +98,7 @@ export function createTicketLines(options: TicketLinesOptions) {
       failures = 0
       failedHandshakes = 0
       state = 'connecting'
-      opened = Promise.withResolvers()
-      opened.promise.catch(() => {})
+      opened = observed()
       keepOneFree()
       return opened.promise
     },
@@ -120,4 +119,11 @@ export function createTicketLines(options: TicketLinesOptions) {
       return state
     },
   }
+}
+
+/** Nobody has to look at this promise. */
+function observed() {
+  const opened = Promise.withResolvers<void>()
+  opened.promise.catch(() => {})
+  return opened
 }

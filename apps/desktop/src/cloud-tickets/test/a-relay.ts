@@ -14,27 +14,33 @@ export async function aRelay() {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false })
   /** The lines of the owner's computer, all that ever came. */
   const lines: WebSocket[] = []
-  const free: WebSocket[] = []
+  /** Those that wait for an agent. */
+  const free: { line: WebSocket; routeId: string }[] = []
   /** With what the relay answers the next lines instead of taking them. */
   const behaviour = { refusal: 0, isSilent: false }
   let arrivals = 0
 
   server.on('upgrade', (request, socket: Duplex, head) => {
-    const [, , end] = request.url!.split('/')
+    const [, , end, routeId = ''] = request.url!.split('/')
     if (end === 'pc') arrivals++
     if (end === 'pc' && behaviour.isSilent) return
     if (end === 'pc' && behaviour.refusal) return void socket.end(`HTTP/1.1 ${behaviour.refusal} No\r\n\r\n`)
     sockets.handleUpgrade(request, socket, head, (webSocket) => {
       webSocket.on('error', () => {})
-      if (end === 'agent') return join(webSocket)
+      if (end === 'agent') return join(webSocket, routeId)
       lines.push(webSocket)
-      free.push(webSocket)
-      webSocket.on('close', () => free.includes(webSocket) && free.splice(free.indexOf(webSocket), 1))
+      free.push({ line: webSocket, routeId })
+      webSocket.on('close', () => take(({ line }) => line === webSocket))
     })
   })
 
-  function join(agent: WebSocket) {
-    const line = free.pop()
+  function take(isWanted: (entry: (typeof free)[number]) => boolean): WebSocket | undefined {
+    const index = free.findLastIndex(isWanted)
+    return index < 0 ? undefined : free.splice(index, 1)[0]!.line
+  }
+
+  function join(agent: WebSocket, routeId: string) {
+    const line = take((entry) => entry.routeId === routeId)
     if (!line) return agent.close(4404)
     const [one, other] = [relayStream(agent), relayStream(line)]
     for (const stream of [one, other]) stream.on('error', () => {})

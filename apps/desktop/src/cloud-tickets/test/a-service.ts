@@ -1,15 +1,13 @@
 /** A service of cloud tickets with a real relay and real TLS. Only the vault server and the admissions are played. */
-import { createHash, randomBytes, X509Certificate } from 'node:crypto'
-import { type IncomingMessage, request, type ServerResponse } from 'node:http'
-import { connect, type TLSSocket } from 'node:tls'
-import { relayStream } from '@orvane-tavra/tavra-agent/relay-stream'
-import { parseTicket } from '@orvane-tavra/tavra-agent/ticket'
+import { randomBytes } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { onTestFinished, vi } from 'vitest'
 import type { CloudTicketPolicy } from '../admission/cloud-ticket-policy.ts'
 import { type CloudTicketServiceOptions, createCloudTicketService } from '../cloud-ticket-service.ts'
 import { createStopEpochReader } from '../stop-epoch/stop-epoch-reader.ts'
 import type { TicketAdmission } from '../ticket-admission.ts'
 import { aRelay } from './a-relay.ts'
+import { callThrough } from './an-agent.ts'
 
 export const policy = { provider: 'openai', itemId: 'key' } as CloudTicketPolicy
 const DAY_MS = 86_400_000
@@ -31,10 +29,10 @@ export function anAdmission({ epoch = () => 0, lastsMs = DAY_MS }: { epoch?: () 
       await admission.answer(incoming, response)
       if (!response.closed) await new Promise((done) => response.once('close', done))
     },
-    revoke: vi.fn((id: string) => live.delete(id)),
+    revoke: vi.fn((id: string, _reason?: string) => live.delete(id)),
     discard: vi.fn(async (id: string) => live.delete(id)),
     settle: vi.fn(),
-    endAll: vi.fn(() => live.clear()),
+    endAll: vi.fn((_reason: string) => live.clear()),
     abortAll: vi.fn(),
     resume: vi.fn(),
     isLive: (id: string) => live.has(id),
@@ -100,36 +98,8 @@ export async function aService(changes: Partial<CloudTicketServiceOptions<unknow
   })
   onTestFinished(service.close)
 
-  /** Comes in as the agent that has the latest ticket, or another one. */
-  async function enter(text = copied.at(-1)!): Promise<TLSSocket> {
-    const { routeId, pin } = parseTicket(text)
-    const stream = relayStream(relay.openAgentSocket(routeId))
-    const session = connect({ socket: stream, rejectUnauthorized: false, minVersion: 'TLSv1.3' })
-    session.on('error', () => {})
-    await new Promise((done, fail) => {
-      session.once('secureConnect', done)
-      stream.once('error', fail)
-      session.once('close', () => fail(new Error('the session was closed')))
-    })
-    const { publicKey } = new X509Certificate(session.getPeerCertificate().raw)
-    const shown = createHash('sha256')
-      .update(publicKey.export({ type: 'spki', format: 'der' }))
-      .digest()
-    if (!shown.equals(pin)) throw new Error('another key than the one in the ticket')
-    return session
-  }
+  /** Calls as the agent that has the latest ticket, or another one. */
+  const call = (ticket = copied.at(-1)!) => callThrough(relay, ticket)
 
-  async function call(text?: string, headers: Record<string, string> = {}): Promise<IncomingMessage> {
-    const session = await enter(text)
-    return new Promise((done, fail) => {
-      const sent = request({ createConnection: () => session, headers: { connection: 'close', ...headers } }, done)
-      sent.on('error', fail).end()
-    })
-  }
-
-  return { service, relay, server, admission, copied, vault, enter, call }
-}
-
-export async function textOf(answer: IncomingMessage): Promise<string> {
-  return Buffer.concat(await answer.toArray()).toString()
+  return { service, relay, server, admission, copied, vault, call }
 }

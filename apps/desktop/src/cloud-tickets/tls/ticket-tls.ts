@@ -4,9 +4,11 @@
  * The agent trusts the key alone, whose digest stands in the ticket. So the certificate says nothing about the owner, and is
  * the same for every ticket but for its key, its number and its time. The key is in no file and in no text.
  */
-import { createHash, randomBytes } from 'node:crypto'
+import { createHash, generateKeyPair, randomBytes, sign } from 'node:crypto'
 import { createSecureContext, type SecureContext } from 'node:tls'
+import { promisify } from 'node:util'
 import { encodePrivateKeyPem, pemByteLength } from './private-key-pem.ts'
+import { selfSignedCertificate } from './self-signed-certificate.ts'
 
 export interface TicketTls {
   /** Null once it was destroyed. */
@@ -21,11 +23,10 @@ export interface TicketTls {
 interface TicketTlsOptions {
   now?: number
   validityMs: number
-  /** Returns a buffer for the key, which is wiped before this is done. */
-  allocate?: (length: number) => Uint8Array
+  /** Returns a buffer for the key. It's wiped before the promise completes. */
+  allocate?: (length: number) => Buffer
 }
 
-const ALGORITHM = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' }
 const MIN_VALIDITY_MS = 1000
 const MAX_VALIDITY_MS = 31 * 86_400_000
 /** The agent's clock may be slow. */
@@ -36,14 +37,40 @@ export async function createTicketTls(options: TicketTlsOptions): Promise<Ticket
   const isValid = Number.isSafeInteger(validityMs) && validityMs >= MIN_VALIDITY_MS && validityMs <= MAX_VALIDITY_MS
   if (!isValid) throw new RangeError('invalid ticket lifetime')
 
-  const keys = await newKeys()
-  const certificatePem = await selfSignedCertificate(keys, now - CLOCK_SLACK_MS, now + validityMs)
-  const spki = await crypto.subtle.exportKey('spki', keys.publicKey)
-  let secureContext: SecureContext | null = await secureContextOf(keys.privateKey, certificatePem, allocate)
+  const { publicKey: spki, privateKey: key } = await promisify(generateKeyPair)('ec', {
+    namedCurve: 'P-256',
+    publicKeyEncoding: { type: 'spki', format: 'der' },
+    privateKeyEncoding: { type: 'pkcs8', format: 'der' },
+  })
+  const pem = allocate(pemByteLength(key.length))
+  try {
+    const certificatePem = selfSignedCertificate({
+      serialNumber: serialNumber(randomBytes(16)),
+      notBefore: new Date(now - CLOCK_SLACK_MS),
+      notAfter: new Date(now + validityMs),
+      spki,
+      sign: (bytes) => sign('sha256', bytes, { key, type: 'pkcs8', format: 'der' }),
+    })
+    encodePrivateKeyPem(key, pem)
+    // It keeps a copy of the key that can't be read back.
+    const secureContext = createSecureContext({
+      key: pem,
+      cert: certificatePem,
+      minVersion: 'TLSv1.3',
+      maxVersion: 'TLSv1.3',
+    })
+    return ticketTls(secureContext, certificatePem, createHash('sha256').update(spki).digest('hex'))
+  } finally {
+    key.fill(0)
+    pem.fill(0)
+  }
+}
 
+function ticketTls(context: SecureContext, certificatePem: string, spkiSha256: string): TicketTls {
+  let secureContext: SecureContext | null = context
   return Object.freeze({
     certificatePem,
-    spkiSha256: createHash('sha256').update(Buffer.from(spki)).digest('hex'),
+    spkiSha256,
     get secureContext() {
       return secureContext
     },
@@ -54,49 +81,6 @@ export async function createTicketTls(options: TicketTlsOptions): Promise<Ticket
       secureContext = null
     },
   })
-}
-
-function newKeys() {
-  return crypto.subtle.generateKey(ALGORITHM, true, ['sign', 'verify'])
-}
-
-async function secureContextOf(key: CryptoKey, cert: string, allocate: (length: number) => Uint8Array) {
-  const der = new Uint8Array(await crypto.subtle.exportKey('pkcs8', key))
-  const pem = allocate(pemByteLength(der.length))
-  try {
-    encodePrivateKeyPem(der, pem)
-    // Makes a copy of the key that nobody can read back.
-    return createSecureContext({ key: Buffer.from(pem.buffer, pem.byteOffset, pem.length), cert, ...TLS_1_3 })
-  } finally {
-    der.fill(0)
-    pem.fill(0)
-  }
-}
-
-const TLS_1_3 = { minVersion: 'TLSv1.3', maxVersion: 'TLSv1.3' } as const
-
-async function selfSignedCertificate(
-  keys: Awaited<ReturnType<typeof newKeys>>,
-  notBefore: number,
-  notAfter: number,
-): Promise<string> {
-  // Needed only by owners who make tickets, and slow to load.
-  await import('reflect-metadata')
-  const x509 = await import('@peculiar/x509')
-  const certificate = await x509.X509CertificateGenerator.createSelfSigned({
-    serialNumber: serialNumber(randomBytes(16)),
-    name: 'CN=tavra-cloud-ticket',
-    notBefore: new Date(notBefore),
-    notAfter: new Date(notAfter),
-    keys,
-    signingAlgorithm: ALGORITHM,
-    extensions: [
-      new x509.BasicConstraintsExtension(false, undefined, true),
-      new x509.KeyUsagesExtension(x509.KeyUsageFlags.digitalSignature, true),
-      new x509.ExtendedKeyUsageExtension([x509.ExtendedKeyUsage.serverAuth]),
-    ],
-  })
-  return certificate.toString('pem')
 }
 
 /** Returns 16 bytes as a number in hex. With its first bit set it would be a negative one, which certificates can't have. */
