@@ -3,6 +3,8 @@ import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { BUILT_SITE } from '@orvane-tavra/web/built-site'
+import { agentBrowserEnabled, browserHostOptions } from './agent-browser/agent-browser.ts'
+import { createEngineDriverFactory } from './agent-browser/driver/engine-driver.ts'
 import { createAppEnd } from './app-end.ts'
 import { APP_SCHEME_PRIVILEGES, createAppSchemeHandler } from './app-scheme/app-scheme.ts'
 import { APP_SCHEME } from './app-scheme/app-url.ts'
@@ -179,6 +181,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
           copyProtected: createProtectedCopy({ clipboard: runtime.clipboard }),
           route: desktopLock.endCloud,
         },
+        browser: browserHostOptions(environment, () => createEngineDriverFactory({ engine: runtime })),
         ...shieldHost,
       })
       serveShieldCalls(ipcMain, vaultPage, host.contract)
@@ -199,6 +202,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       settings,
       launchToken,
       bridgeScript: bridgeScriptPath('vault-bridge'),
+      offersBrowser: agentBrowserEnabled(environment),
       icon: APP_ICON,
       isQuitting,
       installGuards: (contents) =>

@@ -4,14 +4,16 @@
  * Between them lies one rule: everything that an app can use belongs to an unlocked vault, and ends with it.
  */
 import { isAbsolute, join } from 'node:path'
-import type { ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
+import type { ShieldBrowserMethods, ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
 import { createDurableRowsStore, createTurns } from '@orvane-tavra/durable-rows'
+import { createOwnerQueue } from '../agent-browser/owner/owner-queue.ts'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
 import { giveWay } from '../vault/give-way.ts'
 import { createAccessMethods } from './access/access-methods.ts'
 import { createAccessSwitch } from './access/access-switch.ts'
 import { createAppConfigs } from './app-configs.ts'
+import { createBrowserMethods } from './browser/browser-methods.ts'
 import { createCloudTicketMethods } from './cloud/cloud-ticket-methods.ts'
 import { createInstallId } from './cloud/install-id.ts'
 import { createFlowPolicies } from './flow-policies/flow-policies.ts'
@@ -28,8 +30,6 @@ import { createTicketMethods } from './tickets/ticket-methods.ts'
 const UNLOCK_COMMANDS = ['signIn', 'completeSecondFactor', 'state'] as const
 type UnlockCommand = (typeof UNLOCK_COMMANDS)[number]
 
-const BROWSER_OFF = "The Tavra browser isn't switched on."
-
 export function createShieldGatewayHost(options: ShieldHostOptions) {
   assertOptions(options)
   const { dataDir, getOrigin, launcher, promptUnlock, clock = Date.now } = options
@@ -42,6 +42,9 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
     return options.cloud.allowed() ? 'on' : 'elsewhere'
   }
   const isCloudOffered = () => cloudOffer() === 'on'
+  const { driverFactory } = options.browser ?? {}
+  const isBrowserOffered = () => driverFactory !== undefined && isCloudOffered()
+  const ownerQueue = createOwnerQueue({ clock })
   function isCloudTicketLive(id: string): boolean {
     const ticket = runtimes.chosen()?.keys.cloudAdmission?.get(id)
     return Boolean(ticket && !ticket.revoked && ticket.expiresAt > clock())
@@ -61,7 +64,8 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
       await giveWay()
       const { buildRuntime } = await import('./runtimes/build-runtime.ts')
       const hostParts = { core, storeOf, flowPolicy: policies.inForce, writeConfig, isCloudOffered, installId }
-      const runtime = await buildRuntime(origin, { ...options, ...hostParts })
+      const browser = driverFactory && { driverFactory, owner: ownerQueue }
+      const runtime = await buildRuntime(origin, { ...options, ...hostParts, browser })
       runtime.keys.setPaused(access.off !== null)
       return runtime
     },
@@ -101,6 +105,8 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   /** Locks before it returns. The promise is for the note of when the apps' access has ended. */
   function lock(): Promise<void> {
     const ownerId = owner.unlocked()?.ownerId
+    // No agent goes on by what is answered later.
+    ownerQueue.cancelAll()
     owner.lock()
     policies.forget()
     if (ownerId) noted = noteEnd(ownerId, clock())
@@ -117,18 +123,17 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   }
 
   const methods = {
-    ...createAccessMethods({ runtimes, owner, access, isCloudOffered }),
+    ...createAccessMethods({ runtimes, owner, access, isCloudOffered, isBrowserOffered }),
     ...createTicketMethods(parts),
     ...createKeyChoice(parts),
     ...createFlowPolicyMethods(parts, policies),
     ...createCloudTicketMethods(parts),
+    ...createBrowserMethods({ ...parts, isBrowserOffered, ownerQueue }),
     unlock: owner.unlock,
-    answer: refusing('There is nothing waiting for an answer.'),
-    browserSessions: async () => ({ on: false, sessions: [], requests: [], activity: [] }),
-    endBrowserSession: refusing(BROWSER_OFF),
-    answerBrowser: refusing(BROWSER_OFF),
-    createBrowserSession: refusing(BROWSER_OFF),
-  } satisfies ShieldGatewayMethods & Record<string, unknown>
+    async answer(..._request: unknown[]): Promise<never> {
+      throw refuse('There is nothing waiting for an answer.')
+    },
+  } satisfies ShieldGatewayMethods & ShieldBrowserMethods
 
   return Object.freeze({
     contract: Object.freeze({ contract: 1 as const, ...tellingSentences(methods) }),
@@ -160,12 +165,6 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
 async function resumeCloudTickets({ runtime, isCurrent }: UnlockedOwner) {
   await runtime.cloud?.reclaim()
   if (isCurrent()) await runtime.cloud?.resume()
-}
-
-function refusing(sentence: string) {
-  return async (..._input: unknown[]): Promise<never> => {
-    throw refuse(sentence)
-  }
 }
 
 /** Otherwise a missing one would show only when the owner needs it. */

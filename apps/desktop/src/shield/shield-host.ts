@@ -4,6 +4,7 @@
  * `main.ts` hands the function that makes it to `start-desktop.ts`. Without one, the app is a vault alone.
  */
 import type { RowsStore } from '@orvane-tavra/durable-rows'
+import type { browserHostOptions } from '../agent-browser/agent-browser.ts'
 import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-config-launcher.ts'
 import type { createKeyGateway } from '../gateway/key-gateway.ts'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
@@ -41,6 +42,8 @@ export interface ShieldHostOptions {
     /** Cloud tickets need a vault server that others can reach. */
     allowed(): boolean
   }
+  /** The browser in which agents elsewhere work. It needs cloud tickets, and without its windows there is none. */
+  browser?: ReturnType<typeof browserHostOptions>
   gatewayFactory?: typeof createKeyGateway
   /** Opens the file of a store. */
   makeStore?: (file: string) => RowsStore

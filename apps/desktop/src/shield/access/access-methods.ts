@@ -9,12 +9,13 @@ interface AccessMethodsOptions {
   owner: VaultOwner
   access: AccessSwitch
   isCloudOffered(): boolean
+  isBrowserOffered(): boolean
 }
 
 /** How the gateway answers while access is off. */
 const REFUSED_WHILE_OFF = 423
 
-export function createAccessMethods({ runtimes, owner, access, isCloudOffered }: AccessMethodsOptions) {
+export function createAccessMethods({ runtimes, owner, access, ...offers }: AccessMethodsOptions) {
   async function status(): Promise<ShieldStatus> {
     try {
       await runtimes.ensure()
@@ -28,7 +29,8 @@ export function createAccessMethods({ runtimes, owner, access, isCloudOffered }:
       on: true,
       locked: !keys,
       accessOn: keys !== undefined && !off,
-      ...(isCloudOffered() && { cloudTickets: true }),
+      ...(offers.isCloudOffered() && { cloudTickets: true }),
+      ...(offers.isBrowserOffered() && { agentBrowser: true }),
       ...(off && { accessKeepOff: off.keepOff }),
       refusedSinceOff,
     }

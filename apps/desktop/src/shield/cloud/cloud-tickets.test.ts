@@ -13,16 +13,24 @@ afterAll(() => server.stop())
 // So much time passes that no rate limit of an earlier test still holds.
 beforeEach(() => server.clock.advance(15 * 60_000))
 
+/** The owner has chosen a key of OpenAI's. */
+async function aShieldWithKey(changes?: Parameters<typeof aCloudShield>[1]) {
+  const desktop = await aCloudShield(server, changes)
+  const openai = await desktop.addKey('openai')
+  await desktop.shield.setProviderKey('openai', openai)
+  return { ...desktop, openai }
+}
+
 const DAY_MS = 24 * 60 * 60 * 1000
 const inDays = (days: number) => new Date(server.clock.now() + days * DAY_MS).toISOString()
 
 it('lets an agent elsewhere use a key until its owner revokes the ticket, which the page never sees', async () => {
-  const { shield, copied, openai, callAsAgent } = await aCloudShield(server)
+  const { shield, copied, openai, callAsAgent } = await aShieldWithKey()
   expect(await shield.status()).toMatchObject({ cloudTickets: true })
   const made = await shield.createCloudTicket(REQUEST)
   expect(made).toEqual({ id: expect.any(String), copied: true, expiresAt: inDays(7) })
   expect(copied).toHaveLength(1)
-  expect(await callAsAgent()).toBe(200)
+  expect(await callAsAgent()).toMatchObject({ status: 200 })
 
   await expect
     .poll(shield.activity)
@@ -58,17 +66,17 @@ it('lets an agent elsewhere use a key until its owner revokes the ticket, which 
 })
 
 it('pauses tickets at a lock, and goes on with them after the unlock', async () => {
-  const { shield, host, callAsAgent } = await aCloudShield(server)
+  const { shield, host, callAsAgent } = await aShieldWithKey()
   const { id } = await shield.createCloudTicket(REQUEST)
   await host.lock()
   expect(await callAsAgent()).toBeNull()
   await shield.unlock()
-  await expect.poll(() => callAsAgent()).toBe(200)
+  await expect.poll(() => callAsAgent()).toMatchObject({ status: 200 })
   expect(await shield.apps()).toMatchObject([{ id, endedEarly: false, expiresAt: inDays(7) }])
 })
 
 it('revokes a ticket also while locked', async () => {
-  const { shield, host, callAsAgent } = await aCloudShield(server)
+  const { shield, host, callAsAgent } = await aShieldWithKey()
   const { id } = await shield.createCloudTicket(REQUEST)
   await host.lock()
   await shield.revoke(id)
@@ -78,7 +86,7 @@ it('revokes a ticket also while locked', async () => {
 })
 
 it('shows a ticket as ended that a restart has ended, without a day on which it did', async () => {
-  const { shield, host, options, owner } = await aCloudShield(server)
+  const { shield, host, options, owner } = await aShieldWithKey()
   const { id } = await shield.createCloudTicket(REQUEST)
   await host.endCloud('quit')
   await host.close()
@@ -96,7 +104,7 @@ it('shows a ticket as ended that a restart has ended, without a day on which it 
 })
 
 it('ends every ticket at a sign-out', async () => {
-  const { shield, host, callAsAgent } = await aCloudShield(server)
+  const { shield, host, callAsAgent } = await aShieldWithKey()
   await shield.createCloudTicket(REQUEST)
   expect(await host.endCloud('sign_out')).toBe(true)
   host.lock()
@@ -106,7 +114,7 @@ it('ends every ticket at a sign-out', async () => {
 })
 
 it('takes a ticket back that can’t be shown to its owner', async () => {
-  const { shield, steps, copied, callAsAgent } = await aCloudShield(server)
+  const { shield, steps, copied, callAsAgent } = await aShieldWithKey()
   steps.writeSettings = (run) => run('full')
   await expect(shield.createCloudTicket(REQUEST)).rejects.toThrow(new Error("Shield couldn't do that."))
   expect(copied).toHaveLength(1)
@@ -115,7 +123,7 @@ it('takes a ticket back that can’t be shown to its owner', async () => {
 })
 
 it('makes no ticket that a lock has overtaken', async () => {
-  const { shield, host, steps, callAsAgent } = await aCloudShield(server)
+  const { shield, host, steps, callAsAgent } = await aShieldWithKey()
   const { writeSettings } = steps
   steps.writeSettings = (run) => {
     steps.writeSettings = writeSettings
@@ -128,7 +136,7 @@ it('makes no ticket that a lock has overtaken', async () => {
 })
 
 it('makes tickets only within the limits that their owner can choose', async () => {
-  const { shield, copied } = await aCloudShield(server)
+  const { shield, copied } = await aShieldWithKey()
   const limit = (amount: unknown) => ({ kind: 'usd', amount }) as CloudTicketRequest['dailyCap']
   const cases: [unknown, string][] = [
     [null, "That isn't a valid cloud ticket."],
@@ -159,7 +167,7 @@ it('makes tickets only within the limits that their owner can choose', async () 
 
 it('offers none with a vault server of this computer, and hides those that there are', async () => {
   const allowed = vi.fn(() => true)
-  const { shield } = await aCloudShield(server, { allowed })
+  const { shield } = await aShieldWithKey({ allowed })
   await shield.createCloudTicket(REQUEST)
   allowed.mockReturnValue(false)
   expect(await shield.apps()).toEqual([])

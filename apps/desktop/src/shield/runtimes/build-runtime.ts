@@ -5,7 +5,7 @@ import type { FlowPolicySettings } from '../../gateway/requests/flow-check.ts'
 import type { KeyUse } from '../../vault/session/main-gateway-vault.ts'
 import { finishProofElsewhere } from '../../vault/session/password-work.ts'
 import { createDesktopVaultFetch } from '../../vault/transport/desktop-vault-fetch.ts'
-import { createDesktopVaultRuntime } from '../../vault-runtime/vault-runtime.ts'
+import { type BrowserOptions, createDesktopVaultRuntime } from '../../vault-runtime/vault-runtime.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { ShieldHostOptions, VaultCore } from '../shield-host.ts'
 import type { VaultRuntime } from '../shield-parts.ts'
@@ -15,6 +15,8 @@ interface BuildOptions
   extends Pick<ShieldHostOptions, 'fetchImpl' | 'isUnlockSender' | 'gatewayFactory' | 'clock' | 'cloud'> {
   core: VaultCore
   isCloudOffered(): boolean
+  /** Absent while there is no agent browser. */
+  browser: BrowserOptions | undefined
   /** Tells this install from the owner's others. */
   installId(): Promise<string>
   storeOf(name: string): RowsStore
@@ -26,7 +28,7 @@ interface BuildOptions
 /** Makes the vault for a server, with records that are read anew. It is locked. */
 export async function buildRuntime(origin: string, options: BuildOptions): Promise<VaultRuntime> {
   const { core, fetchImpl, isUnlockSender, gatewayFactory, clock, storeOf, flowPolicy, writeConfig } = options
-  const { cloud, isCloudOffered, installId } = options
+  const { cloud, browser, isCloudOffered, installId } = options
   const { AccountClient, OrvaneTavraApi, unlockVault } = core
   const address = transportAddress(origin)
   const transport = createDesktopVaultFetch({ origin: address, fetchImpl })
@@ -50,7 +52,7 @@ export async function buildRuntime(origin: string, options: BuildOptions): Promi
     cancelTransport: transport.cancelAll,
     gatewayFactory,
     clock,
-    ...(isCloudOffered() && { cloud: { ...cloud, installId } }),
+    ...(isCloudOffered() && { cloud: { ...cloud, installId }, browser }),
   })
   try {
     await runtime.ready
