@@ -2,6 +2,7 @@ import { useId, useLayoutEffect, useRef } from 'react'
 import { Field } from '../../../ui/Field.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { SHIELD_PROVIDERS, type ShieldProvider } from '../pieces/apps-and-providers.ts'
+import { CopiedTicket } from '../pieces/CopiedTicket.tsx'
 import { CloudLimits } from './CloudLimits.tsx'
 import { LENGTHS, MODEL_EXAMPLES } from './cloud-draft.ts'
 import type { NewCloudTicket } from './use-new-cloud-ticket.ts'
@@ -29,13 +30,7 @@ export function NewCloudTicketForm({ ticket }: { ticket: NewCloudTicket }) {
         )}
       </h3>
       {isOpen && <TicketForm ticket={ticket} />}
-      {isCopied && (
-        <p ref={copied} className="banner banner-accent" role="status">
-          <span>
-            <b>Copied.</b> Paste it into your cloud agent now. It is shown once, and the clipboard clears in 30 seconds.
-          </span>
-        </p>
-      )}
+      {isCopied && <CopiedTicket ref={copied} next="Paste it into your cloud agent now." />}
       {isOpen && (
         <p className="note">
           Idle lock, sleep and “Lock now” in the tray or the menu pause cloud tickets, and unlocking resumes them.

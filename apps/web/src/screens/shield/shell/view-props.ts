@@ -9,7 +9,7 @@ import type { VaultKeys } from '../pieces/vault-keys.ts'
 import type { NoticeEvent } from './notice.ts'
 
 export type ShieldView =
-  'status' | 'turnon' | 'connect' | 'apps' | 'passport' | 'keys' | 'activity' | 'access' | 'cloud'
+  'status' | 'turnon' | 'connect' | 'apps' | 'passport' | 'keys' | 'activity' | 'access' | 'cloud' | 'browser'
 
 /** A view's props name what it needs of this: `Pick<ViewProps, 'data' | 'now' | 'go'>`. */
 export interface ViewProps {
