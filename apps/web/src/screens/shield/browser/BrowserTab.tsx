@@ -4,6 +4,7 @@ import { useTimeToLook } from '../../../ui/use-time-to-look.ts'
 import { ShieldHead } from '../pieces/ShieldHead.tsx'
 import { ShieldNote } from '../pieces/ShieldNote.tsx'
 import { ShieldTag } from '../pieces/ShieldTag.tsx'
+import { WithAddresses } from '../pieces/WithAddresses.tsx'
 import type { ViewProps } from '../shell/view-props.ts'
 import { decisionRow, sessionRow } from './browser-rows.ts'
 import { NewBrowserSessionForm } from './NewBrowserSessionForm.tsx'
@@ -64,7 +65,9 @@ function RequestLine({ request: { id, kind, text }, browser }: { request: Browse
   const isDisabled = browser.isBusy || !hadTimeToLook
   return (
     <li className="line">
-      <p id={textId}>{text}</p>
+      <p id={textId}>
+        <WithAddresses text={text} />
+      </p>
       <div className="actions">
         <button {...button} disabled={isDisabled} onClick={() => void browser.answer(id, 'declined')}>
           {isApproval ? 'Decline' : "Can't do it"}
@@ -101,7 +104,10 @@ function Sessions({ browser: { sessions, isBusy, end }, now }: { browser: AgentB
           <li key={session.id} className="line">
             <span className="row-text">
               <span>
-                <b>{site}</b> · {hosts}
+                <b>
+                  <WithAddresses text={site} />
+                </b>{' '}
+                · <WithAddresses text={hosts} />
               </span>
               <small>{timeLeft}</small>
             </span>
@@ -142,7 +148,9 @@ function Activity({ browser: { activity } }: { browser: AgentBrowser }) {
             <td>
               <code>{time}</code>
             </td>
-            <td>{site}</td>
+            <td>
+              <WithAddresses text={site} />
+            </td>
             <td>{action}</td>
             <td>
               <ShieldTag tone={tone}>{result}</ShieldTag>

@@ -2,6 +2,7 @@ import { memo, useId, useMemo, useState } from 'react'
 import { Field } from '../../../ui/Field.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { CopiedTicket } from '../pieces/CopiedTicket.tsx'
+import { LinesField } from '../pieces/LinesField.tsx'
 import type { ViewProps } from '../shell/view-props.ts'
 import { ActionRulesFieldset } from './ActionRulesFieldset.tsx'
 import {
@@ -54,17 +55,13 @@ export function NewBrowserSessionForm({ gateway, run, items, onDone }: NewBrowse
     >
       <h3>New browser session</h3>
       <div className="field-row">
-        <Labelled id={`${id}sites`} label="Sites your agent may visit (one per line)">
-          <textarea
-            id={`${id}sites`}
-            className="input input-mono"
-            rows={2}
-            spellCheck={false}
-            placeholder="shop.example"
-            value={draft.sites}
-            onChange={(event) => change({ sites: event.target.value })}
-          />
-        </Labelled>
+        <LinesField
+          label="Sites your agent may visit (one per line)"
+          rows={2}
+          placeholder="shop.example"
+          value={draft.sites}
+          onType={(sites) => change({ sites })}
+        />
         <Field
           label="What is this for? (optional, kept in the activity)"
           maxLength={200}

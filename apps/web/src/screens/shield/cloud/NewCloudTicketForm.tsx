@@ -3,6 +3,7 @@ import { Field } from '../../../ui/Field.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { SHIELD_PROVIDERS, type ShieldProvider } from '../pieces/apps-and-providers.ts'
 import { CopiedTicket } from '../pieces/CopiedTicket.tsx'
+import { LinesField } from '../pieces/LinesField.tsx'
 import { CloudLimits } from './CloudLimits.tsx'
 import { LENGTHS, MODEL_EXAMPLES } from './cloud-draft.ts'
 import type { NewCloudTicket } from './use-new-cloud-ticket.ts'
@@ -77,17 +78,13 @@ function TicketForm({ ticket: { draft, problem, isMaking, change, make } }: { ti
           </select>
         </Labelled>
       </div>
-      <Labelled id={`${id}models`} label="Models the agent may use (exact ids, one per line)">
-        <textarea
-          id={`${id}models`}
-          className="input input-mono"
-          rows={3}
-          spellCheck={false}
-          placeholder={MODEL_EXAMPLES[provider]}
-          value={models}
-          onChange={(event) => change({ models: event.target.value })}
-        />
-      </Labelled>
+      <LinesField
+        label="Models the agent may use (exact ids, one per line)"
+        rows={3}
+        placeholder={MODEL_EXAMPLES[provider]}
+        value={models}
+        onType={(models) => change({ models })}
+      />
       <div className="field-row">
         <Field
           label="Daily limit (US$)"
