@@ -3,8 +3,6 @@ import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { BUILT_SITE } from '@orvane-tavra/web/built-site'
-import { agentBrowserEnabled, browserHostOptions } from './agent-browser/agent-browser.ts'
-import { createEngineDriverFactory } from './agent-browser/driver/engine-driver.ts'
 import { createAppEnd } from './app-end.ts'
 import { APP_SCHEME_PRIVILEGES, createAppSchemeHandler } from './app-scheme/app-scheme.ts'
 import { APP_SCHEME } from './app-scheme/app-url.ts'
@@ -124,7 +122,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         await server.close()
       }
     })
-    await server.start()
+    const offersBrowser = environment.TAVRA_AGENT_BROWSER === '1'
+    const [browser] = await Promise.all([offersBrowser ? loadAgentBrowser(runtime) : undefined, server.start()])
     if (isQuitting()) return
 
     const getServer = () => server.pageAddress
@@ -181,7 +180,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
           copyProtected: createProtectedCopy({ clipboard: runtime.clipboard }),
           route: desktopLock.endCloud,
         },
-        browser: browserHostOptions(environment, () => createEngineDriverFactory({ engine: runtime })),
+        browser,
         ...shieldHost,
       })
       serveShieldCalls(ipcMain, vaultPage, host.contract)
@@ -202,7 +201,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       settings,
       launchToken,
       bridgeScript: bridgeScriptPath('vault-bridge'),
-      offersBrowser: agentBrowserEnabled(environment),
+      offersBrowser,
       icon: APP_ICON,
       isQuitting,
       installGuards: (contents) =>
@@ -242,4 +241,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     const link = deepLinkFromArgs(args)
     if (link) links.enqueue(link)
   }
+}
+
+/** Returns what makes the windows in which agents work. Where these are off, the app starts without their code. */
+async function loadAgentBrowser(engine: DesktopRuntime) {
+  const { createEngineDriverFactory } = await import('./agent-browser/driver/engine-driver.ts')
+  return { driverFactory: createEngineDriverFactory({ engine }) }
 }

@@ -4,12 +4,11 @@
  * `main.ts` hands the function that makes it to `start-desktop.ts`. Without one, the app is a vault alone.
  */
 import type { RowsStore } from '@orvane-tavra/durable-rows'
-import type { browserHostOptions } from '../agent-browser/agent-browser.ts'
 import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-config-launcher.ts'
 import type { createKeyGateway } from '../gateway/key-gateway.ts'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
-import type { CloudOptions } from '../vault-runtime/vault-runtime.ts'
+import type { BrowserOptions, CloudOptions } from '../vault-runtime/vault-runtime.ts'
 
 export interface ShieldHost {
   /** What the page may call, by its name. */
@@ -43,7 +42,7 @@ export interface ShieldHostOptions {
     allowed(): boolean
   }
   /** The browser in which agents elsewhere work. It needs cloud tickets, and without its windows there is none. */
-  browser?: ReturnType<typeof browserHostOptions>
+  browser?: Pick<BrowserOptions, 'driverFactory'>
   gatewayFactory?: typeof createKeyGateway
   /** Opens the file of a store. */
   makeStore?: (file: string) => RowsStore

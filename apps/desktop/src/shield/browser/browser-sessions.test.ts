@@ -21,7 +21,7 @@ async function aBrowserShield() {
   const form = { fieldCount: 1, passwordCount: 0, hasNewPassword: false, hasPayment: false, hasOneTimeCode: false }
   const button = { label: 'Post reply', submit, press, form: { ...form, action: '/comments', method: 'post' } }
   const played = aPlayedBrowser({ [`${SHOP}/`]: { elements: { e1: button } }, [`${SHOP}/thanks`]: { title: 'Thanks' } })
-  const desktop = await aCloudShield(server, { browser: { enabled: true, driverFactory: played.driverFactory } })
+  const desktop = await aCloudShield(server, { browser: played })
   const askAsAgent = async (call: string, input = {}) =>
     (await desktop.callAsAgent(`/tavra-browser/v1/${call}`, input))?.body
   return { ...desktop, played, askAsAgent }
