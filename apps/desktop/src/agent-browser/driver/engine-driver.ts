@@ -56,6 +56,7 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
 
     return {
       async navigate(url) {
+        if (window.isDestroyed()) return false
         await calls.endHangingPage()
         return loads.navigate(url)
       },
