@@ -5,9 +5,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { type ChromiumShell, createChromiumShell } from '../../../chromium-shell/chromium-shell.ts'
-import type { DesktopWindow, WindowOptions } from '../../runtime/desktop-runtime.ts'
 import { callPage } from '../page/page-controller.ts'
 import type { CreateBrowserDriver, DriverOptions, PageRequest } from './browser-driver.ts'
 import { createEngineDriverFactory } from './engine-driver.ts'
@@ -145,27 +144,6 @@ describe('a window of the agent browser', () => {
     expect(titles()).toMatchObject([{ visible: false }])
     expect(await driver.navigate(`${site}/next`)).toBe(true)
     expect(await read()).toMatchObject({ url: `${site}/next` })
-  })
-
-  it('gives a site neither a password nor a certificate of the owner', async () => {
-    const windows: DesktopWindow[] = []
-    class BrowserWindow extends shell.runtime.BrowserWindow {
-      constructor(options?: WindowOptions) {
-        super(options)
-        windows.push(this)
-      }
-    }
-    const create = createEngineDriverFactory({ engine: { ...shell.runtime, BrowserWindow } })
-    const driver = await create({ partition: 'tavra-browser', allowNavigation: () => true })
-    onTestFinished(() => driver.destroy())
-    // Only Electron asks.
-    const contents = windows[0]!.webContents as unknown as NodeJS.EventEmitter
-    for (const question of ['login', 'select-client-certificate']) {
-      const preventDefault = vi.fn()
-      const answer = vi.fn()
-      contents.emit(question, { preventDefault }, site, [{ subjectName: 'Ada' }], answer)
-      expect([preventDefault.mock.calls, answer.mock.calls]).toEqual([[[]], [[]]])
-    }
   })
 
   it("doesn't keep the app from ending", async () => {

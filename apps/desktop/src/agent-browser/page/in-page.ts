@@ -398,7 +398,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     }
   }
 
-  /** Refuses a call. `answer` turns it into the call's answer. */
+  /** Refuses a call. `answering` turns it into the call's answer. */
   class Refusal {
     error: PageError
     constructor(error: PageError) {
