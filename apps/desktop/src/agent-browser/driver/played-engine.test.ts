@@ -1,4 +1,4 @@
-/** What only Electron asks of the app, on a played engine. */
+/** What only Electron does and asks, on a played engine. */
 import { createHash } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { beforeEach, expect, it, vi } from 'vitest'
@@ -26,13 +26,23 @@ class PlayedSession extends EventEmitter {
 }
 
 class PlayedWindow extends EventEmitter {
-  webContents = Object.assign(new EventEmitter(), { setWindowOpenHandler: setter('window') })
+  webContents = Object.assign(new EventEmitter(), {
+    setWindowOpenHandler: setter('window'),
+    isLoading: () => false,
+    getURL: () => '',
+  })
+  isGone = false
   constructor(options: WindowOptions) {
     super()
     window = this
     partition = options.webPreferences?.partition
   }
+  isDestroyed = () => this.isGone
+  setTitle() {}
   destroy = wiping('window')
+  async loadURL() {
+    this.webContents.emit('did-navigate')
+  }
 }
 
 let window: PlayedWindow
@@ -101,6 +111,19 @@ it.each([
   const request = { url: 'WSS://shop.example/', method, resourceType: 'xhr' as const }
   expect(isCancelled({ ...request, ...(uploadData && { uploadData }) })).toBe(false)
   expect(asked).toEqual([{ ...request, navigation: false, bodyDigest }])
+})
+
+it('opens another window when a page has closed its own, until the session ends', async () => {
+  const closed = window
+  closed.isGone = true
+  closed.emit('closed')
+  driver.reveal()
+  await expect(driver.call('1')).rejects.toThrow('there is no page')
+  expect(driver.url()).toBe('')
+  expect(await driver.navigate('https://shop.example/')).toBe(true)
+  expect(window).not.toBe(closed)
+  await driver.destroy()
+  expect(await driver.navigate('https://shop.example/')).toBe(false)
 })
 
 it('wipes the profile after its window', async () => {
