@@ -162,8 +162,9 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
   }
 
   async function close() {
-    const started = await running?.catch(() => undefined)
-    await started?.close()
+    const started = running
+    running = undefined
+    await (await started?.catch(() => undefined))?.close()
   }
 
   /** Chromium forgets all of it when it ends, and allows nothing that needs a permission. */

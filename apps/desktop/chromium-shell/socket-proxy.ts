@@ -31,7 +31,7 @@ export async function openSocketProxy(isAllowed: (url: string) => Promise<boolea
     page.on('close', () => site.destroy())
     site.on('close', () => page.destroy())
   })
-  server.listen(0, '127.0.0.1')
+  server.listen(0, '127.0.0.1').unref()
   await once(server, 'listening')
 
   return {

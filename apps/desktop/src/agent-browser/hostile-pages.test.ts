@@ -38,6 +38,8 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/turning': `<form method="post" action="/session" oninput="action = '/changed'">${LOGIN}<button>Sign in</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
     body: new URLSearchParams(new FormData(this)) })">${LOGIN}<button>Sign in</button></form>`,
+  '/leaving': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>
+    <script>setTimeout(() => { location = 'OTHER/login' }, 1000)</script>`,
   '/robot': '<h1>Are you a robot?</h1><div class="g-recaptcha"></div>',
 }
 
@@ -90,11 +92,14 @@ beforeEach(() => {
   arrived.length = 0
 })
 
-async function aSession(grant: Partial<BrowserGrantInput> = {}) {
+async function aSession(grant: Partial<BrowserGrantInput> = {}, whileVaultIsRead = async () => {}) {
   const owner = createOwnerQueue()
   const audit = createBrowserAudit()
   const credentials: LoginLender = {
-    withLogin: (_place, callback) => callback({ username: 'ada', password: PASSWORD, totp: () => null }),
+    async withLogin(_place, callback) {
+      await whileVaultIsRead()
+      return callback({ username: 'ada', password: PASSWORD, totp: () => null })
+    },
   }
   const options = { enabled: true, driverFactory, owner, audit, credentials, allowInsecureLoopback: true }
   const sessions = createBrowserSessions(options)
@@ -109,6 +114,7 @@ async function aSession(grant: Partial<BrowserGrantInput> = {}) {
     return page.elements.find((element) => element.label === label)!.id
   }
   return {
+    site: () => sessions.list()[0]?.site,
     read: () => sessions.read(id),
     open: (path: string) => sessions.open(id, { url: site + path }),
     click: async (label: string) => sessions.click(id, { id: await idOf(label) }),
@@ -177,6 +183,16 @@ it.each(['/danger', '/turning', '/by-script'])(
     expect(arrived).toEqual([])
   },
 )
+
+it('types no password into the page of another site that comes while the vault is read', async () => {
+  const allowedHosts = ['127.0.0.1', 'localhost']
+  const { open, site: siteNow } = await aSession({ allowedHosts }, () =>
+    expect.poll(() => siteNow(), { timeout: 5000 }).toBe(new URL(other).host),
+  )
+  expect(await open('/leaving')).toMatchObject({ code: 'NEEDS_OWNER', reason: 'sign_in_unsupported' })
+  expect(arrived).toContain('other /login ')
+  expect(arrived.join()).not.toContain('password')
+})
 
 it('lets the owner solve a captcha where she sees the site, and asks no second time', async () => {
   const { open, read, ownerSays } = await aSession({ itemId: null })

@@ -42,40 +42,52 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
     const gate = createGate(asked)
     const profile = engine.session.fromPartition(partition)
     guardProfile(profile, gate)
-    const window = new engine.BrowserWindow(windowOptions(partition))
-    guardPage(window, gate)
-    nameSite(window)
-    window.on('close', (event) => {
-      if (isQuitting) return
-      event.preventDefault()
-      window.hide()
-      onClosedByOwner?.()
-    })
-    const loads = createPageLoads(window, loadTimeoutMs, timers)
-    const calls = createPageCalls(window, timers)
+    let isOver = false
+    let view = openView()
+
+    function openView() {
+      const window = new engine.BrowserWindow(windowOptions(partition))
+      guardPage(window, gate)
+      nameSite(window)
+      window.on('close', (event) => {
+        if (isQuitting) return
+        event.preventDefault()
+        window.hide()
+        onClosedByOwner?.()
+      })
+      return {
+        window,
+        loads: createPageLoads(window, loadTimeoutMs, timers),
+        calls: createPageCalls(window, timers),
+      }
+    }
 
     return {
       async navigate(url) {
-        await calls.endHangingPage()
-        return loads.navigate(url)
+        if (isOver) return false
+        // A page can close its window. The session goes on in another.
+        if (view.window.isDestroyed()) view = openView()
+        await view.calls.endHangingPage()
+        return view.loads.navigate(url)
       },
       async call(script) {
-        if (!loads.hasPage()) throw new Error('there is no page')
-        return calls.call(script)
+        if (!view.loads.hasPage()) throw new Error('there is no page')
+        return view.calls.call(script)
       },
-      url: () => (window.isDestroyed() ? '' : window.webContents.getURL()),
-      settle: loads.settle,
+      url: () => (view.window.isDestroyed() ? '' : view.window.webContents.getURL()),
+      settle: () => view.loads.settle(),
       takeBlocked: gate.takeBlocked,
       reveal() {
-        if (window.isDestroyed()) return
-        window.show()
-        window.focus()
+        if (view.window.isDestroyed()) return
+        view.window.show()
+        view.window.focus()
       },
       hide() {
-        if (!window.isDestroyed()) window.hide()
+        if (!view.window.isDestroyed()) view.window.hide()
       },
       async destroy() {
-        await quietly(() => window.destroy())
+        isOver = true
+        await quietly(() => view.window.destroy())
         await quietly(async () => {
           await profile.clearStorageData()
           await profile.clearCache()

@@ -42,7 +42,11 @@ export function createPageLoads(window: DesktopWindow, loadTimeoutMs: number, ti
   contents.on('render-process-gone', () => {
     hasPage = false
   })
-  contents.on('did-stop-loading', rest)
+  contents.on('did-stop-loading', () => {
+    // What was on its way had no page to show: a download, for example.
+    isAwaited = false
+    rest()
+  })
   window.on('closed', () => {
     isGone = true
     hasPage = false
@@ -61,9 +65,10 @@ export function createPageLoads(window: DesktopWindow, loadTimeoutMs: number, ti
   /** Returns false when a page was on its way, and has to be given up. */
   async function comesToRest(loading = stopsLoading()): Promise<boolean> {
     const isInTime = await endsInTime(loading, loadTimeoutMs, timers)
-    const isLost = !isInTime && isAwaited
+    if (isInTime) return true
+    const isLost = isAwaited
     isAwaited = false
-    if (!isInTime && !isGone) contents.stop()
+    if (!isGone) contents.stop()
     return !isLost
   }
 

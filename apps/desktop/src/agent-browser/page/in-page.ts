@@ -359,24 +359,32 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     })
   }
 
-  function describeNow(element: Element, kind: ActionKind): ElementDescriptor {
+  const linkOf = (element: Element) => (isLink(element) ? resolve(attribute(element, 'href')) : null)
+
+  /** What may not change between the owner's yes and the action. */
+  function viewOf(element: Element): ExpectedView {
+    const form = formOf(element)
+    return {
+      label: labelOf(element),
+      hrefFull: linkOf(element)?.href ?? '',
+      formActionFull: (form && actionOf(form)?.href) || '',
+      money: moneyOf(element),
+    }
+  }
+
+  function descriptorOf(element: Element, kind: ActionKind): ElementDescriptor {
     // First, since it tells the page, whose scripts may change something then.
     const submit = kind === 'click' ? submitOf(element) : null
-    const form = formOf(element)
-    const link = isLink(element) ? resolve(attribute(element, 'href')) : null
     return {
+      ...viewOf(element),
       kind,
       tag: tagOf(element),
       type: lower(element, 'type'),
       role: lower(element, 'role'),
-      label: labelOf(element),
-      href: reduced(link),
-      hrefFull: link?.href ?? '',
-      formActionFull: (form && actionOf(form)?.href) || '',
+      href: reduced(linkOf(element)),
       pageUrl: pageUrl(),
-      money: moneyOf(element),
       submit,
-      form: formInfo(form),
+      form: formInfo(formOf(element)),
       field:
         kind === 'click'
           ? null
@@ -390,7 +398,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     }
   }
 
-  /** Refuses a call. `answer` turns it into the call's answer. */
+  /** Refuses a call. `answering` turns it into the call's answer. */
   class Refusal {
     error: PageError
     constructor(error: PageError) {
@@ -411,9 +419,9 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     if (!isTypeable(element)) throw new Refusal('not_typeable')
   }
 
-  function needUnchanged(element: Element, kind: ActionKind, expected: ExpectedView | undefined) {
+  function needUnchanged(element: Element, expected: ExpectedView | undefined) {
     if (!expected) return
-    const now = describeNow(element, kind)
+    const now = viewOf(element)
     const isSame =
       now.label === expected.label &&
       now.hrefFull === expected.hrefFull &&
@@ -509,17 +517,17 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     describe: answering((id: string, kind: ActionKind) => {
       const element = need(id)
       if (kind === 'type') needTypeable(element)
-      return { descriptor: describeNow(element, kind) }
+      return { descriptor: descriptorOf(element, kind) }
     }),
     click: answering((id: string, expected?: ExpectedView) => {
       const element = need(id)
-      needUnchanged(element, 'click', expected)
+      needUnchanged(element, expected)
       press(element)
       return done
     }),
     type: answering((id: string, text: string, expected?: ExpectedView) => {
       const element = need(id)
-      needUnchanged(element, 'type', expected)
+      needUnchanged(element, expected)
       needTypeable(element)
       if (isProtected(element)) throw new Refusal('not_typeable')
       if (typeof text !== 'string' || text.length > MAX_TYPE) throw new Refusal('bad_text')
@@ -535,7 +543,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       return done
     }),
     submitInfo: answering((id: string) => {
-      const descriptor = describeNow(need(id, true), 'click')
+      const descriptor = descriptorOf(need(id, true), 'click')
       return { submit: descriptor.submit, descriptor }
     }),
     fill: answering((id: string, text: string) => {

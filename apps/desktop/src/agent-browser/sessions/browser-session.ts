@@ -1,10 +1,11 @@
 /** The state of one browser session, and what all sessions share. It lives in memory only. */
+import { randomUUID } from 'node:crypto'
 import type { BrowserAudit } from '../audit/browser-audit.ts'
 import type { BrowserDriver } from '../driver/browser-driver.ts'
 import type { OwnerApproval } from '../gate/owner-approval.ts'
 import type { ChangeWindow } from '../network/change-window.ts'
 import type { Owner } from '../owner/owner-queue.ts'
-import type { DigestRedactor } from '../redaction/digest-redactor.ts'
+import { createDigestRedactor, type DigestRedactor } from '../redaction/digest-redactor.ts'
 import type { ChangeMemory } from '../risk/change-memory.ts'
 import type { NavigableOptions } from '../rules/allowed-sites.ts'
 import type { HandOver } from '../sign-in/hand-over.ts'
@@ -60,4 +61,42 @@ export interface BrowserSession {
   signIns: number
   /** Tavra has just signed in, and the agent has done nothing since: the site may still ask for a code. */
   isSigningIn: boolean
+}
+
+/** A session that waits for its window. */
+export function newSession(grant: BrowserGrant, limits: GrantLimits, services: SessionServices): BrowserSession {
+  const nowMs = services.clock()
+  return {
+    id: randomUUID(),
+    grant,
+    limits,
+    services,
+    createdAt: nowMs,
+    lastActiveAt: nowMs,
+    driver: NO_WINDOW,
+    hasEnded: false,
+    approvals: new Map(),
+    handOver: null,
+    ownersDocument: null,
+    isBarrierDue: false,
+    changeWindow: null,
+    refusedSites: new Set(),
+    agentsDocument: null,
+    readSites: new Set(),
+    readableDocument: null,
+    redactor: createDigestRedactor(),
+    signIns: 0,
+    isSigningIn: false,
+  }
+}
+
+const NO_WINDOW: BrowserDriver = {
+  navigate: async () => false,
+  call: () => Promise.reject(new Error('there is no window yet')),
+  url: () => '',
+  settle: async () => false,
+  takeBlocked: () => [],
+  reveal() {},
+  hide() {},
+  destroy: async () => {},
 }

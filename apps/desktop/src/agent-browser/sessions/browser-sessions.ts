@@ -5,22 +5,21 @@
  * same gate: the session lives, its grant holds, and the owner isn't at work in the window. What the call itself has to pass
  * stands in its own file.
  */
-import { randomUUID } from 'node:crypto'
 import { createTurns } from '@orvane-tavra/durable-rows'
-import type { BrowserDriver, CreateBrowserDriver } from '../driver/browser-driver.ts'
+import type { CreateBrowserDriver } from '../driver/browser-driver.ts'
 import { clickElement, typeText } from '../gate/act-on-element.ts'
 import { BrowserRefusal, ownerIsNeeded, type Refusal, type RefusalCode } from '../gate/browser-refusal.ts'
 import { openPage } from '../gate/open-page.ts'
 import { readPage } from '../gate/read-page.ts'
 import { allowsRequest } from '../network/network-gate.ts'
-import { createDigestRedactor } from '../redaction/digest-redactor.ts'
 import { createChangeMemory } from '../risk/change-memory.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
 import { closePageToAgent, windowWasClosed } from '../sign-in/hand-over.ts'
 import { type BrowserGrant, type BrowserGrantInput, normalizeGrant } from './browser-grant.ts'
-import type { BrowserSession, SessionServices } from './browser-session.ts'
+import { type BrowserSession, newSession, type SessionServices } from './browser-session.ts'
 import { type EndCode, endCodeOr } from './end-codes.ts'
 import { createLocalLimits, type GrantLimits } from './grant-limits.ts'
+import { viewOf } from './session-view.ts'
 
 export const MAX_SESSIONS = 4
 export const IDLE_MS = 15 * 60_000
@@ -39,17 +38,6 @@ export interface BrowserSessionsOptions
   idleMs?: number
   /** Called after a session has started or ended, or waits for the owner, or has her answer. */
   onChange?: () => void
-}
-
-export interface SessionView {
-  id: string
-  grantId: string
-  site: string
-  allowedHosts: string[]
-  expiresAt: number
-  startedAt: number
-  lastActiveAt: number
-  state: 'active' | 'waiting_for_you' | 'needs_you'
 }
 
 interface LiveSession extends BrowserSession {
@@ -108,7 +96,7 @@ export function createBrowserSessions({
     if (!check.ok) return refusal(endCodeOr(check.code, 'LIMIT_REACHED'))
     if (!limits.consumeUse().ok) return refusal('LIMIT_REACHED')
 
-    const session = newSession(grant, limits)
+    const session: LiveSession = { ...newSession(grant, limits, services), inTurn: createTurns(), timers: {} }
     const { id } = session
     live.set(id, session)
     try {
@@ -132,33 +120,6 @@ export function createBrowserSessions({
     touch(session)
     changed()
     return { ok: true as const, sessionId: id, expiresAt: grant.expiresAt }
-  }
-
-  function newSession(grant: BrowserGrant, limits: GrantLimits): LiveSession {
-    return {
-      id: randomUUID(),
-      grant,
-      limits,
-      services,
-      createdAt: clock(),
-      lastActiveAt: clock(),
-      driver: NO_WINDOW,
-      hasEnded: false,
-      approvals: new Map(),
-      handOver: null,
-      ownersDocument: null,
-      isBarrierDue: false,
-      changeWindow: null,
-      refusedSites: new Set(),
-      agentsDocument: null,
-      readSites: new Set(),
-      readableDocument: null,
-      redactor: createDigestRedactor(),
-      signIns: 0,
-      isSigningIn: false,
-      inTurn: createTurns(),
-      timers: {},
-    }
   }
 
   function touch(session: LiveSession) {
@@ -294,31 +255,6 @@ function onOpenPage<Args extends unknown[], View>(call: (session: BrowserSession
   }
 }
 
-function viewOf({ id, grant, driver, createdAt, lastActiveAt, handOver, approvals }: BrowserSession): SessionView {
-  return {
-    id,
-    grantId: grant.grantId,
-    site: siteOf(driver.url()),
-    allowedHosts: [...grant.allowedHosts],
-    expiresAt: grant.expiresAt,
-    startedAt: createdAt,
-    lastActiveAt,
-    state: handOver ? 'needs_you' : approvals.size > 0 ? 'waiting_for_you' : 'active',
-  }
-}
-
 function refusal(code: RefusalCode, fields: Partial<Refusal> = {}): Refusal {
   return { ok: false, code, ...fields }
-}
-
-/** Until a session has its window. */
-const NO_WINDOW: BrowserDriver = {
-  navigate: async () => false,
-  call: () => Promise.reject(new Error('there is no window yet')),
-  url: () => '',
-  settle: async () => false,
-  takeBlocked: () => [],
-  reveal() {},
-  hide() {},
-  destroy: async () => {},
 }

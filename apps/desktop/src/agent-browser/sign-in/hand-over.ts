@@ -29,6 +29,7 @@ function begin(session: BrowserSession, reason: NeedsOwnerReason): HandOver {
   const asked = services.owner.ask({ kind: 'needs_owner', sessionId, site: siteOf(driver.url()), reason })
   const current: HandOver = { reason, asked }
   session.handOver = current
+  session.changeWindow = null
   record(session, 'unknown', 'asked')
   try {
     driver.reveal()

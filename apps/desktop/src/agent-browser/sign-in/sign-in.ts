@@ -34,7 +34,11 @@ type ProbedPage = PageProbe & { document: string }
 /** Returns whether it has signed in. Fails when that is the owner's to do, or not allowed. */
 export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
   const page = await readFromPage(session, 'probe', [])
-  if (page.document === session.ownersDocument || !(asksForLogin(page) || asksForCode(page))) return false
+  if (page.document === session.ownersDocument) return false
+  if (!asksForLogin(page) && !asksForCode(page)) {
+    session.isSigningIn = false
+    return false
+  }
 
   const { grant, services } = session
   const { itemId } = grant
