@@ -4,7 +4,7 @@ import { ShieldHead } from '../pieces/ShieldHead.tsx'
 import { UnlockFirst } from '../pieces/UnlockFirst.tsx'
 import type { ViewProps } from '../shell/view-props.ts'
 import { CloudTicketCard } from './CloudTicketCard.tsx'
-import { cloudTicketRow } from './cloud-ticket-row.ts'
+import { type CloudTicketRow, cloudTicketRow } from './cloud-ticket-row.ts'
 import { NewCloudTicketForm } from './NewCloudTicketForm.tsx'
 import { useNewCloudTicket } from './use-new-cloud-ticket.ts'
 
@@ -14,11 +14,10 @@ export function CloudTab(props: Pick<ViewProps, 'data' | 'cloud' | 'gateway' | '
   const [isRevoking, setRevoking] = useState(false)
   const locked = data.status?.locked === true
   const activity = cloud.activity ?? []
-  const rows = cloud.apps?.map((ticket) => cloudTicketRow(ticket, { activity, now, locked }))
-  const [live = [], others = []] = [true, false].map((isLive) =>
-    rows?.filter(({ state }) => (state === 'live') === isLive),
-  )
-  const newTicket = useNewCloudTicket({ gateway, run, hasLiveTicket: live.length > 0 })
+  const rows = cloud.apps
+    ?.map((ticket) => cloudTicketRow(ticket, { activity, now, locked }))
+    .toSorted((one, other) => Number(isLive(other)) - Number(isLive(one)))
+  const newTicket = useNewCloudTicket({ gateway, run, hasLiveTicket: rows?.some(isLive) === true })
 
   async function revoke(id: string) {
     setRevoking(true)
@@ -35,8 +34,11 @@ export function CloudTab(props: Pick<ViewProps, 'data' | 'cloud' | 'gateway' | '
       {rows && locked && (
         <LockedBanner unlock={unlock}>Your cloud tickets are paused until you unlock it.</LockedBanner>
       )}
-      <NewCloudTicketForm ticket={newTicket} />
-      {!rows && <UnlockFirst title="Unlock Tavra to see your cloud tickets" unlock={unlock} />}
+      {rows ? (
+        <NewCloudTicketForm ticket={newTicket} />
+      ) : (
+        <UnlockFirst title="Unlock Tavra to see your cloud tickets" unlock={unlock} />
+      )}
       {rows?.length === 0 && (
         <p>
           <b>No cloud tickets yet</b>
@@ -47,9 +49,11 @@ export function CloudTab(props: Pick<ViewProps, 'data' | 'cloud' | 'gateway' | '
           </span>
         </p>
       )}
-      {[...live, ...others].map((ticket) => (
+      {rows?.map((ticket) => (
         <CloudTicketCard key={ticket.id} ticket={ticket} busy={isRevoking} onRevoke={() => void revoke(ticket.id)} />
       ))}
     </section>
   )
 }
+
+const isLive = ({ state }: CloudTicketRow) => state === 'live'

@@ -11,11 +11,9 @@ export type NewCloudTicket = ReturnType<typeof useNewCloudTicket>
 
 export function useNewCloudTicket({ gateway, run, hasLiveTicket }: NewCloudTicketOptions) {
   const [draft, setDraft] = useState(EMPTY_CLOUD_DRAFT)
-  /** Null until the owner folds or unfolds the form, or types in it. */
-  const [isUnfolded, setUnfolded] = useState<boolean | null>(null)
+  const [isUnfolded, setUnfolded] = useState(false)
   const [isMaking, setMaking] = useState(false)
   const [isCopied, setCopied] = useState(false)
-  const isOpen = isUnfolded ?? !hasLiveTicket
 
   return {
     draft,
@@ -23,8 +21,8 @@ export function useNewCloudTicket({ gateway, run, hasLiveTicket }: NewCloudTicke
     isMaking,
     isCopied,
     canFold: hasLiveTicket,
-    isOpen: isOpen || !hasLiveTicket,
-    toggle: () => setUnfolded(!isOpen),
+    isOpen: isUnfolded || !hasLiveTicket,
+    toggle: () => setUnfolded((last) => !last),
 
     change(changes: Partial<CloudDraft>) {
       setDraft((last) => ({ ...last, ...changes }))
@@ -40,7 +38,7 @@ export function useNewCloudTicket({ gateway, run, hasLiveTicket }: NewCloudTicke
         await gateway.createCloudTicket!(cloudTicketRequest(draft))
         setDraft({ ...EMPTY_CLOUD_DRAFT, provider: draft.provider })
         setCopied(true)
-        setUnfolded(null)
+        setUnfolded(false)
       })
       setMaking(false)
     },

@@ -95,4 +95,4 @@ export function splitShieldSnapshot({ apps, activity, ...rest }: ShieldSnapshot)
   return { local, cloud }
 }
 
-const isOfCloud = (ticket: ShieldTicket): ticket is CloudTicket => ticket.kind === 'cloud'
+export const isOfCloud = (ticket: ShieldTicket): ticket is CloudTicket => ticket.kind === 'cloud'
