@@ -7,18 +7,11 @@
 import { setTimeout } from 'node:timers/promises'
 import type { Transact } from '@orvane-tavra/durable-rows'
 import { createCloudServerClient } from '@orvane-tavra/web-core/api'
-import {
-  type CloudAdmission,
-  type CloudAdmissionOptions,
-  createCloudAdmission,
-} from '../cloud-tickets/admission/cloud-admission.ts'
-import {
-  type CloudTicketService,
-  type CloudTicketServiceOptions,
-  createCloudTicketService,
-} from '../cloud-tickets/cloud-ticket-service.ts'
+import { type AgentBrowser, type AgentBrowserOptions, createAgentBrowser } from '../agent-browser/agent-browser.ts'
+import type { BrowserGrantInput } from '../agent-browser/sessions/browser-grant.ts'
+import { type CloudAdmission, createCloudAdmission } from '../cloud-tickets/admission/cloud-admission.ts'
+import { type CloudTicketServiceOptions, createCloudTicketService } from '../cloud-tickets/cloud-ticket-service.ts'
 import { createStopEpochReader } from '../cloud-tickets/stop-epoch/stop-epoch-reader.ts'
-import type { TicketAdmission } from '../cloud-tickets/ticket-admission.ts'
 import { createGatewayAuditLedger } from '../gateway/audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from '../gateway/budget/budget-ledger.ts'
 import { type AppConfig, createKeyGatewayController } from '../gateway/controller/key-gateway-controller.ts'
@@ -54,8 +47,8 @@ export interface VaultRuntimeOptions
   gatewayFactory?: typeof createKeyGateway
   /** Without it there are no cloud tickets. */
   cloud?: CloudOptions
-  /** Makes the admission of agents to the browser. They come in by tickets too, so it needs `cloud`. */
-  makeBrowserAdmission?: (parts: BrowserAdmissionParts) => TicketAdmission<unknown>
+  /** Without it there is no agent browser. Agents come in by tickets there too, so it needs `cloud`. */
+  browser?: BrowserOptions
 }
 
 export type CloudOptions = Pick<
@@ -63,8 +56,9 @@ export type CloudOptions = Pick<
   'relayHost' | 'copyProtected' | 'installId' | 'route' | 'WebSocketImpl'
 >
 
-/** What an admission needs to notice that the owner has stopped all agents. */
-export type BrowserAdmissionParts = Pick<CloudAdmissionOptions, 'epoch' | 'onEpochMoved'>
+export type BrowserOptions = Pick<AgentBrowserOptions, 'driverFactory' | 'owner' | 'onChange'>
+
+type CloudTickets = ReturnType<typeof createCloudTicketService<BrowserGrantInput>>
 
 const LEDGER_BYTES = 2 ** 18
 
@@ -87,6 +81,7 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     makeApi,
     unlockVault,
     authorizeUse,
+    authorizeLogin: (use) => browser?.authorizeLogin(use),
     clock,
     validateSnapshot: freshness.validateSnapshot,
     onLock: endUses,
@@ -104,14 +99,16 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     ...(gatewayFactory && { gatewayFactory }),
     ...(options.cloud && { makeCloudAdmission: (parts) => createCloudAdmission({ ...parts, ...stopParts }) }),
   })
-  const cloud: CloudTicketService | null =
+  const browser: AgentBrowser | null =
+    options.cloud && options.browser ? createAgentBrowser({ ...options.browser, ...stopParts, vault, clock }) : null
+  const cloud: CloudTickets | null =
     options.cloud && keys.cloudAdmission
       ? createCloudTicketService({
           ...options.cloud,
           server,
           stopEpoch,
           admission: keys.cloudAdmission,
-          browser: options.makeBrowserAdmission?.(stopParts),
+          browser: browser?.admission,
           isUnlocked: vault.isUnlocked,
           clock,
         })
@@ -153,7 +150,8 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     keys,
     /** Cloud tickets, or null without them. A lock suspends them, and whoever unlocks the vault has to call `resume`. */
     cloud,
-    browser: null,
+    /** The sessions of the agent browser and what is recorded of them, or null without it. */
+    browser,
     /** Fails when the local records can't be used. The runtime is useless then. */
     ready,
     lock,
