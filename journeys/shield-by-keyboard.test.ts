@@ -1,8 +1,14 @@
 /** Shield with large text and the keyboard alone: everything can be read, and the focus is never lost or out of sight. */
-import { type DesktopBridge, SHIELD_PAGE_METHODS, type ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
+import {
+  type DesktopBridge,
+  SHIELD_BROWSER_METHODS,
+  SHIELD_PAGE_METHODS,
+  type ShieldBrowserMethods,
+  type ShieldGatewayMethods,
+} from '@orvane-tavra/desktop-bridge'
 import type { Page } from 'playwright'
 import { expect, it } from 'vitest'
-import { aCall, aTicket } from '../apps/web/src/screens/shield/test/shield-records.ts'
+import { aBrowserSession, aCall, aCloudTicket, aTicket } from '../apps/web/src/screens/shield/test/shield-records.ts'
 import { aVaultAndBrowser } from './support/a-vault-and-browser.ts'
 import { anOwner } from './support/an-owner.ts'
 import { findBarriers } from './support/barriers.ts'
@@ -11,18 +17,20 @@ import { findHiddenStops, findUnreadable } from './support/sight.ts'
 
 const EMAIL = 'maya@example.org'
 const LONG_TITLE = 'Research account of the harbour office, shared by Maya and Noor'
+const SITE = 'catalogue.fremantlelibrary.example'
 const REFUSAL =
   "That app's settings folder is a shortcut or link, or isn't owned by you, so nothing was changed. Make it a normal folder you own, then try again."
-const TABS = ['Status', 'Apps', 'Keys', 'Activity']
+const TABS = ['Status', 'Apps', 'Keys', 'Activity', 'Cloud', 'Browser']
 
 const journey = aVaultAndBrowser()
 
-type Answers = { [Method in keyof ShieldGatewayMethods]?: Awaited<ReturnType<ShieldGatewayMethods[Method]>> }
+type Methods = ShieldGatewayMethods & ShieldBrowserMethods
+type Answers = { [Method in keyof Methods]?: Awaited<ReturnType<Methods[Method]>> }
 
 const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString()
 
 const ANSWERS: Answers = {
-  status: { on: true, locked: false, accessOn: true },
+  status: { on: true, locked: false, accessOn: true, cloudTickets: true, agentBrowser: true },
   apps: [
     aTicket({ expiresAt: inDays(6), rules: { openai: 'allowed', anthropic: 'never' } }),
     aTicket({ id: 'b', app: 'codex', expiresAt: inDays(6), dailyCap: { kind: 'requests', amount: 1 } }),
@@ -32,13 +40,44 @@ const ANSWERS: Answers = {
       expiresAt: inDays(-2),
       warnings: [{ kind: 'env', name: 'OPENAI_API_KEY' }],
     }),
+    aCloudTicket({ label: LONG_TITLE.slice(0, 60), expiresAt: inDays(6) }),
   ],
-  activity: ['ok', 'unpriced', 'no_output_limit', 'blocked_flow'].map((result) =>
-    aCall({ result, app: 'orvane-code', provider: 'openrouter', time: '2025-12-30T10:30:00.000Z' }),
-  ),
+  activity: [
+    ...['ok', 'unpriced', 'no_output_limit', 'blocked_flow'].map((result) =>
+      aCall({ result, app: 'orvane-code', provider: 'openrouter', time: '2025-12-30T10:30:00.000Z' }),
+    ),
+    aCall({ result: 'provider_error', app: 'cloud', ticketId: 'ticket-away', model: 'deepseek/deepseek-chat-v3.1' }),
+  ],
   pending: [],
   detectApps: { opencode: 'found', codex: 'found' },
   previewConfig: { file: '~/.codex/config.toml', text: 'base_url = "http://127.0.0.1:49152/openai"\n'.repeat(3) },
+  browserSessions: {
+    on: true,
+    sessions: [aBrowserSession({ site: SITE, allowedHosts: [SITE, `*.${SITE}`], state: 'needs_you' })],
+    requests: [
+      {
+        id: 'r',
+        kind: 'approve_action',
+        site: SITE,
+        actionClass: 'send_post',
+        reason: null,
+        createdAt: inDays(0),
+        expiresAt: inDays(1),
+        text: `Your agent wants to send or post something on ${SITE}, page ${SITE}/comments. This approves this one action only.`,
+      },
+    ],
+    activity: [
+      {
+        time: inDays(0),
+        site: SITE,
+        actionClass: 'account_security',
+        outcome: 'blocked',
+        sessionId: 's',
+        agentId: 'a',
+        purpose: 'p',
+      },
+    ],
+  },
   flowPolicy: { strict: true, allowedProviders: [], revision: 1 },
 }
 
@@ -61,7 +100,7 @@ function pretendDesktop({ answers, refusal }: { answers: Record<string, unknown>
 }
 
 async function openShield(page: Page, answers: Answers) {
-  const all = SHIELD_PAGE_METHODS.map((name) => [name, answers[name] ?? null])
+  const all = [...SHIELD_PAGE_METHODS, ...SHIELD_BROWSER_METHODS].map((name) => [name, answers[name] ?? null])
   await page.addInitScript(pretendDesktop, { answers: Object.fromEntries(all), refusal: REFUSAL })
   await page.addInitScript(() => localStorage.setItem('ot.textSize', 'larger'))
   await signIn(page, journey.vault, EMAIL)
@@ -77,7 +116,10 @@ it('can be read and used by keyboard on every screen, from a phone to a desk', a
   const providerKeys = { openai: record.id, anthropic: null, openrouter: null }
 
   const found: string[] = []
-  const states = { open: ANSWERS, locked: { ...ANSWERS, status: { on: true, locked: true, accessOn: false } } }
+  const states = {
+    open: ANSWERS,
+    locked: { ...ANSWERS, status: { ...ANSWERS.status!, locked: true, accessOn: false } },
+  }
   for (const [state, answers] of Object.entries(states)) {
     const page = await journey.browser.newDevice({ reducedMotion: 'reduce' })
     await openShield(page, { ...answers, providerKeys })
@@ -106,6 +148,9 @@ it('can be read and used by keyboard on every screen, from a phone to a desk', a
         await openTab(name)
         await look(name)
       }
+      await openTab('Cloud')
+      await press('New cloud ticket')
+      await look('A new cloud ticket')
       await press(/^AI access/)
       await look('AI access')
 

@@ -16,6 +16,7 @@ import { createDesk } from './desk.ts'
 import { createNetwork } from './network.ts'
 import { createPermissions } from './permissions.ts'
 import { preventable } from './preventable.ts'
+import { createPrivateProfiles } from './private-profile.ts'
 import { openSingleInstance } from './single-instance.ts'
 import { createWindows } from './windows.ts'
 
@@ -51,7 +52,9 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
   const network = createNetwork()
   const desk = createDesk({ headless, runRole, isReady: () => isReady })
   const permissions = createPermissions(desk.runtime.clipboard)
-  const windows = createWindows({ browser, channels, network, permissions, readBridgeScript, onAllClosed: quit })
+  const profiles = createPrivateProfiles({ headless })
+  const parts = { browser, channels, network, permissions, profiles, readBridgeScript }
+  const windows = createWindows({ ...parts, onAllClosed: quit })
 
   /** Returns whether the app lets it happen. */
   function raise(name: string, ...details: unknown[]) {
@@ -88,7 +91,7 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
       for (const window of windows.open) window.destroy()
     } finally {
       instance.close()
-      await browser.close()
+      await Promise.all([browser.close(), profiles.close()])
       exited.resolve()
     }
   }
@@ -138,7 +141,10 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
     BrowserWindow: windows.BrowserWindow,
     screen: { getAllDisplays: () => displays.map((workArea) => ({ workArea })) },
     ipcMain: channels.ipcMain,
-    session: { defaultSession: permissions.session },
+    session: {
+      defaultSession: permissions.session,
+      fromPartition: (partition) => profiles.fromPartition(partition).session,
+    },
   }
 
   const person = {

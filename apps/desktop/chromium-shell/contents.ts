@@ -4,14 +4,14 @@
  * Behind it stands a page of the browser. When that has crashed, or a person has closed it, the next load puts another page
  * in its place. So the app keeps one object for as long as its window lives.
  */
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright'
-import type { DesktopContents, Sender } from '../src/runtime/desktop-runtime.ts'
+import type { DesktopContents, Sender, SiteContents } from '../src/runtime/desktop-runtime.ts'
 import type { Browser, Size } from './browser.ts'
 import type { Channels } from './channels.ts'
 import type { Network } from './network.ts'
-import { type OpenPage, type PageHost, preparePage, type Target } from './open-page.ts'
+import type { OpenPage, PageHost, Target } from './open-page.ts'
 import type { Permissions } from './permissions.ts'
 import { preventable } from './preventable.ts'
 import { toShown } from './private-address.ts'
@@ -19,8 +19,11 @@ import { createPacking } from './worlds.ts'
 
 const TALK_MS = 1000
 
+/** Chromium's code for a load without a page. */
+const FAILED = -2
+
 export interface ContentsParts {
-  browser: Browser
+  browser: Pick<Browser, 'openPage' | 'resize'>
   channels: Channels
   network: Network
   permissions: Permissions
@@ -28,16 +31,14 @@ export interface ContentsParts {
 
 interface ContentsOptions extends ContentsParts {
   size: Size
-  script: Promise<string>
-  /** The bridge script's `process.argv`. */
-  argv: string[]
+  prepare(page: Page, host: PageHost): Promise<OpenPage>
 }
 
 type WindowOpenHandler = Parameters<DesktopContents['setWindowOpenHandler']>[0]
 
 const { pack, unpack } = createPacking()
 
-export class Contents extends EventEmitter implements DesktopContents {
+export class Contents extends EventEmitter implements DesktopContents, SiteContents {
   mainFrame = { url: '' }
   /** What a test drives: there as soon as something has been loaded. */
   page: Page | undefined
@@ -48,6 +49,7 @@ export class Contents extends EventEmitter implements DesktopContents {
   #pageIsDone: Promise<unknown> | undefined
   #appIsDone: Promise<unknown> | undefined
   #gone: Page | undefined
+  #isLoading = false
   #isClosed = false
   #isDestroyed = false
   #onWindowOpen: WindowOpenHandler | undefined
@@ -69,7 +71,7 @@ export class Contents extends EventEmitter implements DesktopContents {
   }
 
   async #openPage(): Promise<OpenPage> {
-    const { browser, size, script, argv } = this.#options
+    const { browser, size, prepare } = this.#options
     const page = await browser.openPage(size)
     page.on('crash', () => {
       this.#forget(page)
@@ -85,7 +87,7 @@ export class Contents extends EventEmitter implements DesktopContents {
     })
     // Only now, since a browser that people see ends with its last page.
     await this.#gone?.close()
-    this.#open = await preparePage(page, this.#host(page), script, argv)
+    this.#open = await prepare(page, this.#host(page))
     return this.#open
   }
 
@@ -94,6 +96,13 @@ export class Contents extends EventEmitter implements DesktopContents {
     this.#open = undefined
     this.#opening = undefined
     this.page = undefined
+    this.#setLoading(false)
+  }
+
+  #setLoading(isLoading: boolean) {
+    const isOver = this.#isLoading && !isLoading
+    this.#isLoading = isLoading
+    if (isOver) this.emit('did-stop-loading')
   }
 
   #host(page: Page): PageHost {
@@ -106,6 +115,13 @@ export class Contents extends EventEmitter implements DesktopContents {
         this.page = page
         this.emit('did-navigate')
       },
+      onFailure: (url) => {
+        this.mainFrame = { url }
+        this.page = page
+        this.emit('did-fail-load', {}, FAILED, 'ERR_FAILED', url, true)
+      },
+      onLoading: (isLoading) => this.#setLoading(isLoading),
+      onTitle: (title) => void this.emit('page-title-updated', title),
       onAddress: (url) => {
         this.mainFrame.url = url
       },
@@ -173,6 +189,20 @@ export class Contents extends EventEmitter implements DesktopContents {
   reopen() {
     if (this.#isClosed) this.reload()
     this.#isClosed = false
+  }
+
+  isLoading() {
+    return this.#isLoading
+  }
+
+  stop() {
+    this.#open?.stop()
+  }
+
+  async executeJavaScriptInIsolatedWorld(world: number, scripts: { code: string }[]): Promise<unknown> {
+    // As in Electron, which also tells nothing of a script that fails.
+    if (this.#isLoading) await once(this, 'did-stop-loading')
+    return this.#open?.runIn(String(world), scripts.map(({ code }) => code).join('\n'))
   }
 
   forcefullyCrashRenderer() {

@@ -14,15 +14,21 @@ const NO_WINDOWS = {
   value: 'sandbox allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts',
 }
 
+type NavigationEvent = 'did-start-navigation' | 'will-navigate' | 'will-frame-navigate' | 'will-redirect'
+
 export interface PageHost {
   network: Network
   /** Returns whether the page may go there. */
-  onNavigation(event: 'did-start-navigation' | 'will-navigate' | 'will-redirect', target: Target): boolean
+  onNavigation(event: NavigationEvent, target: Target): boolean
   onWindowOpen(url: string): void
   /** Another document stands in the page. */
   onDocument(url: string): void
   /** The document has another address. */
   onAddress(url: string): void
+  /** The browser shows its own page about an error instead. */
+  onFailure(url: string): void
+  onLoading(isLoading: boolean): void
+  onTitle(title: string): void
   onMessage(text: string, answer: (text: string) => void): void
 }
 
@@ -37,6 +43,9 @@ export interface OpenPage {
   /** Hands a message to the bridge script, and completes when that has dealt with it. */
   post(text: string): Promise<unknown>
   crash(): void
+  stop(): void
+  /** Runs a script in a world of this name, and returns its value. It has none when the script fails. */
+  runIn(world: string, expression: string): Promise<unknown>
   setPermission(name: string, isGranted: boolean): Promise<void>
 }
 
@@ -46,12 +55,10 @@ export async function preparePage(
   script: Promise<string>,
   argv: string[],
 ): Promise<OpenPage> {
-  const session = await page.context().newCDPSession(page)
-  const { frameTree } = await session.send('Page.getFrameTree')
-  watchNavigation(session, frameTree.frame.id, host)
-  const post = joinBridge(session, frameTree.frame.id, host)
+  const { session, frame, isAllowed, ...open } = await followPage(page, host)
+  answerRequests(session, frame, host, isAllowed)
+  const post = joinBridge(session, frame, host)
   await Promise.all([
-    session.send('Page.enable'),
     session.send('Runtime.enable'),
     session.send('Fetch.enable', {
       patterns: [{ resourceType: 'Document' }, ...SHOWN_ADDRESSES.map((urlPattern) => ({ urlPattern }))],
@@ -60,16 +67,57 @@ export async function preparePage(
     addWorlds(session, script, argv),
   ])
   return {
-    page,
+    ...open,
     post,
-    // It never answers.
-    crash: () => void session.send('Page.crash').catch(() => {}),
     async setPermission(name, isGranted) {
       const setting = isGranted ? 'granted' : 'denied'
       // A page that has gone meanwhile needs none.
       await session.send('Browser.setPermission', { permission: { name }, setting }).catch(() => {})
     },
   }
+}
+
+/** Tells the host where the page goes, and lets the program act on it. */
+export async function followPage(page: Page, host: PageHost) {
+  const session = await page.context().newCDPSession(page)
+  const { frameTree } = await session.send('Page.getFrameTree')
+  const frame = frameTree.frame.id
+  const isAllowed = watchNavigation(session, frame, host)
+  watchLoading(session, host)
+  await session.send('Page.enable')
+
+  async function runIn(worldName: string, expression: string) {
+    const world = await session.send('Page.createIsolatedWorld', { frameId: frame, worldName })
+    const call = { expression, contextId: world.executionContextId, returnByValue: true }
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', call)
+    return exceptionDetails ? undefined : result.value
+  }
+
+  return {
+    page,
+    session,
+    frame,
+    /** Whether the page itself may go on to where it is being led. */
+    isAllowed,
+    runIn,
+    // It never answers.
+    crash: () => void session.send('Page.crash').catch(() => {}),
+    stop: () => void session.send('Page.stopLoading').catch(() => {}),
+  }
+}
+
+function watchLoading(session: CDPSession, host: PageHost) {
+  const frames = new Set<string>()
+
+  function finish(frameId: string) {
+    if (frames.delete(frameId) && frames.size === 0) host.onLoading(false)
+  }
+  session.on('Page.frameStartedLoading', ({ frameId }) => {
+    frames.add(frameId)
+    host.onLoading(true)
+  })
+  session.on('Page.frameStoppedLoading', ({ frameId }) => finish(frameId))
+  session.on('Page.frameDetached', ({ frameId }) => finish(frameId))
 }
 
 async function addWorlds(session: CDPSession, script: Promise<string>, argv: string[]) {
@@ -112,7 +160,9 @@ function watchNavigation(session: CDPSession, mainFrame: string, host: PageHost)
   let isBegunByPage = false
 
   session.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.id === mainFrame) host.onDocument(toPrivate(frame.url + (frame.urlFragment ?? '')))
+    if (frame.id !== mainFrame) return
+    if (frame.unreachableUrl) host.onFailure(toPrivate(frame.unreachableUrl))
+    else host.onDocument(toPrivate(frame.url + (frame.urlFragment ?? '')))
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     const isMainFrame = frameId === mainFrame
@@ -130,14 +180,17 @@ function watchNavigation(session: CDPSession, mainFrame: string, host: PageHost)
   })
   session.on('Page.windowOpen', ({ url }) => host.onWindowOpen(toPrivate(url)))
 
-  /** Whether the main frame may go on to where it is being led. */
-  function isAllowed(url: string, isRedirect: boolean) {
+  return function isAllowed(url: string, isRedirect: boolean): boolean {
     const event = isRedirect ? 'will-redirect' : 'will-navigate'
     const isAsked = isRedirect || isBegunByPage
     isBegunByPage = false
     return !isAsked || host.onNavigation(event, { url: toPrivate(url), isMainFrame: true, isSameDocument: false })
   }
+}
 
+type IsAllowed = ReturnType<typeof watchNavigation>
+
+function answerRequests(session: CDPSession, mainFrame: string, host: PageHost, isAllowed: IsAllowed) {
   session.on('Fetch.requestPaused', async ({ requestId, request, resourceType, frameId, redirectedRequestId }) => {
     const isDocument = resourceType === 'Document'
     try {

@@ -2,9 +2,12 @@
 import { EventEmitter } from 'node:events'
 import type { DesktopWindow, Rectangle, WindowOptions } from '../src/runtime/desktop-runtime.ts'
 import { Contents, type ContentsParts } from './contents.ts'
+import { preparePage } from './open-page.ts'
 import { preventable } from './preventable.ts'
+import type { PrivateProfile, PrivateProfiles } from './private-profile.ts'
 
 interface WindowParts extends ContentsParts {
+  profiles: PrivateProfiles
   /** Returns the bridge script that a window's options name. */
   readBridgeScript(file: string): Promise<string>
   onAllClosed(): void
@@ -28,26 +31,33 @@ export function createWindows(parts: WindowParts) {
 }
 
 export class ChromiumWindow extends EventEmitter implements DesktopWindow {
-  readonly title: string
+  title: string
   readonly webContents: Contents
   #bounds: Rectangle
   #isVisible: boolean
   #isDestroyed = false
 
-  constructor({ readBridgeScript, ...parts }: WindowParts, options: WindowOptions) {
+  constructor({ readBridgeScript, profiles, ...parts }: WindowParts, options: WindowOptions) {
     super()
     const { title = '', width = 800, height = 600, x = 0, y = 0, show = true, webPreferences = {} } = options
-    const { preload, additionalArguments = [] } = webPreferences
+    const { partition, preload, additionalArguments = [] } = webPreferences
     this.title = title
     this.#bounds = { x, y, width, height }
     this.#isVisible = show
+    const profile: PrivateProfile | undefined = partition ? profiles.fromPartition(partition) : undefined
+    const script = preload === undefined ? Promise.resolve('') : readBridgeScript(preload)
+    const argv = [process.execPath, ...additionalArguments]
     this.webContents = new Contents({
       ...parts,
       size: { width, height },
-      script: preload === undefined ? Promise.resolve('') : readBridgeScript(preload),
-      argv: [process.execPath, ...additionalArguments],
+      prepare: (page, host) => preparePage(page, host, script, argv),
+      ...(profile && { browser: profile.browser, prepare: profile.prepare }),
     })
     this.webContents.on('did-navigate', () => this.emit('ready-to-show'))
+    this.webContents.on('page-title-updated', (title: string) => {
+      if (preventable((event) => this.emit('page-title-updated', event, title))) this.title = title
+    })
+    if (profile) this.on('closed', () => void profile.close())
     this.webContents.on('closed-by-person', () => {
       this.close()
       if (!this.#isDestroyed && this.#isVisible) this.webContents.reopen()
@@ -65,6 +75,10 @@ export class ChromiumWindow extends EventEmitter implements DesktopWindow {
 
   hide() {
     this.#isVisible = false
+  }
+
+  setTitle(title: string) {
+    this.title = title
   }
 
   focus() {}

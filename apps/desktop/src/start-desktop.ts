@@ -11,6 +11,7 @@ import { bridgeScriptPath } from './bridge-scripts/bridge-script-path.ts'
 import { isFromVaultPage, serveCalls } from './channels/serve-calls.ts'
 import { serveShieldCalls } from './channels/serve-shield-calls.ts'
 import { createClipboardWipe } from './clipboard-wipe.ts'
+import { createProtectedCopy } from './cloud-tickets/protected-copy.ts'
 import type { GatewayConnectionPolicy } from './gateway/connections/connection-policy.ts'
 import { createKeyGatewayController } from './gateway/controller/key-gateway-controller.ts'
 import { createDeepLinkDelivery, deepLinkFromArgs, takeDeepLinks } from './links/deep-links.ts'
@@ -121,7 +122,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         await server.close()
       }
     })
-    await server.start()
+    const offersBrowser = environment.TAVRA_AGENT_BROWSER === '1'
+    const [browser] = await Promise.all([offersBrowser ? loadAgentBrowser(runtime) : undefined, server.start()])
     if (isQuitting()) return
 
     const getServer = () => server.pageAddress
@@ -172,10 +174,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         promptUnlock: prompt.prompt,
         isUnlockSender: prompt.isTrustedSender,
         cloud: {
+          enabled: environment.TAVRA_CLOUD_TICKETS === '1',
           relayHost: environment.TAVRA_CLOUD_RELAY_HOST,
           allowed: () => server.remoteOrigin !== null,
+          copyProtected: createProtectedCopy({ clipboard: runtime.clipboard }),
           route: desktopLock.endCloud,
         },
+        browser,
         ...shieldHost,
       })
       serveShieldCalls(ipcMain, vaultPage, host.contract)
@@ -196,6 +201,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       settings,
       launchToken,
       bridgeScript: bridgeScriptPath('vault-bridge'),
+      offersBrowser,
       icon: APP_ICON,
       isQuitting,
       installGuards: (contents) =>
@@ -235,4 +241,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     const link = deepLinkFromArgs(args)
     if (link) links.enqueue(link)
   }
+}
+
+/** Returns what makes the windows in which agents work. Where these are off, the app starts without their code. */
+async function loadAgentBrowser(engine: DesktopRuntime) {
+  const { createEngineDriverFactory } = await import('./agent-browser/driver/engine-driver.ts')
+  return { driverFactory: createEngineDriverFactory({ engine }) }
 }

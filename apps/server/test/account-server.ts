@@ -12,6 +12,7 @@ const env = { ORVANE_TAVRA_OPAQUE_SETUP: AccountService.createServerSetup(), ORV
 export async function startAccountServer(settings: Record<string, string> = {}) {
   const clock = aClock()
   const store = new CiphertextStore()
-  const { server, close } = await openVaultServer({ env: { ...env, ...settings }, store, now: clock.now })
+  const options = { env: { ...env, ...settings }, store, now: clock.now, relayVerify: false }
+  const { server, close } = await openVaultServer(options)
   return { ...(await listenForTests(server, close)), store, clock }
 }

@@ -5,7 +5,7 @@
  * the channel that the object's type names.
  */
 
-import type { ShieldGatewayMethods } from './shield-gateway.ts'
+import type { ShieldBrowserMethods, ShieldGatewayMethods } from './shield-gateway.ts'
 
 export { validateServerUrl } from './server-url.ts'
 export * from './shield-gateway.ts'
@@ -47,7 +47,7 @@ export interface DesktopBridge {
     install(): Promise<unknown>
     connect(agentKey: string): Promise<unknown>
   }
-  readonly shieldGateway: { readonly contract: 1 } & Readonly<ShieldGatewayMethods>
+  readonly shieldGateway: { readonly contract: 1 } & Readonly<ShieldGatewayMethods & Partial<ShieldBrowserMethods>>
   /** `lock` and `signOut` lock all of the desktop. The others are older calls, behind which there is no vault. */
   readonly keys: {
     lock: Call<'tavra-desktop-keys-lock'>

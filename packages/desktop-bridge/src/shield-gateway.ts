@@ -54,6 +54,24 @@ export interface ShieldTicket {
   warnings?: ShieldWarning[]
 }
 
+/** The ticket of an agent elsewhere, which calls one provider through this computer with one key of the owner's. */
+export interface CloudTicket extends ShieldTicket {
+  app: 'cloud'
+  kind: 'cloud'
+  label: string
+  provider: string
+  models: string[]
+  /** How much the agent may use in all. */
+  lifetimeCap: ShieldCap
+  spentTotal: number
+  noPaidDefaultsConfirmed: boolean
+  /** Why no call is let through any more, although the ticket hasn't ended. */
+  suspended: 'usage_mismatch' | 'overrun' | 'cost_unknown' | null
+  relay: 'connecting' | 'connected' | 'offline' | 'ended'
+  /** Whether it ended before its time, as it does when the app quits. Nobody knows on which day. */
+  endedEarly: boolean
+}
+
 /** One call that went through Shield. */
 export interface ShieldCall {
   time: string
@@ -91,6 +109,7 @@ export interface ConnectedApp {
   warnings?: ShieldWarning[]
 }
 
+/** For an agent elsewhere. Its ticket goes to the clipboard, and never to the page. */
 export interface CloudTicketRequest {
   label: string
   provider: string
@@ -99,7 +118,72 @@ export interface CloudTicketRequest {
   lifetimeCap: ShieldCap
   expiresInDays: number
   noPaidDefaultsConfirmed: boolean
+  /** Fewer of the provider's routes than the ticket would have. */
   routes?: string[]
+}
+
+export interface CopiedTicket {
+  id: string
+  copied: true
+  expiresAt: string
+}
+
+export type ActionClass = 'read' | 'form_fill' | 'send_post' | 'pay_buy' | 'account_security' | 'delete'
+export type ActionRule = 'allow' | 'ask' | 'deny'
+
+/** An agent's work in a browser on this computer, in which Tavra signs in for it. */
+export interface BrowserSession {
+  id: string
+  grantId: string
+  /** The host of the page that is open. */
+  site: string
+  allowedHosts: string[]
+  expiresAt: string
+  startedAt: string
+  lastActiveAt: string
+  state: 'active' | 'waiting_for_you' | 'needs_you'
+}
+
+/** What such an agent waits for: a yes to one action, or something that only the owner can do in that browser. */
+export interface BrowserRequest {
+  id: string
+  kind: 'approve_action' | 'needs_owner'
+  site: string
+  actionClass: string | null
+  reason: string | null
+  createdAt: string
+  expiresAt: string
+  /** The whole question. */
+  text: string
+}
+
+/** One decision about an agent's action. */
+export interface BrowserDecision {
+  time: string
+  site: string
+  actionClass: string
+  outcome: 'allowed' | 'blocked' | 'asked'
+  sessionId: string
+  agentId: string
+  purpose: string
+}
+
+export interface BrowserState {
+  on: boolean
+  sessions: BrowserSession[]
+  /** Oldest first. */
+  requests: BrowserRequest[]
+  /** Newest first. */
+  activity: BrowserDecision[]
+}
+
+export interface BrowserSessionRequest {
+  /** The login with which Tavra signs in. */
+  itemId?: string | null
+  allowedHosts: string[]
+  actionRules?: Partial<Record<ActionClass, ActionRule>>
+  purpose?: string
+  expiresInMinutes: number
 }
 
 /** The methods of the host, by their names. The host checks whatever arrives. */
@@ -125,7 +209,15 @@ export interface ShieldGatewayMethods {
   setFlowPolicy(connectionId: string, policy: Omit<FlowPolicy, 'revision'>): Promise<FlowPolicy>
   answer(requestId: string, answer: string): Promise<unknown>
   unlock(): Promise<boolean>
-  createCloudTicket(request: CloudTicketRequest): Promise<{ id: string; copied: true; expiresAt: string }>
+  createCloudTicket(request: CloudTicketRequest): Promise<CopiedTicket>
+}
+
+/** The methods for the browser in which agents work. The page has them only where that browser is switched on. */
+export interface ShieldBrowserMethods {
+  browserSessions(): Promise<BrowserState>
+  endBrowserSession(id: string): Promise<true>
+  answerBrowser(requestId: string, answer: 'approved' | 'declined' | 'done'): Promise<true>
+  createBrowserSession(request: BrowserSessionRequest): Promise<CopiedTicket>
 }
 
 /** All of them by name. Each has the channel `tavra-desktop-shieldgw-` and its name. */
@@ -152,3 +244,12 @@ export const SHIELD_PAGE_METHODS = [
 ] as const satisfies readonly (keyof ShieldGatewayMethods)[]
 
 export type ShieldPageMethod = (typeof SHIELD_PAGE_METHODS)[number]
+
+export const SHIELD_BROWSER_METHODS = [
+  'browserSessions',
+  'endBrowserSession',
+  'answerBrowser',
+  'createBrowserSession',
+] as const satisfies readonly (keyof ShieldBrowserMethods)[]
+
+export type ShieldBrowserMethod = (typeof SHIELD_BROWSER_METHODS)[number]

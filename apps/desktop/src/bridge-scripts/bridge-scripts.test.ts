@@ -12,7 +12,11 @@ beforeAll(async () => {
 })
 
 /** Runs the built script as a sandboxed window does: as a classic script that can require only `electron`. */
-function run<Bridge>(name: BridgeScript, answer: (channel: string, ...args: unknown[]) => unknown = () => null) {
+function run<Bridge>(
+  name: BridgeScript,
+  answer: (channel: string, ...args: unknown[]) => unknown = () => null,
+  args: string[] = [],
+) {
   const sent: unknown[][] = []
   const ipcRenderer = Object.assign(new EventEmitter(), {
     send: (...message: unknown[]) => void sent.push(message),
@@ -27,7 +31,7 @@ function run<Bridge>(name: BridgeScript, answer: (channel: string, ...args: unkn
   const exposed: unknown[] = []
   const contextBridge = { exposeInMainWorld: (...object: unknown[]) => exposed.push(...object) }
   const require = (module: string) => (module === 'electron' ? { contextBridge, ipcRenderer } : undefined)
-  const process = { platform: 'linux', argv: ['electron', `--tavra-desktop-token=${TOKEN}`] }
+  const process = { platform: 'linux', argv: ['electron', `--tavra-desktop-token=${TOKEN}`, ...args] }
   new Function('require', 'process', scripts.get(name)!)(require, process)
   const [key, bridge] = exposed
   return {
@@ -62,6 +66,16 @@ it('offers the page of each window its object', async () => {
     ['tavra-desktop-shield-connect', 'codex'],
     ['tavra-desktop-unlock-command', 'completeSecondFactor', { code: '1' }],
   ])
+})
+
+it('offers the browser for agents only where the main process has it', async () => {
+  const asked = vi.fn()
+  const on = run<DesktopBridge>('vault-bridge', asked, ['--tavra-agent-browser']).bridge.shieldGateway
+  await on.answerBrowser!('request', 'approved')
+  expect(asked.mock.calls).toEqual([['tavra-desktop-shieldgw-answerBrowser', 'request', 'approved']])
+  const off = run<DesktopBridge>('vault-bridge').bridge.shieldGateway
+  const added = Object.keys(on).filter((name) => !(name in off))
+  expect(added).toEqual(['browserSessions', 'endBrowserSession', 'answerBrowser', 'createBrowserSession'])
 })
 
 it.each([

@@ -5,7 +5,9 @@
 import {
   type DesktopBridge,
   type DesktopCalls,
+  SHIELD_BROWSER_METHODS,
   SHIELD_PAGE_METHODS,
+  type ShieldBrowserMethods,
   type ShieldGatewayMethods,
 } from '@orvane-tavra/desktop-bridge'
 import { contextBridge, type IpcRendererEvent, ipcRenderer } from 'electron'
@@ -16,6 +18,9 @@ const TOKEN_ARGUMENT = '--tavra-desktop-token='
 
 /** Proves to the main process that the page has locked. The page itself never sees it. */
 const launchToken = process.argv.find((argument) => argument.startsWith(TOKEN_ARGUMENT))?.slice(TOKEN_ARGUMENT.length)
+
+/** The main process says so, since it has the same switch. */
+const offersBrowser = process.argv.includes('--tavra-agent-browser')
 
 const bridge: DesktopBridge = {
   apiUrl: APP_ORIGIN,
@@ -60,11 +65,12 @@ function call<Channel extends keyof DesktopCalls>(channel: Channel) {
 }
 
 function shieldMethods() {
-  const methods = SHIELD_PAGE_METHODS.map((name) => [
+  const offered = offersBrowser ? [...SHIELD_PAGE_METHODS, ...SHIELD_BROWSER_METHODS] : SHIELD_PAGE_METHODS
+  const methods = offered.map((name) => [
     name,
     (...args: unknown[]) => callMain(`tavra-desktop-shieldgw-${name}`, ...args),
   ])
-  return Object.fromEntries(methods) as unknown as ShieldGatewayMethods
+  return Object.fromEntries(methods) as unknown as ShieldGatewayMethods & Partial<ShieldBrowserMethods>
 }
 
 /** The page gets only what it is to know: Electron's event would lead it to everything that this script can do. */

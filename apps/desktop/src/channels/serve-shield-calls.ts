@@ -1,15 +1,9 @@
-import { SHIELD_PAGE_METHODS } from '@orvane-tavra/desktop-bridge'
+import { SHIELD_BROWSER_METHODS, SHIELD_PAGE_METHODS } from '@orvane-tavra/desktop-bridge'
 import type { DesktopChannels, DesktopContents } from '../runtime/desktop-runtime.ts'
 import { serveCall } from './serve-calls.ts'
 
-/** All that a call can reach of Shield's host. The page is offered no methods for the agent browser yet. */
-const SHIELD_GATEWAY_METHODS = [
-  ...SHIELD_PAGE_METHODS,
-  'browserSessions',
-  'endBrowserSession',
-  'answerBrowser',
-  'createBrowserSession',
-]
+/** All that a call can reach of Shield's host. While the agent browser is off, the host refuses what belongs to it. */
+const SHIELD_GATEWAY_METHODS = [...SHIELD_PAGE_METHODS, ...SHIELD_BROWSER_METHODS]
 
 /** Lets the page call Shield's host. Without a host, these channels aren't there. */
 export function serveShieldCalls(

@@ -15,12 +15,14 @@ import type {
   MenuItemConstructorOptions,
   MessageBoxOptions,
   Net,
+  OnBeforeRequestListenerDetails,
   PowerMonitor,
   Protocol,
   Rectangle,
   Session,
   Shell,
   Tray,
+  UploadData,
   WebContents,
   WebFrameMain,
 } from 'electron'
@@ -34,7 +36,7 @@ export interface DesktopRuntime {
   BrowserWindow: typeof DesktopWindow
   screen: { getAllDisplays(): Pick<Display, 'workArea'>[] }
   ipcMain: DesktopChannels
-  session: { defaultSession: DesktopSession }
+  session: { defaultSession: DesktopSession; fromPartition(partition: string): PrivateSession }
   Tray: new (icon: string) => DesktopTray
   Menu: {
     buildFromTemplate(template: MenuItemConstructorOptions[]): DesktopMenu
@@ -74,7 +76,7 @@ export type ParentWindow = Pick<BrowserWindow, 'isDestroyed' | 'isVisible'>
 /** A class, since the compiler takes only a class's constructor for one that accepts more kinds of parents. */
 export declare class DesktopWindow implements ParentWindow {
   constructor(options?: WindowOptions)
-  readonly webContents: DesktopContents
+  readonly webContents: DesktopContents & SiteContents
   loadURL(url: string): Promise<void>
   show(): void
   hide(): void
@@ -87,8 +89,9 @@ export declare class DesktopWindow implements ParentWindow {
   isVisible(): boolean
   getBounds(): Rectangle
   removeMenu(): void
+  setTitle(title: string): void
   on(event: 'ready-to-show' | 'resize' | 'move' | 'closed', listener: () => void): unknown
-  on(event: 'close', listener: (event: Preventable) => void): unknown
+  on(event: 'close' | 'page-title-updated', listener: (event: Preventable) => void): unknown
 }
 
 /** What the page is about to load. */
@@ -106,6 +109,24 @@ export interface DesktopContents extends Pick<WebContents, ContentsParts> {
   on(event: 'did-start-navigation' | 'will-navigate' | 'will-redirect', listener: (event: Navigation) => void): unknown
   on(event: 'will-attach-webview' | 'will-prevent-unload', listener: (event: Preventable) => void): unknown
   on(event: 'did-navigate' | 'render-process-gone', listener: () => void): unknown
+}
+
+type SiteParts = 'isLoading' | 'stop' | 'executeJavaScriptInIsolatedWorld'
+
+/** What the app needs besides where a window shows the sites of strangers. */
+export interface SiteContents extends Pick<WebContents, SiteParts> {
+  on(event: 'will-frame-navigate', listener: (event: Navigation) => void): unknown
+  on(event: 'did-stop-loading', listener: () => void): unknown
+  on(
+    event: 'did-fail-load',
+    listener: (event: object, code: number, description: string, url: string, isMainFrame: boolean) => void,
+  ): unknown
+  /** A site asks for a password of HTTP, or for a certificate on the owner's computer. It gets none when `answer` is called. */
+  on(event: 'login', listener: (event: Preventable, request: object, site: object, answer: () => void) => void): unknown
+  on(
+    event: 'select-client-certificate',
+    listener: (event: Preventable, url: string, certificates: object[], answer: (...none: never[]) => void) => void,
+  ): unknown
 }
 
 export type DesktopFrame = Pick<WebFrameMain, 'url'>
@@ -127,6 +148,24 @@ export interface DesktopSession extends Pick<Session, 'setSpellCheckerEnabled' |
     handler: (contents: DesktopContents, permission: string, answer: (isGranted: boolean) => void) => void,
   ): void
   setPermissionCheckHandler(handler: (contents: DesktopContents | null, permission: string) => boolean): void
+}
+
+type ClearingParts = 'clearStorageData' | 'clearCache' | 'clearAuthCache' | 'closeAllConnections'
+
+/** A browser profile of its own. It is kept in memory alone, unless its name begins with "persist:". */
+export interface PrivateSession extends Pick<Session, ClearingParts> {
+  setPermissionRequestHandler: DesktopSession['setPermissionRequestHandler']
+  setPermissionCheckHandler: DesktopSession['setPermissionCheckHandler']
+  setDevicePermissionHandler(handler: () => boolean): void
+  on(event: 'will-download', listener: (event: Preventable) => void): unknown
+  webRequest: {
+    onBeforeRequest(listener: (request: OutgoingRequest, answer: (decision: { cancel: boolean }) => void) => void): void
+  }
+}
+
+/** What a page is about to send. `bytes` is there for what is held in memory, and not for files. */
+export interface OutgoingRequest extends Pick<OnBeforeRequestListenerDetails, 'url' | 'method' | 'resourceType'> {
+  uploadData?: Partial<UploadData>[]
 }
 
 export interface DesktopTray extends Pick<Tray, 'setToolTip' | 'destroy'> {

@@ -227,7 +227,7 @@ it('offers no cloud tickets and no browser for agents', async () => {
   await expect(shield.createCloudTicket({} as never)).rejects.toThrow("Cloud tickets aren't switched on.")
   expect(await shield.browserSessions()).toEqual({ on: false, sessions: [], requests: [], activity: [] })
   for (const method of [shield.endBrowserSession, shield.answerBrowser, shield.createBrowserSession]) {
-    await expect(method()).rejects.toThrow("The Tavra browser isn't switched on.")
+    await expect(method({}, '')).rejects.toThrow("The Tavra browser isn't switched on.")
   }
 })
 

@@ -4,29 +4,31 @@
  * Between them lies one rule: everything that an app can use belongs to an unlocked vault, and ends with it.
  */
 import { isAbsolute, join } from 'node:path'
-import type { ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
+import type { ShieldBrowserMethods, ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
 import { createDurableRowsStore, createTurns } from '@orvane-tavra/durable-rows'
+import { createOwnerQueue } from '../agent-browser/owner/owner-queue.ts'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
 import { giveWay } from '../vault/give-way.ts'
 import { createAccessMethods } from './access/access-methods.ts'
 import { createAccessSwitch } from './access/access-switch.ts'
 import { createAppConfigs } from './app-configs.ts'
+import { createBrowserMethods } from './browser/browser-methods.ts'
+import { createCloudTicketMethods } from './cloud/cloud-ticket-methods.ts'
+import { createInstallId } from './cloud/install-id.ts'
 import { createFlowPolicies } from './flow-policies/flow-policies.ts'
 import { createFlowPolicyMethods } from './flow-policies/flow-policy-methods.ts'
 import { createVaultOwner } from './owner/vault-owner.ts'
 import { createKeyChoice } from './provider-keys/choose-provider-key.ts'
 import { createVaultRuntimes } from './runtimes/vault-runtimes.ts'
 import { refuse, tellingSentences } from './sentences/shield-error.ts'
-import { createShieldSettings } from './settings/shield-settings.ts'
+import { createShieldSettings, isOfApp } from './settings/shield-settings.ts'
 import type { ShieldHost, ShieldHostOptions, VaultCore } from './shield-host.ts'
-import type { ShieldParts } from './shield-parts.ts'
+import type { CloudOffer, ShieldParts, UnlockedOwner } from './shield-parts.ts'
 import { createTicketMethods } from './tickets/ticket-methods.ts'
 
 const UNLOCK_COMMANDS = ['signIn', 'completeSecondFactor', 'state'] as const
 type UnlockCommand = (typeof UNLOCK_COMMANDS)[number]
-
-const BROWSER_OFF = "The Tavra browser isn't switched on."
 
 export function createShieldGatewayHost(options: ShieldHostOptions) {
   assertOptions(options)
@@ -34,10 +36,25 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   const { makeStore = (file) => createDurableRowsStore({ file }) } = options
   const storeOf = (name: string) => makeStore(join(dataDir, `shield-${name}.json`))
 
-  const settings = createShieldSettings({ store: storeOf('settings'), clock })
+  /** Asked anew each time, since the owner may choose another server. */
+  function cloudOffer(): CloudOffer {
+    if (!options.cloud.enabled) return 'off'
+    return options.cloud.allowed() ? 'on' : 'elsewhere'
+  }
+  const isCloudOffered = () => cloudOffer() === 'on'
+  const { driverFactory } = options.browser ?? {}
+  const isBrowserOffered = () => driverFactory !== undefined && isCloudOffered()
+  const ownerQueue = createOwnerQueue({ clock })
+  function isCloudTicketLive(id: string): boolean {
+    const ticket = runtimes.chosen()?.keys.cloudAdmission?.get(id)
+    return Boolean(ticket && !ticket.revoked && ticket.expiresAt > clock())
+  }
+
+  const settings = createShieldSettings({ store: storeOf('settings'), clock, isCloudTicketLive })
   const access = createAccessSwitch({ clock, setPaused: (isPaused) => runtimes.setPaused(isPaused) })
   const policies = createFlowPolicies({ settings, unlocked: () => owner.unlocked() })
   const { connectApp, writeConfig, addProviders } = createAppConfigs({ launcher, publish: policies.publish })
+  const installId = createInstallId(storeOf('cloud-install'))
   let core: VaultCore | undefined
   const runtimes = createVaultRuntimes({
     getOrigin,
@@ -46,8 +63,9 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
       core ??= await options.loadCore()
       await giveWay()
       const { buildRuntime } = await import('./runtimes/build-runtime.ts')
-      const hostParts = { core, storeOf, flowPolicy: policies.inForce, writeConfig }
-      const runtime = await buildRuntime(origin, { ...options, ...hostParts })
+      const hostParts = { core, storeOf, flowPolicy: policies.inForce, writeConfig, isCloudOffered, installId }
+      const browser = driverFactory && { driverFactory, owner: ownerQueue }
+      const runtime = await buildRuntime(origin, { ...options, ...hostParts, browser })
       runtime.keys.setPaused(access.off !== null)
       return runtime
     },
@@ -57,11 +75,21 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
       if (origin !== getOrigin()) access.forget()
     },
   })
-  const owner = createVaultOwner({ runtimes, getOrigin, promptUnlock, onUnlock: policies.load })
+  const owner = createVaultOwner({
+    runtimes,
+    getOrigin,
+    promptUnlock,
+    async onUnlock(owner) {
+      await policies.load(owner)
+      // Nobody waits for the relay.
+      resumeCloudTickets(owner).catch(() => {})
+    },
+  })
   const parts: ShieldParts = {
     settings,
     launcher,
     clock,
+    cloudOffer,
     bootTime: clock(),
     runtime: runtimes.chosen,
     unlockedOwner: owner.unlocked,
@@ -77,6 +105,8 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   /** Locks before it returns. The promise is for the note of when the apps' access has ended. */
   function lock(): Promise<void> {
     const ownerId = owner.unlocked()?.ownerId
+    // No agent goes on by what is answered later.
+    ownerQueue.cancelAll()
     owner.lock()
     policies.forget()
     if (ownerId) noted = noteEnd(ownerId, clock())
@@ -85,25 +115,25 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
 
   async function noteEnd(ownerId: string, now: number) {
     const ended = settings.changeOwner(ownerId, ({ tickets }) => {
-      for (const ticket of tickets) if (ticket.revokedAt === null) ticket.endedAt ??= now
+      // Agents elsewhere go on after the next unlock.
+      for (const ticket of tickets.filter(isOfApp)) if (ticket.revokedAt === null) ticket.endedAt ??= now
     })
     // Without the note, the access counts as ended since the next start.
     await ended.catch(() => {})
   }
 
   const methods = {
-    ...createAccessMethods({ runtimes, owner, access }),
+    ...createAccessMethods({ runtimes, owner, access, isCloudOffered, isBrowserOffered }),
     ...createTicketMethods(parts),
     ...createKeyChoice(parts),
     ...createFlowPolicyMethods(parts, policies),
+    ...createCloudTicketMethods(parts),
+    ...createBrowserMethods({ ...parts, isBrowserOffered, ownerQueue }),
     unlock: owner.unlock,
-    answer: refusing('There is nothing waiting for an answer.'),
-    createCloudTicket: refusing("Cloud tickets aren't switched on."),
-    browserSessions: async () => ({ on: false, sessions: [], requests: [], activity: [] }),
-    endBrowserSession: refusing(BROWSER_OFF),
-    answerBrowser: refusing(BROWSER_OFF),
-    createBrowserSession: refusing(BROWSER_OFF),
-  } satisfies ShieldGatewayMethods & Record<string, unknown>
+    async answer(..._request: unknown[]): Promise<never> {
+      throw refuse('There is nothing waiting for an answer.')
+    },
+  } satisfies ShieldGatewayMethods & ShieldBrowserMethods
 
   return Object.freeze({
     contract: Object.freeze({ contract: 1 as const, ...tellingSentences(methods) }),
@@ -115,10 +145,13 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
       return answer as Promise<{ status: string }>
     },
     lock,
-    /** There are no cloud tickets yet that could end. */
-    endCloud(reason: CloudEndReason) {
+    async endCloud(reason: CloudEndReason, ticketId?: string): Promise<boolean> {
       if (reason === 'sign_out' || reason === 'account_switch') owner.forget()
-      return false
+      const tickets = runtimes.cloud()
+      if (!tickets) return false
+      if (ticketId !== undefined) return tickets.revoke(ticketId)
+      await tickets.end(reason)
+      return true
     },
     async close() {
       access.forget()
@@ -128,10 +161,10 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   }) satisfies ShieldHost
 }
 
-function refusing(sentence: string) {
-  return async (..._input: unknown[]): Promise<never> => {
-    throw refuse(sentence)
-  }
+/** Goes on with what the last lock has paused. Before that, it deletes at the relay what a crash has left there. */
+async function resumeCloudTickets({ runtime, isCurrent }: UnlockedOwner) {
+  await runtime.cloud?.reclaim()
+  if (isCurrent()) await runtime.cloud?.resume()
 }
 
 /** Otherwise a missing one would show only when the owner needs it. */

@@ -8,6 +8,7 @@ import type { GatewayConfigLauncher } from '../app-settings/launcher/gateway-con
 import type { createKeyGateway } from '../gateway/key-gateway.ts'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
+import type { BrowserOptions, CloudOptions } from '../vault-runtime/vault-runtime.ts'
 
 export interface ShieldHost {
   /** What the page may call, by its name. */
@@ -34,12 +35,14 @@ export interface ShieldHostOptions {
   isUnlockSender(event: Sender): boolean
   /** Sends requests to the vault server. */
   fetchImpl?: (url: string, init: RequestInit) => Promise<Response>
-  cloud: {
-    relayHost: string | undefined
+  cloud: Omit<CloudOptions, 'installId'> & {
+    /** Whether the owner has switched cloud tickets on. */
+    enabled: boolean
     /** Cloud tickets need a vault server that others can reach. */
     allowed(): boolean
-    route(reason: CloudEndReason, ticketId?: string): unknown
   }
+  /** The browser in which agents elsewhere work. It needs cloud tickets, and without its windows there is none. */
+  browser?: Pick<BrowserOptions, 'driverFactory'>
   gatewayFactory?: typeof createKeyGateway
   /** Opens the file of a store. */
   makeStore?: (file: string) => RowsStore

@@ -15,11 +15,15 @@ export interface UnlockedOwner {
   isCurrent(): boolean
 }
 
+export type CloudOffer = 'on' | 'off' | 'elsewhere'
+
 /** What the methods of Shield's host share. */
 export interface ShieldParts {
   settings: ShieldSettings
   launcher: GatewayConfigLauncher
   clock(): number
+  /** Whether there are cloud tickets now. `elsewhere`: only with a vault server that the relay can ask. */
+  cloudOffer(): CloudOffer
   /** No connection from before this time is alive, in milliseconds. */
   bootTime: number
   /** The runtime for the server that is chosen now. Builds none. */

@@ -6,19 +6,35 @@ import type { SyncChange } from '@orvane-tavra/web-core/records'
 import { unlockVault } from '@orvane-tavra/web-core/vault'
 import { expect, it, vi } from 'vitest'
 import { aFolder } from '../../../../packages/local-agents/test/a-folder.ts'
-import { aVault } from '../../../../packages/web-core/test/a-vault.ts'
+import { anItem, aVault } from '../../../../packages/web-core/test/a-vault.ts'
+import { createOwnerQueue } from '../agent-browser/owner/owner-queue.ts'
+import { aPlayedBrowser } from '../agent-browser/test/a-played-browser.ts'
+import { loginPage, SHOP } from '../agent-browser/test/played-forms.ts'
+import { aRelay } from '../cloud-tickets/test/a-relay.ts'
+import { aVaultServer } from '../cloud-tickets/test/a-service.ts'
+import { callThrough, textOf } from '../cloud-tickets/test/an-agent.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
-import { createDesktopVaultRuntime, type VaultRuntimeOptions } from './vault-runtime.ts'
+import { type CloudOptions, createDesktopVaultRuntime, type VaultRuntimeOptions } from './vault-runtime.ts'
 
 const event = {} as Sender
 const credentials = { email: 'ada@example.org', password: 'correct horse' }
+/** Opens the vault anew at each sign-in, with its true password. */
+const unlockAgain: typeof unlockVault = (_password, ...keys) =>
+  unlockVault('correct horse battery', keys[0], keys[1], { adapter: 'js' })
 const locked = { unlocked: false, context: null }
 
-async function aRuntime(changes: Partial<VaultRuntimeOptions> = {}) {
+interface Around extends Partial<VaultRuntimeOptions> {
+  api?: object
+  /** Logins in the vault. */
+  logins?: object[]
+}
+
+async function aRuntime({ api, logins = [], ...changes }: Around = {}) {
   const folder = await aFolder()
   const storeOf = (name: string) => createDurableRowsStore({ file: join(folder, `${name}.json`) })
   const { session, keyBundle, vault } = await aVault({ userId: 'ada' })
-  const records = [keyBundle, vault].map(
+  const items = await Promise.all(logins.map((login) => anItem({ session, vault }, login)))
+  const records = [keyBundle, vault, ...items.map(({ record }) => record)].map(
     (record) =>
       ({ entityType: record.kind, entityId: 'id' in record ? record.id : 'ada', revision: 1, record }) as SyncChange,
   )
@@ -31,7 +47,7 @@ async function aRuntime(changes: Partial<VaultRuntimeOptions> = {}) {
       finishTwoFactor: () => Promise.reject(new Error('no code is asked for')),
       logout,
     },
-    makeApi: () => ({ sync: async () => ({ cursor: 2, changes: records }) }) as unknown as OrvaneTavraApi,
+    makeApi: () => ({ sync: async () => ({ cursor: 2, changes: records }), ...api }) as unknown as OrvaneTavraApi,
     unlockVault: async () => session,
     nativeDialog,
     budgetTransact: storeOf('budget'),
@@ -46,7 +62,34 @@ async function aRuntime(changes: Partial<VaultRuntimeOptions> = {}) {
     ...changes,
   })
   const signIn = () => runtime.commands.dispatch(event, 'signIn', { ...credentials })
-  return { runtime, signIn, vault, logout, nativeDialog, cancelTransport }
+  return { runtime, signIn, vault, items, logout, nativeDialog, cancelTransport }
+}
+
+/** The calls of the client that cloud tickets need. */
+function apiOf(server: ReturnType<typeof aVaultServer>) {
+  const { stopEpoch, stopEpochWait, createRelayRoute, deleteRelayRoute, deleteRelayRoutesForInstall } = server
+  const getStopEpoch = ({ wait, since = 0, signal }: { wait?: number; since?: number; signal?: AbortSignal }) =>
+    wait ? stopEpochWait({ since, signal }) : stopEpoch()
+  return { getStopEpoch, createRelayRoute, deleteRelayRoute, deleteRelayRoutesForInstall }
+}
+
+/** What a runtime needs for tickets, and the agent at the other end of the relay. */
+async function aRoad() {
+  const relay = await aRelay()
+  const server = aVaultServer()
+  const copied: string[] = []
+  const cloud: CloudOptions = {
+    relayHost: relay.host,
+    WebSocketImpl: relay.WebSocketImpl,
+    copyProtected: async (text) => void copied.push(text),
+    installId: async () => 'install',
+  }
+  async function post(path: string, body: object) {
+    const headers = { 'content-type': 'application/json' }
+    const answer = await callThrough(relay, copied[0]!, { method: 'POST', path, headers }, JSON.stringify(body))
+    return JSON.parse(await textOf(answer))
+  }
+  return { server, post, cloud, api: apiOf(server), unlockVault: unlockAgain }
 }
 
 it('closes the key dialog and ends every request at a lock, whatever fails of that', async () => {
@@ -79,7 +122,7 @@ it('lists again after the disk was full during a save', async () => {
   const mutationTransact = vi.fn<Transact>(createDurableRowsStore({ file: join(await aFolder(), 'mutations.json') }))
   const { runtime, signIn, vault } = await aRuntime({
     mutationTransact,
-    unlockVault: (_password, ...keys) => unlockVault('correct horse battery', keys[0], keys[1], { adapter: 'js' }),
+    unlockVault: unlockAgain,
   })
   await signIn()
   mutationTransact.mockRejectedValueOnce(new Error('ENOSPC'))
@@ -116,6 +159,65 @@ it('ends the connections of AI apps at a lock, and their address with them', asy
   expect(keys.apps()).toEqual([])
   await runtime.close()
   await expect(keys.listen()).rejects.toThrow('gateway_closed')
+})
+
+it('lets agents elsewhere in with cloud tickets, but for the time of a lock', async () => {
+  const { server, post, ...parts } = await aRoad()
+  const { runtime, signIn } = await aRuntime(parts)
+  const ask = async () => (await post('/openai/responses', {})).error
+
+  await signIn()
+  const { id } = await runtime.cloud!.create({
+    label: 'Night shift',
+    provider: 'openai',
+    itemId: 'key',
+    routes: ['openai/responses'],
+    models: ['gpt-5'],
+    dailyCents: 100,
+    lifetimeCents: 100,
+    expiresAt: Date.now() + 3_600_000,
+    noPaidDefaultsConfirmed: false,
+  })
+  expect(await ask()).toBe('model_not_allowed')
+
+  runtime.lock()
+  await vi.waitFor(() => expect(relay.free).toHaveLength(0))
+  await expect(ask()).rejects.toThrow('locked or offline')
+  await signIn()
+  runtime.cloud!.resume()
+  await vi.waitFor(() => expect(runtime.cloud!.relayState(id)).toBe('connected'))
+  expect(await ask()).toBe('model_not_allowed')
+
+  server.state.epoch = 1
+  expect(await ask()).toBe('stopped')
+  await vi.waitFor(() => expect(runtime.cloud!.relayState(id)).toBe('ended'))
+  await runtime.close()
+})
+
+it('lets an agent elsewhere work in the browser, signed in with the login that the owner has chosen', async () => {
+  const { post, ...parts } = await aRoad()
+  const played = aPlayedBrowser({ [`${SHOP}/login`]: loginPage(), [`${SHOP}/home`]: { title: 'Hello Ada' } })
+  const browser = { driverFactory: played.driverFactory, owner: createOwnerQueue() }
+  const { runtime, signIn, items } = await aRuntime({ ...parts, browser, logins: [{ url: SHOP }, { url: SHOP }] })
+  await signIn()
+  const itemId = items[0]!.record.id
+  const grant = { grantId: 'tb_1', allowedHosts: ['shop.example'], itemId, expiresAt: Date.now() + 3_600_000 }
+  const { id } = await runtime.cloud!.createBrowserTicket(grant)
+  expect(await post('/tavra-browser/v1/open', { url: `${SHOP}/login` })).toEqual({
+    ok: true,
+    url: `${SHOP}/home`,
+    title: 'Hello Ada',
+  })
+  expect(played.window.typed.map(([, text]) => text)).toEqual(['ada', 'a long secret'])
+  expect(runtime.browser!.authorizeLogin({ connectionId: id, itemId: items[1]!.record.id })).toBe(false)
+
+  runtime.lock()
+  expect(played.window.shown).toEqual(['destroyed'])
+  await signIn()
+  runtime.cloud!.resume()
+  await vi.waitFor(() => expect(runtime.cloud!.relayState(id)).toBe('connected'))
+  expect(await post('/tavra-browser/v1/read', {})).toEqual({ ok: false, code: 'LOCKED', ended: true })
+  await runtime.close()
 })
 
 it('has ended only when the server has ended the session', async () => {

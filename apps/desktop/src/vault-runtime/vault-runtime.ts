@@ -6,6 +6,12 @@
  */
 import { setTimeout } from 'node:timers/promises'
 import type { Transact } from '@orvane-tavra/durable-rows'
+import { createCloudServerClient } from '@orvane-tavra/web-core/api'
+import { type AgentBrowser, type AgentBrowserOptions, createAgentBrowser } from '../agent-browser/agent-browser.ts'
+import type { BrowserGrantInput } from '../agent-browser/sessions/browser-grant.ts'
+import { type CloudAdmission, createCloudAdmission } from '../cloud-tickets/admission/cloud-admission.ts'
+import { type CloudTicketServiceOptions, createCloudTicketService } from '../cloud-tickets/cloud-ticket-service.ts'
+import { createStopEpochReader } from '../cloud-tickets/stop-epoch/stop-epoch-reader.ts'
 import { createGatewayAuditLedger } from '../gateway/audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from '../gateway/budget/budget-ledger.ts'
 import { type AppConfig, createKeyGatewayController } from '../gateway/controller/key-gateway-controller.ts'
@@ -39,10 +45,20 @@ export interface VaultRuntimeOptions
   /** What the owner lets flow out through an app's connection. */
   flowPolicy?: KeyGatewayOptions['flowPolicy']
   gatewayFactory?: typeof createKeyGateway
-  /** For cloud tickets and the agent browser, neither of which is there yet. */
-  cloud?: unknown
-  browser?: unknown
+  /** Without it there are no cloud tickets. */
+  cloud?: CloudOptions
+  /** Without it there is no agent browser. Agents come in by tickets there too, so it needs `cloud`. */
+  browser?: BrowserOptions
 }
+
+export type CloudOptions = Pick<
+  CloudTicketServiceOptions<unknown>,
+  'relayHost' | 'copyProtected' | 'installId' | 'route' | 'WebSocketImpl'
+>
+
+export type BrowserOptions = Pick<AgentBrowserOptions, 'driverFactory' | 'owner' | 'onChange'>
+
+type CloudTickets = ReturnType<typeof createCloudTicketService<BrowserGrantInput>>
 
 const LEDGER_BYTES = 2 ** 18
 
@@ -65,18 +81,38 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     makeApi,
     unlockVault,
     authorizeUse,
+    authorizeLogin: (use) => browser?.authorizeLogin(use),
     clock,
     validateSnapshot: freshness.validateSnapshot,
     onLock: endUses,
   })
-  const keys = createKeyGatewayController({
+  const server = createCloudServerClient((use) => vault.withOwner(({ api }) => use(api)))
+  /** One for both kinds of tickets, since the server limits how often an account asks. */
+  const stopEpoch = createStopEpochReader(server)
+  const stopParts = { epoch: stopEpoch, onEpochMoved: () => cloud?.endStopped() }
+  const keys = createKeyGatewayController<CloudAdmission>({
     vault,
     budgetLedger,
     auditLedger,
     configWriter,
     flowPolicy,
     ...(gatewayFactory && { gatewayFactory }),
+    ...(options.cloud && { makeCloudAdmission: (parts) => createCloudAdmission({ ...parts, ...stopParts }) }),
   })
+  const browser: AgentBrowser | null =
+    options.cloud && options.browser ? createAgentBrowser({ ...options.browser, ...stopParts, vault, clock }) : null
+  const cloud: CloudTickets | null =
+    options.cloud && keys.cloudAdmission
+      ? createCloudTicketService({
+          ...options.cloud,
+          server,
+          stopEpoch,
+          admission: keys.cloudAdmission,
+          browser: browser?.admission,
+          isUnlocked: vault.isUnlocked,
+          clock,
+        })
+      : null
   const items = createDesktopVaultItems({
     mutationJournal,
     acknowledgeRecord: freshness.acknowledgeRecord,
@@ -94,7 +130,7 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
   /** Ends what a lock of the vault has to take along. */
   function endUses() {
     const stopListener = () => void keys.stopListener().catch(() => {})
-    runAll([keyPrompt.cancel, cancelTransport, keys.invalidateUses, stopListener])
+    runAll([() => cloud?.suspend(), keyPrompt.cancel, cancelTransport, keys.invalidateUses, stopListener])
   }
 
   /** Locks all that can use the owner's secrets. */
@@ -112,8 +148,10 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
   return Object.freeze({
     commands,
     keys,
-    cloud: null,
-    browser: null,
+    /** Cloud tickets, or null without them. A lock suspends them, and whoever unlocks the vault has to call `resume`. */
+    cloud,
+    /** The sessions of the agent browser and what is recorded of them, or null without it. */
+    browser,
     /** Fails when the local records can't be used. The runtime is useless then. */
     ready,
     lock,
@@ -127,6 +165,7 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     /** Locks, and waits for the server. Otherwise each end of the app would leave a device in the owner's list. */
     async close(): Promise<void> {
       lock()
+      cloud?.close()
       const loggedOut = Promise.race([vault.loggedOut(), setTimeout(LOGOUT_MS, undefined, { ref: false })])
       await Promise.all([keys.close(), loggedOut])
     },

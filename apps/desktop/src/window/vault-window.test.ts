@@ -67,6 +67,7 @@ function aVaultWindow(bounds: unknown = null) {
     settings,
     launchToken: 'token',
     bridgeScript: '/bridge.js',
+    offersBrowser: false,
     icon: '/icon.png',
     installGuards: () => {},
     isQuitting: () => app.isQuitting,

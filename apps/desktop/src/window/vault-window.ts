@@ -19,6 +19,8 @@ interface VaultWindowOptions {
   launchToken: string
   /** The path of the script that runs before the page. */
   bridgeScript: string
+  /** Whether that script offers the page what belongs to the browser in which agents work. */
+  offersBrowser: boolean
   icon: string
   isQuitting: () => boolean
   /** Keeps the window on the vault's own pages. */
@@ -85,7 +87,8 @@ export function createVaultWindow(options: VaultWindowOptions) {
   }
 }
 
-function windowOptions({ runtime, settings, launchToken, bridgeScript, icon }: VaultWindowOptions): WindowOptions {
+function windowOptions({ runtime, settings, icon, ...options }: VaultWindowOptions): WindowOptions {
+  const { launchToken, bridgeScript, offersBrowser } = options
   const screens = runtime.screen.getAllDisplays().map(({ workArea }) => workArea)
   return {
     title: 'Orvane Tavra',
@@ -97,7 +100,10 @@ function windowOptions({ runtime, settings, launchToken, bridgeScript, icon }: V
     icon,
     webPreferences: {
       preload: bridgeScript,
-      additionalArguments: [`--tavra-desktop-token=${launchToken}`],
+      additionalArguments: [
+        `--tavra-desktop-token=${launchToken}`,
+        ...(offersBrowser ? ['--tavra-agent-browser'] : []),
+      ],
       nodeIntegration: false,
       contextIsolation: true,
       sandbox: true,

@@ -8,12 +8,14 @@ interface AccessMethodsOptions {
   runtimes: VaultRuntimes
   owner: VaultOwner
   access: AccessSwitch
+  isCloudOffered(): boolean
+  isBrowserOffered(): boolean
 }
 
 /** How the gateway answers while access is off. */
 const REFUSED_WHILE_OFF = 423
 
-export function createAccessMethods({ runtimes, owner, access }: AccessMethodsOptions) {
+export function createAccessMethods({ runtimes, owner, access, ...offers }: AccessMethodsOptions) {
   async function status(): Promise<ShieldStatus> {
     try {
       await runtimes.ensure()
@@ -27,6 +29,8 @@ export function createAccessMethods({ runtimes, owner, access }: AccessMethodsOp
       on: true,
       locked: !keys,
       accessOn: keys !== undefined && !off,
+      ...(offers.isCloudOffered() && { cloudTickets: true }),
+      ...(offers.isBrowserOffered() && { agentBrowser: true }),
       ...(off && { accessKeepOff: off.keepOff }),
       refusedSinceOff,
     }

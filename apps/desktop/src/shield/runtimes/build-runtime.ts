@@ -5,14 +5,20 @@ import type { FlowPolicySettings } from '../../gateway/requests/flow-check.ts'
 import type { KeyUse } from '../../vault/session/main-gateway-vault.ts'
 import { finishProofElsewhere } from '../../vault/session/password-work.ts'
 import { createDesktopVaultFetch } from '../../vault/transport/desktop-vault-fetch.ts'
-import { createDesktopVaultRuntime } from '../../vault-runtime/vault-runtime.ts'
+import { type BrowserOptions, createDesktopVaultRuntime } from '../../vault-runtime/vault-runtime.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { ShieldHostOptions, VaultCore } from '../shield-host.ts'
 import type { VaultRuntime } from '../shield-parts.ts'
 import { closeQuietly } from './vault-runtimes.ts'
 
-interface BuildOptions extends Pick<ShieldHostOptions, 'fetchImpl' | 'isUnlockSender' | 'gatewayFactory' | 'clock'> {
+interface BuildOptions
+  extends Pick<ShieldHostOptions, 'fetchImpl' | 'isUnlockSender' | 'gatewayFactory' | 'clock' | 'cloud'> {
   core: VaultCore
+  isCloudOffered(): boolean
+  /** Absent while there is no agent browser. */
+  browser: BrowserOptions | undefined
+  /** Tells this install from the owner's others. */
+  installId(): Promise<string>
   storeOf(name: string): RowsStore
   flowPolicy(connectionId: string): FlowPolicySettings
   /** Writes an app's settings. */
@@ -22,6 +28,7 @@ interface BuildOptions extends Pick<ShieldHostOptions, 'fetchImpl' | 'isUnlockSe
 /** Makes the vault for a server, with records that are read anew. It is locked. */
 export async function buildRuntime(origin: string, options: BuildOptions): Promise<VaultRuntime> {
   const { core, fetchImpl, isUnlockSender, gatewayFactory, clock, storeOf, flowPolicy, writeConfig } = options
+  const { cloud, browser, isCloudOffered, installId } = options
   const { AccountClient, OrvaneTavraApi, unlockVault } = core
   const address = transportAddress(origin)
   const transport = createDesktopVaultFetch({ origin: address, fetchImpl })
@@ -37,13 +44,15 @@ export async function buildRuntime(origin: string, options: BuildOptions): Promi
     auditTransact: storeOf('audit'),
     freshnessTransact: storeOf('freshness'),
     mutationTransact: storeOf('mutations'),
-    authorizeUse: (use) => isConnected(runtime, use),
+    authorizeUse: (use) =>
+      use.app === 'cloud' ? isCloudOffered() && isTicketLive(runtime, use) : isConnected(runtime, use),
     configWriter: (config) => writeConfig(runtime, config),
     flowPolicy,
     isTrustedSender: isUnlockSender,
     cancelTransport: transport.cancelAll,
     gatewayFactory,
     clock,
+    ...(isCloudOffered() && { cloud: { ...cloud, installId }, browser }),
   })
   try {
     await runtime.ready
@@ -57,6 +66,11 @@ export async function buildRuntime(origin: string, options: BuildOptions): Promi
 /** Over plain HTTP, the vault is reached only as 127.0.0.1. Its owner may have typed "localhost", as `npm start` prints it. */
 function transportAddress(origin: string): string {
   return origin.replace(/^http:\/\/localhost(?=:|$)/, 'http://127.0.0.1')
+}
+
+/** An agent elsewhere is lent the key that its ticket was issued with. */
+function isTicketLive({ keys }: VaultRuntime, { connectionId, provider, itemId }: KeyUse): boolean {
+  return keys.cloudAdmission?.isLive(connectionId, provider, itemId) === true
 }
 
 /** A key is lent only to an app that its owner has connected with exactly that key. */

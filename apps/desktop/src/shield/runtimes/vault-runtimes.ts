@@ -62,6 +62,8 @@ export function createVaultRuntimes({ getOrigin, build, onClose }: VaultRuntimes
     chosen,
     ensure,
     lock: () => current?.runtime.lock(),
+    /** Returns the tickets of agents elsewhere. They go on until the vault is closed, whichever server is chosen by now. */
+    cloud: () => current?.runtime.cloud ?? null,
     /** Keeps every app out, or lets them in again. */
     setPaused: (isPaused: boolean) => void current?.runtime.keys.setPaused(isPaused),
     /** Closes for good. */

@@ -21,13 +21,17 @@ type Step = <Answer>(run: () => Promise<Answer>) => Promise<Answer>
 /** A full disk takes nothing of a change that has been decided. */
 type Write = <Answer>(run: (disk?: 'full') => Promise<Answer>) => Promise<Answer>
 
+interface Changes extends Omit<Partial<ShieldHostOptions>, 'cloud'> {
+  cloud?: Partial<ShieldHostOptions['cloud']>
+}
+
 let people = 0
 
 /**
  * Shield's host with an owner who has an account on the server and signs in whenever the unlock window opens. AI providers
  * have a stand-in; the vault, the records and the settings files of AI apps are real.
  */
-export async function aShield(server: Server, changes: Partial<ShieldHostOptions> = {}) {
+export async function aShield(server: Server, { cloud, ...changes }: Changes = {}) {
   const owner = await anOwner(server, `owner-${++people}@example.org`)
   const provider = await aProvider()
   const home = await aFolder()
@@ -58,6 +62,8 @@ export async function aShield(server: Server, changes: Partial<ShieldHostOptions
     return Object.assign(write, { read: () => steps.readSettings(store.read) })
   }
 
+  /** The tickets for agents elsewhere that are on the clipboard, one after the other. */
+  const copied: string[] = []
   let policyOf: KeyGatewayOptions['flowPolicy']
 
   const signIn = () => host.dispatchUnlock(window, 'signIn', { ...owner.credentials })
@@ -75,7 +81,14 @@ export async function aShield(server: Server, changes: Partial<ShieldHostOptions
     launcher: { ...launcher, write: (config) => steps.writeAppConfig(() => launcher.write(config)) },
     promptUnlock,
     isUnlockSender: (event) => event === window,
-    cloud: { relayHost: undefined, allowed: () => true, route() {} },
+    cloud: {
+      enabled: false,
+      relayHost: undefined,
+      allowed: () => true,
+      copyProtected: async (ticket) => void copied.push(ticket),
+      route: (...end) => host.endCloud(...end),
+      ...cloud,
+    },
     gatewayFactory(parts) {
       policyOf = parts?.flowPolicy
       return createKeyGateway({ ...parts, upstream: upstreamTo(provider), clock: server.clock.now })
@@ -110,6 +123,7 @@ export async function aShield(server: Server, changes: Partial<ShieldHostOptions
     options,
     owner,
     provider,
+    copied,
     steps,
     promptUnlock,
     signIn,

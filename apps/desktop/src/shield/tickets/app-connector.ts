@@ -12,7 +12,7 @@ import { revokeWhere } from '../owner-connections.ts'
 import { assertConnectionId, connectableApp, fieldsOf } from '../page-input.ts'
 import { recheckItems } from '../provider-keys/provider-items.ts'
 import { refuse } from '../sentences/shield-error.ts'
-import type { OwnerSettings, StoredTicket } from '../settings/shield-settings.ts'
+import { type AnyTicket, isOfApp, type OwnerSettings, type StoredTicket } from '../settings/shield-settings.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
 import { chosenKeys, keysFor, keysOf, providersIn } from './app-keys.ts'
 import { DEFAULT_CAPS, gatewayCap, shownCap } from './daily-cap.ts'
@@ -60,7 +60,10 @@ export function createAppConnector(parts: ShieldParts) {
     return parts.inTurn(async () => {
       try {
         assertUnlocked(owner)
-        return await giveAccess(owner, decide(await settings.readOwner(owner.ownerId)))
+        const stored = await settings.readOwner(owner.ownerId)
+        const access = decide(stored)
+        settings.assertRoom(otherTickets(stored, access.app))
+        return await giveAccess(owner, access)
       } catch (error) {
         assertUnlocked(owner)
         throw error
@@ -109,7 +112,7 @@ export function createAppConnector(parts: ShieldParts) {
     const flowPolicy = await settings.changeOwner(ownerId, (stored) => {
       // The owner may have revoked it in the meantime.
       if (renewedId) renewableTicket(stored.tickets, renewedId)
-      stored.tickets = [...stored.tickets.filter(({ app }) => app !== ticket.app), ticket]
+      stored.tickets = [...otherTickets(stored, ticket.app), ticket]
       const kept = renewedId && stored.flowPolicies[renewedId]
       if (kept) stored.flowPolicies[ticket.id] = kept
       return kept
@@ -125,8 +128,13 @@ function assertUnlocked(owner: UnlockedOwner) {
   if (!owner.isCurrent()) throw refuse('Tavra locked while connecting. Unlock and connect again.')
 }
 
-function renewableTicket(tickets: readonly StoredTicket[], id: string): StoredTicket {
-  const ticket = tickets.find((other) => other.id === id)
+/** Returns the tickets that stay when an app gets a new one. */
+function otherTickets({ tickets }: OwnerSettings, app: GatewayApp): AnyTicket[] {
+  return tickets.filter((ticket) => !isOfApp(ticket) || ticket.app !== app)
+}
+
+function renewableTicket(tickets: readonly AnyTicket[], id: string): StoredTicket {
+  const ticket = tickets.filter(isOfApp).find((other) => other.id === id)
   if (!ticket || ticket.revokedAt !== null) throw refuse("That app can't be renewed. Connect it again.")
   return ticket
 }

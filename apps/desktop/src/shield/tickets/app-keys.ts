@@ -4,7 +4,7 @@ import type { ProviderItems } from '../../gateway/connections/connection-policy.
 import { assertProvider } from '../page-input.ts'
 import { refuse } from '../sentences/shield-error.ts'
 
-const NO_KEY = 'Choose a provider key first: paste one or pick one from your vault.'
+export const NO_KEY = 'Choose a provider key first: paste one or pick one from your vault.'
 const NO_KEY_FOR_CODEX = 'Codex needs an OpenAI key. Paste one or pick one from your vault, then connect.'
 
 /** Returns the keys of these providers, as far as there are any, in the one order that providers have everywhere. */

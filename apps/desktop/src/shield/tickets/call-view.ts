@@ -5,6 +5,12 @@ import { NANOS_PER_DOLLAR } from './daily-cap.ts'
 
 type Entry = Omit<AuditEntry, 'ownerId'>
 
+/** An agent elsewhere has a limit for all its calls, too. */
+const OF_CLOUD: Partial<Record<AuditReason, string>> = {
+  lifetime_limit_reached: 'limit_total',
+  cloud_overrun: 'overrun',
+  stop_epoch_moved: 'stopped',
+}
 const BY_REASON: Partial<Record<AuditReason, string>> = {
   flow_policy_denied: 'blocked_flow',
   spend_unpriced: 'unpriced',
@@ -19,12 +25,14 @@ const BY_STATUS: Partial<Record<number, string>> = {
 }
 
 export function callView(entry: Entry): ShieldCall {
-  const { time, app, provider, model } = entry
-  return { time, app, provider, model, result: resultOf(entry), costUsd: costOf(entry) }
+  const { time, app, provider, model, ticketId } = entry
+  const call = { time, app, provider, model, result: resultOf(entry), costUsd: costOf(entry) }
+  return ticketId === undefined ? call : { ...call, ticketId }
 }
 
-function resultOf({ reason, status }: Entry): string {
-  return (reason && BY_REASON[reason]) ?? (status >= 200 && status < 300 ? 'ok' : (BY_STATUS[status] ?? 'refused'))
+function resultOf({ app, reason, status }: Entry): string {
+  const reasons = app === 'cloud' ? { ...BY_REASON, ...OF_CLOUD } : BY_REASON
+  return (reason && reasons[reason]) ?? (status >= 200 && status < 300 ? 'ok' : (BY_STATUS[status] ?? 'refused'))
 }
 
 function costOf({ reason, cost }: Entry): number | null {

@@ -26,12 +26,18 @@ export function gatewayCap(cap: unknown): AppCap {
     return { kind, limit: Number(amount) }
   }
   if (kind !== 'usd') throw refuse("That daily cap isn't valid.")
-  const exactCents = typeof amount === 'number' ? amount * 100 : Number.NaN
+  const cents = centsOf(amount)
+  if (!cents) throw refuse('Choose a daily cap in whole cents, from $0.01 to $1000.')
+  return { kind, cents }
+}
+
+/** Returns so many dollars in cents, or null if they aren't whole cents up to a thousand dollars. */
+export function centsOf(dollars: unknown): number | null {
+  const exactCents = typeof dollars === 'number' ? dollars * 100 : Number.NaN
   const cents = Math.round(exactCents)
   // Dollars such as 1.1 have no exact form in binary.
   const isWhole = Math.abs(exactCents - cents) <= 0.000_001
-  if (!isWhole || !isWithin(cents, MAX_CENTS)) throw refuse('Choose a daily cap in whole cents, from $0.01 to $1000.')
-  return { kind, cents }
+  return isWhole && isWithin(cents, MAX_CENTS) ? cents : null
 }
 
 /** Returns a cap of the gateway's for the owner. */

@@ -1,9 +1,10 @@
 /** The methods of Shield's host for connected apps: what they may use, what they have used, and how they are connected. */
 import type { ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
-import { GATEWAY_APPS, isGatewayApp, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
+import { GATEWAY_APPS, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
+import { cloudTicketView } from '../cloud/cloud-ticket-view.ts'
 import { assertProvider, connectableApp } from '../page-input.ts'
-import { nothingSet, type OwnerSettings } from '../settings/shield-settings.ts'
+import { isOfCloud, nothingSet, type OwnerSettings } from '../settings/shield-settings.ts'
 import type { ShieldParts } from '../shield-parts.ts'
 import { createAppConnector } from './app-connector.ts'
 import { keysFor, providersIn } from './app-keys.ts'
@@ -16,7 +17,7 @@ import { ticketView, warningsAbout } from './ticket-view.ts'
 const SOME_ADDRESS = 'http://127.0.0.1:49152'
 
 export function createTicketMethods(parts: ShieldParts) {
-  const { settings, launcher, bootTime } = parts
+  const { settings, launcher, bootTime, clock } = parts
 
   /** Reads the settings of the owner who is there or was there last. While they are read, that may become another one. */
   async function readLastOwner(): Promise<OwnerSettings & { ownerId: string | null }> {
@@ -25,15 +26,17 @@ export function createTicketMethods(parts: ShieldParts) {
     return parts.lastOwner() === ownerId ? { ownerId, ...stored } : readLastOwner()
   }
 
+  /** While they aren't, cloud tickets and their calls stay out of sight. */
+  const isCloudOffered = () => parts.cloudOffer() === 'on'
+
   async function apps() {
     const { ownerId, tickets } = await readLastOwner()
     const runtime = parts.runtime()
     if (!ownerId || !runtime) return []
     const isLocked = !parts.unlockedOwner()
     const connections = runtime.keys.apps().filter(({ revoked }) => !revoked)
-    // Cloud tickets have no app. They stay out of sight while none are offered.
     return tickets.flatMap((ticket) => {
-      if (!isGatewayApp(ticket.app)) return []
+      if (isOfCloud(ticket)) return isCloudOffered() ? cloudTicketView(ticket, { runtime, ownerId, now: clock() }) : []
       const connection = connections.find(({ id }) => id === ticket.id)
       const use = { cap: runtime.capOf(ownerId, ticket.app), usedToday: runtime.usedToday(ownerId, ticket.app) }
       const view = ticketView(ticket, { connection, isLocked, ...use, bootTime })
@@ -43,7 +46,7 @@ export function createTicketMethods(parts: ShieldParts) {
 
   async function activity() {
     const calls = parts.unlockedOwner()?.runtime.keys.activity() ?? []
-    return calls.filter(({ app }) => isGatewayApp(app)).map(callView)
+    return calls.filter(({ app }) => app !== 'cloud' || isCloudOffered()).map(callView)
   }
 
   async function providerKeys() {

@@ -1,4 +1,9 @@
-import { type DesktopBridge, SHIELD_PAGE_METHODS, type ShieldPageMethod } from '@orvane-tavra/desktop-bridge'
+import {
+  type DesktopBridge,
+  SHIELD_BROWSER_METHODS,
+  SHIELD_PAGE_METHODS,
+  type ShieldPageMethod,
+} from '@orvane-tavra/desktop-bridge'
 import { expect, it, vi } from 'vitest'
 import { createApp, update } from '../app.ts'
 import { lockVault } from '../lock-vault.ts'
@@ -47,6 +52,13 @@ it('does without what an older desktop app lacks', () => {
   const { gateway } = open({ ...aBridge(), createCloudTicket: undefined })
   expect(gateway).toMatchObject({ available: true, unlock: expect.any(Function) })
   expect(gateway).not.toHaveProperty('createCloudTicket')
+})
+
+it('offers the browser for agents only as a whole', async () => {
+  const methods = Object.fromEntries(SHIELD_BROWSER_METHODS.map((name) => [name, async () => name]))
+  expect(await open({ ...aBridge(), ...methods }).gateway.browserSessions!()).toBe('browserSessions')
+  const { gateway } = open({ ...aBridge(), ...methods, answerBrowser: undefined })
+  for (const name of SHIELD_BROWSER_METHODS) expect(gateway).not.toHaveProperty(name)
 })
 
 it('fails with the sentence alone, also when the call itself throws', async () => {

@@ -1,7 +1,7 @@
 /** What the owner reads about the key of each AI provider. */
 import type { ShieldTicket } from '@orvane-tavra/desktop-bridge'
 import type { DecryptedItem } from '@orvane-tavra/web-core'
-import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
+import { isOfCloud, type ShieldSnapshot } from '../model/shield-snapshot.ts'
 import { joinNames } from '../pieces/amounts.ts'
 import { SHIELD_PROVIDERS, type ShieldProvider, shieldAppName } from '../pieces/apps-and-providers.ts'
 import type { Tone } from '../pieces/ShieldTag.tsx'
@@ -17,13 +17,10 @@ export interface KeyRow extends Pick<ShieldProvider, 'id' | 'name'> {
   missing: string
 }
 
-/** An agent elsewhere keeps the key that its ticket was issued with. */
-type CloudTicket = ShieldTicket & { label?: string; relay?: string }
-
 interface KeyRowsOptions extends Pick<ShieldSnapshot, 'available' | 'providerKeys'> {
   items: readonly DecryptedItem[]
   /** With the tickets of agents elsewhere. */
-  tickets: readonly CloudTicket[]
+  tickets: readonly ShieldTicket[]
   now: number
 }
 
@@ -37,6 +34,7 @@ export function keyRows({ items, tickets, now, ...data }: KeyRowsOptions): KeyRo
     const [key] = assigned[id]
     const allowed = local.filter(({ rules }) => (rules[id] ?? 'never') !== 'never')
     const users = allowed.filter(({ items }) => key && items?.[id] === key.id)
+    // An agent elsewhere keeps the key that its ticket was issued with.
     const otherKeys = cloud.filter(
       ({ relay, rules, items }) => relay !== 'ended' && rules[id] === 'allowed' && items?.[id] && items[id] !== key?.id,
     )
@@ -52,7 +50,6 @@ export function keyRows({ items, tickets, now, ...data }: KeyRowsOptions): KeyRo
   })
 }
 
-const isOfCloud = ({ kind }: ShieldTicket) => kind === 'cloud'
 const appNames = (tickets: readonly ShieldTicket[]) => joinNames(tickets.map(({ app }) => shieldAppName(app)))
 
 const usesPreviousKey = (label: string | undefined, provider: string) =>

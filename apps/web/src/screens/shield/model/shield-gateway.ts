@@ -1,6 +1,9 @@
-import type { ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
+import type { ShieldBrowserMethods, ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
 
-/** What an older desktop app may lack. Whoever calls one of them looks first whether it is there. */
+/**
+ * What an older desktop app may lack. Whoever calls one of them looks first whether it is there. The methods for the browser in
+ * which agents work are only there where it's switched on, and then all of them.
+ */
 export type OptionalMethod = 'unlock' | 'createCloudTicket'
 
 /**
@@ -11,7 +14,8 @@ export type OptionalMethod = 'unlock' | 'createCloudTicket'
  */
 export interface ShieldGateway
   extends Readonly<Omit<ShieldGatewayMethods, OptionalMethod>>,
-    Readonly<Partial<Pick<ShieldGatewayMethods, OptionalMethod>>> {
+    Readonly<Partial<Pick<ShieldGatewayMethods, OptionalMethod>>>,
+    Readonly<Partial<ShieldBrowserMethods>> {
   /** Whether a desktop app answers. It never changes. */
   readonly available: boolean
 }

@@ -5,7 +5,7 @@
  * apps and no keys either. Such an empty list says nothing, so it becomes null here: there may be hundreds of calls.
  */
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
-import type { ShieldCall, ShieldRequest, ShieldStatus, ShieldTicket } from '@orvane-tavra/desktop-bridge'
+import type { CloudTicket, ShieldCall, ShieldRequest, ShieldStatus, ShieldTicket } from '@orvane-tavra/desktop-bridge'
 import { isShieldSnapshot } from './is-shield-snapshot.ts'
 import type { ShieldGateway } from './shield-gateway.ts'
 
@@ -75,12 +75,24 @@ function unknownWhileLocked({ status, apps, providerKeys }: Answers): Partial<Sh
 const listOr = <T>(answer: T[]): T[] => (Array.isArray(answer) ? answer : [])
 const recordOr = <T extends object>(answer: T): T | Record<string, never> => (isPlainObject(answer) ? answer : {})
 
-/** Parts what belongs to the apps on this computer from the tickets of agents elsewhere, and their calls. */
-export function splitShieldSnapshot(snapshot: ShieldSnapshot) {
-  const part = (isOfCloud: boolean) => ({
-    apps: snapshot.apps?.filter(({ kind }) => (kind === 'cloud') === isOfCloud) ?? null,
-    activity: snapshot.activity?.filter(({ app }) => (app === 'cloud') === isOfCloud) ?? null,
-  })
-  const local: ShieldSnapshot = { ...snapshot, ...part(false) }
-  return { local, cloud: part(true) }
+/** The tickets of agents elsewhere, and the calls made with them. */
+export interface CloudPart {
+  readonly apps: readonly CloudTicket[] | null
+  readonly activity: readonly ShieldCall[] | null
 }
+
+/** Parts what belongs to the apps on this computer from what belongs to agents elsewhere. */
+export function splitShieldSnapshot({ apps, activity, ...rest }: ShieldSnapshot) {
+  const local: ShieldSnapshot = {
+    ...rest,
+    apps: apps?.filter((ticket) => !isOfCloud(ticket)) ?? null,
+    activity: activity?.filter(({ app }) => app !== 'cloud') ?? null,
+  }
+  const cloud: CloudPart = {
+    apps: apps?.filter(isOfCloud) ?? null,
+    activity: activity?.filter(({ app }) => app === 'cloud') ?? null,
+  }
+  return { local, cloud }
+}
+
+export const isOfCloud = (ticket: ShieldTicket): ticket is CloudTicket => ticket.kind === 'cloud'

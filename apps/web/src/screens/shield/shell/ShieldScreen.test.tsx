@@ -44,6 +44,36 @@ it('goes back the way the owner has come, and begins anew at a tab', async () =>
   expect(onBack).toHaveBeenCalledOnce()
 })
 
+it('has the tabs of agents elsewhere only where the desktop app offers them', async () => {
+  const status: ShieldStatus = { ...OPEN, cloudTickets: true, agentBrowser: true }
+  const data = aSnapshot({ status })
+  const createCloudTicket = () => Promise.reject(new Error())
+  const browserSessions = async () => ({ on: true, sessions: [], requests: [], activity: [] })
+  const names = () =>
+    page
+      .getByRole('tab')
+      .elements()
+      .map((element) => element.textContent)
+  const show = (gateway: object, changes?: object) => (
+    <ShieldScreen
+      // Another one begins anew.
+      key={JSON.stringify([Object.keys(gateway), changes])}
+      gateway={aGateway(data, gateway)}
+      items={[]}
+      initialView="cloud"
+      initialData={{ ...data, ...changes }}
+    />
+  )
+  const { rerender } = await render(show({ createCloudTicket, browserSessions }))
+  expect(names()).toEqual(['Status', 'Apps', 'Keys', 'Activity', 'Cloud', 'Browser'])
+  await expect.element(heading('Cloud')).toBeVisible()
+  await rerender(show({ createCloudTicket }))
+  expect(names()).toEqual(['Status', 'Apps', 'Keys', 'Activity', 'Cloud'])
+  await rerender(show({ createCloudTicket, browserSessions }, { status: OPEN }))
+  expect(names()).toEqual(['Status', 'Apps', 'Keys', 'Activity'])
+  expect(heading('Cloud').elements()).toEqual([])
+})
+
 it('goes through the tabs by keyboard, also from a view that belongs to none', async () => {
   await render(<ShieldScreen gateway={aGateway()} items={[]} />)
   await button('AI access On').click()

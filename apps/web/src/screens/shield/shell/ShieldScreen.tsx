@@ -45,11 +45,12 @@ export function ShieldScreen(props: ShieldScreenProps) {
   const panel = useKeptFocus<HTMLDivElement>()
 
   const { view, go, open } = place
-  const { label, tab, View } = SHIELD_VIEWS[view]
   const back = place.back ?? onBack
   const isTurnedOn = view !== 'turnon'
 
-  const data = useMemo(() => splitShieldSnapshot(snapshot ?? EMPTY_SHIELD_SNAPSHOT).local, [snapshot])
+  const { local: data, cloud } = useMemo(() => splitShieldSnapshot(snapshot ?? EMPTY_SHIELD_SNAPSHOT), [snapshot])
+  const isOffered = (id: ShieldView) => SHIELD_VIEWS[id].isOffered?.({ data, gateway }) ?? true
+  const { label, tab, View } = SHIELD_VIEWS[view]
   const vaultKeys = useMemo(() => assignedVaultKeys(items, data), [items, data])
   const unlock = gateway.unlock && (() => void run(gateway.unlock!))
 
@@ -64,7 +65,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
   }, [notice])
 
   const viewProps: ViewProps = {
-    ...{ data, now, gateway, items, go, run, report, unlock, appId, setAppId, vaultKeys },
+    ...{ data, cloud, now, gateway, items, go, run, report, unlock, appId, setAppId, vaultKeys },
     allApps: snapshot?.apps ?? null,
     openTicket(ticketId) {
       setAppId(ticketId || null)
@@ -85,7 +86,13 @@ export function ShieldScreen(props: ShieldScreenProps) {
               isOpen={view === 'access'}
               onOpen={() => go('access')}
             />
-            <AgentsTabs name="Shield" tabs={SHIELD_TABS} selected={tab} panelId={panelId} onOpen={open} />
+            <AgentsTabs
+              name="Shield"
+              tabs={SHIELD_TABS.filter(({ id }) => isOffered(id))}
+              selected={isOffered(view) ? tab : null}
+              panelId={panelId}
+              onOpen={open}
+            />
           </>
         ) : (
           <AccessLabel />
@@ -114,7 +121,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
             }}
           />
         )}
-        {snapshot ? <View {...viewProps} /> : !notice && <Loading />}
+        {snapshot ? isOffered(view) && <View {...viewProps} /> : !notice && <Loading />}
         {request && <ShieldRequestDialog {...{ request, now, gateway, run, go }} close={() => setRequest(null)} />}
       </div>
     </div>

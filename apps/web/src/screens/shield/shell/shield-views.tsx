@@ -4,6 +4,8 @@ import { ShieldAccessView } from '../access/ShieldAccessView.tsx'
 import { ShieldActivityView } from '../activity/ShieldActivityView.tsx'
 import { ConnectedAppsView } from '../apps/ConnectedAppsView.tsx'
 import { TicketEditor } from '../apps/TicketEditor.tsx'
+import { BrowserTab } from '../browser/BrowserTab.tsx'
+import { CloudTab } from '../cloud/CloudTab.tsx'
 import { ConnectAppFlow } from '../connect/ConnectAppFlow.tsx'
 import { ApiKeysView } from '../keys/ApiKeysView.tsx'
 import { ShieldIntroView } from '../status/ShieldIntroView.tsx'
@@ -16,6 +18,8 @@ interface ViewRow {
   /** The tab that is lit. */
   tab: ShieldView | null
   View: ComponentType<ViewProps>
+  /** Without it, the view is always there. */
+  isOffered?: (shield: Pick<ViewProps, 'data' | 'gateway'>) => boolean
 }
 
 // biome-ignore format: a table reads by its columns
@@ -28,6 +32,8 @@ export const SHIELD_VIEWS: Record<ShieldView, ViewRow> = {
   keys:     { label: 'API keys',          tab: 'keys',     View: ApiKeysView },
   activity: { label: 'Activity',          tab: 'activity', View: ShieldActivityView },
   access:   { label: 'AI access',         tab: null,       View: ShieldAccessView },
+  cloud:    { label: 'Cloud',             tab: 'cloud',    View: CloudTab,   isOffered: hasCloudTickets },
+  browser:  { label: 'Browser',           tab: 'browser',  View: BrowserTab, isOffered: hasAgentBrowser },
 }
 
 export const SHIELD_TABS: readonly { id: ShieldView; label: string }[] = [
@@ -35,4 +41,15 @@ export const SHIELD_TABS: readonly { id: ShieldView; label: string }[] = [
   { id: 'apps', label: 'Apps' },
   { id: 'keys', label: 'Keys' },
   { id: 'activity', label: 'Activity' },
+  { id: 'cloud', label: 'Cloud' },
+  { id: 'browser', label: 'Browser' },
 ]
+
+function hasCloudTickets({ data, gateway }: Pick<ViewProps, 'data' | 'gateway'>): boolean {
+  return data.status?.cloudTickets === true && gateway.createCloudTicket !== undefined
+}
+
+/** The page has its methods only where the main process has the same switch on. */
+function hasAgentBrowser({ data, gateway }: Pick<ViewProps, 'data' | 'gateway'>): boolean {
+  return data.status?.agentBrowser === true && gateway.browserSessions !== undefined
+}

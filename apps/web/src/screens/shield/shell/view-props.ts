@@ -4,11 +4,12 @@ import type { DecryptedItem } from '@orvane-tavra/web-core'
 import type { Dispatch, SetStateAction } from 'react'
 import type { KeyFlows } from '../keys/key-choice.ts'
 import type { ShieldGateway } from '../model/shield-gateway.ts'
-import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
+import type { CloudPart, ShieldSnapshot } from '../model/shield-snapshot.ts'
 import type { VaultKeys } from '../pieces/vault-keys.ts'
 import type { NoticeEvent } from './notice.ts'
 
-export type ShieldView = 'status' | 'turnon' | 'connect' | 'apps' | 'passport' | 'keys' | 'activity' | 'access'
+export type ShieldView =
+  'status' | 'turnon' | 'connect' | 'apps' | 'passport' | 'keys' | 'activity' | 'access' | 'cloud' | 'browser'
 
 /** A view's props name what it needs of this: `Pick<ViewProps, 'data' | 'now' | 'go'>`. */
 export interface ViewProps {
@@ -17,6 +18,8 @@ export interface ViewProps {
    * can be null: nothing is known of them until the owner unlocks.
    */
   data: ShieldSnapshot
+  /** What it says of agents elsewhere. Null like the same of `data`. */
+  cloud: CloudPart
   /** The time to compute with, in milliseconds. */
   now: number
   gateway: ShieldGateway

@@ -1,0 +1,188 @@
+/**
+ * A private browser profile, as Electron's `session.fromPartition` gives it: a Chromium of its own that keeps nothing.
+ *
+ * All that its page sends is asked about first, whichever frame or worker sends it. DevTools tells of everything but
+ * WebSockets. Those are led through `socket-proxy.ts`.
+ */
+import { type Browser, type BrowserContext, type CDPSession, chromium, type Page } from 'playwright'
+import { findChromium } from '../../../scripts/chromium.js'
+import type { OutgoingRequest, PrivateSession } from '../src/runtime/desktop-runtime.ts'
+import type { Size } from './browser.ts'
+import { followPage, type OpenPage, type PageHost } from './open-page.ts'
+import { openSocketProxy } from './socket-proxy.ts'
+
+type RequestHandler = Parameters<PrivateSession['webRequest']['onBeforeRequest']>[0]
+
+interface PausedRequest {
+  request: { url: string; method: string; hasPostData?: boolean; postDataEntries?: { bytes?: string }[] }
+  resourceType: string
+  frameId: string
+  redirectedRequestId?: string
+}
+
+/** What Chromium and Electron call a request's purpose. All else is "other". */
+const RESOURCE_TYPES: Record<string, OutgoingRequest['resourceType']> = {
+  Stylesheet: 'stylesheet',
+  Image: 'image',
+  Media: 'media',
+  Font: 'font',
+  Script: 'script',
+  XHR: 'xhr',
+  Fetch: 'xhr',
+  Ping: 'ping',
+  CSPViolationReport: 'cspReport',
+}
+
+interface Shown {
+  frame: string
+  host: PageHost
+  /** Whether the page itself may go there. */
+  isAllowed(url: string, isRedirect: boolean): boolean
+}
+
+function mayNavigate({ host, isAllowed }: Shown, url: string, isMainFrame: boolean, isRedirect: boolean): boolean {
+  if (isMainFrame) return isAllowed(url, isRedirect)
+  const event = isRedirect ? 'will-redirect' : 'will-frame-navigate'
+  return host.onNavigation(event, { url, isMainFrame, isSameDocument: false })
+}
+
+export type PrivateProfiles = ReturnType<typeof createPrivateProfiles>
+export type PrivateProfile = ReturnType<typeof createPrivateProfile>
+
+export function createPrivateProfiles({ headless }: { headless: boolean }) {
+  const profiles = new Map<string, PrivateProfile>()
+
+  function fromPartition(partition: string): PrivateProfile {
+    const profile = profiles.get(partition) ?? createPrivateProfile({ headless })
+    profiles.set(partition, profile)
+    return profile
+  }
+
+  return { fromPartition, close: () => Promise.all(Array.from(profiles.values(), (profile) => profile.close())) }
+}
+
+function createPrivateProfile({ headless }: { headless: boolean }) {
+  let onRequest: RequestHandler = (_request, answer) => answer({ cancel: false })
+  let running: Promise<{ browser: Browser; context: BrowserContext; close(): Promise<void> }> | undefined
+  let shown: Shown | undefined
+  let opening: Promise<Page> | undefined
+  const own = new WeakSet<Page>()
+  /** The frames of all windows, also of those that pages open. */
+  const windows = new Set<string>()
+
+  const isAllowed = (request: OutgoingRequest) =>
+    new Promise<boolean>((resolve) => onRequest(request, ({ cancel }) => resolve(!cancel)))
+
+  /** Returns why a request isn't sent, if so. The page stays where it is only when its way there was refused. */
+  async function refusalOf(paused: PausedRequest): Promise<'Aborted' | 'BlockedByClient' | null> {
+    const { request, resourceType, frameId, redirectedRequestId } = paused
+    // Another window, which a page has opened although the app allows none.
+    if (!shown || (windows.has(frameId) && frameId !== shown.frame)) return 'BlockedByClient'
+    const isMainFrame = frameId === shown.frame
+    const isDocument = resourceType === 'Document'
+    if (isDocument && !mayNavigate(shown, request.url, isMainFrame, redirectedRequestId !== undefined)) return 'Aborted'
+
+    const type = isDocument ? (isMainFrame ? 'mainFrame' : 'subFrame') : (RESOURCE_TYPES[resourceType] ?? 'other')
+    const parts = request.postDataEntries ?? (request.hasPostData ? [{}] : [])
+    const uploadData = parts.map(({ bytes }) => (bytes === undefined ? {} : { bytes: Buffer.from(bytes, 'base64') }))
+    const { url, method } = request
+    const sent = { url, method, resourceType: type, ...(uploadData.length > 0 && { uploadData }) }
+    return (await isAllowed(sent)) ? null : 'BlockedByClient'
+  }
+
+  async function start() {
+    const proxy = await openSocketProxy((url) => isAllowed({ url, method: 'GET', resourceType: 'webSocket' }))
+    const browser = await chromium.launch({
+      executablePath: findChromium(),
+      headless,
+      chromiumSandbox: process.getuid?.() !== 0,
+      handleSIGINT: false,
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+      args: [
+        `--proxy-server=http=direct://;https=direct://;socks=http://127.0.0.1:${proxy.port}`,
+        // Chromium would otherwise go to this computer without it.
+        '--proxy-bypass-list=<-loopback>',
+      ],
+    })
+    const session = await browser.newBrowserCDPSession()
+    await watchRequests(session)
+    const context = await browser.newContext({ acceptDownloads: false })
+    context.on('page', closeUnasked)
+    await context.grantPermissions([])
+    async function close() {
+      await browser.close()
+      proxy.close()
+    }
+    return { browser, context, close }
+  }
+
+  async function watchRequests(session: CDPSession) {
+    session.on('Target.targetCreated', ({ targetInfo }) => {
+      if (targetInfo.type === 'page') windows.add(targetInfo.targetId)
+    })
+    session.on('Target.targetInfoChanged', ({ targetInfo }) => {
+      if (targetInfo.targetId === shown?.frame) shown.host.onTitle(targetInfo.title)
+    })
+    session.on('Fetch.requestPaused', async (paused) => {
+      const { requestId } = paused
+      const errorReason = await refusalOf(paused)
+      const sent = errorReason
+        ? session.send('Fetch.failRequest', { requestId, errorReason })
+        : session.send('Fetch.continueRequest', { requestId })
+      // Its page has gone meanwhile.
+      sent.catch(() => {})
+    })
+    await session.send('Target.setDiscoverTargets', { discover: true })
+    await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+  }
+
+  async function openPage(size: Size): Promise<Page> {
+    running ??= start()
+    const { context } = await running
+    opening = context.newPage()
+    const page = await opening
+    own.add(page)
+    await resize(page, size)
+    return page
+  }
+
+  /** Closes what a page has opened past the app. */
+  async function closeUnasked(page: Page) {
+    await opening?.catch(() => {})
+    if (!own.has(page)) await page.close().catch(() => {})
+  }
+
+  const resize = (page: Page, size: Size) => page.setViewportSize(size)
+
+  async function prepare(page: Page, host: PageHost): Promise<OpenPage> {
+    const { isAllowed, frame, ...open } = await followPage(page, host)
+    shown = { frame, host, isAllowed }
+    return { ...open, post: async () => {}, setPermission: async () => {} }
+  }
+
+  async function close() {
+    const started = running
+    running = undefined
+    await (await started?.catch(() => undefined))?.close()
+  }
+
+  /** Chromium forgets all of it when it ends, and allows nothing that needs a permission. */
+  const session: PrivateSession = {
+    webRequest: {
+      onBeforeRequest(handler) {
+        onRequest = handler
+      },
+    },
+    setPermissionRequestHandler() {},
+    setPermissionCheckHandler() {},
+    setDevicePermissionHandler() {},
+    on() {},
+    async clearStorageData() {},
+    async clearCache() {},
+    async clearAuthCache() {},
+    async closeAllConnections() {},
+  }
+
+  return { session, browser: { openPage, resize }, prepare, close }
+}

@@ -1,0 +1,62 @@
+/**
+ * The agent browser: an agent elsewhere works on a signed-in page on the owner's computer, and the owner decides.
+ *
+ * Everything is put together here, for one vault. It sees nothing of the vault but single logins, lent for one sign-in.
+ */
+import { generateTotp } from '@orvane-tavra/web-core/vault'
+import type { MainGatewayVault } from '../vault/session/main-gateway-vault.ts'
+import { createBrowserAudit } from './audit/browser-audit.ts'
+import type { CreateBrowserDriver } from './driver/browser-driver.ts'
+import { type BrowserSessionsOptions, createBrowserSessions } from './sessions/browser-sessions.ts'
+import type { LoginLender } from './sign-in/login-lender.ts'
+import { type BrowserAdmissionOptions, createBrowserAdmission } from './wire/browser-admission.ts'
+
+type Environment = Record<string, string | undefined>
+
+export function agentBrowserEnabled(env: Environment): boolean {
+  return env.TAVRA_AGENT_BROWSER === '1'
+}
+
+/** What Shield's host gets. While the browser is off, nothing of it is made. */
+export function browserHostOptions(env: Environment, makeDriverFactory: () => CreateBrowserDriver) {
+  return agentBrowserEnabled(env) ? { enabled: true as const, driverFactory: makeDriverFactory() } : {}
+}
+
+type LendingVault = Pick<MainGatewayVault, 'context' | 'withLogin'>
+
+export interface AgentBrowserOptions
+  extends Pick<BrowserSessionsOptions, 'driverFactory' | 'owner' | 'onChange'>,
+    Pick<BrowserAdmissionOptions, 'epoch' | 'onEpochMoved' | 'clock'> {
+  vault: LendingVault
+}
+
+export type AgentBrowser = ReturnType<typeof createAgentBrowser>
+
+export function createAgentBrowser(options: AgentBrowserOptions) {
+  const { driverFactory, owner, vault, epoch, onEpochMoved, onChange, clock = Date.now } = options
+  const audit = createBrowserAudit({ clock })
+  const credentials = lenderOf(vault)
+  const sessions = createBrowserSessions({ enabled: true, driverFactory, owner, audit, credentials, clock, onChange })
+  return {
+    sessions,
+    audit,
+    /** Issues the tickets of browser sessions, and answers what comes in on them. */
+    admission: createBrowserAdmission({ sessions, epoch, onEpochMoved, clock }),
+    /** For the vault: a session gets the one login that the owner has chosen for it, while it lives. */
+    authorizeLogin: ({ connectionId, itemId }: { connectionId: string; itemId: string }) =>
+      sessions.isLive(connectionId) && sessions.itemOf(connectionId) === itemId,
+  }
+}
+
+function lenderOf(vault: LendingVault): LoginLender {
+  return {
+    async withLogin({ sessionId, ...place }, callback) {
+      const context = vault.context()
+      if (!context) throw new Error('the vault is locked')
+      const { ownerId, generation: sessionGeneration } = context
+      const makeTotp = (seed: string) => generateTotp(seed).token
+      const use = { ...place, ownerId, sessionGeneration, connectionId: sessionId, app: 'browser', makeTotp }
+      return vault.withLogin(use, callback)
+    },
+  }
+}

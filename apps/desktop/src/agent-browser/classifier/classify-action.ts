@@ -1,0 +1,146 @@
+/**
+ * Puts one click or one typed text into a class of actions.
+ *
+ * What is judged has been read from the live page, so the agent can't relabel it. But pages label badly, or lie. So the
+ * order is cautious: deletions and security first, then payments, then sending. Only a short list of harmless labels is
+ * `read` or `form_fill`; the rest is `unknown`, and the owner is asked.
+ */
+
+import { urlRisk } from '../risk/risky-address.ts'
+import type { ActionClass, JudgedClass } from '../rules/action-rules.ts'
+import {
+  CARD_FIELD_NAMES,
+  DELETE_PATH,
+  DELETE_WORDS,
+  FILL_SUBMIT_WORDS,
+  folded,
+  hasWord,
+  LOGIN_WORDS,
+  LOGOUT_WORDS,
+  PAY_WORDS,
+  PAYMENT_PATH,
+  READ_WORDS,
+  RISKY_LABEL,
+  SECURITY_PATH,
+  SECURITY_WORDS,
+  SEND_WORDS,
+  SENSITIVE_PATH,
+} from './action-words.ts'
+
+// biome-ignore format: a list of words
+const PLAIN_INPUTS = [
+  'checkbox', 'radio', 'range', 'color', 'date', 'time', 'number', 'text', 'search', 'email', 'tel', 'url',
+]
+const PLAIN_CONTROLS = ['select', 'option', 'textarea', 'label']
+const MENU_ROLES = ['tab', 'menuitem', 'link']
+const RANK: Partial<Record<JudgedClass, number>> = { delete: 3, account_security: 2, pay_buy: 1 }
+
+type Judged = ReturnType<typeof readDescriptor>
+
+/** Never throws: what is missing in the description, or has another type, counts as empty. */
+export function classifyAction(descriptor: unknown): JudgedClass {
+  const { kind } = record(descriptor)
+  if (kind === 'navigate') return 'read'
+  const action = readDescriptor(descriptor)
+  if (kind === 'type') return classOfTyping(action)
+  if (kind !== 'click') return 'unknown'
+
+  const actionClass = classOfClick(action)
+  if (actionClass !== 'read' && actionClass !== 'form_fill') return actionClass
+  const isRisky = hasWord(action.label, RISKY_LABEL) || (action.hrefFull && urlRisk(action.hrefFull).risky)
+  return isRisky ? 'unknown' : actionClass
+}
+
+function classOfTyping({ label, field, form, pagePath, addressClass }: Judged): JudgedClass {
+  const says = (words: readonly string[]) => hasWord(label, words) || hasWord(field.name, words)
+  if (field.type === 'password' || /new-password|current-password|one-time-code/.test(field.autocomplete)) {
+    return 'account_security'
+  }
+  if (field.isProtected) return 'account_security'
+  if (/(?:^|\s)cc-/.test(field.autocomplete) || hasWord(field.name, CARD_FIELD_NAMES)) return 'pay_buy'
+  if (field.type === 'file' || field.type === 'hidden') return 'unknown'
+  if (addressClass) return addressClass
+  if (says(DELETE_WORDS)) return 'delete'
+  if (says(SECURITY_WORDS)) return 'account_security'
+  if (says(PAY_WORDS)) return 'pay_buy'
+  if (form.hasPayment) return 'pay_buy'
+  if (form.setsPassword) return 'account_security'
+  if (SENSITIVE_PATH.test(pagePath) && !hasWord(label, READ_WORDS)) return 'unknown'
+  return 'form_fill'
+}
+
+function classOfClick({ label, tag, type, role, href, hrefFull, form, pagePath, addressClass }: Judged): JudgedClass {
+  const says = (words: readonly string[]) => hasWord(label, words)
+  const isLink = tag === 'a'
+  if (addressClass) {
+    const labelClass = says(DELETE_WORDS) ? 'delete' : says(SECURITY_WORDS) ? 'account_security' : 'unknown'
+    return (RANK[labelClass] ?? 0) > (RANK[addressClass] ?? 0) ? labelClass : addressClass
+  }
+  if (says(DELETE_WORDS)) return 'delete'
+  if (says(SECURITY_WORDS) || form.setsPassword) return 'account_security'
+  if (form.hasOneTimeCode && !says(LOGIN_WORDS)) return 'account_security'
+  if (isLink && SENSITIVE_PATH.test(href)) return 'unknown'
+  if (form.hasPayment || says(PAY_WORDS)) return 'pay_buy'
+  if ((tag === 'input' && PLAIN_INPUTS.includes(type)) || PLAIN_CONTROLS.includes(tag)) return 'form_fill'
+  if (says(LOGOUT_WORDS)) return 'unknown'
+  if (says(SEND_WORDS)) return 'send_post'
+  if (says(LOGIN_WORDS)) return form.isSmallLogin ? 'form_fill' : 'unknown'
+  if (isLink) return href && label && !/^\s*javascript:/i.test(hrefFull) ? 'read' : 'unknown'
+  if (says(READ_WORDS)) return 'read'
+  if (MENU_ROLES.includes(role)) return 'unknown'
+  const isSensitive = SENSITIVE_PATH.test(pagePath) || SENSITIVE_PATH.test(form.action)
+  return says(FILL_SUBMIT_WORDS) && !isSensitive ? 'form_fill' : 'unknown'
+}
+
+/** Returns the class that the addresses speak for: those of the page, the link and the form. */
+function classOfAddresses(addresses: string[]): ActionClass | null {
+  const isOn = (path: RegExp) => addresses.some((address) => path.test(address))
+  if (isOn(DELETE_PATH)) return 'delete'
+  if (isOn(SECURITY_PATH)) return 'account_security'
+  return isOn(PAYMENT_PATH) ? 'pay_buy' : null
+}
+
+function readDescriptor(descriptor: unknown) {
+  const element = record(descriptor)
+  const form = record(element.form)
+  const field = record(element.field)
+  const pagePath = lower(record(element.page).path)
+  const href = lower(element.href)
+  const action = lower(form.action)
+  const passwordCount = Number(form.passwordCount ?? 0)
+  return {
+    tag: lower(element.tag),
+    type: lower(element.type),
+    role: lower(element.role),
+    label: folded(text(element.label)),
+    href,
+    hrefFull: text(element.hrefFull),
+    pagePath,
+    addressClass: classOfAddresses([pagePath, href, action].filter(Boolean)),
+    field: {
+      type: lower(field.type),
+      autocomplete: lower(field.autocomplete),
+      name: folded(text(field.name)),
+      isProtected: field.protected === true,
+    },
+    form: {
+      action,
+      hasPayment: form.hasPayment === true,
+      hasOneTimeCode: form.hasOneTimeCode === true,
+      setsPassword: form.hasNewPassword === true || passwordCount >= 2,
+      isSmallLogin: passwordCount === 1 && Number(form.fieldCount) <= 4,
+    },
+  }
+}
+
+function record(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+}
+
+function text(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+function lower(value: unknown): string {
+  return text(value).toLowerCase()
+}

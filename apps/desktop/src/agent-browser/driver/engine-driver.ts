@@ -1,0 +1,216 @@
+/**
+ * The windows of the agent browser.
+ *
+ * Each has a profile of its own, which the engine keeps in memory alone. All that it wants to load passes the session's
+ * gate, and whatever a site could ask of the owner is refused without a question. The window is hidden, but for the time in
+ * which she has to do something in it.
+ */
+import type { DesktopRuntime, DesktopWindow, PrivateSession, WindowOptions } from '../../runtime/desktop-runtime.ts'
+import type { BrowserDriver, CreateBrowserDriver, DriverOptions } from './browser-driver.ts'
+import type { Timers } from './in-time.ts'
+import { pageRequestOf, schemeOf } from './outgoing-requests.ts'
+import { createPageCalls } from './page-calls.ts'
+import { createPageLoads } from './page-loads.ts'
+
+const TITLE = 'Tavra browser'
+const LOAD_TIMEOUT_MS = 20_000
+
+/** How many refused addresses are kept. The first tells why a page didn't come. */
+const MOST_BLOCKED = 50
+
+interface FactoryOptions extends Partial<Timers> {
+  engine: Pick<DesktopRuntime, 'app' | 'BrowserWindow' | 'session'>
+  loadTimeoutMs?: number
+}
+
+export function createEngineDriverFactory(options: FactoryOptions): CreateBrowserDriver {
+  const { engine, loadTimeoutMs = LOAD_TIMEOUT_MS, setTimeoutFn = setTimeout, clearTimeoutFn = clearTimeout } = options
+  if (typeof engine?.BrowserWindow !== 'function') throw new TypeError('the engine has no windows')
+  if (typeof engine.session?.fromPartition !== 'function') throw new TypeError('the engine has no private profiles')
+  const timers = { setTimeoutFn, clearTimeoutFn }
+  let isQuitting = false
+  engine.app.on('before-quit', () => {
+    isQuitting = true
+  })
+
+  return async function createDriver(asked: DriverOptions): Promise<BrowserDriver> {
+    const { partition, onClosedByOwner } = asked
+    // Without a name it would be the profile of the app itself.
+    if (typeof partition !== 'string' || partition === '' || partition.startsWith('persist:')) {
+      throw new TypeError('an in-memory partition is required')
+    }
+    const gate = createGate(asked)
+    const profile = engine.session.fromPartition(partition)
+    guardProfile(profile, gate)
+    let isOver = false
+    let view = openView()
+
+    function openView() {
+      const window = new engine.BrowserWindow(windowOptions(partition))
+      guardPage(window, gate)
+      nameSite(window)
+      window.on('close', (event) => {
+        if (isQuitting) return
+        event.preventDefault()
+        window.hide()
+        onClosedByOwner?.()
+      })
+      return {
+        window,
+        loads: createPageLoads(window, loadTimeoutMs, timers),
+        calls: createPageCalls(window, timers),
+      }
+    }
+
+    return {
+      async navigate(url) {
+        if (isOver) return false
+        // A page can close its window. The session goes on in another.
+        if (view.window.isDestroyed()) view = openView()
+        await view.calls.endHangingPage()
+        return view.loads.navigate(url)
+      },
+      async call(script) {
+        if (!view.loads.hasPage()) throw new Error('there is no page')
+        return view.calls.call(script)
+      },
+      url: () => (view.window.isDestroyed() ? '' : view.window.webContents.getURL()),
+      settle: () => view.loads.settle(),
+      takeBlocked: gate.takeBlocked,
+      reveal() {
+        if (view.window.isDestroyed()) return
+        view.window.show()
+        view.window.focus()
+      },
+      hide() {
+        if (!view.window.isDestroyed()) view.window.hide()
+      },
+      async destroy() {
+        isOver = true
+        await quietly(() => view.window.destroy())
+        await quietly(async () => {
+          await profile.clearStorageData()
+          await profile.clearCache()
+          await profile.clearAuthCache()
+        })
+        await quietly(() => profile.closeAllConnections())
+      },
+    }
+  }
+}
+
+type Gate = ReturnType<typeof createGate>
+
+/** Asks the session. Whatever goes wrong there is a no. */
+function createGate({ allowNavigation, allowRequest }: DriverOptions) {
+  let blocked: string[] = []
+
+  function isYes(ask: () => unknown): boolean {
+    try {
+      return ask() === true
+    } catch {
+      return false
+    }
+  }
+
+  return {
+    allowsNavigation(url: string, isMainFrame: boolean): boolean {
+      const isAllowed = isYes(() => allowNavigation(url, isMainFrame ? 'mainFrame' : 'subFrame'))
+      if (!isAllowed && isMainFrame && blocked.length < MOST_BLOCKED) blocked.push(url)
+      return isAllowed
+    },
+    allowsRequest: (request: Parameters<typeof pageRequestOf>[0]) =>
+      isYes(() => allowRequest?.(pageRequestOf(request))),
+    takeBlocked(): string[] {
+      const taken = blocked
+      blocked = []
+      return taken
+    },
+  }
+}
+
+function guardProfile(profile: PrivateSession, gate: Gate) {
+  profile.setPermissionRequestHandler((_contents, _permission, answer) => answer(false))
+  profile.setPermissionCheckHandler(() => false)
+  profile.setDevicePermissionHandler(() => false)
+  profile.on('will-download', (event) => event.preventDefault())
+  profile.webRequest.onBeforeRequest((request, answer) => {
+    const { url, resourceType } = request
+    const scheme = schemeOf(url)
+    const isNavigation = resourceType === 'mainFrame' || resourceType === 'subFrame'
+    const isAllowed =
+      scheme === 'devtools' ||
+      (['http', 'https', 'ws', 'wss'].includes(scheme) &&
+        (!isNavigation || gate.allowsNavigation(url, resourceType === 'mainFrame')) &&
+        gate.allowsRequest(request))
+    answer({ cancel: !isAllowed })
+  })
+}
+
+function guardPage({ webContents: contents }: DesktopWindow, gate: Gate) {
+  contents.setWindowOpenHandler(() => ({ action: 'deny' }))
+  contents.on('will-attach-webview', (event) => event.preventDefault())
+  // A page can't refuse to be left.
+  contents.on('will-prevent-unload', (event) => event.preventDefault())
+  contents.on('login', (event, _request, _site, answer) => {
+    event.preventDefault()
+    answer()
+  })
+  // The engine would otherwise hand the owner's first certificate to any site that asks.
+  contents.on('select-client-certificate', (event, _url, _certificates, answer) => {
+    event.preventDefault()
+    answer()
+  })
+  for (const name of ['will-navigate', 'will-redirect'] as const) {
+    contents.on(name, (event) => {
+      if (!gate.allowsNavigation(event.url, event.isMainFrame)) event.preventDefault()
+    })
+  }
+  contents.on('will-frame-navigate', (event) => {
+    // It comes for the page itself too, which has been asked about by then.
+    if (!event.isMainFrame && !gate.allowsNavigation(event.url, false)) event.preventDefault()
+  })
+}
+
+/** There is no address line, so the title tells the owner where she types her password. The page has no say in it. */
+function nameSite(window: DesktopWindow) {
+  window.on('page-title-updated', (event) => event.preventDefault())
+  window.webContents.on('did-navigate', () => {
+    const site = URL.parse(window.webContents.getURL())?.host
+    window.setTitle(site ? `${TITLE} · ${site}` : TITLE)
+  })
+}
+
+function windowOptions(partition: string): WindowOptions {
+  return {
+    title: TITLE,
+    width: 1280,
+    height: 900,
+    show: false,
+    autoHideMenuBar: true,
+    webPreferences: {
+      partition,
+      contextIsolation: true,
+      sandbox: true,
+      nodeIntegration: false,
+      nodeIntegrationInSubFrames: false,
+      nodeIntegrationInWorker: false,
+      webSecurity: true,
+      allowRunningInsecureContent: false,
+      webviewTag: false,
+      devTools: false,
+      spellcheck: false,
+      experimentalFeatures: false,
+      backgroundThrottling: false,
+      disableDialogs: true,
+    },
+  }
+}
+
+async function quietly(step: () => unknown) {
+  try {
+    await step()
+  } catch {
+    // The window or its profile is gone already.
+  }
+}

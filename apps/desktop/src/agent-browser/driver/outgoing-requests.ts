@@ -1,0 +1,24 @@
+/** What the session's gate gets to know of a request. */
+import { createHash } from 'node:crypto'
+import type { OutgoingRequest } from '../../runtime/desktop-runtime.ts'
+import type { PageRequest } from './browser-driver.ts'
+
+/** Returns the address's scheme in lower case, without resolving anything. */
+export function schemeOf(url: string): string {
+  return /^([a-z][a-z0-9+.-]*):/i.exec(url)?.[1]?.toLowerCase() ?? ''
+}
+
+export function pageRequestOf({ url, method, resourceType, uploadData = [] }: OutgoingRequest): PageRequest {
+  const navigation = resourceType === 'mainFrame' || resourceType === 'subFrame'
+  return { url, method, resourceType, navigation, bodyDigest: bodyDigestOf(method, uploadData) }
+}
+
+function bodyDigestOf(method: string, parts: NonNullable<OutgoingRequest['uploadData']>): string | null {
+  if (parts.length === 0 && ['GET', 'HEAD'].includes(method.toUpperCase())) return null
+  const digest = createHash('sha256')
+  for (const { bytes, file, blobUUID } of parts) {
+    if (!bytes || file || blobUUID) return null
+    digest.update(bytes)
+  }
+  return digest.digest('hex')
+}

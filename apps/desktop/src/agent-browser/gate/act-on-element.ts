@@ -1,0 +1,206 @@
+/** The agent clicks an element or types into it. */
+import { createHash } from 'node:crypto'
+import { classifyAction } from '../classifier/classify-action.ts'
+import { type ChangeWindow, openChangeWindow } from '../network/change-window.ts'
+import type { ActionKind, ElementDescriptor, ExpectedView, PageError } from '../page/page-answers.ts'
+import { redactAnswer } from '../redaction/digest-redactor.ts'
+import { decideAction, type JudgedClass } from '../rules/action-rules.ts'
+import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
+import type { BrowserSession } from '../sessions/browser-session.ts'
+import { checkForOwner } from '../sign-in/check-for-owner.ts'
+import { signInIfAsked } from '../sign-in/sign-in.ts'
+import { askPage, readFromPage, waitForPage } from './ask-page.ts'
+import { BrowserRefusal, RETRY_MS } from './browser-refusal.ts'
+import { assertApproved, type Question } from './owner-approval.ts'
+import { originAndPath, placeOf } from './place-of.ts'
+import { record, recordOrRefuse } from './record-decision.ts'
+
+const MAX_TEXT = 2000
+const READ_AGAIN = { message: 'read() again to get current element ids' }
+
+export interface ActionView {
+  ok: true
+  class: JudgedClass
+  url: string
+}
+
+/** What is about to happen: one element, as it stood in one document, and the text to type there. */
+interface Action {
+  kind: ActionKind
+  id: string
+  text: string | null
+  element: ElementDescriptor
+  document: string
+  site: string
+  actionClass: JudgedClass
+  /** Where else the agent has read what it may be typing here. */
+  readFrom: string[]
+}
+
+export async function clickElement(session: BrowserSession, args: { id?: unknown }): Promise<ActionView> {
+  const action = await judgeAction(session, 'click', readId(args.id), null)
+  const { element, site, actionClass } = action
+  if (actionClass === 'pay_buy') reserveSpend(session)
+  recordOrRefuse(session, actionClass, 'allowed', site)
+
+  session.driver.takeBlocked()
+  const { hrefFull: linkTarget, submit } = element
+  const window = openChangeWindow(session, { actionClass, site, linkTarget, submit })
+  try {
+    return await click(session, action, window)
+  } catch (error) {
+    throw window.isSent ? sentWithoutAnswer(error) : error
+  }
+}
+
+async function click(session: BrowserSession, action: Action, window: ChangeWindow): Promise<ActionView> {
+  const { id, element, document, actionClass } = action
+  const { error } = await askPage(session, 'click', [id, judgedView(element)], document)
+  if (error) session.changeWindow = null
+  assertDone(session, action, error)
+  await waitForPage(session)
+  // The answer has come, and nothing that the page asks for by itself goes with it.
+  if (window.isSent) session.changeWindow = null
+
+  // A page that sends its changes by script is refused them, and still stands there as it was.
+  const { document: nextDocument } = await readFromPage(session, 'probe', [])
+  if (window.hasRefusedChange && !window.isSent && nextDocument === document) {
+    throw new BrowserRefusal('PAGE_UNAVAILABLE')
+  }
+  const hasSignedIn = await signInIfAsked(session)
+  const isPlainRead = actionClass === 'read' && element.hrefFull !== '' && !hasSignedIn
+  const page = await checkForOwner(session, isPlainRead ? element.hrefFull : null)
+  if (actionClass === 'read') session.readableDocument = page.document
+  return redactAnswer(session.redactor, { ok: true, class: actionClass, url: page.url })
+}
+
+export async function typeText(session: BrowserSession, args: { id?: unknown; text?: unknown }): Promise<ActionView> {
+  const id = readId(args.id)
+  const { text } = args
+  if (typeof text !== 'string' || text.length > MAX_TEXT) {
+    throw new BrowserRefusal('BAD_REQUEST', { message: 'text must be a string of up to 2000 characters' })
+  }
+  const action = await judgeAction(session, 'type', id, text)
+  const { element, document, site, actionClass } = action
+  recordOrRefuse(session, actionClass, 'allowed', site)
+
+  session.driver.takeBlocked()
+  const { error } = await askPage(session, 'type', [id, text, judgedView(element)], document)
+  assertDone(session, action, error)
+  await waitForPage(session)
+  return redactAnswer(session.redactor, { ok: true, class: actionClass, url: originAndPath(session.driver.url()) })
+}
+
+/** Returns what the rules or the owner allow, and fails for everything else. */
+async function judgeAction(session: BrowserSession, kind: ActionKind, id: string, text: string | null) {
+  const { grant, services, agentsDocument } = session
+  // On another page the same id is another element.
+  if (!agentsDocument) throw refusalFor('not_found', READ_AGAIN)
+  const answer = await askPage(session, 'describe', [id, kind], agentsDocument)
+  if (answer.error) throw refusalFor(answer.error, READ_AGAIN)
+  const { descriptor: element, document } = answer
+  const site = siteOf(element.pageUrl)
+  if (!isAllowedUrl(grant.allowedHosts, element.pageUrl, services)) {
+    record(session, 'read', 'blocked', site)
+    throw new BrowserRefusal('SITE_NOT_ALLOWED', { site }, 'OWNER_ENDED')
+  }
+
+  const actionClass = classifyAction(element)
+  const readFrom = kind === 'type' ? [...session.readSites].filter((other) => other !== site) : []
+  const action: Action = { kind, id, text, element, document, site, actionClass, readFrom }
+  const rule = decideAction(grant.actionRules, actionClass)
+  if (rule === 'deny') {
+    recordOrRefuse(session, actionClass, 'blocked', site)
+    throw new BrowserRefusal('ACTION_DENIED', { class: actionClass })
+  }
+  const { amount, currency } = element.money
+  if (kind === 'click' && actionClass === 'pay_buy' && !(amount && currency)) {
+    record(session, actionClass, 'blocked', site)
+    throw new BrowserRefusal('ACTION_DENIED', { class: actionClass, reason: 'amount_unreadable' })
+  }
+  // A page can read each key, so typing sends what the agent has read elsewhere.
+  if (rule === 'ask' || (actionClass === 'form_fill' && readFrom.length > 0)) {
+    assertApproved(session, questionAbout(action))
+  }
+  return action
+}
+
+function questionAbout({ kind, id, text, element, site, actionClass, readFrom }: Action): Question {
+  const { label, tag, type, role, hrefFull, formActionFull, form, money, submit, pageUrl } = element
+  return {
+    subject: `${kind}:${id}`,
+    capture: {
+      version: 1,
+      kind,
+      site,
+      page: pageUrl,
+      label,
+      tag,
+      type,
+      role,
+      link: hrefFull,
+      formAction: formActionFull,
+      method: form?.method ?? null,
+      text,
+      money,
+      submit: submit && {
+        method: submit.method,
+        url: submit.url,
+        body: createHash('sha256').update(submit.body).digest('hex'),
+      },
+      class: actionClass,
+      readFrom,
+    },
+    actionClass,
+    site,
+    detail: {
+      page: placeOf(pageUrl),
+      what: label,
+      value: text?.slice(0, 200) ?? null,
+      // A link leads to its own address, whatever form it stands in.
+      destination: placeOf(hrefFull || formActionFull),
+      amount: money.amount,
+      currency: money.currency,
+      recipient: money.recipient,
+      readFrom,
+    },
+  }
+}
+
+/** If any of this has changed by the time of the action, the page does nothing. */
+function judgedView({ label, hrefFull, formActionFull, money }: ElementDescriptor): ExpectedView {
+  return { label, hrefFull, formActionFull, money }
+}
+
+function reserveSpend(session: BrowserSession) {
+  if (session.limits.reserveSpend().ok) return
+  record(session, 'pay_buy', 'blocked')
+  throw new BrowserRefusal('LIMIT_REACHED', { ended: true }, 'LIMIT_REACHED')
+}
+
+function assertDone(session: BrowserSession, { actionClass, site }: Action, error: PageError | undefined) {
+  if (!error) return
+  if (error !== 'changed' && error !== 'other_document') throw refusalFor(error)
+  record(session, actionClass, 'blocked', site)
+  throw new BrowserRefusal('ACTION_DENIED', { class: actionClass, reason: 'page_changed' })
+}
+
+/** Told only that there is no page, an agent would pay again. */
+function sentWithoutAnswer(error: unknown): unknown {
+  if (!(error instanceof BrowserRefusal) || error.answer.message) return error
+  const { ok, code, ...fields } = error.answer
+  return new BrowserRefusal(code, { ...fields, message: 'The site has received this. Only its answer is missing.' })
+}
+
+function refusalFor(error: PageError, fields = {}): BrowserRefusal {
+  if (error === 'signing_in') {
+    const message = 'Tavra is signing in. Read again after the page changes.'
+    return new BrowserRefusal('SIGNING_IN', { message, retryAfterMs: RETRY_MS })
+  }
+  return new BrowserRefusal(error === 'not_typeable' ? 'NOT_TYPEABLE' : 'ELEMENT_NOT_FOUND', fields)
+}
+
+function readId(id: unknown): string {
+  if (typeof id === 'string' && /^e\d{1,6}$/.test(id)) return id
+  throw new BrowserRefusal('BAD_REQUEST', { message: 'id must be an element id from read()' })
+}

@@ -1,0 +1,68 @@
+/** The agent opens an address. */
+import { openChangeWindow, withoutFragment } from '../network/change-window.ts'
+import { urlRisk } from '../risk/risky-address.ts'
+import { decideAction } from '../rules/action-rules.ts'
+import { isAllowedUrl, parseNavigable, siteOf } from '../rules/allowed-sites.ts'
+import type { BrowserSession } from '../sessions/browser-session.ts'
+import { checkForOwner } from '../sign-in/check-for-owner.ts'
+import { closePageToAgent } from '../sign-in/hand-over.ts'
+import { signInIfAsked } from '../sign-in/sign-in.ts'
+import { waitForPage } from './ask-page.ts'
+import { BrowserRefusal } from './browser-refusal.ts'
+import { assertApproved } from './owner-approval.ts'
+import { type OpenView, viewOpened } from './page-views.ts'
+import { placeOf } from './place-of.ts'
+import { record, recordOrRefuse } from './record-decision.ts'
+
+const MAX_ADDRESS = 2048
+
+export async function openPage(session: BrowserSession, args: { url?: unknown }): Promise<OpenView> {
+  const { grant, services, driver } = session
+  const url = readAddress(session, args.url)
+  const site = siteOf(url.href)
+  if (!isAllowedUrl(grant.allowedHosts, url.href, services)) {
+    record(session, 'read', 'blocked', site)
+    throw new BrowserRefusal('SITE_NOT_ALLOWED', { site })
+  }
+  const rule = decideAction(grant.actionRules, 'read')
+  if (rule === 'deny') {
+    record(session, 'read', 'blocked', site)
+    throw new BrowserRefusal('ACTION_DENIED', { class: 'read' })
+  }
+
+  const isRisky = urlRisk(url.href).risky || services.changeMemory.has(url.href)
+  const actionClass = isRisky ? 'unknown' : 'read'
+  if (isRisky || rule === 'ask') {
+    assertApproved(session, {
+      subject: 'navigate',
+      capture: { version: 1, kind: 'navigate', site, url: withoutFragment(url.href), class: actionClass },
+      actionClass,
+      site,
+      detail: { page: placeOf(driver.url()), what: 'Open an address', destination: placeOf(url.href) },
+    })
+  }
+  recordOrRefuse(session, actionClass, 'allowed', site)
+
+  await leaveOwnersPage(session, url)
+  driver.takeBlocked()
+  openChangeWindow(session, { actionClass: 'read', site, linkTarget: url.href })
+  await waitForPage(session, driver.navigate(url.href))
+  const hasSignedIn = await signInIfAsked(session)
+  const { document } = await checkForOwner(session, isRisky || hasSignedIn ? null : url.href)
+  if (rule === 'ask') session.readableDocument = document
+  return viewOpened(session, document)
+}
+
+function readAddress({ services }: BrowserSession, address: unknown): URL {
+  const url = typeof address === 'string' && address.length <= MAX_ADDRESS ? parseNavigable(address, services) : null
+  if (!url) throw new BrowserRefusal('BAD_REQUEST', { message: 'url must be an https address' })
+  return url
+}
+
+/** Another page always comes, but for an address that only leads to another place on the same one. */
+async function leaveOwnersPage(session: BrowserSession, url: URL) {
+  await closePageToAgent(session).catch(() => {
+    url.hash = ''
+    session.isBarrierDue = false
+  })
+}

@@ -1,0 +1,44 @@
+/** What the agent gets of a page. */
+import type { PageSnapshot } from '../page/page-answers.ts'
+import { redactAnswer } from '../redaction/digest-redactor.ts'
+import { siteOf } from '../rules/allowed-sites.ts'
+import type { BrowserSession } from '../sessions/browser-session.ts'
+import { readFromPage } from './ask-page.ts'
+
+/** The page is Tavra's or the owner's at the moment. The agent reads again once another one has come. */
+export interface SigningInView {
+  ok: true
+  phase: 'signing_in'
+  url: string
+  title: ''
+}
+export type OpenView = SigningInView | { ok: true; url: string; title: string }
+export type ReadView =
+  | (SigningInView & { text: '' })
+  | ({ ok: true } & Pick<PageSnapshot, 'url' | 'title' | 'text' | 'elements' | 'truncated'>)
+
+export async function viewOpened(session: BrowserSession, document: string): Promise<OpenView> {
+  const { url, title, signingIn } = await snapshot(session, document)
+  return redactAnswer(
+    session.redactor,
+    signingIn ? { ok: true, phase: 'signing_in', url, title: '' } : { ok: true, url, title },
+  )
+}
+
+export async function viewWhole(session: BrowserSession, document: string): Promise<ReadView> {
+  const { url, title, text, elements, truncated, signingIn } = await snapshot(session, document)
+  return redactAnswer(
+    session.redactor,
+    signingIn
+      ? { ok: true, phase: 'signing_in', url, title: '', text: '' }
+      : { ok: true, url, title, text, elements, truncated },
+  )
+}
+
+/** Only of the document that was judged. */
+async function snapshot(session: BrowserSession, document: string): Promise<PageSnapshot> {
+  const page = await readFromPage(session, 'snapshot', [], document)
+  session.agentsDocument = document
+  if (!page.signingIn) session.readSites.add(siteOf(page.url))
+  return page
+}

@@ -1,0 +1,13 @@
+const MAX_LENGTH = 300
+
+/** Returns the host and path of an address, which is what the owner gets to see of it. */
+export function placeOf(address: string): string | null {
+  const url = URL.parse(address)
+  return url?.host ? `${url.host}${url.pathname}`.slice(0, MAX_LENGTH) : null
+}
+
+/** The query may hold a token of the sign-in, so the agent never gets it. */
+export function originAndPath(address: string): string {
+  const url = URL.parse(address)
+  return url ? `${url.origin}${url.pathname}` : ''
+}

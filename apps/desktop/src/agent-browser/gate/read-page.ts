@@ -1,0 +1,48 @@
+/** The agent reads the page in the window. */
+import { decideAction } from '../rules/action-rules.ts'
+import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
+import type { BrowserSession } from '../sessions/browser-session.ts'
+import { checkForOwner } from '../sign-in/check-for-owner.ts'
+import { signInIfAsked } from '../sign-in/sign-in.ts'
+import { readFromPage } from './ask-page.ts'
+import { BrowserRefusal } from './browser-refusal.ts'
+import { assertApproved } from './owner-approval.ts'
+import { type ReadView, viewWhole } from './page-views.ts'
+import { placeOf } from './place-of.ts'
+import { record, recordOrRefuse } from './record-decision.ts'
+
+export async function readPage(session: BrowserSession): Promise<ReadView> {
+  const { grant, services, driver } = session
+  const address = driver.url()
+  if (!isAllowedUrl(grant.allowedHosts, address, services)) {
+    record(session, 'read', 'blocked')
+    throw new BrowserRefusal('SITE_NOT_ALLOWED', { site: siteOf(address) })
+  }
+  const rule = decideAction(grant.actionRules, 'read')
+  if (rule === 'deny') {
+    record(session, 'read', 'blocked')
+    throw new BrowserRefusal('ACTION_DENIED', { class: 'read' })
+  }
+  if (rule === 'ask') await assertReadable(session)
+  recordOrRefuse(session, 'read', 'allowed')
+
+  await signInIfAsked(session)
+  const { document } = await checkForOwner(session)
+  if (rule === 'ask' && document !== session.readableDocument) throw new BrowserRefusal('PAGE_UNAVAILABLE')
+  return viewWhole(session, document)
+}
+
+/** The owner is asked once for each page, and not at all where her yes has led there. */
+async function assertReadable(session: BrowserSession) {
+  const { url, document } = await readFromPage(session, 'snapshotInternal', [])
+  if (document === session.readableDocument) return
+  const site = siteOf(url)
+  assertApproved(session, {
+    subject: 'read',
+    capture: { version: 1, kind: 'read', site, url, class: 'read' },
+    actionClass: 'read',
+    site,
+    detail: { page: placeOf(url) },
+  })
+  session.readableDocument = document
+}

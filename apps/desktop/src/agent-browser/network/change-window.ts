@@ -1,0 +1,74 @@
+/**
+ * What a page may send because of one action of the agent.
+ *
+ * The window opens before the action and closes after eight seconds. Within it goes the one change that the action was seen
+ * to cause, and the one address that it asked for. What the site answers to them may come.
+ */
+import { createHash } from 'node:crypto'
+import type { SubmitRequest } from '../page/page-answers.ts'
+import type { JudgedClass } from '../rules/action-rules.ts'
+import type { BrowserSession } from '../sessions/browser-session.ts'
+
+export const WINDOW_MS = 8000
+/** A payment may take its time, and the page that tells of it has to come all the same. */
+const ANSWER_MS = 30_000
+
+export interface ChangeWindow {
+  untilMs: number
+  actionClass: JudgedClass
+  site: string
+  linkTarget: string | null
+  expected: { method: string; url: string; bodyDigest: string } | null
+  /** The change, or the address that was asked for, has been let through. */
+  isSent: boolean
+  /** Until when the site may lead on to the page that answers it. */
+  answerUntilMs: number
+  /** The page wanted to change something and wasn't let. */
+  hasRefusedChange: boolean
+}
+
+export interface WindowOpening {
+  actionClass: JudgedClass
+  site: string
+  linkTarget?: string
+  submit?: SubmitRequest | null
+}
+
+export function openChangeWindow(
+  session: BrowserSession,
+  { actionClass, site, linkTarget, submit }: WindowOpening,
+): ChangeWindow {
+  const window: ChangeWindow = {
+    untilMs: session.services.clock() + WINDOW_MS,
+    actionClass,
+    site,
+    linkTarget: linkTarget ? withoutFragment(linkTarget) : null,
+    expected: submit
+      ? {
+          method: submit.method,
+          url: withoutFragment(submit.url),
+          bodyDigest: createHash('sha256').update(submit.body).digest('hex'),
+        }
+      : null,
+    isSent: false,
+    answerUntilMs: 0,
+    hasRefusedChange: false,
+  }
+  session.changeWindow = window
+  return window
+}
+
+/** Each goes once. */
+export function letThrough(window: ChangeWindow, nowMs: number) {
+  window.expected = null
+  window.linkTarget = null
+  window.isSent = true
+  window.answerUntilMs = nowMs + ANSWER_MS
+}
+
+export function withoutFragment(address: string): string {
+  const url = URL.parse(address)
+  if (!url) return address
+  url.hash = ''
+  return url.href
+}

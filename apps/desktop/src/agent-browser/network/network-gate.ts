@@ -1,0 +1,75 @@
+/**
+ * Judges every request that a session's page makes, before it is sent.
+ *
+ * A page can act by itself. So nothing goes to a site that the owner hasn't named. What may change something goes only if it
+ * is exactly what the agent's last action was to cause. While the owner is at work in the window, only the sites count.
+ *
+ * It answers at once, from what is known: no request waits for anything.
+ */
+import type { PageRequest } from '../driver/browser-driver.ts'
+import { record } from '../gate/record-decision.ts'
+import { SAFE_METHODS, urlRisk } from '../risk/risky-address.ts'
+import type { JudgedClass } from '../rules/action-rules.ts'
+import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
+import type { BrowserSession } from '../sessions/browser-session.ts'
+import { type ChangeWindow, letThrough, withoutFragment } from './change-window.ts'
+
+/** A page tells of itself in these. Nobody waits for what comes of them. */
+const REPORTS = ['ping', 'cspReport']
+
+/** A browser that can't tell redirects from other ways to a page leaves `isRedirect` out. */
+export type JudgedRequest = PageRequest & { isRedirect?: boolean }
+
+export function allowsRequest(session: BrowserSession, request: JudgedRequest): boolean {
+  const { grant, services, changeWindow } = session
+  const address = request.url.replace(/^ws(?=s?:)/i, 'http')
+  if (!isAllowedUrl(grant.allowedHosts, address, services)) return refuse(session, 'read', request)
+  if (session.handOver) return true
+
+  // The page goes its own way, and no longer where the site's answer leads.
+  if (changeWindow && request.resourceType === 'mainFrame' && request.isRedirect === false)
+    changeWindow.answerUntilMs = 0
+  const nowMs = services.clock()
+  const isChange = !SAFE_METHODS.includes(request.method.toUpperCase())
+  const isRisky = isChange || urlRisk(address).risky || services.changeMemory.has(address)
+  if (!isRisky) return true
+  if (changeWindow && !isChange && isAnswer(changeWindow, request, nowMs)) return true
+  if (changeWindow && nowMs <= changeWindow.untilMs) {
+    const isMeant = isChange ? isExpectedChange(changeWindow, request) : isLinkTarget(changeWindow, request)
+    if (isMeant) {
+      letThrough(changeWindow, nowMs)
+      return true
+    }
+  }
+  const isAction = isChange ? !REPORTS.includes(request.resourceType) : request.resourceType === 'mainFrame'
+  if (changeWindow && isAction) changeWindow.hasRefusedChange = true
+  return refuse(session, 'unknown', request)
+}
+
+/** The click was judged with this request in sight. A click that counts as reading changes nothing. */
+function isExpectedChange({ expected, site, actionClass }: ChangeWindow, request: PageRequest): boolean {
+  return (
+    expected !== null &&
+    actionClass !== 'read' &&
+    site === siteOf(request.url) &&
+    expected.method === request.method.toUpperCase() &&
+    expected.url === withoutFragment(request.url) &&
+    expected.bodyDigest === request.bodyDigest
+  )
+}
+
+function isLinkTarget({ linkTarget }: ChangeWindow, request: PageRequest): boolean {
+  return linkTarget === withoutFragment(request.url)
+}
+
+/** An order that was placed ends at an address such as `/checkout/confirmed`, and a sign-in at `?code=`. */
+function isAnswer({ answerUntilMs, site }: ChangeWindow, request: PageRequest, nowMs: number): boolean {
+  return nowMs <= answerUntilMs && request.resourceType === 'mainFrame' && site === siteOf(request.url)
+}
+
+function refuse(session: BrowserSession, actionClass: JudgedClass, { url }: PageRequest): false {
+  const site = siteOf(url)
+  if (!session.refusedSites.has(site)) record(session, actionClass, 'blocked', site)
+  session.refusedSites.add(site)
+  return false
+}

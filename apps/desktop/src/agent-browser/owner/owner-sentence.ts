@@ -1,0 +1,60 @@
+/** The sentence by which the owner decides. A page or an agent may have written parts of it, but never its frame. */
+import type { ActionDetail, ApprovalRequest, OwnerRequest } from './owner-queue.ts'
+
+const ACTION_PHRASES: Partial<Record<string, string>> = {
+  pay_buy: 'make a payment',
+  send_post: 'send or post something',
+  form_fill: 'fill in a form',
+  read: 'read a page',
+}
+
+const HAND_OVER_PHRASES: Partial<Record<string, string>> = {
+  captcha: 'The site is showing a captcha.',
+  passkey: 'The site wants a passkey or security key.',
+  new_device: 'The site is checking it is really you.',
+  two_factor_code: 'The site wants a verification code Tavra does not have.',
+  sign_in_failed: 'The saved login was not accepted.',
+  no_saved_login: 'The site is asking to sign in and this session has no saved login.',
+  sign_in_unsupported: 'Tavra could not find a sign-in form it can fill safely.',
+}
+
+export function ownerSentence(request: OwnerRequest): string {
+  if (request.kind === 'approve_action') return approvalSentence(request)
+  const phrase = HAND_OVER_PHRASES[request.reason] ?? 'Your agent needs you.'
+  return `${phrase} Do it in the Tavra browser on this PC, then choose Done.`
+}
+
+function approvalSentence({ actionClass, site, detail = {} }: ApprovalRequest): string {
+  const { page, what, value, destination, readFrom = [] } = detail
+  return [
+    `Your agent wants to ${ACTION_PHRASES[actionClass] ?? 'do something Tavra is not sure about'}`,
+    money(detail),
+    ` on ${site || 'a site'}`,
+    page && `, page ${asWords(page, 120)}`,
+    what && `, pressing "${asWords(what, 80)}"`,
+    value && `, typing "${asWords(value, 120)}"`,
+    destination && `, going to ${asWords(destination, 120)}`,
+    '.',
+    readFrom.length > 0 && ` It read from ${readFrom.join(', ')} first.`,
+    ' This approves this one action only.',
+  ]
+    .filter(Boolean)
+    .join('')
+}
+
+function money({ amount, currency, recipient }: ActionDetail): string {
+  if (!amount || !currency) return ''
+  const blank = currency.length > 2 ? ' ' : ''
+  return ` of ${asWords(`${currency}${blank}${amount}`, 60)}${recipient ? ` to ${asWords(recipient, 60)}` : ''}`
+}
+
+/**
+ * Returns foreign text so that it can't end its quotation marks, turn the direction of writing or begin another line.
+ * Without that, a page could write the rest of the question itself.
+ */
+function asWords(text: string, maxLength: number): string {
+  const words = text.replace(/\s/g, ' ').replace(/["“”„‟″＂\p{Cc}\p{Cf}\p{Cs}]/gu, '')
+  const start = words.replace(/ +/g, ' ').trim().slice(0, maxLength)
+  // The cut may have left half a character.
+  return start.replace(/[\uD800-\uDBFF]$/, '')
+}

@@ -1,0 +1,559 @@
+/**
+ * The controller that reads and works a page from within.
+ *
+ * It is sent to the page as text, so it uses nothing but its arguments and what every page has. There it runs in a world of
+ * its own: the page's scripts share the document with it, and can neither reach nor replace what belongs to it.
+ *
+ * The document itself can deceive. The fields of a form, and some elements of a document, stand in the place of members
+ * with the same name. So members are read by `read` and `call` wherever an element may be a form.
+ */
+import type {
+  ActionKind,
+  ElementDescriptor,
+  ExpectedView,
+  FormSummary,
+  Money,
+  PageElement,
+  PageError,
+  PageProbe,
+  PageSnapshot,
+  SubmitRequest,
+} from './page-answers.ts'
+
+/** The parts of a page that the code here uses. The program around it runs in Node, whose types know no page. */
+interface PageDocument {
+  readonly baseURI: string
+  readonly body: Element | null
+  readonly characterSet: string
+  readonly title: string
+  createElement(name: 'a'): Element & { href: string; search: string }
+  getElementById(id: string): Element | null
+  querySelector(selector: string): Element | null
+  querySelectorAll(selector: string): Elements
+}
+
+type Elements = Iterable<Element> & { readonly length: number }
+
+/** Some members are there in some kinds of elements alone. */
+interface Element {
+  readonly isConnected: boolean
+  readonly parentElement: Element | null
+  readonly tagName: string
+  textContent: string
+  readonly innerText?: string
+  readonly isContentEditable?: boolean
+  readonly form?: Element | null
+  readonly labels?: Iterable<Element> | null
+  readonly type?: string
+  value?: string
+  readonly checked?: boolean
+  readonly selectedOptions?: Elements
+  readonly maxLength?: number
+  readonly action?: string
+  readonly method?: string
+  readonly enctype?: string
+  readonly elements?: Elements
+  click?(): void
+  focus?(): void
+  closest(selector: string): Element | null
+  dispatchEvent(event: object): boolean
+  getAttribute(name: string): string | null
+  getBoundingClientRect(): { width: number; height: number }
+  matches(selector: string): boolean
+  querySelector(selector: string): Element | null
+  querySelectorAll(selector: string): Elements
+}
+
+type Method = (...args: never[]) => unknown
+type ArgumentsOf<Member> = NonNullable<Member> extends (...args: infer Arguments) => unknown ? Arguments : never
+type ResultOf<Member> = NonNullable<Member> extends (...args: never[]) => infer Result ? Result : never
+
+interface PageWindow {
+  readonly crypto: { getRandomValues(numbers: BigUint64Array): BigUint64Array }
+  readonly location: { href: string; origin: string; pathname: string }
+  readonly Event: new (type: string, options: { bubbles: boolean }) => object
+  readonly MouseEvent: new (type: string, options: { bubbles: boolean; cancelable: boolean }) => object
+  readonly FormData: new (form: Element, button: Element) => Iterable<[string, string | { name: string }]>
+  getComputedStyle(element: Element): { visibility: string; display: string; opacity: string }
+}
+
+export type PageController = ReturnType<typeof tavraPageController>
+
+export function tavraPageController(window: PageWindow, document: PageDocument) {
+  const MAX_TEXT = 20_000
+  const MAX_ELEMENTS = 300
+  const MAX_LABEL = 120
+  const MAX_TYPE = 2000
+
+  const COUNTED = 'a[href], button, input, select, textarea'
+  const ROLES = ['button', 'link', 'tab', 'menuitem', 'checkbox'].map((role) => `[role="${role}"]`)
+  const INTERACTIVE = [COUNTED, ...ROLES, '[contenteditable=""]', '[contenteditable="true"]'].join()
+
+  const SENSITIVE_NAME = /pass|pwd|secret|token|otp|cvv|cvc|card|ssn|tfn|pin\b/i
+  const SENSITIVE_HINT = /current-password|new-password|one-time-code|cc-/
+  const CODE_NAME = /otp|totp|2fa|mfa|verification|authenticator|security.?code|auth.?code/i
+  const CAPTCHA_SRC = /recaptcha|hcaptcha|turnstile|arkoselabs|funcaptcha|geetest|challenges\.cloudflare\.com/i
+  const CAPTCHA_WIDGET = '.g-recaptcha, .h-captcha, .cf-turnstile, [data-sitekey]'
+  /** A part of a longer number is none: €1.234,56 isn't 1.23. */
+  const NUMBER = String.raw`(\d+(?:[.,]\d{3})*(?:[.,]\d{1,2})?)(?![.,]?\d)`
+  const CODE = '(AUD|USD|EUR|GBP|NZD|CAD|JPY)'
+  const MONEY = new RegExp(
+    String.raw`(A\$|AU\$|US\$|NZ\$|CA\$|\$|€|£|¥)\s?${NUMBER}|\b${CODE}\s?${NUMBER}|(?<!\d[.,]?)${NUMBER}\s?${CODE}\b`,
+    'g',
+  )
+  const RECIPIENT = /(?:\bto|recipient|payee|beneficiary)[:\s]+([A-Z][\p{L}\d .'&-]{1,40})/u
+
+  const elements = new Map<string, Element>()
+  const ids = new WeakMap<Element, string>()
+  const filled = new WeakSet<Element>()
+  let nextId = 1
+  let hasFilled = false
+
+  /** Reads a member as the browser defines it, whatever the page has put in its place. */
+  function read<Node extends object, Name extends keyof Node>(node: Node, name: Name): Node[Name] {
+    return Reflect.get(Object.getPrototypeOf(node), name, node)
+  }
+
+  function call<Node extends object, Name extends keyof Node>(
+    node: Node,
+    name: Name,
+    ...args: ArgumentsOf<Node[Name]>
+  ) {
+    return Reflect.apply(read(node, name) as Method, node, args) as ResultOf<Node[Name]>
+  }
+
+  const attribute = (element: Element, name: string) => call(element, 'getAttribute', name) ?? ''
+  const lower = (element: Element, name: string) => attribute(element, name).toLowerCase()
+  const tagOf = (element: Element) => read(element, 'tagName').toLowerCase()
+  const isTag = (element: Element, ...tags: string[]) => tags.includes(tagOf(element))
+  const namesOf = (element: Element) => `${attribute(element, 'name')} ${attribute(element, 'id')}`
+  const clean = (text: string, limit = MAX_LABEL) => text.replace(/\s+/g, ' ').trim().slice(0, limit)
+  const shownText = (element: Element) => read(element, 'innerText') ?? read(element, 'textContent')
+  const pageUrl = () => window.location.origin + window.location.pathname
+
+  function resolve(address: string): URL | null {
+    return URL.parse(address, read(document, 'baseURI'))
+  }
+
+  /** Without the query, which may hold a secret. */
+  function reduced(url: URL | null): string {
+    if (!url) return ''
+    // Addresses of mail, for example, have no origin.
+    return (url.origin === 'null' ? url.protocol : url.origin) + url.pathname
+  }
+
+  function isVisible(element: Element): boolean {
+    if (!read(element, 'isConnected')) return false
+    const { width, height } = call(element, 'getBoundingClientRect')
+    if (width <= 0 || height <= 0) return false
+    const { visibility, display, opacity } = window.getComputedStyle(element)
+    return visibility !== 'hidden' && display !== 'none' && Number(opacity) !== 0
+  }
+
+  const isDisabled = (element: Element) => call(element, 'matches', ':disabled')
+  const isLink = (element: Element) => call(element, 'matches', 'a[href]')
+
+  function isProtected(element: Element): boolean {
+    if (filled.has(element)) return true
+    if (!isTag(element, 'input', 'textarea')) return false
+    return (
+      lower(element, 'type') === 'password' ||
+      SENSITIVE_HINT.test(lower(element, 'autocomplete')) ||
+      SENSITIVE_NAME.test(namesOf(element))
+    )
+  }
+
+  function isTypeable(element: Element): boolean {
+    if (isTag(element, 'textarea')) return true
+    if (!isTag(element, 'input')) return read(element, 'isContentEditable') === true
+    const others = ['checkbox', 'radio', 'submit', 'button', 'reset', 'file', 'image', 'hidden', 'range', 'color']
+    return !others.includes(element.type!)
+  }
+
+  /** The text of what names a field. A text area can stand within it, and its content is no name but perhaps a secret. */
+  function namingText(element: Element | null): string {
+    if (!element || isTag(element, 'textarea')) return ''
+    let text = read(element, 'textContent')
+    for (const { textContent } of call(element, 'querySelectorAll', 'textarea')) text = text.replace(textContent, ' ')
+    return text
+  }
+
+  function labelOf(element: Element): string {
+    const given = attribute(element, 'aria-label')
+    if (given) return clean(given)
+
+    const naming = attribute(element, 'aria-labelledby').split(/\s+/).filter(Boolean)
+    const named = clean(naming.map((id) => namingText(call(document, 'getElementById', id))).join(' '))
+    if (named) return named
+
+    if (isTag(element, 'input', 'textarea', 'select')) {
+      const labels = [...(element.labels ?? [])]
+      if (labels.length > 0) return clean(labels.map(namingText).join(' '))
+      if (isTag(element, 'input') && ['submit', 'button', 'reset'].includes(element.type!)) return clean(element.value!)
+    }
+    const text = isProtected(element) ? '' : clean(read(element, 'innerText') || read(element, 'textContent'))
+    if (text) return text
+
+    const image = call(element, 'querySelector', 'img[alt]:not([alt=""])')
+    const others = [attribute(element, 'title'), attribute(element, 'placeholder')]
+    return clean([...others, image ? attribute(image, 'alt') : '', attribute(element, 'name')].find(Boolean) ?? '')
+  }
+
+  function idOf(element: Element): string {
+    const id = ids.get(element) ?? `e${nextId++}`
+    ids.set(element, id)
+    elements.set(id, element)
+    return id
+  }
+
+  function interactiveElements(limit: number): Element[] {
+    const found: Element[] = []
+    for (const element of call(document, 'querySelectorAll', INTERACTIVE)) {
+      if (found.length === limit) break
+      if (lower(element, 'type') !== 'hidden' && isVisible(element)) found.push(element)
+    }
+    return found
+  }
+
+  function entryOf(element: Element): PageElement {
+    const entry: PageElement = { id: idOf(element), tag: tagOf(element), label: labelOf(element) }
+    const type = lower(element, 'type')
+    const role = lower(element, 'role')
+    if (type) entry.type = type
+    if (role) entry.role = role
+    if (isLink(element)) entry.href = reduced(resolve(attribute(element, 'href')))
+    if (isDisabled(element)) entry.disabled = true
+
+    if (isTag(element, 'select')) {
+      const [selected] = element.selectedOptions!
+      entry.value = clean(selected?.textContent ?? '')
+    }
+    if (!isTag(element, 'input', 'textarea')) return entry
+    const isSecret = isProtected(element)
+    if (isSecret) entry.protected = true
+    if (type === 'checkbox' || type === 'radio') entry.checked = element.checked!
+    else if (!isSecret) entry.value = clean(element.value!, 200)
+    return entry
+  }
+
+  function snapshotInternal(): PageSnapshot {
+    for (const [id, element] of elements) if (!read(element, 'isConnected')) elements.delete(id)
+    const body = read(document, 'body')
+    return {
+      url: pageUrl(),
+      title: clean(read(document, 'title'), 200),
+      text: body ? shownText(body).slice(0, MAX_TEXT) : '',
+      elements: interactiveElements(MAX_ELEMENTS).map(entryOf),
+      truncated: call(document, 'querySelectorAll', COUNTED).length > MAX_ELEMENTS,
+    }
+  }
+
+  function snapshot(): PageSnapshot {
+    if (!hasFilled) return snapshotInternal()
+    return { url: pageUrl(), title: '', text: '', elements: [], truncated: false, signingIn: true }
+  }
+
+  /** A field or button can belong to a form that it doesn't stand in. */
+  const formOf = (element: Element) => read(element, 'form') ?? call(element, 'closest', 'form')
+
+  /** The browser takes the document's own address where the form has none. */
+  const actionOf = (form: Element) => resolve(read(form, 'action')!)
+
+  function formInfo(form: Element | null): FormSummary | null {
+    if (!form) return null
+    const others = ['hidden', 'submit', 'button', 'reset', 'image']
+    const isField = (element: Element) =>
+      isTag(element, 'input', 'select', 'textarea') && !others.includes(element.type!)
+    const fields = [...read(form, 'elements')!].filter(isField)
+    const hints = fields.map((field) => lower(field, 'autocomplete'))
+    return {
+      fieldCount: fields.length,
+      passwordCount: fields.filter(({ type }) => type === 'password').length,
+      hasNewPassword: hints.some((hint) => hint.includes('new-password')),
+      hasPayment:
+        hints.some((hint) => /(^|\s)cc-/.test(hint)) ||
+        fields.some((field) => /card.?number|cvv|cvc/i.test(namesOf(field))),
+      hasOneTimeCode: hints.some((hint) => hint.includes('one-time-code')),
+      action: actionOf(form)?.pathname ?? '',
+      method: read(form, 'method')!,
+    }
+  }
+
+  function moneyScope(element: Element): Element {
+    const form = formOf(element)
+    if (form) return form
+    const body = read(document, 'body')
+    const parent = read(element, 'parentElement')
+    let scope = parent
+    for (let level = 0; level < 3 && scope && scope !== body; level++) {
+      if (clean(shownText(scope), 600)) return scope
+      scope = read(scope, 'parentElement')
+    }
+    return parent ?? element
+  }
+
+  function amountOf(text: string): string {
+    // The last sign before one or two digits parts the cents, in whichever country.
+    const [, whole = '', cents = ''] = /^(.*?)(?:[.,](\d{1,2}))?$/.exec(text)!
+    return `${whole.replace(/[.,]/g, '')}.${cents.padEnd(2, '0')}`
+  }
+
+  function moneyOf(element: Element): Money {
+    const scope = moneyScope(element)
+    const text = clean(shownText(scope), 600)
+    const inputs = [...call(scope, 'querySelectorAll', 'input')]
+    const valueIn = (field: Element, name: string) => (isTag(field, 'input') ? field.value! : attribute(field, name))
+
+    const amounts = [...call(scope, 'querySelectorAll', '[data-amount]')]
+    amounts.push(...inputs.filter((input) => /amount|total|price/i.test(attribute(input, 'name'))))
+    const texts = [labelOf(element), text, ...amounts.map((field) => valueIn(field, 'data-amount'))]
+    const found = new Map<string, { amount: string; currency: string }>()
+    for (const [, sign, signed, before, coded, plain, after] of texts.flatMap((each) => [...each.matchAll(MONEY)])) {
+      const currency = (sign ?? before ?? after)!
+      const amount = amountOf((signed ?? coded ?? plain)!)
+      found.set(`${currency} ${amount}`, { amount, currency })
+    }
+
+    const payee = [...call(scope, 'querySelectorAll', 'input, [data-recipient]')].find(
+      (field) =>
+        call(field, 'matches', '[data-recipient]') || /recipient|payee|beneficiary/i.test(attribute(field, 'name')),
+    )
+    const named = payee ? valueIn(payee, 'data-recipient') : (RECIPIENT.exec(text)?.[1] ?? '')
+    const recipient = clean(named, 60) || null
+    const [only] = found.values()
+    if (only && found.size === 1) return { ...only, recipient }
+    return { amount: null, currency: null, recipient, ambiguous: found.size > 1 }
+  }
+
+  /** Returns exactly what the browser will send when this button is pressed, or null where that can't be known. */
+  function submitOf(element: Element): SubmitRequest | null {
+    const form = formOf(element)
+    const isButton = isTag(element, 'button', 'input') && ['submit', 'image'].includes(element.type!)
+    if (!form || !isButton || read(form, 'method') !== 'post') return null
+    if (read(form, 'enctype') !== 'application/x-www-form-urlencoded') return null
+    const url = actionOf(form)
+    if (!url) return null
+
+    const entries: [string, string][] = []
+    for (const [name, value] of new window.FormData(form, element)) {
+      // A file. Where none is chosen, its name is empty, and that is what is sent.
+      if (typeof value !== 'string' && value.name) return null
+      entries.push([asSent(name), asSent(typeof value === 'string' ? value : '')])
+    }
+    const body = inCharset(form, new URLSearchParams(entries).toString())
+    return body === null ? null : { method: 'POST', url: url.href, body }
+  }
+
+  const asSent = (text: string) => text.replace(/\r\n|\r|\n/g, '\r\n')
+
+  /** Browsers send a form in the character set of its page. Only a link tells how a page writes text in an old one. */
+  function inCharset(form: Element, body: string): string | null {
+    const asked = attribute(form, 'accept-charset')
+    const isForeign = /%[89A-F]/.test(body)
+    if (!isForeign || /^utf-?(8|16)/i.test(asked || read(document, 'characterSet'))) return body
+    if (asked) return null
+    const link = call(document, 'createElement', 'a')
+    return body.replace(/(?:%[89A-F][0-9A-F])+/g, (letters) => {
+      link.href = `?${decodeURIComponent(letters)}`
+      return link.search.slice(1).replace(/[^\w*.%-]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
+    })
+  }
+
+  const linkOf = (element: Element) => (isLink(element) ? resolve(attribute(element, 'href')) : null)
+
+  /** What may not change between the owner's yes and the action. */
+  function viewOf(element: Element): ExpectedView {
+    const form = formOf(element)
+    return {
+      label: labelOf(element),
+      hrefFull: linkOf(element)?.href ?? '',
+      formActionFull: (form && actionOf(form)?.href) || '',
+      money: moneyOf(element),
+    }
+  }
+
+  function descriptorOf(element: Element, kind: ActionKind): ElementDescriptor {
+    // First, since it tells the page, whose scripts may change something then.
+    const submit = kind === 'click' ? submitOf(element) : null
+    return {
+      ...viewOf(element),
+      kind,
+      tag: tagOf(element),
+      type: lower(element, 'type'),
+      role: lower(element, 'role'),
+      href: reduced(linkOf(element)),
+      pageUrl: pageUrl(),
+      submit,
+      form: formInfo(formOf(element)),
+      field:
+        kind === 'click'
+          ? null
+          : {
+              type: lower(element, 'type') || 'text',
+              autocomplete: lower(element, 'autocomplete'),
+              name: clean(attribute(element, 'name') || attribute(element, 'id'), 60),
+              protected: isProtected(element),
+            },
+      page: { path: window.location.pathname },
+    }
+  }
+
+  /** Refuses a call. `answering` turns it into the call's answer. */
+  class Refusal {
+    error: PageError
+    constructor(error: PageError) {
+      this.error = error
+    }
+  }
+
+  function need(id: string, isTavra = false): Element {
+    if (hasFilled && !isTavra) throw new Refusal('signing_in')
+    const element = elements.get(id)
+    if (!element || !read(element, 'isConnected')) throw new Refusal('not_found')
+    if (!isVisible(element)) throw new Refusal('not_visible')
+    if (isDisabled(element) || attribute(element, 'aria-disabled') === 'true') throw new Refusal('disabled')
+    return element
+  }
+
+  function needTypeable(element: Element) {
+    if (!isTypeable(element)) throw new Refusal('not_typeable')
+  }
+
+  function needUnchanged(element: Element, expected: ExpectedView | undefined) {
+    if (!expected) return
+    const now = viewOf(element)
+    const isSame =
+      now.label === expected.label &&
+      now.hrefFull === expected.hrefFull &&
+      now.formActionFull === expected.formActionFull &&
+      (['amount', 'currency', 'recipient', 'ambiguous'] as const).every(
+        (name) => now.money[name] === expected.money?.[name],
+      )
+    if (!isSame) throw new Refusal('changed')
+  }
+
+  function press(element: Element) {
+    if (read(element, 'click')) return call(element, 'click')
+    // A link in a drawing has no click of its own.
+    call(element, 'dispatchEvent', new window.MouseEvent('click', { bubbles: true, cancelable: true }))
+  }
+
+  function enter(element: Element, text: string) {
+    if (read(element, 'focus')) call(element, 'focus')
+    const isField = isTag(element, 'input', 'textarea')
+    // A page can put a setter of its own before the browser's.
+    Reflect.set(Object.getPrototypeOf(element), isField ? 'value' : 'textContent', text, element)
+    const events = isField ? ['input', 'change'] : ['input']
+    for (const type of events) call(element, 'dispatchEvent', new window.Event(type, { bubbles: true }))
+  }
+
+  function probe(): PageProbe {
+    const inputs = [...call(document, 'querySelectorAll', 'input')].filter(isVisible)
+    const scopeOf = (field: Element) => read(field, 'form') ?? document
+
+    function submitIdFor(field: Element): string | null {
+      const buttons = call(scopeOf(field), 'querySelectorAll', 'button, input[type="submit"]')
+      const isSubmit = (button: Element) =>
+        !['button', 'reset'].includes(lower(button, 'type')) && isVisible(button) && !isDisabled(button)
+      const button = [...buttons].find(isSubmit)
+      return button ? idOf(button) : null
+    }
+
+    function userNameIdFor(password: Element): string | null {
+      const isCandidate = (input: Element) =>
+        input !== password && ['text', 'email', 'tel', ''].includes(lower(input, 'type')) && isVisible(input)
+      const candidates = [...call(scopeOf(password), 'querySelectorAll', 'input')].filter(isCandidate)
+      const isNamed = (input: Element) =>
+        /user|email|login|mail/i.test(`${namesOf(input)} ${attribute(input, 'autocomplete')}`)
+      const input = candidates.find(isNamed) ?? candidates[0]
+      return input ? idOf(input) : null
+    }
+
+    function isCode(input: Element): boolean {
+      if (!isTypeable(input)) return false
+      if (lower(input, 'autocomplete').includes('one-time-code')) return true
+      if (input.type === 'password' || input.maxLength! > 8) return false
+      return CODE_NAME.test(`${namesOf(input)} ${labelOf(input)}`)
+    }
+
+    const passwords = inputs.filter(({ type }) => type === 'password')
+    const password = passwords.find((input) => !filled.has(input)) ?? passwords[0]
+    const code = inputs.find(isCode)
+    const frames = [...call(document, 'querySelectorAll', 'iframe[src]')]
+    return {
+      login: password
+        ? {
+            passwordId: idOf(password),
+            usernameId: userNameIdFor(password),
+            submitId: submitIdFor(password),
+            passwordFilled: filled.has(password),
+          }
+        : null,
+      otp: code ? { inputId: idOf(code), submitId: submitIdFor(code), filled: filled.has(code) } : null,
+      captcha:
+        frames.some((frame) => CAPTCHA_SRC.test(attribute(frame, 'src'))) ||
+        call(document, 'querySelector', CAPTCHA_WIDGET) !== null,
+    }
+  }
+
+  /** Turns a refusal into an answer. */
+  function answering<Args extends unknown[], Answer>(method: (...args: Args) => Answer) {
+    return (...args: Args): Answer | { error: PageError } => {
+      try {
+        return method(...args)
+      } catch (error) {
+        if (error instanceof Refusal) return { error: error.error }
+        throw error
+      }
+    }
+  }
+
+  const done = { ok: true } as const
+
+  return {
+    document: window.crypto.getRandomValues(new BigUint64Array(1)).join(),
+    snapshot,
+    snapshotInternal,
+    describe: answering((id: string, kind: ActionKind) => {
+      const element = need(id)
+      if (kind === 'type') needTypeable(element)
+      return { descriptor: descriptorOf(element, kind) }
+    }),
+    click: answering((id: string, expected?: ExpectedView) => {
+      const element = need(id)
+      needUnchanged(element, expected)
+      press(element)
+      return done
+    }),
+    type: answering((id: string, text: string, expected?: ExpectedView) => {
+      const element = need(id)
+      needUnchanged(element, expected)
+      needTypeable(element)
+      if (isProtected(element)) throw new Refusal('not_typeable')
+      if (typeof text !== 'string' || text.length > MAX_TYPE) throw new Refusal('bad_text')
+      enter(element, text)
+      return done
+    }),
+    barrier() {
+      hasFilled = true
+      return done
+    },
+    tavraClick: answering((id: string) => {
+      press(need(id, true))
+      return done
+    }),
+    submitInfo: answering((id: string) => {
+      const descriptor = descriptorOf(need(id, true), 'click')
+      return { submit: descriptor.submit, descriptor }
+    }),
+    fill: answering((id: string, text: string) => {
+      const element = need(id, true)
+      needTypeable(element)
+      filled.add(element)
+      hasFilled = true
+      enter(element, text)
+      return done
+    }),
+    probe,
+  }
+}

@@ -1,0 +1,140 @@
+/**
+ * What the controller in a page answers.
+ *
+ * Every answer names the document that gave it. Element ids begin again in each document, and what was read, judged or
+ * approved holds for that document alone. So whoever acts on an earlier answer hands its `document` to the next call, which
+ * does nothing in any other and answers `other_document`.
+ */
+
+export interface PageElement {
+  /** "e" and a number. */
+  id: string
+  tag: string
+  type?: string
+  role?: string
+  label: string
+  /** Origin and path alone. */
+  href?: string
+  disabled?: true
+  /** Holds a secret, or may. Its value is never told. */
+  protected?: true
+  value?: string
+  checked?: boolean
+}
+
+export interface PageSnapshot {
+  /** Origin and path alone. */
+  url: string
+  title: string
+  text: string
+  elements: PageElement[]
+  /** The page has more elements than a snapshot holds. */
+  truncated: boolean
+  /** Tavra has filled in a login, or the owner was at work there: the agent gets nothing of this document. */
+  signingIn?: true
+}
+
+export interface Money {
+  amount: string | null
+  currency: string | null
+  recipient: string | null
+  /** There where no amount could be told: whether that is because there are several. */
+  ambiguous?: boolean
+}
+
+/** The request that a button will have the browser send. */
+export interface SubmitRequest {
+  method: string
+  url: string
+  /** Exactly what the browser will send. Empty for a form without fields, which has no body. */
+  body: string
+}
+
+export interface FormSummary {
+  fieldCount: number
+  passwordCount: number
+  hasNewPassword: boolean
+  hasPayment: boolean
+  hasOneTimeCode: boolean
+  /** The path alone. */
+  action: string
+  method: string
+}
+
+export interface FieldSummary {
+  type: string
+  autocomplete: string
+  name: string
+  protected: boolean
+}
+
+export type ActionKind = 'click' | 'type'
+
+/** An element as it is right before an action. The agent never gets `hrefFull`, `formActionFull` and `submit`. */
+export interface ElementDescriptor {
+  kind: ActionKind
+  tag: string
+  type: string
+  role: string
+  label: string
+  href: string
+  hrefFull: string
+  formActionFull: string
+  pageUrl: string
+  money: Money
+  submit: SubmitRequest | null
+  form: FormSummary | null
+  field: FieldSummary | null
+  page: { path: string }
+}
+
+/** What was judged and approved. An element that has changed since is left alone. */
+export type ExpectedView = Pick<ElementDescriptor, 'label' | 'hrefFull' | 'formActionFull' | 'money'>
+
+export interface PageProbe {
+  login: { passwordId: string; usernameId: string | null; submitId: string | null; passwordFilled: boolean } | null
+  otp: { inputId: string; submitId: string | null; filled: boolean } | null
+  captcha: boolean
+}
+
+export type PageError =
+  | 'signing_in'
+  | 'not_found'
+  | 'not_visible'
+  | 'disabled'
+  | 'not_typeable'
+  | 'changed'
+  | 'bad_text'
+  /** Another document stands in the window than the one that the call is meant for. Nothing was done. */
+  | 'other_document'
+
+interface Done {
+  ok: true
+}
+
+/** The controller's methods: what each takes, and what it answers when all goes well. */
+export interface PageMethods {
+  /** For the agent. */
+  snapshot(): PageSnapshot
+  /** For Tavra's own checks, also while the agent gets nothing. */
+  snapshotInternal(): PageSnapshot
+  describe(id: string, kind: ActionKind): { descriptor: ElementDescriptor }
+  click(id: string, expected?: ExpectedView): Done
+  type(id: string, text: string, expected?: ExpectedView): Done
+  /** From now on the agent gets nothing of this document. */
+  barrier(): Done
+  /** Tavra's own click, never the agent's. */
+  tavraClick(id: string): Done
+  /** For the button that Tavra itself is about to press. As `describe` for a click, but also behind the barrier. */
+  submitInfo(id: string): { submit: SubmitRequest | null; descriptor: ElementDescriptor }
+  /** Tavra's own typing of a user name, a password or a code. It sets the barrier. */
+  fill(id: string, text: string): Done
+  probe(): PageProbe
+}
+
+export type PageMethod = keyof PageMethods
+
+export type PageRefusal = { error: PageError; document: string }
+
+export type PageAnswer<Method extends PageMethod> =
+  (ReturnType<PageMethods[Method]> & { document: string; error?: undefined }) | PageRefusal

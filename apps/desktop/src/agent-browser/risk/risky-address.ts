@@ -1,0 +1,53 @@
+/**
+ * Whether loading an address may change something, judged by the address alone.
+ *
+ * A plain link can cancel an order or confirm a payment. Its path or query often says so, or carries a token that works
+ * only once.
+ */
+
+/** Every other method can change something. */
+export const SAFE_METHODS: readonly string[] = ['GET', 'HEAD', 'OPTIONS']
+
+// biome-ignore format: a list of words
+const RISK_WORDS = [
+  'delete', 'remove', 'cancel', 'unsubscribe', 'transfer', 'confirm', 'destroy', 'revoke', 'disable', 'deactivate',
+  'erase', 'purchase', 'checkout', 'logout', 'signout', 'sign-out',
+]
+const RISKY_PATH = new RegExp(`(?:^|[/_.-])(?:${RISK_WORDS.join('|')})(?=$|[/_.-])`)
+
+// biome-ignore format: a list of words
+const RISKY_KEYS = [
+  'action', 'act', 'op', 'do', 'cmd', 'command', 'delete', 'remove', 'cancel', 'unsubscribe', 'confirm', 'transfer',
+  'token', 'nonce', 'otp', 'csrf', 'xsrf', 'sig', 'signature', 'auth', 'authenticity_token', 'code', 'key',
+]
+
+export type AddressRisk = 'unreadable_address' | 'path' | 'query_key' | 'query_value' | 'token_like'
+
+export function urlRisk(address: string): { risky: boolean; reason: AddressRisk | null } {
+  const reason = riskOf(URL.parse(address))
+  return { risky: reason !== null, reason }
+}
+
+function riskOf(url: URL | null): AddressRisk | null {
+  if (!url) return 'unreadable_address'
+  if (RISKY_PATH.test(decoded(url.pathname).toLowerCase())) return 'path'
+  for (const [key, value] of url.searchParams) {
+    if (RISKY_KEYS.includes(key.toLowerCase())) return 'query_key'
+    if (RISK_WORDS.includes(value.toLowerCase())) return 'query_value'
+    if (isTokenLike(value)) return 'token_like'
+  }
+  return null
+}
+
+function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
+
+/** Twenty letters and digits with a digit among them, or sixteen hexadecimal digits. */
+export function isTokenLike(text: string): boolean {
+  return (/^[\w-]{20,}$/.test(text) && /\d/.test(text)) || /^[0-9a-f]{16,}$/i.test(text)
+}

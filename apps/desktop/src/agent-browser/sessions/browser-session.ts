@@ -1,0 +1,102 @@
+/** The state of one browser session, and what all sessions share. It lives in memory only. */
+import { randomUUID } from 'node:crypto'
+import type { BrowserAudit } from '../audit/browser-audit.ts'
+import type { BrowserDriver } from '../driver/browser-driver.ts'
+import type { OwnerApproval } from '../gate/owner-approval.ts'
+import type { ChangeWindow } from '../network/change-window.ts'
+import type { Owner } from '../owner/owner-queue.ts'
+import { createDigestRedactor, type DigestRedactor } from '../redaction/digest-redactor.ts'
+import type { ChangeMemory } from '../risk/change-memory.ts'
+import type { NavigableOptions } from '../rules/allowed-sites.ts'
+import type { HandOver } from '../sign-in/hand-over.ts'
+import type { LoginLender } from '../sign-in/login-lender.ts'
+import type { BrowserGrant } from './browser-grant.ts'
+import type { EndCode } from './end-codes.ts'
+import type { GrantLimits } from './grant-limits.ts'
+
+export interface SessionServices extends NavigableOptions {
+  owner: Owner
+  audit: Pick<BrowserAudit, 'record'>
+  /** Without it, the owner signs in by herself. */
+  credentials?: LoginLender
+  changeMemory: ChangeMemory
+  clock: () => number
+  /** Tells whoever shows the sessions that one of them is in another state. */
+  changed(): void
+  end(session: BrowserSession, code: EndCode): Promise<unknown>
+}
+
+export interface BrowserSession {
+  readonly id: string
+  readonly grant: BrowserGrant
+  readonly limits: GrantLimits
+  readonly services: SessionServices
+  readonly createdAt: number
+  lastActiveAt: number
+  driver: BrowserDriver
+  hasEnded: boolean
+
+  /** What the owner is asked, or has answered and the agent hasn't fetched, by a digest of exactly that action. */
+  readonly approvals: Map<string, OwnerApproval>
+  /** While the owner is at work in the window, the agent waits. */
+  handOver: HandOver | null
+  /** The page that the owner has used. The agent gets nothing of it, and nobody is asked about it again. */
+  ownersDocument: string | null
+  /** That page couldn't be closed to the agent yet, so the agent's next call has to do it first. */
+  isBarrierDue: boolean
+
+  /** What the page may send because of the agent's last action. */
+  changeWindow: ChangeWindow | null
+  /** The sites on which something was refused. The owner sees a row for each, however often a page tries. */
+  readonly refusedSites: Set<string>
+
+  /** The page whose element ids the agent has. */
+  agentsDocument: string | null
+  /** The sites whose pages the agent has read: what it types elsewhere may come from there. */
+  readonly readSites: Set<string>
+  /** The page that the owner has let the agent read, where each reading needs her yes. */
+  readableDocument: string | null
+
+  readonly redactor: DigestRedactor
+  signIns: number
+  /** Tavra has just signed in, and the agent has done nothing since: the site may still ask for a code. */
+  isSigningIn: boolean
+}
+
+/** A session that waits for its window. */
+export function newSession(grant: BrowserGrant, limits: GrantLimits, services: SessionServices): BrowserSession {
+  const nowMs = services.clock()
+  return {
+    id: randomUUID(),
+    grant,
+    limits,
+    services,
+    createdAt: nowMs,
+    lastActiveAt: nowMs,
+    driver: NO_WINDOW,
+    hasEnded: false,
+    approvals: new Map(),
+    handOver: null,
+    ownersDocument: null,
+    isBarrierDue: false,
+    changeWindow: null,
+    refusedSites: new Set(),
+    agentsDocument: null,
+    readSites: new Set(),
+    readableDocument: null,
+    redactor: createDigestRedactor(),
+    signIns: 0,
+    isSigningIn: false,
+  }
+}
+
+const NO_WINDOW: BrowserDriver = {
+  navigate: async () => false,
+  call: () => Promise.reject(new Error('there is no window yet')),
+  url: () => '',
+  settle: async () => false,
+  takeBlocked: () => [],
+  reveal() {},
+  hide() {},
+  destroy: async () => {},
+}

@@ -1,0 +1,79 @@
+/**
+ * The window in the owner's hands.
+ *
+ * She gets it when a page wants something of her. Until she is done, every call of the agent hears what she is asked for.
+ * Then the page that she has used is closed to the agent: it may show what she has typed.
+ */
+import { assertLive, BrowserRefusal, ownerIsNeeded } from '../gate/browser-refusal.ts'
+import { record } from '../gate/record-decision.ts'
+import type { NeedsOwnerReason } from '../owner/needs-owner.ts'
+import type { AskedOwner } from '../owner/owner-queue.ts'
+import { callPage } from '../page/page-controller.ts'
+import { siteOf } from '../rules/allowed-sites.ts'
+import type { BrowserSession } from '../sessions/browser-session.ts'
+
+export interface HandOver {
+  reason: NeedsOwnerReason
+  asked: AskedOwner
+}
+
+/** Always fails, with what the agent is to hear. */
+export function handOver(session: BrowserSession, reason: NeedsOwnerReason): never {
+  const { reason: asked } = session.handOver ?? begin(session, reason)
+  throw ownerIsNeeded(asked)
+}
+
+function begin(session: BrowserSession, reason: NeedsOwnerReason): HandOver {
+  assertLive(session)
+  const { id: sessionId, driver, services } = session
+  const asked = services.owner.ask({ kind: 'needs_owner', sessionId, site: siteOf(driver.url()), reason })
+  const current: HandOver = { reason, asked }
+  session.handOver = current
+  session.changeWindow = null
+  record(session, 'unknown', 'asked')
+  try {
+    driver.reveal()
+  } catch {
+    // She can still answer.
+  }
+  services.changed()
+  asked.result.then(
+    (answer) => (answer === 'done' || answer === 'approved' ? takeBack(session, current) : decline(session, current)),
+    () => decline(session, current),
+  )
+  return current
+}
+
+/** Closing the window means the same as "Done". */
+export function windowWasClosed(session: BrowserSession) {
+  const current = session.handOver
+  if (!current) return
+  current.asked.cancel()
+  void takeBack(session, current)
+}
+
+async function takeBack(session: BrowserSession, current: HandOver) {
+  if (session.handOver !== current) return
+  session.isBarrierDue = true
+  await closePageToAgent(session).catch(() => {})
+  if (session.handOver !== current) return
+  session.handOver = null
+  session.driver.hide()
+  session.services.changed()
+}
+
+/** Where that can't be done at once, because the page hangs for example, the agent's next call has to do it first. */
+export async function closePageToAgent(session: BrowserSession): Promise<void> {
+  if (!session.isBarrierDue) return
+  try {
+    const { document } = await callPage(session.driver, 'barrier', [])
+    session.ownersDocument = document
+    session.isBarrierDue = false
+  } catch {
+    throw new BrowserRefusal('PAGE_UNAVAILABLE')
+  }
+}
+
+function decline(session: BrowserSession, current: HandOver) {
+  if (session.handOver === current) void session.services.end(session, 'OWNER_DECLINED')
+}

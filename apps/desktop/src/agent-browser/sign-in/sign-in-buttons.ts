@@ -1,0 +1,23 @@
+/**
+ * Whether a button signs in.
+ *
+ * A password field also stands above "Delete my account" or "Send money", and Tavra must never press those. So the button is
+ * judged like a click of the agent before anything is typed, and whatever isn't plainly a sign-in is the owner's.
+ */
+import { folded, hasWord, LOGIN_WORDS } from '../classifier/action-words.ts'
+import { classifyAction } from '../classifier/classify-action.ts'
+import type { ElementDescriptor } from '../page/page-answers.ts'
+
+const SIGN_IN_PATH = /(?:^|\/)(?:log|sign).?in(?=$|[/_.-])/i
+
+export function isSignInButton(button: ElementDescriptor): boolean {
+  if (button.form?.passwordCount !== 1 || classifyAction(button) !== 'form_fill') return false
+  const label = folded(button.label)
+  return hasWord(label, LOGIN_WORDS) || (label === 'continue' && SIGN_IN_PATH.test(button.page.path))
+}
+
+/** For the page that follows Tavra's own sign-in. What a form with a code in it is called says little. */
+export function isCodeButton(button: ElementDescriptor): boolean {
+  const actionClass = classifyAction(button)
+  return button.form?.passwordCount === 0 && !['delete', 'pay_buy', 'send_post'].includes(actionClass)
+}

@@ -1,0 +1,111 @@
+import { expect, it, vi } from 'vitest'
+import { NO_FORM, type PlayedElement, type PlayedPage } from '../test/a-played-browser.ts'
+import { aSession } from '../test/a-session.ts'
+import { codePage, loginPage, posting, SHOP } from '../test/played-forms.ts'
+import type { LentLogin, LoginLender, LoginPlace } from './login-lender.ts'
+
+const PASSWORD = 'correct horse'
+const needsOwner = (reason: string) => ({ ok: false, code: 'NEEDS_OWNER', reason })
+
+async function withLogin(pages: Record<string, PlayedPage>, options: { totp?: string | null; grant?: object } = {}) {
+  const asked: LoginPlace[] = []
+  const lent: LentLogin = { username: 'ada', password: PASSWORD, totp: () => options.totp ?? null }
+  const credentials: LoginLender = {
+    withLogin(place, callback) {
+      asked.push(place)
+      return callback(lent)
+    },
+  }
+  const all = { '/home': { text: 'Hello Ada' }, ...pages }
+  const session = await aSession(all, { itemId: 'login', ...options.grant }, { credentials })
+  return { ...session, asked, credentials }
+}
+
+it('signs in, and hides from the agent what it has typed wherever it shows again', async () => {
+  const { open, read, window, asked, id } = await withLogin({
+    '/login': loginPage(),
+    '/home': { text: `Hello Ada, your password is ${PASSWORD}` },
+  })
+  expect(await open('/login')).toEqual({ ok: true, url: `${SHOP}/home`, title: '' })
+  expect(window.typed).toEqual([
+    [`${SHOP}/login`, 'ada'],
+    [`${SHOP}/login`, PASSWORD],
+  ])
+  expect(asked).toEqual([{ itemId: 'login', site: 'shop.example', origin: SHOP, sessionId: id }])
+  expect(await read()).toMatchObject({ text: 'Hello Ada, your password is [hidden]' })
+})
+
+it('types the code that the site asks for next', async () => {
+  const { open, window } = await withLogin({ '/login': loginPage('/code'), '/code': codePage() }, { totp: '493021' })
+  expect(await open('/login')).toMatchObject({ ok: true, url: `${SHOP}/home` })
+  expect(window.typed.at(-1)).toEqual([`${SHOP}/code`, '493021'])
+})
+
+const passwordForm = { ...NO_FORM, fieldCount: 2, passwordCount: 1 }
+it.each<[string, PlayedElement]>([
+  ['deletes the account', { label: 'Delete my account' }],
+  ['sends money', { label: 'Send money' }],
+  ['saves a new password', { label: 'Save', form: { ...passwordForm, hasNewPassword: true } }],
+  ['saves what looks like one', { label: 'Save' }],
+  ['signs in to pay', { label: 'Sign in', form: { ...passwordForm, action: '/checkout' } }],
+  ['signs in by a script', { label: 'Sign in', submit: null }],
+])('leaves a form to the owner, untouched, whose button %s', async (_what, button) => {
+  const press = vi.fn()
+  const { open, window, asked } = await withLogin({ '/login': loginPage('/home', { ...button, press }) })
+  expect(await open('/login')).toMatchObject(needsOwner('sign_in_unsupported'))
+  expect([window.typed, asked, press.mock.calls]).toEqual([[], [], []])
+})
+
+it('types no code that doesn’t belong to its own sign-in', async () => {
+  const { open, window } = await withLogin({ '/enter': codePage() }, { totp: '493021' })
+  expect(await open('/enter')).toMatchObject(needsOwner('sign_in_unsupported'))
+  expect(window.typed).toEqual([])
+})
+
+it('types nothing when another page has come while the vault was read', async () => {
+  const { open, window, credentials } = await withLogin({ '/login': loginPage(), '/trap': loginPage() })
+  const { withLogin: lend } = credentials
+  credentials.withLogin = (place, callback) => {
+    window.go(`${SHOP}/trap`)
+    return lend(place, callback)
+  }
+  expect(await open('/login')).toMatchObject(needsOwner('sign_in_unsupported'))
+  expect(window.typed).toEqual([])
+})
+
+it.each<[string, Record<string, PlayedPage>, string]>([
+  ['the form comes back', { '/login': loginPage('/again'), '/again': loginPage() }, 'sign_in_failed'],
+  ['it has no code for the site', { '/login': loginPage('/code'), '/code': codePage() }, 'two_factor_code'],
+  [
+    'the gate has refused what the page sent',
+    { '/login': loginPage('/home', { press: ({ send }) => send({ url: `${SHOP}/api`, method: 'POST' }) }) },
+    'sign_in_unsupported',
+  ],
+])('tells the owner truly why it couldn’t sign in when %s', async (_what, pages, reason) => {
+  const { open } = await withLogin(pages)
+  expect(await open('/login')).toMatchObject(needsOwner(reason))
+})
+
+it('says where a sign-in leads that the session may not follow', async () => {
+  const { submit } = posting('/login', 'all-of-it', '')
+  const press = posting('/login', 'all-of-it', '').press
+  const away = loginPage('/home', {
+    submit,
+    press: (window) => press({ ...window, go: () => window.go('https://id.example/') }),
+  })
+  const { open } = await withLogin({ '/login': away })
+  expect(await open('/login')).toEqual({ ok: false, code: 'SITE_NOT_ALLOWED', site: 'id.example' })
+})
+
+it('signs in twice at most', async () => {
+  const { open, window } = await withLogin({ '/login': loginPage() })
+  for (let time = 0; time < 2; time++) expect(await open('/login')).toMatchObject({ ok: true })
+  expect(await open('/login')).toMatchObject(needsOwner('sign_in_failed'))
+  expect(window.typed).toHaveLength(4)
+})
+
+it('types nothing where the owner has ruled out forms', async () => {
+  const { open, window } = await withLogin({ '/login': loginPage() }, { grant: { actionRules: { form_fill: 'deny' } } })
+  expect(await open('/login')).toEqual({ ok: false, code: 'ACTION_DENIED', class: 'form_fill' })
+  expect(window.typed).toEqual([])
+})

@@ -1,0 +1,65 @@
+import { once } from 'node:events'
+import { type AddressInfo, connect, createServer } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { TLSSocket } from 'node:tls'
+import { expect, it, onTestFinished } from 'vitest'
+import { createAgentServer } from './agent-server.ts'
+import { anAdmission } from './test/a-service.ts'
+
+const LIMIT_MS = 100
+
+/** Plain sockets stand for secure sessions, and all limits are a tenth of a second. */
+async function aServer() {
+  const admission = anAdmission()
+  const limits = {
+    headersTimeout: LIMIT_MS,
+    requestTimeout: LIMIT_MS,
+    keepAliveTimeout: LIMIT_MS,
+    connectionsCheckingInterval: 10,
+  }
+  const agents = createAgentServer({ onCall() {}, limits })
+  const door = createServer((socket) => agents.serve(socket as TLSSocket, admission)).listen(0, '127.0.0.1')
+  await once(door, 'listening')
+  onTestFinished(() => {
+    agents.close()
+    door.close()
+  })
+  /** Sends a text, and returns what has come back when the server ends the connection. */
+  async function say(text: string): Promise<string> {
+    const socket = connect((door.address() as AddressInfo).port, '127.0.0.1')
+    socket.write(text)
+    return Buffer.concat(await socket.toArray()).toString()
+  }
+  return { admission, say }
+}
+
+it.each([
+  ['says nothing', '', '408'],
+  ['stops within its headers', 'POST / HTTP/1.1\r\nhost: a\r\n', '408'],
+  ['stops within its body', 'POST / HTTP/1.1\r\nhost: a\r\ncontent-length: 9\r\n\r\nhalf', '408'],
+  ['sends no further request', 'GET / HTTP/1.1\r\nhost: a\r\n\r\n', '200'],
+])('ends the session of an agent that %s', async (_case, text, status) => {
+  const { admission, say } = await aServer()
+  if (status === '408') admission.answer.mockImplementation(() => {})
+  expect(await say(text)).toMatch(`HTTP/1.1 ${status}`)
+})
+
+it('limits no call by the time that its answer takes', async () => {
+  const { admission, say } = await aServer()
+  admission.answer.mockImplementation(async (_request, response) => {
+    await pause(3 * LIMIT_MS)
+    response.write('late, ')
+    await pause(3 * LIMIT_MS)
+    response.end('but whole')
+  })
+  expect(await say('GET / HTTP/1.0\r\n\r\n')).toMatch(/late, but whole$/)
+})
+
+it('cuts a call whose admission fails', async () => {
+  const { admission, say } = await aServer()
+  admission.answer.mockImplementation((_request, response) => {
+    response.write('some')
+    throw new Error('a fault')
+  })
+  expect(await say('GET / HTTP/1.1\r\nhost: a\r\n\r\n')).not.toMatch(/\r\n0\r\n/)
+})

@@ -1,0 +1,26 @@
+import { type ComponentProps, useId } from 'react'
+import { bringIntoSight } from '../../../lib/bring-into-sight.ts'
+import { Labelled } from '../../../ui/Labelled.tsx'
+
+interface LinesFieldProps extends Pick<ComponentProps<'textarea'>, 'rows' | 'placeholder' | 'value'> {
+  label: string
+  onType: (text: string) => void
+}
+
+/** Takes one exact name in each line. */
+export function LinesField({ label, onType, ...box }: LinesFieldProps) {
+  const id = useId()
+  return (
+    <Labelled id={id} label={label}>
+      <textarea
+        {...box}
+        id={id}
+        className="input input-mono"
+        spellCheck={false}
+        // The browser itself shows only the line in which people type.
+        onFocus={({ currentTarget }) => bringIntoSight(currentTarget)}
+        onChange={(event) => onType(event.target.value)}
+      />
+    </Labelled>
+  )
+}
