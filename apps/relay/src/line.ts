@@ -4,7 +4,7 @@ import type { WebSocket } from 'ws'
 /** Every line gets a ping this often, so that either end can tell that the other is still there. */
 const PING_MS = 15_000
 /** After this many pings without a sign of life, a line counts as dead: within a minute. */
-const SILENT_PINGS = 3
+const SILENT_PINGS = 2
 /** The same for an end that still has much to read: it can't answer a ping before it has read what stands before it. */
 const READING_PINGS = 20
 const MUCH_TO_READ_BYTES = 64 * 1024

@@ -224,6 +224,8 @@ it('leaves an agent time that has much to read and does something else meanwhile
   const answer = frameTo(caller)
   caller.resume()
   expect(await answer).toHaveLength(2 ** 17)
+  caller.send(Buffer.from('go on'))
+  expect(String(await frameTo(owner))).toBe('go on')
 })
 
 it("ends a PC's line when its route has expired", async () => {
@@ -251,7 +253,8 @@ it('cuts off whoever makes it hold the most, when all lines together hold too mu
   const gone = Promise.race(hoarders.map(closeCodeOf))
   // Each sends most of a frame and never its end.
   for (const hoarder of hoarders) hoarder.send(Buffer.alloc(700_000), { fin: false })
-  await gone
+  // Broken off, and not refused for its silence later.
+  expect(await gone).toBe(1006)
   caller.send(Buffer.from('still there'))
   expect(String(await frameTo(caller))).toBe('still there')
   owner.close()
