@@ -89,7 +89,7 @@ async function aRoad() {
     const answer = await callThrough(relay, copied[0]!, { method: 'POST', path, headers }, JSON.stringify(body))
     return JSON.parse(await textOf(answer))
   }
-  return { server, post, cloud, api: apiOf(server), unlockVault: unlockAgain }
+  return { relay, server, post, cloud, api: apiOf(server), unlockVault: unlockAgain }
 }
 
 it('closes the key dialog and ends every request at a lock, whatever fails of that', async () => {
@@ -162,7 +162,7 @@ it('ends the connections of AI apps at a lock, and their address with them', asy
 })
 
 it('lets agents elsewhere in with cloud tickets, but for the time of a lock', async () => {
-  const { server, post, ...parts } = await aRoad()
+  const { relay, server, post, ...parts } = await aRoad()
   const { runtime, signIn } = await aRuntime(parts)
   const ask = async () => (await post('/openai/responses', {})).error
 
