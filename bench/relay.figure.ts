@@ -1,0 +1,108 @@
+import { fork } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { connect, type TLSSocket } from 'node:tls'
+import { fileURLToPath } from 'node:url'
+import { aCertificateAuthority } from '../apps/server/test/certificates.ts'
+import { type Figure, ratio } from './compare.ts'
+
+const { cert, key, ca } = await (await aCertificateAuthority()).issue({ type: 'ip', value: '127.0.0.1' })
+
+/** A relay and a bare forwarder, in a process of their own. */
+async function aRelayProcess() {
+  const file = fileURLToPath(new URL('./relay.process.ts', import.meta.url))
+  const child = fork(file, [cert, key], { execArgv: ['--expose-gc'] })
+  const [ports] = (await once(child, 'message')) as [{ relay: number; forwarder: number }]
+
+  async function memory(): Promise<number> {
+    child.send('memory')
+    const [bytes] = await once(child, 'message')
+    return bytes
+  }
+  return { ports, memory, end: () => child.kill() }
+}
+
+async function connectTo(port: number): Promise<TLSSocket> {
+  const socket = connect({ port, host: '127.0.0.1', ca })
+  await once(socket, 'secureConnect')
+  return socket
+}
+
+/** Opens a line of the relay, and leaves its frames to the caller: masking them again would take time of its own. */
+async function openLine(port: number, path: string, token = ''): Promise<TLSSocket> {
+  const socket = await connectTo(port)
+  const key = randomBytes(16).toString('base64')
+  socket.write(
+    `GET ${path} HTTP/1.1\r\nHost: relay\r\nConnection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n` +
+      `Sec-WebSocket-Key: ${key}\r\nAuthorization: Bearer ${token}\r\n\r\n`,
+  )
+  const [answer] = await once(socket, 'data')
+  if (!String(answer).startsWith('HTTP/1.1 101 ')) throw new Error(String(answer))
+  return socket
+}
+
+function openPcLine(port: number, routeId = randomBytes(16).toString('hex')) {
+  return openLine(port, `/v1/pc/${routeId}`, routeId.padEnd(43, 'x'))
+}
+
+/** As much as a TLS record of the PC takes. */
+const PAYLOAD = randomBytes(16_384)
+const MASK = randomBytes(4)
+/** What a client sends for it: the frame's header, its mask, and the payload under the mask. */
+const FRAME = Buffer.concat([
+  Buffer.from([0x82, 0xfe, PAYLOAD.length >> 8, PAYLOAD.length & 0xff]),
+  MASK,
+  PAYLOAD.map((byte, at) => byte ^ MASK[at % 4]!),
+])
+const FRAMES = 8000
+
+/** Sends 130 MB from one socket and waits until the other has them. */
+async function transfer(from: TLSSocket, to: TLSSocket, piece: Buffer, arrivingBytes: number) {
+  let missing = arrivingBytes * FRAMES
+  const arrived = new Promise<void>((resolve) => {
+    to.on('data', function count(bytes: Buffer) {
+      missing -= bytes.length
+      if (missing > 0) return
+      to.off('data', count)
+      resolve()
+    })
+  })
+  for (let sent = 0; sent < FRAMES; sent++) if (!from.write(piece)) await once(from, 'drain')
+  await arrived
+}
+
+async function timeToForward(): Promise<number> {
+  const { ports, end } = await aRelayProcess()
+  const routeId = randomBytes(16).toString('hex')
+  const pc = await openPcLine(ports.relay, routeId)
+  const agent = await openLine(ports.relay, `/v1/agent/${routeId}`)
+  // One empty frame takes the line.
+  agent.write(Buffer.from([0x82, 0x80, 0, 0, 0, 0]))
+  await once(pc, 'data')
+  const bare = [await connectTo(ports.forwarder), await connectTo(ports.forwarder)] as const
+
+  const value = await ratio(
+    () => transfer(pc, agent, FRAME, PAYLOAD.length + 4),
+    () => transfer(...bare, PAYLOAD, PAYLOAD.length),
+  )
+  for (const socket of [pc, agent, ...bare]) socket.destroy()
+  end()
+  return value
+}
+
+async function memoryOfWaitingPcs(): Promise<number> {
+  const { ports, memory, end } = await aRelayProcess()
+  await openPcLine(ports.relay)
+  const before = await memory()
+  const pcs: TLSSocket[] = []
+  while (pcs.length < 1000) pcs.push(...(await Promise.all(Array.from({ length: 50 }, () => openPcLine(ports.relay)))))
+  const taken = (await memory()) - before
+  for (const pc of pcs) pc.destroy()
+  end()
+  return taken / 2 ** 20
+}
+
+export const figures: Figure[] = [
+  { name: 'relay: passing on 130 MB, to a bare TLS forwarder', limit: 3, measure: timeToForward },
+  { name: 'relay: megabytes that 1,000 waiting PCs take', limit: 100, measure: memoryOfWaitingPcs },
+]
