@@ -100,7 +100,7 @@ const page = [
 const apps = [
   // room            may use
   ['server/src/*',    ''],
-  ['mcp-native-host', 'agent-broker tavra-mcp local-agents local-agents/src/ids'],
+  ['mcp-native-host', 'agent-broker tavra-mcp durable-rows local-agents local-agents/src/ids'],
   ['web/host',        'server/src/*'],
   ['relay',           'tavra-agent'],
   ['web/src/*',       'tavra-ui'],
