@@ -56,9 +56,9 @@ export function inContainer(folder: string, agentId: string, adapter = ADAPTER) 
 }
 
 /** Connects the official client, as the AI app that the container is for. */
-export async function aShieldedApp(folder: string, agentId: string) {
+export async function aShieldedApp(folder: string, agentId: string, adapter?: string) {
   const client = new Client({ name: 'an-ai-app', version: '1.0.0' })
-  const transport = new StdioClientTransport(inContainer(folder, agentId))
+  const transport = new StdioClientTransport(inContainer(folder, agentId, adapter))
   await client.connect(transport)
   onTestFinished(() => client.close())
   const call = async (name: string, args: Record<string, unknown> = {}) => {
