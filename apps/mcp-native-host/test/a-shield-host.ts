@@ -6,7 +6,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/client/stdio'
 import { expect, onTestFinished, vi } from 'vitest'
 import { createFrameReader, encodeFrame } from '../../../packages/local-agents/src/native-messaging/frames.ts'
 
-const HOST = join(import.meta.dirname, 'played-shield-host.ts')
+export const HOST = join(import.meta.dirname, 'played-shield-host.ts')
 const ADAPTER = join(import.meta.dirname, '../bin/shield-mcp-agent.ts')
 const PIPE_NAME = 'OrvaneTavra.Played'
 
