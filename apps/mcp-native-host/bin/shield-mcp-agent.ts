@@ -2,7 +2,7 @@
 import { runShieldMcpAgent } from '../src/agent-shield/adapter/shield-mcp-agent.ts'
 
 try {
-  runShieldMcpAgent({ env: process.env })
+  runShieldMcpAgent(process.env)
 } catch (error) {
   const { code = 'TAVRA_SHIELD_ERROR', message = 'Agent Shield adapter failed' } = error as NodeJS.ErrnoException
   console.error(`${code}: ${message}`)

@@ -4,21 +4,17 @@
  * It runs in the app's own container and holds no key. Whatever it asks goes to the owner's browser, through a pipe whose
  * host learns from Windows which app is asking.
  */
-import type { Readable, Writable } from 'node:stream'
 import { createShieldMcpServer } from './shield-mcp-server.ts'
 import { shieldPipePath } from './shield-pipe.ts'
 import { createShieldPipeService } from './shield-pipe-service.ts'
 
-interface AgentOptions {
-  /** The host gives the name of the pipe, and nothing else. */
-  env: { ORVANE_TAVRA_SHIELD_PIPE?: string }
-  stdin?: Readable
-  stdout?: Writable
-}
-
-/** Serves until the app closes the input. The process ends once every call has been answered. */
-export function runShieldMcpAgent({ env, stdin = process.stdin, stdout = process.stdout }: AgentOptions): void {
-  const path = shieldPipePath(env.ORVANE_TAVRA_SHIELD_PIPE)
+/**
+ * Serves until the app closes the input. The process ends once every call has been answered. The host gives it the name of the
+ * pipe, and nothing else.
+ */
+export function runShieldMcpAgent({ ORVANE_TAVRA_SHIELD_PIPE: pipeName }: NodeJS.ProcessEnv): void {
+  const { stdin, stdout } = process
+  const path = shieldPipePath(pipeName)
   const service = createShieldPipeService({ path, turnMs: 10_000, answerMs: 40_000 })
   const server = createShieldMcpServer({
     service,

@@ -137,5 +137,7 @@ it.each([
   expect(connect.mock.calls.length).toBeGreaterThanOrEqual(tries)
   if (tries === 1) expect(connect).toHaveBeenCalledOnce()
   // Nothing was lost, so the next use is tried too.
-  await expect(service.call('useCredential', USE)).rejects.toMatchObject({ code })
+  const triedSoFar = connect.mock.calls.length
+  service.call('useCredential', USE).catch(() => {})
+  await vi.waitFor(() => expect(connect.mock.calls.length).toBeGreaterThan(triedSoFar))
 })

@@ -68,7 +68,7 @@ function checkedResult<Method extends TavraBridgeMethod>(method: Method, result:
 
 /** A refusal has an error in the place of the result, and neither has anything else. */
 function isReplyTo(requestId: string, reply: FrameBody): reply is FrameBody & AgentReply {
-  if (reply.version !== NATIVE_IPC_VERSION || reply.requestId !== requestId || Object.keys(reply).length !== 4)
-    return false
-  return reply.ok === true ? 'result' in reply : reply.ok === false && reply.error === 'denied'
+  const { version, ok, error } = reply
+  const isReply = version === NATIVE_IPC_VERSION && reply.requestId === requestId && Object.keys(reply).length === 4
+  return isReply && (ok === true ? 'result' in reply : ok === false && error === 'denied')
 }

@@ -61,8 +61,9 @@ export async function askShield(pipe: ShieldPipe, frame: Buffer): Promise<FrameB
       // Windows waits only for a pipe that is there.
       if (code !== 'ENOENT' || now - triedAt > TRY_AGAIN_MS) lastSeenAt = now
       if (now - lastSeenAt >= NOT_RUNNING_MS) throw new ShieldAdapterError('SHIELD_NOT_RUNNING')
-      if (now - beganAt + TRY_AGAIN_MS >= turnMs)
+      if (now - beganAt + TRY_AGAIN_MS >= turnMs) {
         throw new ShieldAdapterError(BUSY.includes(code) ? 'SHIELD_BUSY' : 'SHIELD_DISCONNECTED')
+      }
     }
     await pause(TRY_AGAIN_MS)
   }

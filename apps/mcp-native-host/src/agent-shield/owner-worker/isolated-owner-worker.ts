@@ -8,7 +8,7 @@
  * Nobody learns from it why.
  */
 import { Console } from 'node:console'
-import { PassThrough, type Readable, type Writable } from 'node:stream'
+import { PassThrough } from 'node:stream'
 import { encodeFrame, NativeMessagingChannel } from '@orvane-tavra/local-agents/native-messaging'
 import { type AgentReply, type AgentRequest, denied } from '../agent-requests.ts'
 import { createNativeIpcReader, decodeNativeIpcFrame, encodeNativeIpcFrame } from '../native-ipc-frame.ts'
@@ -17,12 +17,6 @@ import { createIsolatedPeerGate, type NativeAttestation } from './peer-gate.ts'
 import { openWorkerReplayLedger } from './replay-ledger.ts'
 import { createIsolatedRequestBroker } from './request-broker.ts'
 import { revokeAgent } from './revoke-agent.ts'
-
-interface WorkerOptions {
-  env: NodeJS.ProcessEnv
-  input?: Readable
-  output?: Writable
-}
 
 /** What the worker does with the host's messages. `close` gives up everything that waits for the browser. */
 interface OwnerService {
@@ -35,7 +29,8 @@ const MAX_CONNECTIONS = 128
 const MAX_WAITING = 16
 
 /** Serves until the host closes the input. After a breach of the link, the exit status is 1. */
-export function runIsolatedOwnerWorker({ env, input = process.stdin, output = process.stdout }: WorkerOptions): void {
+export function runIsolatedOwnerWorker(env: NodeJS.ProcessEnv): void {
+  const { stdin: input, stdout: output } = process
   // The host reads standard output, where a library's warning would break the link.
   globalThis.console = new Console(process.stderr)
   const frames = createNativeIpcReader('response')

@@ -4,6 +4,7 @@
  * Windows says who is at the other end of the pipe: the account, and the container in which the AI app's adapter runs. Nothing
  * that the agent sends has a say in it.
  */
+import { MCP_CLIENT_ID } from '@orvane-tavra/local-agents/agent-ids'
 
 /** What the host has learned from Windows about the other end of a connection. */
 export interface NativeAttestation {
@@ -23,7 +24,6 @@ const OWNER_SID = /^S-1-5-21-\d+(?:-\d+)*$/i
 /** One container: 7 or 11 numbers. The id that all containers share has a single one. */
 const APP_CONTAINER_SID = /^S-1-15-2(?:-\d+){7}(?:(?:-\d+){4})?$/i
 const MAX_SID_NUMBER = 0xffff_ffff
-const AGENT_ID = /^[a-z0-9][a-z0-9-]{2,62}$/
 
 export type PeerGate<Peer extends object> = ReturnType<typeof createIsolatedPeerGate<Peer>>
 
@@ -36,7 +36,7 @@ export function createIsolatedPeerGate<Peer extends object>({
   const agents = new Map<string, string>()
   for (const [sid, agentId] of agentByAppContainerSid) {
     const isTaken = agents.has(sid.toLowerCase()) || [...agents.values()].includes(agentId)
-    if (!isAppContainerSid(sid) || !AGENT_ID.test(agentId) || isTaken) {
+    if (!isAppContainerSid(sid) || !MCP_CLIENT_ID.test(agentId) || isTaken) {
       throw new Error('invalid or duplicate protected agent registration')
     }
     agents.set(sid.toLowerCase(), agentId)
