@@ -6,15 +6,14 @@ import { promisify } from 'node:util'
 import { Client } from '@modelcontextprotocol/client'
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio'
 import { dispatchTavraBridgeRequest, tavraBridgeHello } from '@orvane-tavra/tavra-mcp/bridge'
-import { createUnlockedOrvaneTavraMcpCompanion } from '@orvane-tavra/tavra-mcp/companion'
 import type { UseCredentialResult } from '@orvane-tavra/tavra-mcp/tools'
-import { OrvaneTavraApi, reduceSyncChanges } from '@orvane-tavra/web-core/api'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { aGrant } from '../apps/server/src/agents/test/records.ts'
 import { freePort } from '../apps/server/test/free-port.ts'
 import { startBrowserWithExtension, writeExtension } from './support/a-companion-extension.ts'
 import { anOwner, openSite, SECRETS, SITE } from './support/an-owner.ts'
+import { anUnlockedCompanion } from './support/an-unlocked-companion.ts'
 import { type RunningVault, startVault } from './support/running-vault.ts'
 
 const AGENT = 'claude-desktop-orvane-tavra'
@@ -39,32 +38,6 @@ async function run(command: string, ...args: string[]) {
   return stdout
 }
 
-/** What the companion holds beside the open vault, for one agent. */
-async function aCompanion(
-  owner: Awaited<ReturnType<typeof anOwner>>,
-  agentId: string,
-  fillIn: (login: { username: string; password: string }, origin: string) => Promise<void>,
-) {
-  const { accountId, api, session } = owner
-  const issued = await api.issueAgentCredential({ agentId, label: 'This computer', channel: 'extension' })
-  const { changes } = await api.sync()
-  return createUnlockedOrvaneTavraMcpCompanion({
-    api,
-    agentApi: new OrvaneTavraApi({ baseUrl: vault.origin, token: issued.credential, userId: accountId }),
-    getSession: () => session,
-    getRemote: () => reduceSyncChanges({}, changes),
-    getConnectionContext: () => ({
-      actorId: agentId,
-      initiatingUserId: accountId,
-      agentId,
-      scope: { type: 'account', id: accountId },
-      effectiveCapabilities: ['vault.use'],
-    }),
-    recheckAuthority: () => ({ allowed: true }),
-    injectLogin: ({ material, destination }) => fillIn(material, destination.value),
-  })
-}
-
 /** The AI app, which starts what its own settings name. */
 async function connectClaudeDesktop() {
   const settings = await readFile(join(home, '.config/Claude/claude_desktop_config.json'), 'utf8')
@@ -87,7 +60,7 @@ it('lets an AI app on the owner’s computer use a login that it never sees', as
   let page: Page
   let isFilling: () => void
   let letFill = Promise.resolve()
-  const companion = await aCompanion(owner, AGENT, async ({ username, password }, origin) => {
+  const companion = await anUnlockedCompanion(vault, owner, AGENT, async ({ username, password }, origin) => {
     if (new URL(page.url()).origin !== origin) throw new Error('the tab shows another site')
     isFilling()
     await letFill

@@ -100,7 +100,7 @@ const page = [
 const apps = [
   // room            may use
   ['server/src/*',    ''],
-  ['mcp-native-host', 'agent-broker tavra-mcp local-agents local-agents/src/ids'],
+  ['mcp-native-host', 'agent-broker tavra-mcp durable-rows local-agents local-agents/src/ids'],
   ['web/host',        'server/src/*'],
   ['relay',           'tavra-agent'],
   ['web/src/*',       'tavra-ui'],
@@ -122,7 +122,7 @@ const desktop = [
     src/cloud-tickets src/agent-browser`],
   ['src/shield',         `desktop-bridge web-core web-core/src/accounts tavra-agent durable-rows src/runtime src/lock src/vault
     src/gateway src/app-settings src/cloud-tickets src/agent-browser src/vault-runtime`],
-  ['src/agent-shield',   'local-agents src/runtime'],
+  ['src/agent-shield',   'local-agents local-agents/src/ids src/runtime'],
   ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
   ['src/channels',       'desktop-bridge src/runtime src/app-scheme'],
   ['src/links',          'src/runtime src/app-scheme'],

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { BUILT_SITE } from '@orvane-tavra/web/built-site'
+import { createAgentShield } from './agent-shield/agent-shield.ts'
 import { createAppEnd } from './app-end.ts'
 import { APP_SCHEME_PRIVILEGES, createAppSchemeHandler } from './app-scheme/app-scheme.ts'
 import { APP_SCHEME } from './app-scheme/app-url.ts'
@@ -135,6 +136,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
     const infoPages = createInfoPages({ site, shell, getRemoteOrigin: () => server.remoteOrigin })
     const openPrivacy = () => infoPages.open('/privacy.html')
+    const agentShield = createAgentShield(app, environment)
     const { keys } = desktopLock
     serveCalls(ipcMain, vaultPage, {
       'tavra-desktop-get-server': server.status,
@@ -143,6 +145,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       'tavra-desktop-privacy': openPrivacy,
       'tavra-desktop-clear-clipboard': clipboardWipe.wipe,
       'tavra-desktop-signout': desktopLock.signOut,
+      'tavra-desktop-shield-status': agentShield.status,
+      'tavra-desktop-shield-install': agentShield.install,
+      'tavra-desktop-shield-connect': agentShield.connect,
       'tavra-desktop-keys-providers': keys.providers,
       'tavra-desktop-keys-apps': keys.apps,
       'tavra-desktop-keys-connect': (policy) => keys.connect(policy as GatewayConnectionPolicy),
@@ -224,7 +229,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       icon: TRAY_ICON,
       open: focus,
       lock: lockNow,
-      setUpCompanion: createCompanionSetup({ runtime, window: getWindow, environment }),
+      setUpCompanion: createCompanionSetup({ runtime, window: getWindow, environment, status: agentShield.status }),
       quit: () => app.quit(),
     })
     // This also keeps hold of the tray, which would disappear otherwise.

@@ -18,6 +18,9 @@ export interface DesktopCalls {
   'tavra-desktop-privacy': () => unknown
   'tavra-desktop-clear-clipboard': (copied: string) => unknown
   'tavra-desktop-signout': () => true
+  'tavra-desktop-shield-status': () => AgentShieldStatus
+  'tavra-desktop-shield-install': () => AgentShieldStatus
+  'tavra-desktop-shield-connect': (agentKey: string) => AgentShieldConnection
   'tavra-desktop-keys-providers': () => readonly string[]
   'tavra-desktop-keys-apps': () => readonly unknown[]
   'tavra-desktop-keys-connect': (policy: unknown) => unknown
@@ -43,9 +46,10 @@ export interface DesktopBridge {
   /** Agent Shield, a program of its own. It is there for Windows alone. */
   readonly shield: {
     readonly supported: boolean
-    status(): Promise<unknown>
-    install(): Promise<unknown>
-    connect(agentKey: string): Promise<unknown>
+    status: Call<'tavra-desktop-shield-status'>
+    install: Call<'tavra-desktop-shield-install'>
+    /** Takes "claude-code", "codex" or "claude-desktop". */
+    connect: Call<'tavra-desktop-shield-connect'>
   }
   readonly shieldGateway: { readonly contract: 1 } & Readonly<ShieldGatewayMethods & Partial<ShieldBrowserMethods>>
   /** `lock` and `signOut` lock all of the desktop. The others are older calls, behind which there is no vault. */
@@ -74,6 +78,26 @@ export interface DesktopBridge {
    * after a press.
    */
   clearClipboard: Call<'tavra-desktop-clear-clipboard'>
+}
+
+export interface AgentShieldStatus {
+  supported: boolean
+  released: boolean
+  installed: boolean
+  /** The browser has started the host, so agents can ask. */
+  running: boolean
+  /** This app can install it. */
+  bundled: boolean
+  /** What starts the host as an MCP server, where it is supported. */
+  command?: string
+  args?: readonly string[]
+}
+
+export interface AgentShieldConnection {
+  /** When it is `manual`, the person has to run or to paste what `detail` says. */
+  status: 'connected' | 'manual'
+  agent: string
+  detail?: string
 }
 
 /** What the page of the unlock window can reach. It never learns why something failed. */

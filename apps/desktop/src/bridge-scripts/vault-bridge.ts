@@ -30,9 +30,9 @@ const bridge: DesktopBridge = {
   openPrivacy: call('tavra-desktop-privacy'),
   shield: {
     supported: process.platform === 'win32',
-    status: () => callMain('tavra-desktop-shield-status'),
-    install: () => callMain('tavra-desktop-shield-install'),
-    connect: (agentKey) => callMain('tavra-desktop-shield-connect', agentKey),
+    status: call('tavra-desktop-shield-status'),
+    install: call('tavra-desktop-shield-install'),
+    connect: call('tavra-desktop-shield-connect'),
   },
   shieldGateway: { contract: 1, ...shieldMethods() },
   keys: {

@@ -19,7 +19,7 @@ async function run(program: string, ...args: string[]) {
   return running
 }
 
-function aSetup(status?: () => Promise<{ installed: boolean }>) {
+function aSetup(status = async () => ({ installed: false })) {
   const messages: string[] = []
   const runtime = {
     app: { isPackaged: false },

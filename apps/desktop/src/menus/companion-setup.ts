@@ -9,8 +9,8 @@ interface CompanionSetupOptions {
   runtime: Pick<DesktopRuntime, 'app' | 'dialog'>
   window: () => MenuWindow | null
   environment: NodeJS.ProcessEnv
-  /** Agent Shield's. Until there is one, the set-up goes on without it. */
-  status?: () => Promise<{ installed: boolean }>
+  /** Agent Shield's. */
+  status: () => Promise<{ installed: boolean }>
 }
 
 /** Returns what the tray item does. It never fails: the person reads how it went. */
@@ -19,7 +19,7 @@ export function createCompanionSetup({ runtime, window, environment, status }: C
 
   async function isShieldInstalled(): Promise<boolean> {
     try {
-      return (await status?.())?.installed === true
+      return (await status()).installed === true
     } catch {
       return false
     }

@@ -8,12 +8,18 @@ export interface ClaudeCodeEntry {
   headersHelper: string
 }
 
+/** A server that Claude Code starts. */
+interface ClaudeCodeProgram {
+  command: string
+  args: readonly string[]
+}
+
 export function claudeCodeEntry(url: string, headersHelper: string): ClaudeCodeEntry {
   return { type: 'http', url, headersHelper }
 }
 
 /** Returns the arguments with which the program `claude` saves a server for all of the person's projects. */
-export function claudeArguments(id: string, entry: ClaudeCodeEntry): string[] {
+export function claudeArguments(id: string, entry: ClaudeCodeEntry | ClaudeCodeProgram): string[] {
   return ['mcp', 'add-json', id, JSON.stringify(entry), '--scope', 'user']
 }
 

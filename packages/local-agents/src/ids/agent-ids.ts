@@ -3,6 +3,9 @@
  *
  * Grants, tokens and settings hold the ids, so none may ever change. Owners may add agents with ids of their own.
  */
+
+export { SHIELD_HOST_EXE, SHIELD_MCP_ARGS, SHIELD_RELEASED } from './agent-shield.ts'
+
 export const AgentId = Object.freeze({
   ANTIGRAVITY: 'antigravity-orvane-tavra',
   CHATGPT: 'chatgpt-orvane-tavra',

@@ -1,5 +1,6 @@
+import { SHIELD_MCP_ARGS } from '@orvane-tavra/local-agents/agent-ids'
 import { expect, it } from 'vitest'
-import { hostedMcpUrl, SHIELD_MCP_ARGS, shieldAvailability, shieldServerConfig } from './connect-command.ts'
+import { hostedMcpUrl, shieldAvailability, shieldServerConfig } from './connect-command.ts'
 
 const origin = 'https://vault.example'
 const remote = (url?: string) => ({ desktop: true, serverChoice: { mode: 'remote', url } as const })

@@ -2,22 +2,13 @@
  * How an AI agent is connected to the vault.
  *
  * A hosted agent, which runs at its provider, gets the address of the vault's MCP endpoint. A local agent is connected
- * through Agent Shield alone, the program that asks the owner on their computer. The desktop app uses this module too, so
- * it imports nothing.
+ * through Agent Shield alone, the program that asks the owner on their computer.
  */
-
-/** Whether local agents can use logins through Agent Shield. Decided for each release of the app. */
-export const SHIELD_RELEASED: boolean = false
+import { SHIELD_HOST_EXE, SHIELD_MCP_ARGS, SHIELD_RELEASED } from '@orvane-tavra/local-agents/agent-ids'
 
 const SUPPORT_MAILBOX = import.meta.env?.VITE_SUPPORT_MAILBOX || 'support@orvanetavra.example'
 
 export const SHIELD_WAITLIST_URL = `mailto:${SUPPORT_MAILBOX}?subject=Agent%20Shield%20pilot%20waitlist`
-
-/** Where the installer puts the host of Agent Shield. */
-export const SHIELD_HOST_EXE = 'C:\\Program Files\\Orvane Tavra\\Agent Shield\\OrvaneTavra.NativePeerIdentity.exe'
-
-/** With these arguments, the host answers as an MCP server. */
-export const SHIELD_MCP_ARGS: readonly string[] = Object.freeze(['launch-agent', 'mcp'])
 
 interface HostedMcpPlace {
   /** The page's own origin. */
