@@ -3,15 +3,16 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { createServer as createTlsServer } from 'node:https'
 import type { Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
+import { MAX_FRAME_BYTES, RELAY_REFUSAL_CODE } from '@orvane-tavra/tavra-agent/relay-stream'
 import { WebSocketServer } from 'ws'
 import { createLine, type Line } from './line.ts'
 import { limitNewcomers } from './newcomers.ts'
 import type { Registrations } from './registrations.ts'
-import { createRoutes, NO_PC } from './routes.ts'
+import { createRoutes } from './routes.ts'
 import type { Identity } from './settings.ts'
 
 /** A frame that comes in many tiny pieces would take a hundred times its size. */
-const FRAME_LIMITS = { maxPayload: 1024 * 1024, maxFragments: 1024, maxBufferedChunks: 4096 }
+const FRAME_LIMITS = { maxPayload: MAX_FRAME_BYTES, maxFragments: 1024, maxBufferedChunks: 4096 }
 const PATH = /^\/v1\/(pc|agent)\/([0-9a-f]{32})$/
 const REGISTRATION = /^Bearer ([\w-]{43})$/i
 
@@ -67,7 +68,7 @@ export function createRelay({ tls, registrations, maxHeldBytes = MAX_HELD_BYTES 
   function admitAgent(routeId: string, request: IncomingMessage, socket: Socket, head: Buffer) {
     webSockets.handleUpgrade(request, socket, head, (ws) => {
       if (routes.hasRoomFor(routeId)) return routes.addAgent(routeId, open(createLine(ws, socket)))
-      ws.close(NO_PC)
+      ws.close(RELAY_REFUSAL_CODE)
       // It stays a newcomer, and what it still sends is thrown away.
       socket.removeAllListeners('data').resume().end()
     })

@@ -8,10 +8,9 @@
  * - A route is there for as long as its PC has a line, and some seconds longer. So agents that ask for other routes leave
  *   nothing behind, and hear at once that nobody serves them.
  */
+import { RELAY_REFUSAL_CODE } from '@orvane-tavra/tavra-agent/relay-stream'
 import type { Line } from './line.ts'
 
-/** Tells an agent that no PC serves its route. */
-export const NO_PC = 4404
 /** Tells an agent that it has said nothing. */
 const SILENT = 4408
 /** Tells one end that the other has gone without taking leave. */
@@ -66,16 +65,16 @@ export function createRoutes() {
 
   function remove(routeId: string, route: Route) {
     routes.delete(routeId)
-    for (const agent of route.waiting.keys()) agent.ws.close(NO_PC)
+    for (const agent of route.waiting.keys()) agent.ws.close(RELAY_REFUSAL_CODE)
   }
 
   function addAgent(routeId: string, line: Line) {
     const route = routes.get(routeId)
-    if (!route) return line.ws.close(NO_PC)
+    if (!route) return line.ws.close(RELAY_REFUSAL_CODE)
     const frames: Buffer[] = []
     route.waiting.set(line, frames)
     const patience = setTimeout(() => {
-      if (route.waiting.has(line)) line.ws.close(frames.length > 0 ? NO_PC : SILENT)
+      if (route.waiting.has(line)) line.ws.close(frames.length > 0 ? RELAY_REFUSAL_CODE : SILENT)
     }, AGENT_WAIT_MS)
     line.ws.once('close', () => {
       clearTimeout(patience)
