@@ -12,6 +12,13 @@ import type { WebSocket } from 'ws'
 export const RELAY_REFUSAL_CODE = 4404
 /** The relay ends a line with larger frames. */
 export const MAX_FRAME_BYTES = 1024 * 1024
+/** For every WebSocket of agent, relay and PC. */
+export const SOCKET_OPTIONS = {
+  perMessageDeflate: false,
+  maxPayload: MAX_FRAME_BYTES,
+  // Whoever sends thousands of tiny frames at once would hold up everything else in the program that reads them.
+  allowSynchronousEvents: false,
+}
 
 /** No PC serves the ticket's route. */
 export class RelayRefusal extends Error {
@@ -32,8 +39,8 @@ export class RelayError extends Error {
 }
 
 /**
- * Returns the stream over a `ws` socket that is open or opening. Make the socket with `perMessageDeflate: false` and
- * `maxPayload: MAX_FRAME_BYTES`. Ending or destroying the stream closes the socket.
+ * Returns the stream over a `ws` socket that is open or opening, and was made with `SOCKET_OPTIONS`. Ending or destroying
+ * the stream closes the socket.
  */
 export function relayStream(socket: WebSocket): Duplex {
   let hasReceived = false
