@@ -54,6 +54,17 @@ it.each<[string, (response: ServerResponse) => unknown, number, string]>([
   expect(ticket.view().spentTotalNanos).toBe(HELD)
 })
 
+it('takes any number of calls whose cost nobody knows, as long as there is money for them', async () => {
+  const budgetLedger = createAsyncGatewayBudgetLedger({ transact: rowsInMemory(), maxOperations: 2 })
+  const { answers, issue } = await aCloudAdmission({ budgetLedger })
+  answers.toCalls = (_request, response) => response.writeHead(500).end()
+  const ticket = await issue()
+  for (let calls = 1; calls <= 4; calls++) {
+    expect((await ticket.send(TO_OPENAI)).status).toBe(502)
+    await vi.waitFor(() => expect(ticket.view().spentTotalNanos).toBe(calls * HELD))
+  }
+})
+
 it('tells no answer as whole that breaks off, and keeps what was held for it', async () => {
   const { answers, issue } = await aCloudAdmission()
   const ticket = await issue()

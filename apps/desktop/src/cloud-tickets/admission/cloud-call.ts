@@ -102,11 +102,13 @@ async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> 
 
 /** All that was held stays spent if nobody knows the cost. */
 async function charge(call: HeldCall, costNanos: number | null, admission: CloudCallParts) {
-  const { ticket, response, target, usage } = call
+  const { ticket, response, target, usage, amountNanos } = call
   // OpenRouter's own limit on the key is all that holds then, so no other call may follow.
   const isInDoubt = costNanos === null && target.provider === 'openrouter' && response.headersSent
   if (isInDoubt) admission.suspend(ticket, 'cost_unknown')
-  const cost = costNanos === null ? null : await settle(call, costNanos, admission)
+  // What stays open could never be lowered any more, and would only take room in the ledger.
+  const chargedNanos = await settle(call, costNanos ?? amountNanos, admission)
+  const cost = costNanos === null ? null : chargedNanos
   const reason = isInDoubt ? 'cloud_overrun' : cost === null ? 'spend_unsettled' : 'spend_settled'
   // Whatever the provider has said of a price is in other units.
   Object.assign(usage, { reason, cost })
