@@ -39,6 +39,17 @@ it.each<[string, 'openai' | 'anthropic', { path: string; body: object }, number]
   expect(ticket.view()).toMatchObject({ spentTodayNanos: cost, spentTotalNanos: cost })
 })
 
+it('charges also what a call has cost beyond what was held for it', async () => {
+  const { gateway, answers, issue } = await aCloudAdmission()
+  const ticket = await issue()
+  const tokens = { input: 200_000, cached: 0, output: 34 }
+  answers.toCalls = (request, response) => answerAsProvider(request, response, { tokens })
+  await (await ticket.send(TO_OPENAI)).text()
+  const cost = 200_000 * 1250 + 34 * 10_000
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ reason: 'spend_settled', cost }]))
+  expect(ticket.view()).toMatchObject({ spentTodayNanos: cost, spentTotalNanos: cost })
+})
+
 it.each<[string, (response: ServerResponse) => unknown, number, string]>([
   ['fails', (to) => to.writeHead(500).end(KEY), 502, 'provider_refused'],
   ['redirects', (to) => to.writeHead(302, { location: 'https://example.org' }).end(KEY), 502, 'provider_refused'],

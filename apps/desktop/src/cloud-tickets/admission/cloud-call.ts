@@ -32,7 +32,7 @@ export interface CloudCallParts extends CloudAdmissionOptions {
 
 /** A call for which money is held. */
 interface HeldCall extends PricedCall {
-  operation: { ownerId: string; ticketId: string; day: string; operationId: string }
+  operation: ReturnType<typeof newOperation>
   /** What all other calls of the ticket have cost, and what is held for them. */
   spentBeforeNanos: number
   /** Aborted when the call has to end. */
@@ -68,9 +68,8 @@ export async function makeCloudCall(priced: PricedCall, place: CallPlace, admiss
 
 /** Holds the most that the call can cost, under both limits of its ticket. */
 async function hold({ ticket, response, usage, amountNanos }: PricedCall, admission: CloudCallParts) {
-  const { budgetLedger, calls, clock } = admission
-  const day = utcDay(clock())
-  const operation = { ownerId: ticket.ownerId, ticketId: ticket.id, day, operationId: `${day}:${randomUUID()}` }
+  const { budgetLedger, calls } = admission
+  const operation = newOperation(ticket, admission)
   const reserved = await budgetLedger.reserveCloud({ ...operation, amountNanos }).catch((error) => {
     // A ledger that has stopped counts nothing more for as long as this ticket lasts.
     if (budgetLedger.faulted) forbidRetry(response)
@@ -84,6 +83,11 @@ async function hold({ ticket, response, usage, amountNanos }: PricedCall, admiss
   if (isLimitReached && calls.hasBegun(ticket.id)) askToWait(response)
   else forbidRetry(response)
   throw isLimitReached ? refuseFor(429, reason, usage) : fail(429, 'budget_refused')
+}
+
+function newOperation({ ownerId, id: ticketId }: CloudTicket, { clock }: CloudCallParts) {
+  const day = utcDay(clock())
+  return { ownerId, ticketId, day, operationId: `${day}:${randomUUID()}` }
 }
 
 /** Makes a call, and lowers what is held for it to what it has cost. */
@@ -108,13 +112,28 @@ async function charge(call: HeldCall, costNanos: number | null, admission: Cloud
   if (isInDoubt) admission.suspend(ticket, 'cost_unknown')
   // What stays open could never be lowered any more, and would only take room in the ledger.
   const chargedNanos = await settle(call, costNanos ?? amountNanos, admission)
-  const cost = costNanos === null ? null : chargedNanos
+  const cost = chargedNanos === null ? null : costNanos
+  if (cost !== null && cost > amountNanos) await chargeExcess(call, cost - amountNanos, admission)
   const reason = isInDoubt ? 'cloud_overrun' : cost === null ? 'spend_unsettled' : 'spend_settled'
   // Whatever the provider has said of a price is in other units.
   Object.assign(usage, { reason, cost })
 }
 
-async function settle({ operation }: HeldCall, actualNanos: number, { budgetLedger }: CloudCallParts) {
+/**
+ * Counts what a call has cost beyond what was held for it. OpenAI charges for thoughts that it has stored, and a request only
+ * names them. A limit without room for that has next to nothing left anyway.
+ */
+async function chargeExcess(call: HeldCall, amountNanos: number, admission: CloudCallParts) {
+  const operation = newOperation(call.ticket, admission)
+  await admission.budgetLedger.reserveCloud({ ...operation, amountNanos }).catch(() => {})
+  await settle({ operation }, amountNanos, admission)
+}
+
+async function settle(
+  { operation }: Pick<HeldCall, 'operation'>,
+  actualNanos: number,
+  { budgetLedger }: CloudCallParts,
+) {
   const settled = await budgetLedger.settleCloud({ ...operation, actualNanos }).catch(() => null)
   return settled?.ok ? settled.chargedNanos : null
 }
@@ -166,13 +185,13 @@ async function assertSpentHereAlone(call: HeldCall, key: ApiSecret, admission: C
   throw fail(403, 'ticket_suspended')
 }
 
-/** Returns null when the answer doesn't tell, or claims more than was held. */
+/** Returns null when the answer doesn't tell, or OpenRouter claims more than was held. */
 function costOf(call: HeldCall, counts: UsageFields, { suspend }: CloudCallParts): number | null {
   const { ticket, target, quote, usage, amountNanos } = call
   const isOpenRouter = target.provider === 'openrouter'
   const costNanos = isOpenRouter ? openRouterCost(usage) : meteredCost(quote, counts)
-  if (costNanos === null || costNanos <= amountNanos) return costNanos
-  if (isOpenRouter) suspend(ticket, 'overrun')
+  if (!isOpenRouter || costNanos === null || costNanos <= amountNanos) return costNanos
+  suspend(ticket, 'overrun')
   return null
 }
 
