@@ -6,6 +6,7 @@
  * vault, end the ticket or stop all agents, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
+import type { createTurns } from '@orvane-tavra/durable-rows'
 import type { CallPlace, CallsUnderWay } from '../../gateway/connections/calls-under-way.ts'
 import { fail, gatewayErrors } from '../../gateway/gateway-error.ts'
 import type { UsageFields } from '../../gateway/guards/usage-meter.ts'
@@ -26,6 +27,8 @@ import { assertNotStopped } from './stop-check.ts'
 export interface CloudCallParts extends CloudAdmissionOptions {
   records: CloudTicketRecords
   calls: CallsUnderWay
+  /** For the bodies of requests. */
+  inTurn: ReturnType<typeof createTurns>
   /** Lets a ticket serve nobody any more, and ends its calls. */
   suspend: (ticket: CloudTicket, reason: Suspension) => void
 }
