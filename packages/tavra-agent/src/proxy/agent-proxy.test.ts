@@ -78,6 +78,7 @@ it('the official libraries of OpenAI and Anthropic call the routes that the PC k
 
 it.each([
   ['from a web page', { origin: 'null' }],
+  ['for a picture in a web page', { 'sec-fetch-site': 'cross-site' }],
   ['for another host', { host: 'attacker.example' }],
   ['for another port', { host: 'localhost:1' }],
 ])('a request %s gets nothing, and the relay never hears of it', async (_where, headers) => {

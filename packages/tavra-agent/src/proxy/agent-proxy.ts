@@ -82,11 +82,15 @@ export function createAgentProxy(options: AgentProxyOptions) {
     }
   }
 
-  /** A page in a browser names itself in "origin", or names another host if it had its own name point to this one. */
+  /**
+   * A page in a browser names itself in "origin", or names another host if it had its own name point to this one. What it only
+   * shows, such as a picture, has no origin, but browsers say in "sec-fetch-site" that it's for a page.
+   */
   function assertDirect({ headers }: IncomingMessage) {
     const { port } = server.address() as AddressInfo
     const isOurs = [`${LOOPBACK}:${port}`, `localhost:${port}`].includes(headers.host?.toLowerCase() ?? '')
-    if (!isOurs || headers.origin !== undefined) throw new NotDirect()
+    const isForPage = headers.origin !== undefined || headers['sec-fetch-site'] !== undefined
+    if (!isOurs || isForPage) throw new NotDirect()
   }
 
   /** Sends the request to the PC and returns its answer, of which only the headers have come. */
