@@ -136,6 +136,16 @@ it('no call to a locked PC is told that the PC could not be reached', async () =
   expect(answers.map(({ status }) => status)).toEqual(Array(100).fill(503))
 })
 
+it('no answer that breaks off looks whole, not even to an old client', async () => {
+  const { port } = await start((_request, response) => {
+    response.write('first')
+    setTimeout(() => response.destroy(), 50)
+  })
+  const caller = connect(port, '127.0.0.1')
+  caller.write(`GET / HTTP/1.0\r\nhost: 127.0.0.1:${port}\r\n\r\n`)
+  await expect(text(caller)).rejects.toThrow('ECONNRESET')
+})
+
 it('large bodies go both ways unchanged, also without their length', async () => {
   const { url } = await start(async (request, response) => void response.end(await buffer(request)))
   const sent = randomBytes(20 * MIB)

@@ -72,6 +72,8 @@ export function createAgentProxy(options: AgentProxyOptions) {
       const answer = await ask(request, call.signal)
       response.writeHead(answer.statusCode!, answer.statusMessage, endToEndHeaders(answer.headers))
       response.flushHeaders()
+      // Clients of HTTP 1.0 would take an orderly end of the connection for the answer's.
+      answer.once('error', () => response.socket?.resetAndDestroy())
       await pipeline(answer, response)
     } catch (error) {
       refuse(request, response, call.signal.aborted ? call.signal.reason : error)
