@@ -1,8 +1,9 @@
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
-import { text } from 'node:stream/consumers'
+import { buffer, text } from 'node:stream/consumers'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { MAX_FRAME_BYTES, relayStream, SOCKET_OPTIONS } from './relay-stream.ts'
 
@@ -13,10 +14,10 @@ beforeEach(async () => {
 })
 afterEach(() => relay.close())
 
-function dial(join: (socket: WebSocket) => void) {
+function dial(join: (socket: WebSocket) => void, giveWay?: () => Promise<void>) {
   relay.once('connection', join)
   const socket = new WebSocket(`ws://127.0.0.1:${(relay.address() as AddressInfo).port}`, SOCKET_OPTIONS)
-  return { socket, stream: relayStream(socket) }
+  return { socket, stream: relayStream(socket, giveWay) }
 }
 
 /** Waits until the relay's close has come, but not yet its end of the connection. */
@@ -82,4 +83,15 @@ it('lets others have their turn between any two frames, however many come at onc
   let turns = 0
   for (; isOpen; turns++) await nextTurn()
   expect(turns).toBeGreaterThanOrEqual(frames)
+})
+
+it('waits before each piece of a long frame, and loses none of it', async () => {
+  const sent = randomBytes(MAX_FRAME_BYTES)
+  const giveWay = vi.fn(() => nextTurn())
+  const { stream } = dial((socket) => {
+    socket.send(sent)
+    socket.close(1000)
+  }, giveWay)
+  expect((await buffer(stream)).equals(sent)).toBe(true)
+  expect(giveWay.mock.calls.length).toBeGreaterThanOrEqual(64)
 })
