@@ -70,6 +70,7 @@ export function createPrivateProfiles({ headless }: { headless: boolean }) {
 function createPrivateProfile({ headless }: { headless: boolean }) {
   let onRequest: RequestHandler = (_request, answer) => answer({ cancel: false })
   let running: Promise<Running> | undefined
+  let closing = Promise.resolve()
   let shown: Shown | undefined
   let opening: Promise<Page> | undefined
   const own = new WeakSet<Page>()
@@ -116,17 +117,17 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     const context = await browser.newContext({ acceptDownloads: false })
     context.on('page', closeUnasked)
     await context.grantPermissions([])
-    return {
-      context,
-      async endPages() {
-        const { processInfo } = await session.send('SystemInfo.getProcessInfo')
-        for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
-      },
-      async close() {
-        await browser.close()
-        proxy.close()
-      },
+    async function endPages() {
+      const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+      for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
     }
+    async function close() {
+      // Whatever a page still waits to send would go out unasked when DevTools leaves.
+      await endPages().catch(() => {})
+      await browser.close()
+      proxy.close()
+    }
+    return { context, endPages, close }
   }
 
   async function watchRequests(session: CDPSession) {
@@ -175,10 +176,11 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     return { ...open, crash, post: async () => {}, setPermission: async () => {} }
   }
 
-  async function close() {
+  function close(): Promise<void> {
     const started = running
     running = undefined
-    await (await started?.catch(() => undefined))?.close()
+    if (started) closing = started.then((browser) => browser.close()).catch(() => {})
+    return closing
   }
 
   /** Chromium forgets all of it when it ends, and allows nothing that needs a permission. */
@@ -195,7 +197,7 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     async clearStorageData() {},
     async clearCache() {},
     async clearAuthCache() {},
-    async closeAllConnections() {},
+    closeAllConnections: close,
   }
 
   return { session, browser: { openPage, resize }, prepare, close }
