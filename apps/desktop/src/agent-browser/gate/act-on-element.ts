@@ -62,10 +62,9 @@ async function click(session: BrowserSession, action: Action, window: ChangeWind
   // The answer has come, and nothing that the page asks for by itself goes with it.
   if (window.isSent) session.changeWindow = null
 
-  // A page that sends its changes by script is refused them, and still stands there as it was.
   const { document: nextDocument } = await readFromPage(session, 'probe', [])
-  if (window.hasRefusedChange && !window.isSent && nextDocument === document) {
-    throw new BrowserRefusal('PAGE_UNAVAILABLE')
+  if (nextDocument === document && hasSentNothing(action, window)) {
+    throw new BrowserRefusal('PAGE_UNAVAILABLE', { message: 'Nothing was sent. Read the page again.' })
   }
   const hasSignedIn = await signInIfAsked(session)
   const isPlainRead = actionClass === 'read' && element.hrefFull !== '' && !hasSignedIn
@@ -183,6 +182,15 @@ function assertDone(session: BrowserSession, { actionClass, site }: Action, erro
   if (error !== 'changed' && error !== 'other_document') throw refusalFor(error)
   record(session, actionClass, 'blocked', site)
   throw new BrowserRefusal('ACTION_DENIED', { class: actionClass, reason: 'page_changed' })
+}
+
+/**
+ * Whether the click was to send something that hasn't gone. A page that sends its changes by script is refused them, and a
+ * form that lacks an answer isn't sent by the browser.
+ */
+function hasSentNothing({ element, actionClass }: Action, { isSent, hasRefusedChange }: ChangeWindow): boolean {
+  const isForSending = element.submit !== null && actionClass !== 'read' && actionClass !== 'form_fill'
+  return !isSent && (hasRefusedChange || isForSending)
 }
 
 /** Told only that there is no page, an agent would pay again. */
