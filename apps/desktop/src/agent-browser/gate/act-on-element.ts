@@ -67,7 +67,7 @@ async function click(session: BrowserSession, action: Action, window: ChangeWind
     throw new BrowserRefusal('PAGE_UNAVAILABLE', { message: 'Nothing was sent. Read the page again.' })
   }
   const hasSignedIn = await signInIfAsked(session)
-  const isPlainRead = actionClass === 'read' && element.hrefFull !== '' && !hasSignedIn
+  const isPlainRead = actionClass === 'read' && element.href !== '' && !hasSignedIn
   const page = await checkForOwner(session, isPlainRead ? element.hrefFull : null)
   if (actionClass === 'read') session.readableDocument = page.document
   return redactAnswer(session.redactor, { ok: true, class: actionClass, url: page.url })
