@@ -8,6 +8,7 @@ import { decideAction, type JudgedClass } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
+import { closeOwnersPage } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
 import { askPage, readFromPage, waitForPage } from './ask-page.ts'
 import { BrowserRefusal, RETRY_MS } from './browser-refusal.ts'
@@ -92,6 +93,7 @@ export async function typeText(session: BrowserSession, args: { id?: unknown; te
 
 /** Returns what the rules or the owner allow, and fails for everything else. */
 async function judgeAction(session: BrowserSession, kind: ActionKind, id: string, text: string | null) {
+  await closeOwnersPage(session)
   const { grant, services, agentsDocument } = session
   // On another page the same id is another element.
   if (!agentsDocument) throw refusalFor('not_found', READ_AGAIN)

@@ -5,7 +5,7 @@ import { decideAction } from '../rules/action-rules.ts'
 import { isAllowedUrl, parseNavigable, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
-import { closePageToAgent } from '../sign-in/hand-over.ts'
+import { closeOwnersPage } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
 import { waitForPage } from './ask-page.ts'
 import { BrowserRefusal } from './browser-refusal.ts'
@@ -61,7 +61,7 @@ function readAddress({ services }: BrowserSession, address: unknown): URL {
 
 /** Another page always comes, but for an address that only leads to another place on the same one. */
 async function leaveOwnersPage(session: BrowserSession, url: URL) {
-  await closePageToAgent(session).catch(() => {
+  await closeOwnersPage(session).catch(() => {
     url.hash = ''
     session.isBarrierDue = false
   })
