@@ -126,3 +126,9 @@ it('keeps one row for each site, however often a page tries', () => {
     [{ site: 'shop.example', actionClass: 'unknown', outcome: 'blocked' }],
   ])
 })
+
+it('remembers no endless list of sites for a page that makes up their names', () => {
+  const { ask, record, session } = aGate()
+  for (let site = 0; site < 1000; site++) ask(`https://${site}.ads.example/`)
+  expect([record.mock.calls.length, session.refusedSites.size]).toEqual([100, 100])
+})

@@ -17,6 +17,9 @@ import { type ChangeWindow, letThrough, withoutFragment } from './change-window.
 /** A page tells of itself in these. Nobody waits for what comes of them. */
 const REPORTS = ['ping', 'cspReport']
 
+/** A page can make up as many as it likes. */
+const MAX_REFUSED_SITES = 100
+
 /** A browser that can't tell redirects from other ways to a page leaves `isRedirect` out. */
 export type JudgedRequest = PageRequest & { isRedirect?: boolean }
 
@@ -69,7 +72,10 @@ function isAnswer({ answerUntilMs, site }: ChangeWindow, request: PageRequest, n
 
 function refuse(session: BrowserSession, actionClass: JudgedClass, { url }: PageRequest): false {
   const site = siteOf(url)
-  if (!session.refusedSites.has(site)) record(session, actionClass, 'blocked', site)
-  session.refusedSites.add(site)
+  const { refusedSites } = session
+  if (!refusedSites.has(site) && refusedSites.size < MAX_REFUSED_SITES) {
+    refusedSites.add(site)
+    record(session, actionClass, 'blocked', site)
+  }
   return false
 }
