@@ -35,18 +35,21 @@ export function allowsRequest(session: BrowserSession, request: JudgedRequest): 
   const nowMs = services.clock()
   const isChange = !SAFE_METHODS.includes(request.method.toUpperCase())
   const isRisky = isChange || urlRisk(address).risky || services.changeMemory.has(address)
+  const isMeant = changeWindow !== null && nowMs <= changeWindow.untilMs && isAskedFor(changeWindow, request, isChange)
+  // A link that looks harmless can place an order too, if that is what it was clicked for.
+  if (isMeant && (isRisky || changeWindow.actionClass !== 'read')) {
+    letThrough(changeWindow, nowMs)
+    return true
+  }
   if (!isRisky) return true
   if (changeWindow && !isChange && isAnswer(changeWindow, request, nowMs)) return true
-  if (changeWindow && nowMs <= changeWindow.untilMs) {
-    const isMeant = isChange ? isExpectedChange(changeWindow, request) : isLinkTarget(changeWindow, request)
-    if (isMeant) {
-      letThrough(changeWindow, nowMs)
-      return true
-    }
-  }
   const isAction = isChange ? !REPORTS.includes(request.resourceType) : request.resourceType === 'mainFrame'
   if (changeWindow && isAction) changeWindow.hasRefusedChange = true
   return refuse(session, 'unknown', request)
+}
+
+function isAskedFor(window: ChangeWindow, request: PageRequest, isChange: boolean): boolean {
+  return isChange ? isExpectedChange(window, request) : window.linkTarget === withoutFragment(request.url)
 }
 
 /** The click was judged with this request in sight. A click that counts as reading changes nothing. */
@@ -59,10 +62,6 @@ function isExpectedChange({ expected, site, actionClass }: ChangeWindow, request
     expected.url === withoutFragment(request.url) &&
     expected.bodyDigest === request.bodyDigest
   )
-}
-
-function isLinkTarget({ linkTarget }: ChangeWindow, request: PageRequest): boolean {
-  return linkTarget === withoutFragment(request.url)
 }
 
 /** An order that was placed ends at an address such as `/checkout/confirmed`, and a sign-in at `?code=`. */
