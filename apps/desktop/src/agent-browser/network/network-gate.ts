@@ -17,9 +17,6 @@ import { type ChangeWindow, letThrough, withoutFragment } from './change-window.
 /** A page tells of itself in these. Nobody waits for what comes of them. */
 const REPORTS = ['ping', 'cspReport']
 
-/** A page can make up as many as it likes. */
-const MAX_REFUSED_SITES = 100
-
 /** A browser that can't tell redirects from other ways to a page leaves `isRedirect` out. */
 export type JudgedRequest = PageRequest & { isRedirect?: boolean }
 
@@ -68,6 +65,9 @@ function isExpectedChange({ expected, site, actionClass }: ChangeWindow, request
 function isAnswer({ answerUntilMs, site }: ChangeWindow, request: PageRequest, nowMs: number): boolean {
   return nowMs <= answerUntilMs && request.resourceType === 'mainFrame' && site === siteOf(request.url)
 }
+
+/** A page can make up as many as it likes. */
+const MAX_REFUSED_SITES = 100
 
 function refuse(session: BrowserSession, actionClass: JudgedClass, { url }: PageRequest): false {
   const site = siteOf(url)
