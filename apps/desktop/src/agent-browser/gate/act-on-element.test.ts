@@ -52,6 +52,15 @@ it('sends what the owner has approved, once', async () => {
   ])
 })
 
+it('asks about a harmless word too where it sends a form, which then goes', async () => {
+  const { submit, press } = posting('/wizard', 'name=Ada', '/next')
+  const { click, ownerSays, window } = await onPage({ e1: { label: 'Next', form: NO_FORM, submit, press } })
+  expect(await click('e1')).toMatchObject({ ...asked, class: 'unknown' })
+  expect(await ownerSays('approved')).toContain('pressing "Next"')
+  expect(await click('e1')).toEqual({ ok: true, class: 'unknown', url: `${SHOP}/next` })
+  expect(window.sent).toContain(`POST ${SHOP}/wizard`)
+})
+
 it('lets the page that tells of a payment come, and nothing after it', async () => {
   const { submit, press } = posting('/basket', 'sum=12', '/checkout/confirmed?code=abc')
   const { click, ownerSays, window } = await onPage(
