@@ -32,6 +32,8 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
     fetch('OTHER/fetch', { mode: 'no-cors' }); open('OTHER/window'); f.submit()</script>`,
   '/listening': `<h1>Listening</h1><input aria-label="Your text" oninput="
     new Image().src = 'OTHER/?' + value; fetch('/changed', { method: 'POST', body: value })">`,
+  '/windows': `<a href="/comment" target="_blank">Link</a> <button onclick="window.open('/comment')">View</button>
+    <form method="post" action="/changed" target="_blank"><button>Next</button></form>`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
   '/login': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>`,
   '/danger': `<form method="post" action="/changed">${LOGIN}<button>Delete my account</button></form>`,
@@ -165,6 +167,18 @@ it('says that a click did nothing when the page wanted to send something by scri
   const { open, click } = await aSession()
   await open('/relabelled')
   expect(await click('Show more')).toMatchObject({ ok: false, code: 'PAGE_UNAVAILABLE' })
+  expect(arrived).toEqual([])
+})
+
+it.each(['Link', 'View', 'Next'])('says that no new window was opened: %s', async (label) => {
+  const { open, click, ownerSays } = await aSession()
+  await open('/windows')
+  if (label === 'Next') {
+    await click(label)
+    await ownerSays('approved')
+  }
+  const message = expect.stringContaining('new windows are refused')
+  expect(await click(label)).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE', message })
   expect(arrived).toEqual([])
 })
 

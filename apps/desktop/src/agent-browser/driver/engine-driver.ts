@@ -34,7 +34,7 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
   })
 
   return async function createDriver(asked: DriverOptions): Promise<BrowserDriver> {
-    const { partition, onClosedByOwner } = asked
+    const { partition, onClosedByOwner, onWindowRefused } = asked
     // Without a name it would be the profile of the app itself.
     if (typeof partition !== 'string' || partition === '' || partition.startsWith('persist:')) {
       throw new TypeError('an in-memory partition is required')
@@ -48,6 +48,10 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
     function openView() {
       const window = new engine.BrowserWindow(windowOptions(partition))
       guardPage(window, gate)
+      window.webContents.setWindowOpenHandler(() => {
+        onWindowRefused?.()
+        return { action: 'deny' }
+      })
       nameSite(window)
       window.on('close', (event) => {
         if (isQuitting) return
@@ -148,7 +152,6 @@ function guardProfile(profile: PrivateSession, gate: Gate) {
 }
 
 function guardPage({ webContents: contents }: DesktopWindow, gate: Gate) {
-  contents.setWindowOpenHandler(() => ({ action: 'deny' }))
   contents.on('will-attach-webview', (event) => event.preventDefault())
   // A page can't refuse to be left.
   contents.on('will-prevent-unload', (event) => event.preventDefault())
