@@ -478,13 +478,14 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       return button ? idOf(button) : null
     }
 
+    const isPlain = (input: Element) => ['text', 'email', 'tel', ''].includes(lower(input, 'type'))
+    const isForUserName = (input: Element) =>
+      /user|email|login|mail/i.test(`${namesOf(input)} ${attribute(input, 'autocomplete')}`)
+
     function userNameIdFor(password: Element): string | null {
-      const isCandidate = (input: Element) =>
-        input !== password && ['text', 'email', 'tel', ''].includes(lower(input, 'type')) && isVisible(input)
+      const isCandidate = (input: Element) => input !== password && isPlain(input) && isVisible(input)
       const candidates = [...call(scopeOf(password), 'querySelectorAll', 'input')].filter(isCandidate)
-      const isNamed = (input: Element) =>
-        /user|email|login|mail/i.test(`${namesOf(input)} ${attribute(input, 'autocomplete')}`)
-      const input = candidates.find(isNamed) ?? candidates[0]
+      const input = candidates.find(isForUserName) ?? candidates[0]
       return input ? idOf(input) : null
     }
 
@@ -498,6 +499,9 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const passwords = inputs.filter(({ type }) => type === 'password')
     const password = passwords.find((input) => !filled.has(input)) ?? passwords[0]
     const code = inputs.find(isCode)
+    const userName = password || code ? undefined : inputs.find((input) => isPlain(input) && isForUserName(input))
+    const asked = (input: Element | undefined) =>
+      input ? { inputId: idOf(input), submitId: submitIdFor(input), filled: filled.has(input) } : null
     const frames = [...call(document, 'querySelectorAll', 'iframe[src]')]
     return {
       login: password
@@ -508,7 +512,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
             passwordFilled: filled.has(password),
           }
         : null,
-      otp: code ? { inputId: idOf(code), submitId: submitIdFor(code), filled: filled.has(code) } : null,
+      otp: asked(code),
+      userName: asked(userName),
       captcha:
         frames.some((frame) => CAPTCHA_SRC.test(attribute(frame, 'src'))) ||
         call(document, 'querySelector', CAPTCHA_WIDGET) !== null,

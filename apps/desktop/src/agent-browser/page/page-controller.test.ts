@@ -364,6 +364,14 @@ describe("Tavra's own sign-in", () => {
   }
 
   it.each([
+    ['the user name alone', '', { inputId: 'e1', submitId: 'e2', filled: false }],
+    ['a password with it', '<input type="password">', null],
+  ])('knows where a page asks for %s', async (_what, more, userName) => {
+    await pages.show(`<input name="q"><form method="post"><input name="email">${more}<button>Next</button></form>`)
+    expect((await probe()).userName).toEqual(userName)
+  })
+
+  it.each([
     ['by its hint', '<input autocomplete="one-time-code" maxlength="10">', true],
     ['by its name', '<input name="mfa" maxlength="6">', true],
     ['by its label', '<label>Security code <input></label>', true],

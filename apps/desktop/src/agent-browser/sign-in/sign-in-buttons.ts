@@ -16,6 +16,20 @@ export function isSignInButton(button: ElementDescriptor): boolean {
   return hasWord(label, LOGIN_WORDS) || (label === 'continue' && SIGN_IN_PATH.test(button.page.path))
 }
 
+/** Pages for a forgotten password often stand below this one. */
+const SIGN_IN_PAGE = /(?:^|\/)(?:log|sign).?in\/?$/i
+const SIGN_IN_LABELS = ['next', 'continue', 'sign in', 'log in', 'login', 'signin']
+
+/** For a form that asks for the user name alone. The password is asked for on the next page. */
+export function isUserNameButton(button: ElementDescriptor): boolean {
+  return (
+    button.form?.passwordCount === 0 &&
+    SIGN_IN_PAGE.test(button.page.path) &&
+    SIGN_IN_LABELS.includes(folded(button.label)) &&
+    ['form_fill', 'unknown'].includes(classifyAction(button))
+  )
+}
+
 /** For the page that follows Tavra's own sign-in. What a form with a code in it is called says little. */
 export function isCodeButton(button: ElementDescriptor): boolean {
   const actionClass = classifyAction(button)
