@@ -1,10 +1,13 @@
 /** Agents use logins through real processes, and somebody dies in the middle. */
+import { once } from 'node:events'
 import { mkdir, readFile } from 'node:fs/promises'
+import { connect } from 'node:net'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { aFolder } from '../../../../packages/local-agents/test/a-folder.ts'
 import { receipt } from '../../../../packages/tavra-mcp/src/test/tool-service.ts'
-import { aShieldedApp, aShieldHost } from '../../test/a-shield-host.ts'
+import { aShieldedApp, aShieldHost, PIPE_NAME } from '../../test/a-shield-host.ts'
+import { shieldPipePath } from './adapter/shield-pipe.ts'
 
 const AGENTS = ['agent-0000000000000001', 'agent-0000000000000002'] as const
 const USE = { grantId: 'grant-1', itemId: 'item-1' }
@@ -88,5 +91,35 @@ it('an agent whose use took too long looks before it uses more', async () => {
   expect(await looks).toEqual(ACTIVITY)
   const next = app.call('tavra_use_credential', USE)
   await browser.answers(USED)
+  expect(await next).toMatchObject({ status: 'succeeded' })
+})
+
+it('an agent that breaks every rule of the pipe keeps no other from its logins', async () => {
+  const folder = await containers()
+  const browser = await aShieldHost(folder, [...AGENTS])
+  const app = await aShieldedApp(folder, AGENTS[1])
+  const served = app.call('tavra_use_credential', USE)
+  await browser.answers(USED)
+  expect(await served).toMatchObject({ status: 'succeeded' })
+
+  const hostile = async (bytes: string | Buffer) => {
+    const socket = connect(join(folder, AGENTS[0], shieldPipePath(PIPE_NAME)))
+    socket.on('error', () => {})
+    await once(socket, 'connect')
+    socket.write(bytes)
+    return socket
+  }
+  const frameOf = (text: string) => Buffer.concat([Buffer.from(Uint32Array.of(text.length).buffer), Buffer.from(text)])
+  const deep = `{"params":${'['.repeat(8000)}${']'.repeat(8000)}}`
+  for (const bytes of ['GET / HTTP/1.1', frameOf('[]'), frameOf(deep)]) await once(await hostile(bytes), 'close')
+  // It hangs up each time, and the browser never answers.
+  for (let n = 0; n < 20; n++) {
+    const request = { version: 1, requestId: `request-${n}`, method: 'listAccess', params: {} }
+    const socket = await hostile(frameOf(JSON.stringify(request)))
+    await (n === 0 ? browser.receives() : once(socket, 'data'))
+    socket.destroy()
+  }
+  const next = app.call('tavra_use_credential', USE)
+  expect(await browser.answers(USED)).toMatchObject({ agentId: AGENTS[1] })
   expect(await next).toMatchObject({ status: 'succeeded' })
 })
