@@ -47,11 +47,7 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
 
     function openView() {
       const window = new engine.BrowserWindow(windowOptions(partition))
-      guardPage(window, gate)
-      window.webContents.setWindowOpenHandler(() => {
-        onWindowRefused?.()
-        return { action: 'deny' }
-      })
+      guardPage(window, gate, onWindowRefused)
       nameSite(window)
       window.on('close', (event) => {
         if (isQuitting) return
@@ -151,7 +147,11 @@ function guardProfile(profile: PrivateSession, gate: Gate) {
   })
 }
 
-function guardPage({ webContents: contents }: DesktopWindow, gate: Gate) {
+function guardPage({ webContents: contents }: DesktopWindow, gate: Gate, onWindowRefused = () => {}) {
+  contents.setWindowOpenHandler(() => {
+    onWindowRefused()
+    return { action: 'deny' }
+  })
   contents.on('will-attach-webview', (event) => event.preventDefault())
   // A page can't refuse to be left.
   contents.on('will-prevent-unload', (event) => event.preventDefault())
