@@ -111,7 +111,7 @@ it.each([
   ['that address in disguise', '/settings/%73ecurity;v=1/%'],
   ['a page that leads there', '/welcome'],
 ])('shows the agent nothing of a page about the account’s security, opened by %s', async (_how, path) => {
-  const codes = { title: 'Your codes', text: '1234-5678' }
+  const codes = { title: 'Your codes', text: '1234-5678. You also have a security key.' }
   const { open, read, rows } = await aSession({
     '/settings/security/recovery-codes': codes,
     '/settings/%73ecurity;v=1/%': codes,
