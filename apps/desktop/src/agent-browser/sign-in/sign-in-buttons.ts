@@ -17,13 +17,15 @@ export function isSignInButton(button: ElementDescriptor): boolean {
 }
 
 /** Pages for a forgotten password often stand below this one. */
-const SIGN_IN_PAGE = /(?:^|\/)(?:log|sign).?in\/?$/i
+const SIGN_IN_PAGE = /(?:^|\/)(?:log|sign).?in(?:\.\w+|\/)?$/i
 const SIGN_IN_LABELS = ['next', 'continue', 'sign in', 'log in', 'login', 'signin']
 
-/** For a form that asks for the user name alone. The password is asked for on the next page. */
+/** For a form that asks for the user name alone, or also whether to remember it. The next page asks for the password. */
 export function isUserNameButton(button: ElementDescriptor): boolean {
+  const { fieldCount = 0, passwordCount = 0 } = button.form ?? {}
   return (
-    button.form?.passwordCount === 0 &&
+    fieldCount <= 2 &&
+    passwordCount === 0 &&
     SIGN_IN_PAGE.test(button.page.path) &&
     SIGN_IN_LABELS.includes(folded(button.label)) &&
     ['form_fill', 'unknown'].includes(classifyAction(button))

@@ -55,8 +55,11 @@ it.each([
   ['it is not for signing in', '/newsletter', 'Continue'],
   ['it belongs to a forgotten password', '/login/forgotten', 'Continue'],
   ['its button does something else', '/login', 'Subscribe'],
-])('types the user name into no other form: %s', async (_what, path, label) => {
-  const { open, window } = await withLogin({ [path]: userNamePage('/home', { label }) })
+  ['it asks for more', '/login', 'Continue', 3],
+])('types the user name into no other form: %s', async (_what, path, label, fieldCount = 1) => {
+  const { open, window } = await withLogin({
+    [path]: userNamePage('/home', { label, form: { ...NO_FORM, fieldCount } }),
+  })
   expect(await open(path)).toMatchObject({ ok: true, url: SHOP + path })
   expect(window.typed).toEqual([])
 })
