@@ -205,6 +205,9 @@ export class Contents extends EventEmitter implements DesktopContents, SiteConte
     return this.#open?.runIn(String(world), scripts.map(({ code }) => code).join('\n'))
   }
 
+  /** A private profile's browser has been started with it. */
+  setWebRTCIPHandlingPolicy() {}
+
   forcefullyCrashRenderer() {
     this.#open?.crash()
   }
