@@ -2,8 +2,11 @@
  * A private browser profile, as Electron's `session.fromPartition` gives it: a Chromium of its own that keeps nothing.
  *
  * All that its page sends is asked about first, whichever frame or worker sends it. DevTools tells of everything but
- * WebSockets. Those are led through `socket-proxy.ts`.
+ * WebSockets and what a page has fetched ahead. Those are led through `socket-proxy.ts`, and this is turned off.
  */
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright'
 import { findChromium } from '../../../scripts/chromium.js'
 import type { OutgoingRequest, PrivateSession } from '../src/runtime/desktop-runtime.ts'
@@ -35,6 +38,8 @@ const RESOURCE_TYPES: Record<string, OutgoingRequest['resourceType']> = {
 
 interface Running {
   context: BrowserContext
+  /** The one with which the browser has started, outside of this profile. */
+  emptyPage: Page | undefined
   endPages(): Promise<void>
   close(): Promise<void>
 }
@@ -99,7 +104,8 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
 
   async function start(): Promise<Running> {
     const proxy = await openSocketProxy((url) => isAllowed({ url, method: 'GET', resourceType: 'webSocket' }))
-    const browser = await chromium.launch({
+    const folder = await makeProfileFolder()
+    const ordinary = await chromium.launchPersistentContext(folder, {
       executablePath: findChromium(),
       headless,
       chromiumSandbox: process.getuid?.() !== 0,
@@ -110,8 +116,10 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
         `--proxy-server=http=direct://;https=direct://;socks=http://127.0.0.1:${proxy.port}`,
         // Chromium would otherwise go to this computer without it.
         '--proxy-bypass-list=<-loopback>',
+        '--webrtc-ip-handling-policy=disable_non_proxied_udp',
       ],
     })
+    const browser = ordinary.browser()!
     const session = await browser.newBrowserCDPSession()
     await watchRequests(session)
     const context = await browser.newContext({ acceptDownloads: false })
@@ -126,8 +134,9 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
       await endPages().catch(() => {})
       await browser.close()
       proxy.close()
+      await rm(folder, { recursive: true, force: true })
     }
-    return { context, endPages, close }
+    return { context, emptyPage: ordinary.pages()[0], endPages, close }
   }
 
   async function watchRequests(session: CDPSession) {
@@ -152,10 +161,12 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
 
   async function openPage(size: Size): Promise<Page> {
     running ??= start()
-    const { context } = await running
+    const { context, emptyPage } = await running
     opening = context.newPage()
     const page = await opening
     own.add(page)
+    // Only now, since a browser that people see ends with its last page.
+    await emptyPage?.close()
     await resize(page, size)
     return page
   }
@@ -201,4 +212,12 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
   }
 
   return { session, browser: { openPage, resize }, prepare, close }
+}
+
+/** Returns a new folder for Chromium in which it is set to fetch nothing ahead. */
+async function makeProfileFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'tavra-browser-'))
+  await mkdir(join(folder, 'Default'))
+  await writeFile(join(folder, 'Default/Preferences'), JSON.stringify({ net: { network_prediction_options: 2 } }))
+  return folder
 }
