@@ -232,6 +232,8 @@ export class Contents extends EventEmitter implements DesktopContents, SiteConte
 
   async destroy() {
     this.#isDestroyed = true
+    // As in Electron, the app hears nothing more of it.
+    this.removeAllListeners()
     const open = await this.#opening?.catch(() => undefined)
     await Promise.all([open?.page.close(), this.#gone?.close()]).catch(() => {})
   }

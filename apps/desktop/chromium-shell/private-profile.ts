@@ -7,6 +7,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright'
 import { findChromium } from '../../../scripts/chromium.js'
 import type { OutgoingRequest, PrivateSession } from '../src/runtime/desktop-runtime.ts'
@@ -78,6 +79,7 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
   let closing = Promise.resolve()
   let shown: Shown | undefined
   let opening: Promise<Page> | undefined
+  let crashing: Promise<void> | undefined
   const own = new WeakSet<Page>()
   /** The frames of all windows, also of those that pages open. */
   const windows = new Set<string>()
@@ -125,9 +127,15 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     const context = await browser.newContext({ acceptDownloads: false })
     context.on('page', closeUnasked)
     await context.grantPermissions([])
-    async function endPages() {
+    async function pageProcesses() {
       const { processInfo } = await session.send('SystemInfo.getProcessInfo')
-      for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
+      return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id)
+    }
+    async function endPages() {
+      const ended = await pageProcesses()
+      for (const id of ended) process.kill(id, 'SIGKILL')
+      // Until the browser has noticed, it may give the next page to one of them.
+      while ((await pageProcesses()).some((id) => ended.includes(id))) await setTimeout(5)
     }
     async function close() {
       // Whatever a page still waits to send would go out unasked when DevTools leaves.
@@ -162,6 +170,7 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
   async function openPage(size: Size): Promise<Page> {
     running ??= start()
     const { context, emptyPage } = await running
+    await crashing
     opening = context.newPage()
     const page = await opening
     own.add(page)
@@ -183,7 +192,9 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     const { isAllowed, frame, ...open } = await followPage(page, host)
     shown = { frame, host, isAllowed }
     // A page that hangs from its first moment doesn't hear DevTools any more.
-    const crash = () => void running?.then(({ endPages }) => endPages()).catch(() => {})
+    const crash = () => {
+      crashing = running?.then(({ endPages }) => endPages()).catch(() => {})
+    }
     return { ...open, crash, post: async () => {}, setPermission: async () => {} }
   }
 
