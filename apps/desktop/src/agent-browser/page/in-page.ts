@@ -335,11 +335,11 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   }
 
   /** Returns exactly what the browser will send when this button is pressed, or null where that can't be known. */
-  function submitOf(element: Element): SubmitRequest | null {
+  function requestOf(element: Element, method: 'get' | 'post'): SubmitRequest | null {
     const form = formOf(element)
     const isButton = isTag(element, 'button', 'input') && ['submit', 'image'].includes(element.type!)
-    if (!form || !isButton || read(form, 'method') !== 'post') return null
-    if (read(form, 'enctype') !== 'application/x-www-form-urlencoded') return null
+    if (!form || !isButton || read(form, 'method') !== method) return null
+    if (method === 'post' && read(form, 'enctype') !== 'application/x-www-form-urlencoded') return null
     const url = actionOf(form)
     if (!url) return null
 
@@ -349,8 +349,10 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       if (typeof value !== 'string' && value.name) return null
       entries.push([asSent(name), asSent(typeof value === 'string' ? value : '')])
     }
-    const body = inCharset(form, new URLSearchParams(entries).toString())
-    return body === null ? null : { method: 'POST', url: url.href, body }
+    const text = inCharset(form, new URLSearchParams(entries).toString())
+    if (text === null) return null
+    if (method === 'post') return { method: 'POST', url: url.href, body: text }
+    return { method: 'GET', url: `${url.href.replace(/[?#].*/, '')}?${text}`, body: '' }
   }
 
   const asSent = (text: string) => text.replace(/\r\n|\r|\n/g, '\r\n')
@@ -372,8 +374,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   function viewOf(element: Element): ExpectedView {
     const form = formOf(element)
     return {
+      hrefFull: linkOf(element)?.href ?? requestOf(element, 'get')?.url ?? '',
       label: labelOf(element),
-      hrefFull: linkOf(element)?.href ?? '',
       formActionFull: (form && actionOf(form)?.href) || '',
       money: moneyOf(element),
     }
@@ -381,7 +383,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   function descriptorOf(element: Element, kind: ActionKind): ElementDescriptor {
     // First, since it tells the page, whose scripts may change something then.
-    const submit = kind === 'click' ? submitOf(element) : null
+    const submit = kind === 'click' ? requestOf(element, 'post') : null
     return {
       ...viewOf(element),
       kind,
