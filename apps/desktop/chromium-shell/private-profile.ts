@@ -124,7 +124,8 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     const browser = ordinary.browser()!
     const session = await browser.newBrowserCDPSession()
     await watchRequests(session)
-    const context = await browser.newContext({ acceptDownloads: false })
+    // The sites of tests sign their certificates themselves.
+    const context = await browser.newContext({ acceptDownloads: false, ignoreHTTPSErrors: headless })
     context.on('page', closeUnasked)
     await context.grantPermissions([])
     async function pageProcesses() {
