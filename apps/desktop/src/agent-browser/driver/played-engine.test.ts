@@ -30,7 +30,7 @@ class PlayedSession extends EventEmitter {
 class PlayedWindow extends EventEmitter {
   webContents = Object.assign(new EventEmitter(), {
     setWindowOpenHandler: setter('window'),
-    setWebRTCIPHandlingPolicy() {},
+    setWebRTCIPHandlingPolicy: vi.fn(),
     isLoading: () => false,
     getURL: () => '',
   })
@@ -84,7 +84,7 @@ it.each(['login', 'select-client-certificate'])('answers a site that asks for a 
   expect([preventDefault.mock.calls, answer.mock.calls]).toEqual([[[]], [[]]])
 })
 
-it('refuses permissions, devices, windows and downloads', () => {
+it('refuses permissions, devices, windows, downloads and calls past the gate', () => {
   const answer = vi.fn()
   handlers['permission request']!({}, 'media', answer)
   expect(answer).toHaveBeenCalledExactlyOnceWith(false)
@@ -97,6 +97,7 @@ it('refuses permissions, devices, windows and downloads', () => {
   session.emit('will-download', { preventDefault })
   window.webContents.emit('will-attach-webview', { preventDefault })
   expect(preventDefault).toHaveBeenCalledTimes(2)
+  expect(window.webContents.setWebRTCIPHandlingPolicy).toHaveBeenCalledWith('disable_non_proxied_udp')
 })
 
 it.each(['data:,x', 'blob:https://shop.example/1', 'file:///etc/hosts', 'about:blank', 'FTP://shop.example/', 'none'])(
