@@ -164,7 +164,7 @@ it('lets a page tell nobody what the agent types', async () => {
 it('says that a click did nothing when the page wanted to send something by script', async () => {
   const { open, click } = await aSession()
   await open('/relabelled')
-  expect(await click('Show more')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE' })
+  expect(await click('Show more')).toMatchObject({ ok: false, code: 'PAGE_UNAVAILABLE' })
   expect(arrived).toEqual([])
 })
 

@@ -126,3 +126,21 @@ it('keeps one row for each site, however often a page tries', () => {
     [{ site: 'shop.example', actionClass: 'unknown', outcome: 'blocked' }],
   ])
 })
+
+it('remembers no endless list of sites for a page that makes up their names', () => {
+  const { ask, record, session } = aGate()
+  for (let site = 0; site < 1000; site++) ask(`https://${site}.ads.example/`)
+  expect([record.mock.calls.length, session.refusedSites.size]).toEqual([100, 100])
+})
+
+it.each([
+  ['pay_buy', true],
+  ['read', false],
+] as const)('after a plain address that was asked for to %s, lets the answer come: %s', (actionClass, isLetThrough) => {
+  const { ask, open } = aGate()
+  const page = { resourceType: 'mainFrame', navigation: true }
+  const window = open({ actionClass, linkTarget: `${SHOP}/buy?id=3` })
+  expect(ask(`${SHOP}/buy?id=3`, page)).toBe(true)
+  expect(window.isSent).toBe(isLetThrough)
+  expect(ask(`${SHOP}/checkout/confirmed`, { ...page, isRedirect: true })).toBe(isLetThrough)
+})

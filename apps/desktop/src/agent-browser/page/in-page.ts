@@ -84,6 +84,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const MAX_ELEMENTS = 300
   const MAX_LABEL = 120
   const MAX_TYPE = 2000
+  /** No page has a longer one. But a link can hold a whole file. */
+  const MAX_ADDRESS = 2048
 
   const COUNTED = 'a[href], button, input, select, textarea'
   const ROLES = ['button', 'link', 'tab', 'menuitem', 'checkbox'].map((role) => `[role="${role}"]`)
@@ -152,6 +154,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   const isDisabled = (element: Element) => call(element, 'matches', ':disabled')
   const isLink = (element: Element) => call(element, 'matches', 'a[href]')
+  const linkOf = (element: Element) => (isLink(element) ? resolve(attribute(element, 'href')) : null)
 
   function isProtected(element: Element): boolean {
     if (filled.has(element)) return true
@@ -221,7 +224,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const role = lower(element, 'role')
     if (type) entry.type = type
     if (role) entry.role = role
-    if (isLink(element)) entry.href = reduced(resolve(attribute(element, 'href')))
+    if (isLink(element)) entry.href = reduced(linkOf(element)).slice(0, MAX_ADDRESS)
     if (isDisabled(element)) entry.disabled = true
 
     if (isTag(element, 'select')) {
@@ -326,11 +329,11 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   }
 
   /** Returns exactly what the browser will send when this button is pressed, or null where that can't be known. */
-  function submitOf(element: Element): SubmitRequest | null {
+  function requestOf(element: Element, method: 'get' | 'post'): SubmitRequest | null {
     const form = formOf(element)
     const isButton = isTag(element, 'button', 'input') && ['submit', 'image'].includes(element.type!)
-    if (!form || !isButton || read(form, 'method') !== 'post') return null
-    if (read(form, 'enctype') !== 'application/x-www-form-urlencoded') return null
+    if (!form || !isButton || read(form, 'method') !== method) return null
+    if (method === 'post' && read(form, 'enctype') !== 'application/x-www-form-urlencoded') return null
     const url = actionOf(form)
     if (!url) return null
 
@@ -340,8 +343,10 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       if (typeof value !== 'string' && value.name) return null
       entries.push([asSent(name), asSent(typeof value === 'string' ? value : '')])
     }
-    const body = inCharset(form, new URLSearchParams(entries).toString())
-    return body === null ? null : { method: 'POST', url: url.href, body }
+    const text = inCharset(form, new URLSearchParams(entries).toString())
+    if (text === null) return null
+    if (method === 'post') return { method: 'POST', url: url.href, body: text }
+    return { method: 'GET', url: `${url.href.replace(/[?#].*/, '')}?${text}`, body: '' }
   }
 
   const asSent = (text: string) => text.replace(/\r\n|\r|\n/g, '\r\n')
@@ -359,14 +364,12 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     })
   }
 
-  const linkOf = (element: Element) => (isLink(element) ? resolve(attribute(element, 'href')) : null)
-
   /** What may not change between the owner's yes and the action. */
   function viewOf(element: Element): ExpectedView {
     const form = formOf(element)
     return {
+      hrefFull: linkOf(element)?.href ?? requestOf(element, 'get')?.url ?? '',
       label: labelOf(element),
-      hrefFull: linkOf(element)?.href ?? '',
       formActionFull: (form && actionOf(form)?.href) || '',
       money: moneyOf(element),
     }
@@ -374,7 +377,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   function descriptorOf(element: Element, kind: ActionKind): ElementDescriptor {
     // First, since it tells the page, whose scripts may change something then.
-    const submit = kind === 'click' ? submitOf(element) : null
+    const submit = kind === 'click' ? requestOf(element, 'post') : null
     return {
       ...viewOf(element),
       kind,

@@ -232,6 +232,17 @@ describe('what a button will send', () => {
     expect((await describeElement('Go')).submit).toBeNull()
   })
 
+  it.each([
+    ['with its fields', '/find?old=1', '<input name="q" value="a b&é">'],
+    ['without any', '/checkout', ''],
+  ])('is an address, for a form that only asks: %s', async (_what, action, fields) => {
+    await pages.show(`<form action="${action}">${fields}<button>Go</button></form>`)
+    const { hrefFull, submit } = await describeElement('Go')
+    await press('Go')
+    await expect.poll(() => pages.page.url()).toBe(hrefFull)
+    expect(submit).toBeNull()
+  })
+
   it('is unknown with a file', async () => {
     await pages.show('<form method="post"><input type="file" name="file"><button>Go</button></form>')
     await pages.page.setInputFiles('input', { name: 'a.txt', mimeType: 'text/plain', buffer: Buffer.from('a') })
