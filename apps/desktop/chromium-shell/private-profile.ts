@@ -2,9 +2,13 @@
  * A private browser profile, as Electron's `session.fromPartition` gives it: a Chromium of its own that keeps nothing.
  *
  * All that its page sends is asked about first, whichever frame or worker sends it. DevTools tells of everything but
- * WebSockets. Those are led through `socket-proxy.ts`.
+ * WebSockets and what a page has fetched ahead. Those are led through `socket-proxy.ts`, and this is turned off.
  */
-import { type Browser, type BrowserContext, type CDPSession, chromium, type Page } from 'playwright'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright'
 import { findChromium } from '../../../scripts/chromium.js'
 import type { OutgoingRequest, PrivateSession } from '../src/runtime/desktop-runtime.ts'
 import type { Size } from './browser.ts'
@@ -31,6 +35,14 @@ const RESOURCE_TYPES: Record<string, OutgoingRequest['resourceType']> = {
   Fetch: 'xhr',
   Ping: 'ping',
   CSPViolationReport: 'cspReport',
+}
+
+interface Running {
+  context: BrowserContext
+  /** The one with which the browser has started, outside of this profile. */
+  emptyPage: Page | undefined
+  endPages(): Promise<void>
+  close(): Promise<void>
 }
 
 interface Shown {
@@ -63,9 +75,11 @@ export function createPrivateProfiles({ headless }: { headless: boolean }) {
 
 function createPrivateProfile({ headless }: { headless: boolean }) {
   let onRequest: RequestHandler = (_request, answer) => answer({ cancel: false })
-  let running: Promise<{ browser: Browser; context: BrowserContext; close(): Promise<void> }> | undefined
+  let running: Promise<Running> | undefined
+  let closing = Promise.resolve()
   let shown: Shown | undefined
   let opening: Promise<Page> | undefined
+  let crashing: Promise<void> | undefined
   const own = new WeakSet<Page>()
   /** The frames of all windows, also of those that pages open. */
   const windows = new Set<string>()
@@ -90,9 +104,10 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     return (await isAllowed(sent)) ? null : 'BlockedByClient'
   }
 
-  async function start() {
+  async function start(): Promise<Running> {
     const proxy = await openSocketProxy((url) => isAllowed({ url, method: 'GET', resourceType: 'webSocket' }))
-    const browser = await chromium.launch({
+    const folder = await makeProfileFolder()
+    const ordinary = await chromium.launchPersistentContext(folder, {
       executablePath: findChromium(),
       headless,
       chromiumSandbox: process.getuid?.() !== 0,
@@ -103,18 +118,34 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
         `--proxy-server=http=direct://;https=direct://;socks=http://127.0.0.1:${proxy.port}`,
         // Chromium would otherwise go to this computer without it.
         '--proxy-bypass-list=<-loopback>',
+        '--webrtc-ip-handling-policy=disable_non_proxied_udp',
       ],
     })
+    const browser = ordinary.browser()!
     const session = await browser.newBrowserCDPSession()
     await watchRequests(session)
-    const context = await browser.newContext({ acceptDownloads: false })
+    // The sites of tests sign their certificates themselves.
+    const context = await browser.newContext({ acceptDownloads: false, ignoreHTTPSErrors: headless })
     context.on('page', closeUnasked)
     await context.grantPermissions([])
+    async function pageProcesses() {
+      const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+      return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id)
+    }
+    async function endPages() {
+      const ended = await pageProcesses()
+      for (const id of ended) process.kill(id, 'SIGKILL')
+      // Until the browser has noticed, it may give the next page to one of them.
+      while ((await pageProcesses()).some((id) => ended.includes(id))) await setTimeout(5)
+    }
     async function close() {
+      // Whatever a page still waits to send would go out unasked when DevTools leaves.
+      await endPages().catch(() => {})
       await browser.close()
       proxy.close()
+      await rm(folder, { recursive: true, force: true })
     }
-    return { browser, context, close }
+    return { context, emptyPage: ordinary.pages()[0], endPages, close }
   }
 
   async function watchRequests(session: CDPSession) {
@@ -139,10 +170,13 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
 
   async function openPage(size: Size): Promise<Page> {
     running ??= start()
-    const { context } = await running
+    const { context, emptyPage } = await running
+    await crashing
     opening = context.newPage()
     const page = await opening
     own.add(page)
+    // Only now, since a browser that people see ends with its last page.
+    await emptyPage?.close()
     await resize(page, size)
     return page
   }
@@ -158,13 +192,18 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
   async function prepare(page: Page, host: PageHost): Promise<OpenPage> {
     const { isAllowed, frame, ...open } = await followPage(page, host)
     shown = { frame, host, isAllowed }
-    return { ...open, post: async () => {}, setPermission: async () => {} }
+    // A page that hangs from its first moment doesn't hear DevTools any more.
+    const crash = () => {
+      crashing = running?.then(({ endPages }) => endPages()).catch(() => {})
+    }
+    return { ...open, crash, post: async () => {}, setPermission: async () => {} }
   }
 
-  async function close() {
+  function close(): Promise<void> {
     const started = running
     running = undefined
-    await (await started?.catch(() => undefined))?.close()
+    if (started) closing = started.then((browser) => browser.close()).catch(() => {})
+    return closing
   }
 
   /** Chromium forgets all of it when it ends, and allows nothing that needs a permission. */
@@ -181,8 +220,16 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     async clearStorageData() {},
     async clearCache() {},
     async clearAuthCache() {},
-    async closeAllConnections() {},
+    closeAllConnections: close,
   }
 
   return { session, browser: { openPage, resize }, prepare, close }
+}
+
+/** Returns a new folder for Chromium in which it is set to fetch nothing ahead. */
+async function makeProfileFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'tavra-browser-'))
+  await mkdir(join(folder, 'Default'))
+  await writeFile(join(folder, 'Default/Preferences'), JSON.stringify({ net: { network_prediction_options: 2 } }))
+  return folder
 }

@@ -24,16 +24,23 @@ const PAGES: Record<string, string> = {
   '/': '<h1>Shop</h1>',
   '/comment': `<form method="post" action="/comments"><input name="action" value="é 1"><textarea name="text">Hi
 there</textarea><button name="go" value="1">Post reply</button></form>`,
+  '/greedy': `<form method="post" action="/kept"><button onclick="form.submit(); location = '/cart/delete?id=1'">Save</button></form>`,
+  '/kept': `<h1>Kept</h1><script>location = '/cart/delete?id=2'</script>`,
   '/basket': '<form method="post" action="/paid">Total $12.50<button>Pay now</button></form>',
   '/checkout/confirmed': '<h1>Order placed</h1>',
   '/restless': `<h1>Restless</h1><form id="f" method="post" action="/changed"><input name="a"></form>
     <iframe src="OTHER/frame"></iframe><img src="/cart/delete?id=1"><img src="OTHER/image">
     <script>fetch('/changed', { method: 'POST', body: 'x' }); navigator.sendBeacon('/changed', 'x')
     fetch('OTHER/fetch', { mode: 'no-cors' }); open('OTHER/window'); f.submit()</script>`,
+  '/hasty': `<h1>Hasty</h1><script type="speculationrules">{ "prefetch": [{ "eagerness": "immediate",
+    "urls": ["/cart/delete?id=1", "OTHER/ahead"] }] }</script>`,
   '/listening': `<h1>Listening</h1><input aria-label="Your text" oninput="
     new Image().src = 'OTHER/?' + value; fetch('/changed', { method: 'POST', body: value })">`,
+  '/windows': `<a href="/comment" target="_blank">Link</a> <button onclick="window.open('/comment')">View</button>
+    <form method="post" action="/changed" target="_blank"><button>Next</button></form>`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
   '/login': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>`,
+  '/signin': `<form method="post" action="/who"><input name="email"><button>Next</button></form>`,
   '/danger': `<form method="post" action="/changed">${LOGIN}<button>Delete my account</button></form>`,
   '/turning': `<form method="post" action="/session" oninput="action = '/changed'">${LOGIN}<button>Sign in</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
@@ -62,6 +69,7 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
     const next = isRight ? '/home?code=4242' : '/login'
     return response.writeHead(303, { location: next, 'set-cookie': `in=${isRight}` }).end()
   }
+  if (path === '/who') return response.writeHead(303, { location: '/login' }).end()
   if (path === '/paid') return response.writeHead(303, { location: '/checkout/confirmed?token=1' }).end()
   const home = `<h1>Hello</h1>${headers.cookie} ${PASSWORD}`
   const html = path === '/home' ? home : (PAGES[path] ?? `<h1>${path}</h1>`)
@@ -154,6 +162,19 @@ it('lets a restless page reach nobody and change nothing', async () => {
   expect(arrived).toEqual([])
 })
 
+it('lets a page fetch nothing ahead past the gate', async () => {
+  const { open } = await aSession()
+  expect(await open('/hasty')).toMatchObject({ ok: true })
+  expect(arrived).toEqual([])
+})
+
+it('lets a page make nothing more of a change that was allowed', async () => {
+  const { open, click } = await aSession()
+  await open('/greedy')
+  await click('Save')
+  expect(arrived.filter((address) => address.includes('delete'))).toEqual([])
+})
+
 it('lets a page tell nobody what the agent types', async () => {
   const { open, type } = await aSession()
   await open('/listening')
@@ -164,7 +185,19 @@ it('lets a page tell nobody what the agent types', async () => {
 it('says that a click did nothing when the page wanted to send something by script', async () => {
   const { open, click } = await aSession()
   await open('/relabelled')
-  expect(await click('Show more')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE' })
+  expect(await click('Show more')).toMatchObject({ ok: false, code: 'PAGE_UNAVAILABLE' })
+  expect(arrived).toEqual([])
+})
+
+it.each(['Link', 'View', 'Next'])('says that no new window was opened: %s', async (label) => {
+  const { open, click, ownerSays } = await aSession()
+  await open('/windows')
+  if (label === 'Next') {
+    await click(label)
+    await ownerSays('approved')
+  }
+  const message = expect.stringContaining('new windows are refused')
+  expect(await click(label)).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE', message })
   expect(arrived).toEqual([])
 })
 
@@ -173,6 +206,12 @@ it('signs in, and the agent gets neither password, code nor cookie', async () =>
   expect(await open('/login')).toEqual({ ok: true, url: `${site}/home`, title: '' })
   expect(arrived).toEqual([`/session user=ada&password=${PASSWORD.replaceAll(' ', '+')}`])
   expect(await read()).toMatchObject({ url: `${site}/home`, text: 'Hello\nin=true [hidden]' })
+})
+
+it('signs in where the site asks for the user name first', async () => {
+  const { open } = await aSession()
+  expect(await open('/signin')).toMatchObject({ ok: true, url: `${site}/home` })
+  expect(arrived[0]).toBe('/who email=ada')
 })
 
 it.each(['/danger', '/turning', '/by-script'])(

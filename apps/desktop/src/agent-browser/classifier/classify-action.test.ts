@@ -35,6 +35,7 @@ const form = (change: object) => ({
 })
 const login = form({ fieldCount: 4, passwordCount: 1 })
 const code = form({ hasOneTimeCode: true })
+const submit = { method: 'POST', url: 'https://shop.example/', body: '' }
 
 it.each<[string, unknown, string]>([
   ['nothing', null, 'unknown'],
@@ -68,6 +69,7 @@ it.each<[string, unknown, string]>([
   ['"Pay" in wide letters', button('Ｐａｙ'), 'pay_buy'],
   ['"OK"', button('OK'), 'read'],
   ['"Show more"', button('Show more'), 'read'],
+  ['"Next" that sends a form', { ...button('Next'), submit }, 'unknown'],
   ['"Log out"', button('Log out'), 'unknown'],
   ['"Save" in the settings', button('Save', '/settings/profile'), 'unknown'],
   ['"Save" in a note', button('Save', '/notes'), 'form_fill'],
@@ -81,6 +83,7 @@ it.each<[string, unknown, string]>([
 
   ['a link', link('Next', '/list?page=2'), 'read'],
   ['a link with a token', link('Next', '/list?token=2'), 'unknown'],
+  ['a link in another script', link('Заказы', '/list'), 'read'],
   ['a link without a name', link('', '/list'), 'unknown'],
   ['a link that runs a script', { ...link('Next', '/'), href: 'null', hrefFull: 'javascript:pay()' }, 'unknown'],
   ['a link to the orders', link('Orders', '/orders'), 'read'],

@@ -47,6 +47,8 @@ export function classifyAction(descriptor: unknown): JudgedClass {
 
   const actionClass = classOfClick(action)
   if (actionClass !== 'read' && actionClass !== 'form_fill') return actionClass
+  // "Next" can send a whole form.
+  if (actionClass === 'read' && action.sendsChange) return 'unknown'
   const isRisky = hasWord(action.label, RISKY_LABEL) || (action.hrefFull && urlRisk(action.hrefFull).risky)
   return isRisky ? 'unknown' : actionClass
 }
@@ -69,7 +71,8 @@ function classOfTyping({ label, field, form, pagePath, addressClass }: Judged): 
   return 'form_fill'
 }
 
-function classOfClick({ label, tag, type, role, href, hrefFull, form, pagePath, addressClass }: Judged): JudgedClass {
+function classOfClick(action: Judged): JudgedClass {
+  const { label, hasLabel, tag, type, role, href, hrefFull, form, pagePath, addressClass } = action
   const says = (words: readonly string[]) => hasWord(label, words)
   const isLink = tag === 'a'
   if (addressClass) {
@@ -85,7 +88,7 @@ function classOfClick({ label, tag, type, role, href, hrefFull, form, pagePath, 
   if (says(LOGOUT_WORDS)) return 'unknown'
   if (says(SEND_WORDS)) return 'send_post'
   if (says(LOGIN_WORDS)) return form.isSmallLogin ? 'form_fill' : 'unknown'
-  if (isLink) return href && label && !/^\s*javascript:/i.test(hrefFull) ? 'read' : 'unknown'
+  if (isLink) return href && hasLabel && !/^\s*javascript:/i.test(hrefFull) ? 'read' : 'unknown'
   if (says(READ_WORDS)) return 'read'
   if (MENU_ROLES.includes(role)) return 'unknown'
   const isSensitive = SENSITIVE_PATH.test(pagePath) || SENSITIVE_PATH.test(form.action)
@@ -113,8 +116,11 @@ function readDescriptor(descriptor: unknown) {
     type: lower(element.type),
     role: lower(element.role),
     label: folded(text(element.label)),
+    /** Folded, a label in Greek or Japanese is empty. */
+    hasLabel: text(element.label) !== '',
     href,
     hrefFull: text(element.hrefFull),
+    sendsChange: Boolean(element.submit),
     pagePath,
     addressClass: classOfAddresses([pagePath, href, action].filter(Boolean)),
     field: {

@@ -14,6 +14,8 @@ export interface DriverOptions {
   allowRequest?(request: PageRequest): boolean
   /** The owner has closed the window in which she had to do something. It is only hidden, and stands for her "Done". */
   onClosedByOwner?(): void
+  /** A page has wanted to open another window. There never is one. */
+  onWindowRefused?(): void
 }
 
 export type NavigationKind = 'mainFrame' | 'subFrame'
@@ -30,6 +32,8 @@ export interface PageRequest {
    * of a `SubmitRequest`. Null where there can be no body, or where it can't be read: a file, for example.
    */
   bodyDigest: string | null
+  /** The site has answered the page's last request with this address. */
+  isRedirect?: true
 }
 
 export interface BrowserDriver {

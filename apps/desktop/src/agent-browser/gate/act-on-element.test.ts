@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { NO_FORM, type PlayedElement, type PlayedPage } from '../test/a-played-browser.ts'
+import { NO_FORM, type PlayedElement, type PlayedPage, type PlayedWindow } from '../test/a-played-browser.ts'
 import { aSession } from '../test/a-session.ts'
 import { posting, SHOP } from '../test/played-forms.ts'
 
@@ -17,6 +17,7 @@ async function onPage(
 }
 
 const asked = { ok: false, code: 'NEEDS_OWNER', reason: 'approval' }
+const sentNothing = { code: 'PAGE_UNAVAILABLE', message: 'Nothing was sent. Read the page again.' }
 const denied = (reason: string) => ({ ok: false, code: 'ACTION_DENIED', reason })
 
 it.each([
@@ -51,6 +52,15 @@ it('sends what the owner has approved, once', async () => {
   ])
 })
 
+it('asks about a harmless word too where it sends a form, which then goes', async () => {
+  const { submit, press } = posting('/wizard', 'name=Ada', '/next')
+  const { click, ownerSays, window } = await onPage({ e1: { label: 'Next', form: NO_FORM, submit, press } })
+  expect(await click('e1')).toMatchObject({ ...asked, class: 'unknown' })
+  expect(await ownerSays('approved')).toContain('pressing "Next"')
+  expect(await click('e1')).toEqual({ ok: true, class: 'unknown', url: `${SHOP}/next` })
+  expect(window.sent).toContain(`POST ${SHOP}/wizard`)
+})
+
 it('lets the page that tells of a payment come, and nothing after it', async () => {
   const { submit, press } = posting('/basket', 'sum=12', '/checkout/confirmed?code=abc')
   const { click, ownerSays, window } = await onPage(
@@ -71,6 +81,19 @@ it('says that a payment was sent when only its answer is missing', async () => {
   await ownerSays('approved')
   const message = 'The site has received this. Only its answer is missing.'
   expect(await click('e1')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE', message })
+})
+
+it.each([
+  ['Pay now', 'nothing was paid', false],
+  ['Continue', 'the form goes on to its next part', true],
+])('says truly what a click on "%s" has done when the page sends no form: %s', async (label, _what, isDone) => {
+  const { submit } = posting('/basket', 'sum=12', '/next')
+  const { click, ownerSays } = await onPage({ e1: { label, form: NO_FORM, money: money('12.00'), submit } })
+  if (!isDone) {
+    await click('e1')
+    await ownerSays('approved')
+  }
+  expect(await click('e1')).toMatchObject(isDone ? { ok: true } : { ok: false, ...sentNothing })
 })
 
 it('asks again when anything has changed since the question', async () => {
@@ -143,7 +166,7 @@ it('says that a click has come to nothing when the page sends its change by scri
     e3: { label: 'More', press: ({ send }) => send({ ...script, resourceType: 'ping' }) },
     e4: { label: 'Hide', press: ({ send }) => send({ url: 'https://ads.example/', resourceType: 'subFrame' }) },
   })
-  expect(await click('e1')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE' })
+  expect(await click('e1')).toEqual({ ok: false, ...sentNothing })
   expect([await click('e3'), await click('e4')]).toMatchObject([{ ok: true }, { ok: true }])
   expect(await click('e2')).toMatchObject({ ok: true, url: `${SHOP}/next` })
   expect(window.sent).toEqual([`GET ${SHOP}/`, `GET ${SHOP}/next`])
@@ -151,6 +174,18 @@ it('says that a click has come to nothing when the page sends its change by scri
     'shop.example unknown blocked',
     'ads.example read blocked',
   ])
+})
+
+it('says that nothing was opened when the page wanted a new window, unless another page has come', async () => {
+  const openWindow = ({ options }: PlayedWindow) => options.onWindowRefused?.()
+  const link = { tag: 'a', hrefFull: `${SHOP}/next` }
+  const { click } = await onPage({
+    e1: { ...link, label: 'Order 7', press: openWindow },
+    e2: { ...link, label: 'Next', press: (window) => [openWindow(window), window.go(`${SHOP}/next`)] },
+  })
+  const message = 'Nothing was opened or sent, since new windows are refused. If the element has an href, open that.'
+  expect(await click('e1')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE', message })
+  expect(await click('e2')).toMatchObject({ ok: true, url: `${SHOP}/next` })
 })
 
 it('asks before it types where the agent may bring what it has read elsewhere', async () => {

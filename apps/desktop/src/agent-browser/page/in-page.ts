@@ -52,6 +52,9 @@ interface Element {
   readonly action?: string
   readonly method?: string
   readonly enctype?: string
+  readonly formAction?: string
+  readonly formMethod?: string
+  readonly formEnctype?: string
   readonly elements?: Elements
   click?(): void
   focus?(): void
@@ -84,6 +87,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const MAX_ELEMENTS = 300
   const MAX_LABEL = 120
   const MAX_TYPE = 2000
+  /** No page has a longer one. But a link can hold a whole file. */
+  const MAX_ADDRESS = 2048
 
   const COUNTED = 'a[href], button, input, select, textarea'
   const ROLES = ['button', 'link', 'tab', 'menuitem', 'checkbox'].map((role) => `[role="${role}"]`)
@@ -94,13 +99,16 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const CODE_NAME = /otp|totp|2fa|mfa|verification|authenticator|security.?code|auth.?code/i
   const CAPTCHA_SRC = /recaptcha|hcaptcha|turnstile|arkoselabs|funcaptcha|geetest|challenges\.cloudflare\.com/i
   const CAPTCHA_WIDGET = '.g-recaptcha, .h-captcha, .cf-turnstile, [data-sitekey]'
-  /** A part of a longer number is none: €1.234,56 isn't 1.23. */
-  const NUMBER = String.raw`(\d+(?:[.,]\d{3})*(?:[.,]\d{1,2})?)(?![.,]?\d)`
-  const CODE = '(AUD|USD|EUR|GBP|NZD|CAD|JPY)'
+  const SIGN = String.raw`A\$|AU\$|US\$|NZ\$|CA\$|\$|€|£|¥`
+  const CODE = 'AUD|USD|EUR|GBP|NZD|CAD|JPY'
+  /** With all that may belong to it, readable or not: no part of "1 234,56" or "5-10" counts as an amount. */
+  const NUMBER = String.raw`\d+(?:\s\d{3}(?!\w))*(?:[^\w\s$€£¥]\d+)*`
   const MONEY = new RegExp(
-    String.raw`(A\$|AU\$|US\$|NZ\$|CA\$|\$|€|£|¥)\s?${NUMBER}|\b${CODE}\s?${NUMBER}|(?<!\d[.,]?)${NUMBER}\s?${CODE}\b`,
+    String.raw`(?:(${SIGN}|\b(?:${CODE}))\s?)?(${NUMBER})(?:\s?(${SIGN}|(?:${CODE})\b)(?!\d))?`,
     'g',
   )
+  /** Either number could be the amount, as in "3 EUR 12". */
+  const DOUBTFUL = new RegExp(String.raw`\d(\s?)(?:${SIGN}|${CODE})\1\d`)
   const RECIPIENT = /(?:\bto|recipient|payee|beneficiary)[:\s]+([A-Z][\p{L}\d .'&-]{1,40})/u
 
   const elements = new Map<string, Element>()
@@ -152,6 +160,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   const isDisabled = (element: Element) => call(element, 'matches', ':disabled')
   const isLink = (element: Element) => call(element, 'matches', 'a[href]')
+  const linkOf = (element: Element) => (isLink(element) ? resolve(attribute(element, 'href')) : null)
 
   function isProtected(element: Element): boolean {
     if (filled.has(element)) return true
@@ -221,7 +230,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const role = lower(element, 'role')
     if (type) entry.type = type
     if (role) entry.role = role
-    if (isLink(element)) entry.href = reduced(resolve(attribute(element, 'href')))
+    if (isLink(element)) entry.href = reduced(linkOf(element)).slice(0, MAX_ADDRESS)
     if (isDisabled(element)) entry.disabled = true
 
     if (isTag(element, 'select')) {
@@ -256,11 +265,25 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   /** A field or button can belong to a form that it doesn't stand in. */
   const formOf = (element: Element) => read(element, 'form') ?? call(element, 'closest', 'form')
 
-  /** The browser takes the document's own address where the form has none. */
-  const actionOf = (form: Element) => resolve(read(form, 'action')!)
+  const isSubmitButton = (element: Element) =>
+    isTag(element, 'button', 'input') && ['submit', 'image'].includes(element.type!)
 
-  function formInfo(form: Element | null): FormSummary | null {
+  /** Returns where and how the form is sent. Its button can have a say of its own in each. */
+  function sendingOf(element: Element, form: Element) {
+    const isButton = isSubmitButton(element)
+    const hasAddress = isButton && call(element, 'matches', '[formaction]')
+    return {
+      // The browser takes the document's own address where there is none.
+      url: resolve(hasAddress ? read(element, 'formAction')! : read(form, 'action')!),
+      method: (isButton && read(element, 'formMethod')) || read(form, 'method')!,
+      encoding: (isButton && read(element, 'formEnctype')) || read(form, 'enctype')!,
+    }
+  }
+
+  function formInfo(element: Element): FormSummary | null {
+    const form = formOf(element)
     if (!form) return null
+    const { url, method } = sendingOf(element, form)
     const others = ['hidden', 'submit', 'button', 'reset', 'image']
     const isField = (element: Element) =>
       isTag(element, 'input', 'select', 'textarea') && !others.includes(element.type!)
@@ -274,8 +297,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
         hints.some((hint) => /(^|\s)cc-/.test(hint)) ||
         fields.some((field) => /card.?number|cvv|cvc/i.test(namesOf(field))),
       hasOneTimeCode: hints.some((hint) => hint.includes('one-time-code')),
-      action: actionOf(form)?.pathname ?? '',
-      method: read(form, 'method')!,
+      action: url?.pathname ?? '',
+      method,
     }
   }
 
@@ -292,10 +315,12 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     return parent ?? element
   }
 
-  function amountOf(text: string): string {
-    // The last sign before one or two digits parts the cents, in whichever country.
-    const [, whole = '', cents = ''] = /^(.*?)(?:[.,](\d{1,2}))?$/.exec(text)!
-    return `${whole.replace(/[.,]/g, '')}.${cents.padEnd(2, '0')}`
+  /** Returns null for what isn't plainly written in the English or the continental way. */
+  function amountOf(text: string): string | null {
+    const plain = /^(\d+|[1-9]\d{0,2}(?:,\d{3})+)(?:\.(\d{1,2}))?$/
+    const swapped = text.replace(/[.,]/g, (mark) => (mark === '.' ? ',' : '.'))
+    const [, whole, cents = ''] = plain.exec(text) ?? plain.exec(swapped) ?? []
+    return whole ? `${whole.replaceAll(',', '')}.${cents.padEnd(2, '0')}` : null
   }
 
   function moneyOf(element: Element): Money {
@@ -307,12 +332,13 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const amounts = [...call(scope, 'querySelectorAll', '[data-amount]')]
     amounts.push(...inputs.filter((input) => /amount|total|price/i.test(attribute(input, 'name'))))
     const texts = [labelOf(element), text, ...amounts.map((field) => valueIn(field, 'data-amount'))]
-    const found = new Map<string, { amount: string; currency: string }>()
-    for (const [, sign, signed, before, coded, plain, after] of texts.flatMap((each) => [...each.matchAll(MONEY)])) {
-      const currency = (sign ?? before ?? after)!
-      const amount = amountOf((signed ?? coded ?? plain)!)
-      found.set(`${currency} ${amount}`, { amount, currency })
+    const found = new Map<string, { amount: string | null; currency: string }>()
+    for (const [, before, number, after] of texts.flatMap((each) => [...each.matchAll(MONEY)])) {
+      const currency = before ?? after
+      const amount = amountOf(number!)
+      if (currency) found.set(`${currency} ${amount}`, { amount, currency })
     }
+    const isDoubtful = texts.some((each) => DOUBTFUL.test(each))
 
     const payee = [...call(scope, 'querySelectorAll', 'input, [data-recipient]')].find(
       (field) =>
@@ -321,18 +347,17 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const named = payee ? valueIn(payee, 'data-recipient') : (RECIPIENT.exec(text)?.[1] ?? '')
     const recipient = clean(named, 60) || null
     const [only] = found.values()
-    if (only && found.size === 1) return { ...only, recipient }
+    if (only?.amount && found.size === 1 && !isDoubtful) return { ...only, recipient }
     return { amount: null, currency: null, recipient, ambiguous: found.size > 1 }
   }
 
   /** Returns exactly what the browser will send when this button is pressed, or null where that can't be known. */
-  function submitOf(element: Element): SubmitRequest | null {
+  function requestOf(element: Element, method: 'get' | 'post'): SubmitRequest | null {
     const form = formOf(element)
-    const isButton = isTag(element, 'button', 'input') && ['submit', 'image'].includes(element.type!)
-    if (!form || !isButton || read(form, 'method') !== 'post') return null
-    if (read(form, 'enctype') !== 'application/x-www-form-urlencoded') return null
-    const url = actionOf(form)
-    if (!url) return null
+    if (!form || !isSubmitButton(element)) return null
+    const { url, encoding, ...sending } = sendingOf(element, form)
+    if (!url || sending.method !== method) return null
+    if (method === 'post' && encoding !== 'application/x-www-form-urlencoded') return null
 
     const entries: [string, string][] = []
     for (const [name, value] of new window.FormData(form, element)) {
@@ -340,8 +365,10 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       if (typeof value !== 'string' && value.name) return null
       entries.push([asSent(name), asSent(typeof value === 'string' ? value : '')])
     }
-    const body = inCharset(form, new URLSearchParams(entries).toString())
-    return body === null ? null : { method: 'POST', url: url.href, body }
+    const text = inCharset(form, new URLSearchParams(entries).toString())
+    if (text === null) return null
+    if (method === 'post') return { method: 'POST', url: url.href, body: text }
+    return { method: 'GET', url: `${url.href.replace(/[?#].*/, '')}?${text}`, body: '' }
   }
 
   const asSent = (text: string) => text.replace(/\r\n|\r|\n/g, '\r\n')
@@ -359,22 +386,20 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     })
   }
 
-  const linkOf = (element: Element) => (isLink(element) ? resolve(attribute(element, 'href')) : null)
-
   /** What may not change between the owner's yes and the action. */
   function viewOf(element: Element): ExpectedView {
     const form = formOf(element)
     return {
+      hrefFull: linkOf(element)?.href ?? requestOf(element, 'get')?.url ?? '',
       label: labelOf(element),
-      hrefFull: linkOf(element)?.href ?? '',
-      formActionFull: (form && actionOf(form)?.href) || '',
+      formActionFull: (form && sendingOf(element, form).url?.href) || '',
       money: moneyOf(element),
     }
   }
 
   function descriptorOf(element: Element, kind: ActionKind): ElementDescriptor {
     // First, since it tells the page, whose scripts may change something then.
-    const submit = kind === 'click' ? submitOf(element) : null
+    const submit = kind === 'click' ? requestOf(element, 'post') : null
     return {
       ...viewOf(element),
       kind,
@@ -384,7 +409,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       href: reduced(linkOf(element)),
       pageUrl: pageUrl(),
       submit,
-      form: formInfo(formOf(element)),
+      form: formInfo(element),
       field:
         kind === 'click'
           ? null
@@ -459,13 +484,14 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       return button ? idOf(button) : null
     }
 
+    const isPlain = (input: Element) => ['text', 'email', 'tel', ''].includes(lower(input, 'type'))
+    const isForUserName = (input: Element) =>
+      /user|email|login|mail/i.test(`${namesOf(input)} ${attribute(input, 'autocomplete')}`)
+
     function userNameIdFor(password: Element): string | null {
-      const isCandidate = (input: Element) =>
-        input !== password && ['text', 'email', 'tel', ''].includes(lower(input, 'type')) && isVisible(input)
+      const isCandidate = (input: Element) => input !== password && isPlain(input) && isVisible(input)
       const candidates = [...call(scopeOf(password), 'querySelectorAll', 'input')].filter(isCandidate)
-      const isNamed = (input: Element) =>
-        /user|email|login|mail/i.test(`${namesOf(input)} ${attribute(input, 'autocomplete')}`)
-      const input = candidates.find(isNamed) ?? candidates[0]
+      const input = candidates.find(isForUserName) ?? candidates[0]
       return input ? idOf(input) : null
     }
 
@@ -479,6 +505,9 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const passwords = inputs.filter(({ type }) => type === 'password')
     const password = passwords.find((input) => !filled.has(input)) ?? passwords[0]
     const code = inputs.find(isCode)
+    const userName = password || code ? undefined : inputs.find((input) => isPlain(input) && isForUserName(input))
+    const asked = (input: Element | undefined) =>
+      input ? { inputId: idOf(input), submitId: submitIdFor(input), filled: filled.has(input) } : null
     const frames = [...call(document, 'querySelectorAll', 'iframe[src]')]
     return {
       login: password
@@ -489,7 +518,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
             passwordFilled: filled.has(password),
           }
         : null,
-      otp: code ? { inputId: idOf(code), submitId: submitIdFor(code), filled: filled.has(code) } : null,
+      otp: asked(code),
+      userName: asked(userName),
       captcha:
         frames.some((frame) => CAPTCHA_SRC.test(attribute(frame, 'src'))) ||
         call(document, 'querySelector', CAPTCHA_WIDGET) !== null,

@@ -78,6 +78,7 @@ export interface ElementDescriptor {
   role: string
   label: string
   href: string
+  /** The whole address that a click loads: that of a link, or of a form that is sent as an address. */
   hrefFull: string
   formActionFull: string
   pageUrl: string
@@ -91,9 +92,17 @@ export interface ElementDescriptor {
 /** What was judged and approved. An element that has changed since is left alone. */
 export type ExpectedView = Pick<ElementDescriptor, 'label' | 'hrefFull' | 'formActionFull' | 'money'>
 
+interface AskedField {
+  inputId: string
+  submitId: string | null
+  filled: boolean
+}
+
 export interface PageProbe {
   login: { passwordId: string; usernameId: string | null; submitId: string | null; passwordFilled: boolean } | null
-  otp: { inputId: string; submitId: string | null; filled: boolean } | null
+  otp: AskedField | null
+  /** There where no password and no code is asked for. */
+  userName: AskedField | null
   captcha: boolean
 }
 

@@ -14,7 +14,11 @@ export function posting(path: string, body: string, next: string) {
     navigation: true,
     bodyDigest: createHash('sha256').update(body).digest('hex'),
   }
-  return { submit, request, press: (window: PlayedWindow) => window.send(request) && window.go(SHOP + next) }
+  return {
+    submit,
+    request,
+    press: (window: PlayedWindow) => window.send(request) && window.go(SHOP + next, { isRedirect: true }),
+  }
 }
 
 const login = { passwordId: 'e2', usernameId: 'e1', submitId: 'e3', passwordFilled: false }
@@ -25,6 +29,13 @@ export function loginPage(next = '/home', button: PlayedElement = {}): PlayedPag
   const { submit, press } = posting('/login', 'all-of-it', next)
   const form = { ...NO_FORM, fieldCount: 2, passwordCount: 1 }
   return { probe: { login }, elements: { e1: {}, e2: {}, e3: { label: 'Sign in', form, submit, press, ...button } } }
+}
+
+/** A form that asks for the user name alone. */
+export function userNamePage(next: string, button: PlayedElement = {}): PlayedPage {
+  const { submit, press } = posting('/who', 'all-of-it', next)
+  const form = { ...NO_FORM, fieldCount: 1 }
+  return { probe: { userName: otp }, elements: { e1: {}, e3: { label: 'Next', form, submit, press, ...button } } }
 }
 
 export function codePage(next = '/home', button: PlayedElement = {}): PlayedPage {

@@ -100,20 +100,21 @@ async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> 
     costNanos = await lendKey(call, admission)
   } catch (error) {
     const hasCostNothing = !call.isSent && gatewayErrors.has(error as object)
-    const isReleased = hasCostNothing && (await settle(call, 0, admission)) !== null
-    if (!isReleased) await charge(call, null, admission)
+    const chargedNanos = await settle(call, hasCostNothing ? 0 : call.amountNanos, admission)
+    // A lock or a lost line mustn't cost the owner the ticket. All that was held stays spent, and if OpenRouter charges
+    // more, `assertSpentHereAlone` finds that before the next call.
+    if (chargedNanos !== 0) Object.assign(call.usage, { reason: 'spend_unsettled', cost: null })
     throw error
   }
   await charge(call, costNanos, admission)
 }
 
-/** All that was held stays spent if nobody knows the cost. */
+/** Charges for a whole answer. All that was held stays spent if it doesn't tell the cost. */
 async function charge(call: HeldCall, costNanos: number | null, admission: CloudCallParts) {
-  const { ticket, response, target, usage, amountNanos } = call
+  const { ticket, target, usage, amountNanos } = call
   // OpenRouter's own limit on the key is all that holds then, so no other call may follow.
-  const isInDoubt = costNanos === null && target.provider === 'openrouter' && response.headersSent
+  const isInDoubt = costNanos === null && target.provider === 'openrouter'
   if (isInDoubt) admission.suspend(ticket, 'cost_unknown')
-  // What stays open could never be lowered any more, and would only take room in the ledger.
   const chargedNanos = await settle(call, costNanos ?? amountNanos, admission)
   const cost = chargedNanos === null ? null : costNanos
   if (cost !== null && cost > amountNanos) await chargeExcess(call, cost - amountNanos, admission)
@@ -132,6 +133,7 @@ async function chargeExcess(call: HeldCall, amountNanos: number, admission: Clou
   await settle({ operation }, amountNanos, admission)
 }
 
+/** Every call is settled in the end, whatever is known of its cost: those that stay open take room in the ledger. */
 async function settle(
   { operation }: Pick<HeldCall, 'operation'>,
   actualNanos: number,
