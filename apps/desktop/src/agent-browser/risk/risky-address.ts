@@ -21,10 +21,13 @@ const RISKY_KEYS = [
   'token', 'nonce', 'otp', 'csrf', 'xsrf', 'sig', 'signature', 'auth', 'authenticity_token', 'code', 'key',
 ]
 
+/** Servers take no longer ones. A page can make up one whose query takes seconds to read, and the app would stand still. */
+const MAX_ADDRESS = 2 ** 14
+
 export type AddressRisk = 'unreadable_address' | 'path' | 'query_key' | 'query_value' | 'token_like'
 
 export function urlRisk(address: string): { risky: boolean; reason: AddressRisk | null } {
-  const reason = riskOf(URL.parse(address))
+  const reason = riskOf(address.length > MAX_ADDRESS ? null : URL.parse(address))
   return { risky: reason !== null, reason }
 }
 
