@@ -154,7 +154,12 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   const isDisabled = (element: Element) => call(element, 'matches', ':disabled')
   const isLink = (element: Element) => call(element, 'matches', 'a[href]')
-  const linkOf = (element: Element) => (isLink(element) ? resolve(attribute(element, 'href')) : null)
+
+  /** Whoever clicks something within a link follows the link. */
+  function linkOf(element: Element): URL | null {
+    const link = call(element, 'closest', 'a[href]')
+    return link && resolve(attribute(link, 'href'))
+  }
 
   function isProtected(element: Element): boolean {
     if (filled.has(element)) return true

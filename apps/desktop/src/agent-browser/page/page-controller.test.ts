@@ -286,6 +286,13 @@ describe('what is judged', () => {
     expect(await describeElement('Next')).toMatchObject(link)
   })
 
+  it('is also the link around an element, since a click there follows it', async () => {
+    await pages.show('<a href="/buy/5">Shoes <span role="button">Details</span></a>')
+    expect(await describeElement('Details')).toMatchObject({ tag: 'span', href: `${pages.origin}/buy/5` })
+    await press('Details')
+    await expect.poll(() => pages.page.url()).toBe(`${pages.origin}/buy/5`)
+  })
+
   const none = { amount: null, currency: null }
   it.each([
     ['$1,234.5', { amount: '1234.50', currency: '$' }],
