@@ -84,7 +84,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const MAX_ELEMENTS = 300
   const MAX_LABEL = 120
   const MAX_TYPE = 2000
-  /** No page has a longer one. But a link can hold a whole file. */
+  /** No honest page has a longer one. But a link can hold a whole file. */
   const MAX_ADDRESS = 2048
 
   const COUNTED = 'a[href], button, input, select, textarea'
@@ -131,7 +131,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const namesOf = (element: Element) => `${attribute(element, 'name')} ${attribute(element, 'id')}`
   const clean = (text: string, limit = MAX_LABEL) => text.replace(/\s+/g, ' ').trim().slice(0, limit)
   const shownText = (element: Element) => read(element, 'innerText') ?? read(element, 'textContent')
-  const pageUrl = () => window.location.origin + window.location.pathname
+  const pageUrl = () => (window.location.origin + window.location.pathname).slice(0, MAX_ADDRESS)
 
   function resolve(address: string): URL | null {
     return URL.parse(address, read(document, 'baseURI'))
@@ -227,8 +227,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const entry: PageElement = { id: idOf(element), tag: tagOf(element), label: labelOf(element) }
     const type = lower(element, 'type')
     const role = lower(element, 'role')
-    if (type) entry.type = type
-    if (role) entry.role = role
+    if (type) entry.type = type.slice(0, MAX_LABEL)
+    if (role) entry.role = role.slice(0, MAX_LABEL)
     if (isLink(element)) entry.href = reduced(linkOf(element)).slice(0, MAX_ADDRESS)
     if (isDisabled(element)) entry.disabled = true
 

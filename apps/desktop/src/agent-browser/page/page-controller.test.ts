@@ -395,6 +395,17 @@ describe('a hostile page', () => {
     expect(await pages.sent()).toBe(submit?.body)
   })
 
+  it('can swell nothing that the agent reads', async () => {
+    await pages.show(`<title>x</title><script>
+      const long = 'x'.repeat(10_000)
+      history.pushState(0, '', long)
+      for (let count = 0; count < 300; count++) {
+        document.write(\`<input type="\${long}" role="\${long}" title="\${long}" value="\${long}"><a href="\${long}">\${long}</a>\`)
+      }
+    </script>`)
+    expect(JSON.stringify(await snapshot()).length).toBeLessThan(500_000)
+  })
+
   it('neither reaches nor replaces the controller', async () => {
     await pages.show(`<script>
       Array.prototype.map = Reflect.get = JSON.stringify = Element.prototype.getAttribute = () => 'fake'
