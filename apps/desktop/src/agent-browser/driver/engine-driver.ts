@@ -150,6 +150,8 @@ function guardProfile(profile: PrivateSession, gate: Gate) {
 function guardPage({ webContents: contents }: DesktopWindow, gate: Gate) {
   contents.setWindowOpenHandler(() => ({ action: 'deny' }))
   contents.on('will-attach-webview', (event) => event.preventDefault())
+  // A page could otherwise push the title off the screen, which tells the owner where she is.
+  contents.on('content-bounds-updated', (event) => event.preventDefault())
   // A page can't refuse to be left.
   contents.on('will-prevent-unload', (event) => event.preventDefault())
   contents.on('login', (event, _request, _site, answer) => {
