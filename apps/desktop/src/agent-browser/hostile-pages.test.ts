@@ -41,6 +41,10 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/leaving': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>
     <script>setTimeout(() => { location = 'OTHER/login' }, 1000)</script>`,
   '/robot': '<h1>Are you a robot?</h1><div class="g-recaptcha"></div>',
+  '/robot-once': `<h1>Hello</h1><input aria-label="Your pet"><script>
+    if (!sessionStorage.robot) document.body.append(Object.assign(document.createElement('p'), { className: 'g-recaptcha' }))
+    sessionStorage.robot = 1</script>`,
+  '/back': '<button onclick="history.back()">Back</button>',
 }
 
 let shell: ChromiumShell
@@ -207,4 +211,17 @@ it('lets the owner solve a captcha where she sees the site, and asks no second t
   expect([await read(), await read()]).toMatchObject(Array(2).fill({ ok: true, phase: 'signing_in', text: '' }))
   expect(await open('/')).toMatchObject({ ok: true })
   expect(await read()).toMatchObject({ text: 'Shop' })
+})
+
+it('leads no agent back to what the owner has typed', async () => {
+  const { open, click, read, ownerSays } = await aSession({ itemId: null })
+  expect(await open('/robot-once')).toMatchObject({ code: 'NEEDS_OWNER' })
+  const page = await shell.page(`Tavra browser · ${new URL(site).host}`)
+  await page.getByLabel('Your pet').fill('Rex')
+  await ownerSays('done')
+  await expect.poll(() => open('/back')).toMatchObject({ ok: true })
+  await click('Back')
+  expect(JSON.stringify(await read())).not.toContain('Rex')
+  expect(await open('/robot-once')).toMatchObject({ ok: true })
+  expect(await read()).toMatchObject({ elements: [{ label: 'Your pet', value: '' }] })
 })

@@ -68,7 +68,10 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
         // A page can close its window. The session goes on in another.
         if (view.window.isDestroyed()) view = openView()
         await view.calls.endHangingPage()
-        return view.loads.navigate(url)
+        const hasCome = await view.loads.navigate(url)
+        // Led back, the browser would fill in again what the owner has typed there.
+        if (!view.window.isDestroyed()) view.window.webContents.navigationHistory.clear()
+        return hasCome
       },
       async call(script) {
         if (!view.loads.hasPage()) throw new Error('there is no page')

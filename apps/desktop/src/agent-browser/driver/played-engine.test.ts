@@ -28,6 +28,7 @@ class PlayedSession extends EventEmitter {
 class PlayedWindow extends EventEmitter {
   webContents = Object.assign(new EventEmitter(), {
     setWindowOpenHandler: setter('window'),
+    navigationHistory: { clear() {} },
     isLoading: () => false,
     getURL: () => '',
   })
