@@ -45,7 +45,13 @@ function approvalSentence({ actionClass, site, detail = {} }: ApprovalRequest): 
 function money({ amount, currency, recipient }: ActionDetail): string {
   if (!amount || !currency) return ''
   const blank = currency.length > 2 ? ' ' : ''
-  return ` of ${asWords(`${currency}${blank}${amount}`, 60)}${recipient ? ` to ${asWords(recipient, 60)}` : ''}`
+  return ` of ${asWords(`${currency}${blank}${amount}`, 60)}${recipient ? ` to ${asName(recipient)}` : ''}`
+}
+
+/** A plain name stands for itself. Whatever else a page gives out for one could pass for a part of the question. */
+function asName(text: string): string {
+  const name = asWords(text, 60)
+  return /^(?:[\p{Lu}\d][\p{L}\d'-]*(?: |$))+$/u.test(name) ? name : `"${name}"`
 }
 
 /**
@@ -53,8 +59,10 @@ function money({ amount, currency, recipient }: ActionDetail): string {
  * Without that, a page could write the rest of the question itself.
  */
 function asWords(text: string, maxLength: number): string {
-  const words = text.replace(/\s/g, ' ').replace(/["“”„‟″＂❝❞〝〞〟\p{Cc}\p{Cf}\p{Cs}]/gu, '')
-  const start = words.replace(/ +/g, ' ').trim().slice(0, maxLength)
+  const words = text.replace(/\s/g, ' ').replace(/["“”„‟″＂❝❞〝〞〟ʺˮ˝״〃\p{Cc}\p{Cf}\p{Cs}]/gu, '')
+  // Two single ones look like a double one.
+  const unquoted = words.replace(/['‘’`´′]{2,}/g, "'")
+  const start = unquoted.replace(/ +/g, ' ').trim().slice(0, maxLength)
   // The cut may have left half a character.
   return start.replace(/[\uD800-\uDBFF]$/, '')
 }
