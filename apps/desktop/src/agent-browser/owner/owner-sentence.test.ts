@@ -42,6 +42,12 @@ it('lets no page write the question', () => {
   expect(sentence({ ...paid, recipient: "Ann O'Hara-Łoś 3" })).toContain("of $1.00 to Ann O'Hara-Łoś 3 on shop.example.")
 })
 
+it('says when the agent types more than the owner sees', () => {
+  const more = 'It types more than is shown here.'
+  expect(sentence({ value: `Hi${'\u200b'.repeat(198)}` })).toContain(`typing "Hi". ${more} This approves`)
+  expect(sentence({ value: 'x'.repeat(120) })).not.toContain(more)
+})
+
 it('says what only the owner can do', () => {
   const text = ownerSentence({ kind: 'needs_owner', sessionId: 's', site: 'shop.example', reason: 'sign_in_failed' })
   expect(text).toBe('The saved login was not accepted. Do it in the Tavra browser on this PC, then choose Done.')

@@ -18,6 +18,8 @@ const HAND_OVER_PHRASES: Partial<Record<string, string>> = {
   sign_in_unsupported: 'Tavra could not find a sign-in form it can fill safely.',
 }
 
+const SHOWN_VALUE = 120
+
 export function ownerSentence(request: OwnerRequest): string {
   if (request.kind === 'approve_action') return approvalSentence(request)
   const phrase = HAND_OVER_PHRASES[request.reason] ?? 'Your agent needs you.'
@@ -32,9 +34,11 @@ function approvalSentence({ actionClass, site, detail = {} }: ApprovalRequest): 
     ` on ${site || 'a site'}`,
     page && `, page ${asWords(page, 120)}`,
     what && `, pressing "${asWords(what, 80)}"`,
-    value && `, typing "${asWords(value, 120)}"`,
+    value && `, typing "${asWords(value, SHOWN_VALUE)}"`,
     destination && `, going to ${asWords(destination, 120)}`,
     '.',
+    // An agent could otherwise hide the rest behind blanks.
+    value && value.length > SHOWN_VALUE && ' It types more than is shown here.',
     readFrom.length > 0 && ` It read from ${readFrom.join(', ')} first.`,
     ' This approves this one action only.',
   ]
