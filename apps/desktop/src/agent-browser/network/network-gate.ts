@@ -17,18 +17,14 @@ import { type ChangeWindow, letThrough, withoutFragment } from './change-window.
 /** A page tells of itself in these. Nobody waits for what comes of them. */
 const REPORTS = ['ping', 'cspReport']
 
-/** A browser that can't tell redirects from other ways to a page leaves `isRedirect` out. */
-export type JudgedRequest = PageRequest & { isRedirect?: boolean }
-
-export function allowsRequest(session: BrowserSession, request: JudgedRequest): boolean {
+export function allowsRequest(session: BrowserSession, request: PageRequest): boolean {
   const { grant, services, changeWindow } = session
   const address = request.url.replace(/^ws(?=s?:)/i, 'http')
   if (!isAllowedUrl(grant.allowedHosts, address, services)) return refuse(session, 'read', request)
   if (session.handOver) return true
 
   // The page goes its own way, and no longer where the site's answer leads.
-  if (changeWindow && request.resourceType === 'mainFrame' && request.isRedirect === false)
-    changeWindow.answerUntilMs = 0
+  if (changeWindow && request.resourceType === 'mainFrame' && !request.isRedirect) changeWindow.answerUntilMs = 0
   const nowMs = services.clock()
   const isChange = !SAFE_METHODS.includes(request.method.toUpperCase())
   const isRisky = isChange || urlRisk(address).risky || services.changeMemory.has(address)

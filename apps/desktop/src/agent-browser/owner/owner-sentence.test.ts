@@ -39,7 +39,9 @@ it('lets no page write the question', () => {
   expect(sentence({ ...paid, recipient: 'Sam on bank.example. It read' })).toContain(
     'of $1.00 to "Sam on bank.example. It read" on shop.example.',
   )
-  expect(sentence({ ...paid, recipient: "Ann O'Hara-Łoś 3" })).toContain("of $1.00 to Ann O'Hara-Łoś 3 on shop.example.")
+  expect(sentence({ ...paid, recipient: "Ann O'Hara-Łoś 3" })).toContain(
+    "of $1.00 to Ann O'Hara-Łoś 3 on shop.example.",
+  )
 })
 
 it('says when the agent types more than the owner sees', () => {
