@@ -73,7 +73,7 @@ type ResultOf<Member> = NonNullable<Member> extends (...args: never[]) => infer 
 
 interface PageWindow {
   readonly crypto: { getRandomValues(numbers: BigUint64Array): BigUint64Array }
-  readonly location: { href: string; origin: string; pathname: string }
+  readonly location: { href: string; origin: string; pathname: string; hash: string }
   readonly Event: new (type: string, options: { bubbles: boolean }) => object
   readonly MouseEvent: new (type: string, options: { bubbles: boolean; cancelable: boolean }) => object
   readonly FormData: new (form: Element, button: Element) => Iterable<[string, string | { name: string }]>
@@ -137,7 +137,9 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const namesOf = (element: Element) => `${attribute(element, 'name')} ${attribute(element, 'id')}`
   const clean = (text: string, limit = MAX_LABEL) => text.replace(/\s+/g, ' ').trim().slice(0, limit)
   const shownText = (element: Element) => read(element, 'innerText') ?? read(element, 'textContent')
-  const pageUrl = () => (window.location.origin + window.location.pathname).slice(0, MAX_ADDRESS)
+  const pageUrl = () => window.location.origin + window.location.pathname
+  /** Some sites keep the path of a page behind the "#". */
+  const pagePath = () => window.location.pathname + (/^#!?(\/[^?]*)/.exec(window.location.hash)?.[1] ?? '')
 
   function resolve(address: string): URL | null {
     return URL.parse(address, read(document, 'baseURI'))
@@ -255,6 +257,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const body = read(document, 'body')
     return {
       url: pageUrl(),
+      path: pagePath(),
       title: clean(read(document, 'title'), 200),
       text: body ? shownText(body).slice(0, MAX_TEXT) : '',
       elements: interactiveElements(MAX_ELEMENTS).map(entryOf),
@@ -264,7 +267,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   function snapshot(): PageSnapshot {
     if (!hasFilled) return snapshotInternal()
-    return { url: pageUrl(), title: '', text: '', elements: [], truncated: false, signingIn: true }
+    return { url: pageUrl(), path: pagePath(), title: '', text: '', elements: [], truncated: false, signingIn: true }
   }
 
   /** A field or button can belong to a form that it doesn't stand in. */
@@ -424,7 +427,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
               name: clean(attribute(element, 'name') || attribute(element, 'id'), 60),
               protected: isProtected(element),
             },
-      page: { path: window.location.pathname },
+      page: { path: pagePath() },
     }
   }
 

@@ -49,6 +49,7 @@ describe('what the agent reads', () => {
     expect(await snapshot()).toEqual({
       document: expect.any(String),
       url: `${pages.origin}/shop`,
+      path: '/shop',
       title: 'A page',
       text: expect.stringMatching(/^Hello\n+Next/),
       truncated: false,
@@ -299,6 +300,9 @@ describe('what is judged', () => {
       formActionFull: `${pages.origin}/delete`,
       form: { action: '/delete', method: 'post' },
     })
+    await pages.page.evaluate(`location.hash = '#!/settings/Security?id=1'`)
+    expect(await snapshot()).toMatchObject({ url: `${pages.origin}/shop`, path: '/shop/settings/Security' })
+    expect((await describeElement('Next')).page.path).toBe('/shop/settings/Security')
     const link = { href: `${pages.origin}/next`, hrefFull: `${pages.origin}/next?a=b#c`, form: null, field: null }
     expect(await describeElement('Next')).toMatchObject(link)
   })

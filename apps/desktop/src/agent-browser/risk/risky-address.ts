@@ -33,7 +33,7 @@ export function urlRisk(address: string): { risky: boolean; reason: AddressRisk 
 
 function riskOf(url: URL | null): AddressRisk | null {
   if (!url) return 'unreadable_address'
-  if (RISKY_PATH.test(plainPath(url))) return 'path'
+  if (RISKY_PATH.test(plainPath(url.pathname))) return 'path'
   for (const [key, value] of url.searchParams) {
     if (RISKY_KEYS.includes(key.toLowerCase())) return 'query_key'
     if (RISK_WORDS.includes(value.toLowerCase())) return 'query_value'
@@ -43,8 +43,7 @@ function riskOf(url: URL | null): AddressRisk | null {
 }
 
 /** Returns the path in lower case and without the escapes in which plain letters can hide. */
-export function plainPath(url: URL | null): string {
-  const path = url?.pathname ?? ''
+export function plainPath(path: string): string {
   return path.replace(/%[0-7][\da-f]/gi, (letter) => decodeURIComponent(letter)).toLowerCase()
 }
 
