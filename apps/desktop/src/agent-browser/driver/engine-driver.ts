@@ -21,8 +21,8 @@ import { createPageLoads } from './page-loads.ts'
 const TITLE = 'Tavra browser'
 const LOAD_TIMEOUT_MS = 20_000
 
-/** How many refused addresses are kept. The first tells why a page didn't come. */
-const MOST_BLOCKED = 50
+/** How many refused addresses are kept. The first tells why a page didn't come, and each can have two million letters. */
+const MOST_BLOCKED = 5
 
 interface FactoryOptions extends Partial<Timers> {
   engine: Pick<DesktopRuntime, 'app' | 'BrowserWindow' | 'session'>
