@@ -68,6 +68,11 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
       }
     }
 
+    /** A page that leads back there would show the agent what the owner has typed: browsers fill it in again. */
+    function forgetEarlierPages() {
+      if (!view.window.isDestroyed()) view.window.webContents.navigationHistory.clear()
+    }
+
     return {
       async navigate(url) {
         if (isOver) return false
@@ -75,8 +80,7 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
         if (view.window.isDestroyed()) view = openView()
         await view.calls.endHangingPage()
         const hasCome = await view.loads.navigate(url)
-        // Led back, the browser would fill in again what the owner has typed there.
-        if (!view.window.isDestroyed()) view.window.webContents.navigationHistory.clear()
+        forgetEarlierPages()
         return hasCome
       },
       async call(script) {
@@ -93,6 +97,7 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
       },
       hide() {
         if (!view.window.isDestroyed()) view.window.hide()
+        forgetEarlierPages()
       },
       async destroy() {
         isOver = true
