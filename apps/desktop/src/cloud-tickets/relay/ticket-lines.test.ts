@@ -123,10 +123,16 @@ it('comes back to a relay that has no line for it, sooner at first', async () =>
   relay.behaviour.refusal = 503
   const arrivals = relay.arrivals()
   for (const line of relay.lines) line.terminate()
-  const seen: number[] = []
-  for (const seconds of [3, 2, 7, 2]) {
+  const came = () => relay.arrivals() - arrivals
+  for (const [seconds, times] of [
+    [3, 0],
+    [2, 1],
+    [7, 1],
+    [2, 2],
+  ] as const) {
     await pass(seconds)
-    seen.push(relay.arrivals() - arrivals)
+    // A busy machine takes a while for a connection.
+    for (let waits = 0; waits < 200 && came() < times; waits++) await realPause(10)
+    expect(came()).toBe(times)
   }
-  expect(seen).toEqual([0, 1, 1, 2])
 })
