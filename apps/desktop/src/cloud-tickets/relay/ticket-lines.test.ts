@@ -119,20 +119,17 @@ it('ends a line on which the relay sends text', async () => {
 
 it('comes back to a relay that has no line for it, sooner at first', async () => {
   const { service, relay } = await aService()
-  await service.create(policy)
+  const { id } = await service.create(policy)
   relay.behaviour.refusal = 503
   const arrivals = relay.arrivals()
   for (const line of relay.lines) line.terminate()
-  const came = () => relay.arrivals() - arrivals
-  for (const [seconds, times] of [
-    [3, 0],
-    [2, 1],
-    [7, 1],
-    [2, 2],
-  ] as const) {
+  // The timers wait for the test, but what comes over the network takes its own time.
+  while (service.relayState(id) === 'connected') await realPause(1)
+  const seen: number[] = []
+  for (const seconds of [3, 2, 6, 2]) {
     await pass(seconds)
-    // A busy machine takes a while for a connection.
-    for (let waits = 0; waits < 200 && came() < times; waits++) await realPause(10)
-    expect(came()).toBe(times)
+    await realPause(200)
+    seen.push(relay.arrivals() - arrivals)
   }
+  expect(seen).toEqual([0, 1, 1, 2])
 })
