@@ -52,6 +52,15 @@ it('sends what the owner has approved, once', async () => {
   ])
 })
 
+it.each([
+  ['a link', { tag: 'a', hrefFull: `${SHOP}/orders/7?action=delete`, formActionFull: `${SHOP}/find` }],
+  ['a form', { formActionFull: `${SHOP}/orders/7?action=delete` }],
+])('shows the owner all of the address to which %s leads', async (_what, element) => {
+  const { click, ownerSays } = await onPage({ e1: { label: 'Tidy up', ...element } })
+  expect(await click('e1')).toMatchObject(asked)
+  expect(await ownerSays('declined')).toContain('going to shop.example/orders/7?action=delete.')
+})
+
 it('asks about a harmless word too where it sends a form, which then goes', async () => {
   const { submit, press } = posting('/wizard', 'name=Ada', '/next')
   const { click, ownerSays, window } = await onPage({ e1: { label: 'Next', form: NO_FORM, submit, press } })
