@@ -36,7 +36,7 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
     "urls": ["/cart/delete?id=1", "OTHER/ahead"] }] }</script>`,
   '/listening': `<h1>Listening</h1><input aria-label="Your text" oninput="
     new Image().src = 'OTHER/?' + value; fetch('/changed', { method: 'POST', body: value })">`,
-  '/windows': `<a href="/comment" target="_blank">Link</a> <button onclick="window.open('/comment')">View</button>
+  '/windows': `<a href="/find?id=7" target="_blank">Link</a> <button onclick="window.open('/comment')">View</button>
     <form method="post" action="/changed" target="_blank"><button>Next</button></form>`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
   '/login': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>`,
@@ -77,6 +77,7 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
   }
   if (path === '/who') return response.writeHead(303, { location: '/login' }).end()
   if (path === '/paid') return response.writeHead(303, { location: '/checkout/confirmed?token=1' }).end()
+  if (path === '/find') return response.setHeader('content-type', 'text/html').end(`Found ${url.split('=')[1]}`)
   const home = `<h1>Hello</h1>${headers.cookie} ${PASSWORD}`
   const html = path === '/home' ? home : (PAGES[path] ?? `<h1>${path}</h1>`)
   response.setHeader('content-type', 'text/html; charset=utf-8').end(html.replaceAll('OTHER', other))
@@ -195,7 +196,14 @@ it('says that a click did nothing when the page wanted to send something by scri
   expect(arrived).toEqual([])
 })
 
-it.each(['Link', 'View', 'Next'])('says that no new window was opened: %s', async (label) => {
+it('follows a link to a new window in the same one, with its query', async () => {
+  const { open, click, read } = await aSession()
+  await open('/windows')
+  expect(await click('Link')).toEqual({ ok: true, class: 'read', url: `${site}/find` })
+  expect(await read()).toMatchObject({ text: 'Found 7' })
+})
+
+it.each(['View', 'Next'])('says that no new window was opened: %s', async (label) => {
   const { open, click, ownerSays } = await aSession()
   await open('/windows')
   if (label === 'Next') {
