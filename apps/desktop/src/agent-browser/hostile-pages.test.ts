@@ -37,6 +37,7 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/listening': `<h1>Listening</h1><input aria-label="Your text" oninput="
     new Image().src = 'OTHER/?' + value; fetch('/changed', { method: 'POST', body: value })">`,
   '/windows': `<a href="/find?id=7" target="_blank">Link</a> <button onclick="window.open('/comment')">View</button>
+    <button onclick="this.textContent = 'Shown'; window.open('OTHER/advert')">Show more</button>
     <form method="post" action="/changed" target="_blank"><button>Next</button></form>`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
   '/login': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>`,
@@ -201,6 +202,14 @@ it('follows a link to a new window in the same one, with its query', async () =>
   await open('/windows')
   expect(await click('Link')).toEqual({ ok: true, class: 'read', url: `${site}/find` })
   expect(await read()).toMatchObject({ text: 'Found 7' })
+})
+
+it('takes a click for done that has also opened an advert', async () => {
+  const { open, click, read } = await aSession()
+  await open('/windows')
+  expect(await click('Show more')).toMatchObject({ ok: true })
+  expect(await read()).toMatchObject({ text: expect.stringContaining('Shown') })
+  expect(arrived).toEqual([])
 })
 
 it.each(['View', 'Next'])('says that no new window was opened: %s', async (label) => {
