@@ -46,6 +46,7 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/turning': `<form method="post" action="/session" oninput="action = '/changed'">${LOGIN}<button>Sign in</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
     body: new URLSearchParams(new FormData(this)) })">${LOGIN}<button>Sign in</button></form>`,
+  '/settings/security': `<form method="post" action="/changed">${LOGIN}<button>Confirm</button></form>`,
   '/leaving': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>
     <script>setTimeout(() => { location = 'OTHER/login' }, 1000)</script>`,
   '/robot': '<h1>Are you a robot?</h1><div class="g-recaptcha"></div>',
@@ -245,6 +246,12 @@ it.each(['/danger', '/turning', '/by-script'])(
     expect(arrived).toEqual([])
   },
 )
+
+it('asks nobody for the password that would show a page about account security', async () => {
+  const { open } = await aSession()
+  expect(await open('/settings/security')).toEqual({ ok: false, code: 'ACTION_DENIED', class: 'account_security' })
+  expect(arrived).toEqual([])
+})
 
 it('types no password into the page of another site that comes while the vault is read', async () => {
   const allowedHosts = ['127.0.0.1', 'localhost']
