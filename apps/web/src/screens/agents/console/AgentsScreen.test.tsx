@@ -106,7 +106,7 @@ it('goes through the tabs by keyboard, and round at both ends', async () => {
 it('shows a tab that is called from elsewhere, also over Shield and over the page of an agent', async () => {
   await render(<Console />)
   await page.getByRole('radio', { name: 'Shield' }).click()
-  await expect.element(page.getByText('Shield is coming shortly.')).toBeVisible()
+  await expect.element(page.getByText('Shield works in the desktop app.')).toBeVisible()
   await expect.element(page.getByRole('radio', { name: 'Shield' })).toHaveFocus()
   sessionStorage.setItem('ot.agents.tab', 'access')
   openTab('access')
@@ -134,7 +134,7 @@ it('asks before what is typed would be lost with the section', async () => {
   await expect.element(page.getByLabelText('Purpose')).toHaveValue('Pay the bill')
   await page.getByRole('radio', { name: 'Shield' }).click()
   await button('Discard changes').click()
-  await expect.element(page.getByText('Shield is coming shortly.')).toBeVisible()
+  await expect.element(page.getByText('Shield works in the desktop app.')).toBeVisible()
 })
 
 it('keeps what the owner has changed in a request until they answer that request', async () => {
