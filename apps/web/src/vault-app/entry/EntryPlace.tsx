@@ -95,7 +95,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           onShowDevCode={
             isLocalVault(state) ? async (email) => (await loadEntryFlows()).readDevCode(app, email) : undefined
           }
-          isOwnMachine={location.hostname === 'localhost'}
+          isOwnMachine={URL.parse(serverChoice?.url ?? location.href)?.hostname === 'localhost'}
           onEdit={clearError}
           error={error}
         />
