@@ -6,8 +6,8 @@ const CENT = 10_000_000
 const TICKET = { ownerId: 'ada', ticketId: 'ticket' }
 
 /** A ledger with a ticket that may spend a dollar a day, and a dollar and a half in all. */
-async function aTicket() {
-  const { ledger, ...budget } = await aBudget()
+async function aTicket(bounds?: Parameters<typeof aBudget>[0]) {
+  const { ledger, ...budget } = await aBudget(bounds)
   await ledger.configureCloud({ ...TICKET, day: MONDAY, dailyCents: 100, lifetimeCents: 150 })
 
   const reserve = (id: string, cents: number, day: string = MONDAY) =>
@@ -52,6 +52,17 @@ it('lowers both to what a call has cost, as long as its day lasts', async () => 
   await reserve('a', 1, TUESDAY)
   expect(await settle('late', 0)).toMatchObject({ ok: false, reason: 'operation_unknown' })
   expect(view()).toMatchObject({ spentTotalNanos: 56 * CENT })
+})
+
+it('lets an agent go on for as long as its calls are settled', async () => {
+  const { reserve, settle, view } = await aTicket({ maxOperations: 2 })
+  for (const id of ['a', 'b', 'c', 'd']) {
+    expect(await reserve(id, 20)).toMatchObject({ ok: true })
+    expect(await settle(id, 5)).toMatchObject({ ok: true })
+  }
+  expect(view()).toMatchObject({ spentTodayNanos: 20 * CENT, spentTotalNanos: 20 * CENT })
+  await reserve('e', 5)
+  expect(await reserve('f', 5)).toMatchObject({ ok: false, reason: 'operation_capacity' })
 })
 
 it('gives a ticket its limits once, and takes them back only from one that was never used', async () => {
