@@ -91,6 +91,16 @@ it('lets the oldest rows make room, by number and by size', async () => {
   expect(tiny.faulted).toBe(false)
 })
 
+it('keeps half of its room for apps on this computer, and half for agents elsewhere', async () => {
+  const ofCloud = { app: 'cloud', ticketId: TICKET }
+  const { ledger } = await aLedger({ maxRows: 4 })
+  for (const status of [201, 202, 203]) await ledger.append(anEntry({ status }))
+  for (const status of [204, 205, 206, 207]) await ledger.append(anEntry({ ...ofCloud, status }))
+  expect(ledger.read('ada').map((row) => row.status)).toEqual([202, 203, 206, 207])
+  for (const status of [208, 209, 210]) await ledger.append(anEntry({ status }))
+  expect(ledger.read('ada').map((row) => row.status)).toEqual([206, 207, 209, 210])
+})
+
 it.each([
   ['ada', 0],
   ['ada', 1001],

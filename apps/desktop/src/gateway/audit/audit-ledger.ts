@@ -60,7 +60,7 @@ export function createGatewayAuditLedger({
     return writer.change((rows) => {
       rows.push(row)
       let dropped = 0
-      for (; !hasRoomFor(rows); dropped++) rows.shift()
+      for (; !hasRoomFor(rows); dropped++) rows.splice(nextToGo(rows), 1)
       return { ok: true, retained: rows.length, dropped } as const
     })
   }
@@ -89,4 +89,14 @@ export function createGatewayAuditLedger({
       return writer.pending
     },
   })
+}
+
+/**
+ * Returns the place of the oldest row of those who have more: the apps on this computer, or agents elsewhere. An agent may make
+ * a thousand calls in a few hours. What the apps have done and spent on that day would be gone.
+ */
+function nextToGo(rows: readonly AuditRow[]): number {
+  const ofCloud = rows.filter(({ app }) => app === 'cloud').length
+  const hasCloudMore = ofCloud > rows.length - ofCloud
+  return rows.findIndex(({ app }) => (app === 'cloud') === hasCloudMore)
 }
