@@ -167,6 +167,8 @@ it('lets agents elsewhere in with cloud tickets, but for the time of a lock', as
   const ask = async () => (await post('/openai/responses', {})).error
 
   await signIn()
+  // The agent's own request finds the stop. If the server told of it first, the agent might find nobody who answers.
+  server.stopEpochWait.mockReturnValue(new Promise(() => {}))
   const { id } = await runtime.cloud!.create({
     label: 'Night shift',
     provider: 'openai',
