@@ -164,7 +164,11 @@ it('ends the connections of AI apps at a lock, and their address with them', asy
 it('lets agents elsewhere in with cloud tickets, but for the time of a lock', async () => {
   const { relay, server, post, ...parts } = await aRoad()
   const { runtime, signIn } = await aRuntime(parts)
-  const ask = async () => (await post('/openai/responses', {})).error
+  async function ask() {
+    // A busy machine may take longer for the next line than the relay lets an agent wait.
+    await vi.waitFor(() => expect(relay.free).toHaveLength(1), 10_000)
+    return (await post('/openai/responses', {})).error
+  }
 
   await signIn()
   // The agent's own request finds the stop. If the server told of it first, the agent might find nobody who answers.
@@ -184,7 +188,7 @@ it('lets agents elsewhere in with cloud tickets, but for the time of a lock', as
 
   runtime.lock()
   await vi.waitFor(() => expect(relay.free).toHaveLength(0))
-  await expect(ask()).rejects.toThrow('locked or offline')
+  await expect(post('/openai/responses', {})).rejects.toThrow('locked or offline')
   await signIn()
   runtime.cloud!.resume()
   await vi.waitFor(() => expect(runtime.cloud!.relayState(id)).toBe('connected'))
