@@ -54,6 +54,22 @@ it.each<[string, (response: ServerResponse) => unknown, number, string]>([
   expect(ticket.view().spentTotalNanos).toBe(HELD)
 })
 
+it('lets an agent go on after any number of calls whose cost nobody knows', async () => {
+  const budgetLedger = createAsyncGatewayBudgetLedger({ transact: rowsInMemory(), maxOperations: 2 })
+  const { answers, issue } = await aCloudAdmission({ budgetLedger })
+  const ticket = await issue()
+  answers.toCalls = (_request, response) => response.writeHead(200, { 'content-type': 'application/json' }).end('{}')
+  const statuses = []
+  for (let n = 0; n < 4; n++) {
+    const answer = await ticket.send(TO_OPENAI)
+    await answer.text()
+    statuses.push(answer.status)
+    if (n === 1) answers.toCalls = (_request, response) => response.destroy()
+  }
+  expect(statuses).toEqual([200, 200, 502, 502])
+  expect(ticket.view().spentTotalNanos).toBe(4 * HELD)
+})
+
 it('tells no answer as whole that breaks off, and keeps what was held for it', async () => {
   const { answers, issue } = await aCloudAdmission()
   const ticket = await issue()

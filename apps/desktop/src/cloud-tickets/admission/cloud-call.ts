@@ -97,7 +97,8 @@ async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> 
     costNanos = await lendKey(call, admission)
   } catch (error) {
     const hasCostNothing = !call.isSent && gatewayErrors.has(error as object)
-    const isReleased = hasCostNothing && (await settle(call, 0, admission)) !== null
+    const chargedNanos = await settle(call, hasCostNothing ? 0 : call.amountNanos, admission)
+    const isReleased = hasCostNothing && chargedNanos !== null
     // A lock or a lost line mustn't cost the owner the ticket. All that was held stays spent, and if OpenRouter charges
     // more, `assertSpentHereAlone` finds that before the next call.
     if (!isReleased) Object.assign(call.usage, { reason: 'spend_unsettled', cost: null })
@@ -112,12 +113,14 @@ async function charge(call: HeldCall, costNanos: number | null, admission: Cloud
   // OpenRouter's own limit on the key is all that holds then, so no other call may follow.
   const isInDoubt = costNanos === null && target.provider === 'openrouter'
   if (isInDoubt) admission.suspend(ticket, 'cost_unknown')
-  const cost = costNanos === null ? null : await settle(call, costNanos, admission)
+  const chargedNanos = await settle(call, costNanos ?? call.amountNanos, admission)
+  const cost = costNanos === null ? null : chargedNanos
   const reason = isInDoubt ? 'cloud_overrun' : cost === null ? 'spend_unsettled' : 'spend_settled'
   // Whatever the provider has said of a price is in other units.
   Object.assign(usage, { reason, cost })
 }
 
+/** Every call is settled once it is over: the ledger has room only for so many open ones. */
 async function settle({ operation }: HeldCall, actualNanos: number, { budgetLedger }: CloudCallParts) {
   const settled = await budgetLedger.settleCloud({ ...operation, actualNanos }).catch(() => null)
   return settled?.ok ? settled.chargedNanos : null
