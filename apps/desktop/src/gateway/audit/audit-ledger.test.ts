@@ -91,14 +91,14 @@ it('lets the oldest rows make room, by number and by size', async () => {
   expect(tiny.faulted).toBe(false)
 })
 
-it('keeps half of its room for apps on this computer, and half for agents elsewhere', async () => {
-  const ofCloud = { app: 'cloud', ticketId: TICKET }
-  const { ledger } = await aLedger({ maxRows: 4 })
-  for (const status of [201, 202, 203]) await ledger.append(anEntry({ status }))
-  for (const status of [204, 205, 206, 207]) await ledger.append(anEntry({ ...ofCloud, status }))
-  expect(ledger.read('ada').map((row) => row.status)).toEqual([202, 203, 206, 207])
-  for (const status of [208, 209, 210]) await ledger.append(anEntry({ status }))
-  expect(ledger.read('ada').map((row) => row.status)).toEqual([206, 207, 209, 210])
+it('keeps what others did while one agent calls without end', async () => {
+  const { ledger } = await aLedger({ maxRows: 6 })
+  const others = [anEntry({ status: 201 }), anEntry({ status: 202 }), anEntry({ ownerId: 'bob' })]
+  for (const entry of others) await ledger.append(entry)
+  for (let call = 0; call < 20; call++) {
+    await ledger.append(anEntry({ app: 'cloud', id: crypto.randomUUID(), ticketId: TICKET, status: 400 + call }))
+  }
+  expect(ledger.read('ada').map((row) => row.status)).toEqual([201, 202, 417, 418, 419])
 })
 
 it.each([

@@ -101,16 +101,6 @@ it.each([
   expect(await ledger.settleCloud({ ...open, ticketId: 'busy' })).toMatchObject({ ok: true, ...spentByTicket })
 })
 
-it('keeps nobody out because agents elsewhere have made many calls today', async () => {
-  const rows = [...ticketRows('busy', TUESDAY, 9), requestRow('ada', TUESDAY, 0)]
-  const { ledger } = await aBudget({ rows, maxBytes: JSON.stringify(rows).length })
-  expect(await ledger.reserve({ ...call, app: 'codex', expectedRevision: 1 })).toMatchObject({ ok: true, count: 1 })
-
-  expect(ledger.cloudView('ada', 'busy', TUESDAY)).toMatchObject({ spentTodayNanos: 9, spentTotalNanos: 9 })
-  const open = { ownerId: 'ada', ticketId: 'busy', day: TUESDAY, operationId: `${TUESDAY}:008`, actualNanos: 0 }
-  expect(await ledger.settleCloud(open)).toMatchObject({ ok: true, spentTodayNanos: 8, spentTotalNanos: 8 })
-})
-
 it('takes the calls of the last day only when those before it aren’t enough', async () => {
   const rows = [requestRow('ada', '2026-03-01', 2), requestRow('bob', MONDAY, 2), requestRow('cyd', TUESDAY, 0)]
   const { ledger } = await aBudget({ rows, maxTotalOperations: 4 })

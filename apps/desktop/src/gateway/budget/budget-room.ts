@@ -4,8 +4,7 @@
  * A row keeps its last day's calls until it is used again, and a ticket's rows outlive the ticket. Before anything is refused
  * for lack of room, this goes, until there is enough:
  *
- * 1. The settled calls of other days and of tickets become one for each row, with what they have cost together. Agents elsewhere
- *    may make thousands a day, and mustn't keep the apps on this computer out by that.
+ * 1. The settled calls of other days become one for each row, with what they have cost together.
  * 2. Rows of earlier days lose their calls, those of the last day before this one at the end.
  * 3. Tickets that were last used over 31 days ago go, always with both their rows. None lives that long.
  *
@@ -47,13 +46,10 @@ export function createBudgetRoom({ maxRows, maxOperations, maxTotalOperations, m
 
   /** Puts rows into the budget. Returns false, and changes nothing, when there is no room for them on that day. */
   function put(rows: BudgetRows, added: readonly BudgetRow[], day: string): boolean {
-    const fitting = added.map((row) =>
-      hasRoomForItsCalls(row) || row.app !== 'cloud' ? row : withSettledCallsAsOne(row),
-    )
     // Nothing that could go would help then.
-    if (!fitting.every(hasRoomForItsCalls)) return false
+    if (!added.every(hasRoomForItsCalls)) return false
     const next = new Map(rows)
-    for (const row of fitting) next.set(keyOf(row), row)
+    for (const row of added) next.set(keyOf(row), row)
     if (!fits(next) && !makeRoom(next, day)) return false
 
     rows.clear()
@@ -69,7 +65,7 @@ export function createBudgetRoom({ maxRows, maxOperations, maxTotalOperations, m
     const earlierDays = Array.from(rows.values(), (row) => row.day).filter((other) => other < day)
     const lastDay = earlierDays.sort().at(-1) ?? day
     const steps: ((row: BudgetRow) => BudgetRow | null)[] = [
-      (row) => (row.day === day && row.app !== 'cloud' ? row : withSettledCallsAsOne(row)),
+      (row) => (row.day === day ? row : withSettledCallsAsOne(row)),
       (row) => (row.day < lastDay ? withoutCalls(row) : row),
       (row) => (row.day < day ? withoutCalls(row) : row),
       (row) => (isOfEndedTicket(rows, row, day) ? null : row),

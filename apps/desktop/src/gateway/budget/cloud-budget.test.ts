@@ -6,8 +6,8 @@ const CENT = 10_000_000
 const TICKET = { ownerId: 'ada', ticketId: 'ticket' }
 
 /** A ledger with a ticket that may spend a dollar a day, and a dollar and a half in all. */
-async function aTicket(bounds?: Parameters<typeof aBudget>[0]) {
-  const { ledger, ...budget } = await aBudget(bounds)
+async function aTicket() {
+  const { ledger, ...budget } = await aBudget()
   await ledger.configureCloud({ ...TICKET, day: MONDAY, dailyCents: 100, lifetimeCents: 150 })
 
   const reserve = (id: string, cents: number, day: string = MONDAY) =>
@@ -54,15 +54,20 @@ it('lowers both to what a call has cost, as long as its day lasts', async () => 
   expect(view()).toMatchObject({ spentTotalNanos: 56 * CENT })
 })
 
-it('lets an agent go on for as long as its calls are settled', async () => {
-  const { reserve, settle, view } = await aTicket({ maxOperations: 2 })
-  for (const id of ['a', 'b', 'c', 'd']) {
-    expect(await reserve(id, 20)).toMatchObject({ ok: true })
-    expect(await settle(id, 5)).toMatchObject({ ok: true })
+it('takes any number of calls a day, which leave room for others', async () => {
+  const { ledger } = await aBudget({ maxOperations: 2, maxTotalOperations: 5 })
+  for (const ticketId of ['busy', 'other']) {
+    await ledger.configureCloud({ ownerId: 'ada', ticketId, day: MONDAY, dailyCents: 100, lifetimeCents: 100 })
   }
-  expect(view()).toMatchObject({ spentTodayNanos: 20 * CENT, spentTotalNanos: 20 * CENT })
-  await reserve('e', 5)
-  expect(await reserve('f', 5)).toMatchObject({ ok: false, reason: 'operation_capacity' })
+  const call = { ownerId: 'ada', ticketId: 'busy', day: MONDAY }
+  for (let calls = 1; calls <= 9; calls++) {
+    const operationId = `${MONDAY}:${calls}`
+    expect(await ledger.reserveCloud({ ...call, operationId, amountNanos: 5 })).toMatchObject({ ok: true })
+    const spent = { spentTodayNanos: 2 * calls, spentTotalNanos: 2 * calls }
+    expect(await ledger.settleCloud({ ...call, operationId, actualNanos: 2 })).toMatchObject({ ok: true, ...spent })
+  }
+  const reservation = { ...call, ticketId: 'other', operationId: `${MONDAY}:a`, amountNanos: 1 }
+  expect(await ledger.reserveCloud(reservation)).toMatchObject({ ok: true })
 })
 
 it('gives a ticket its limits once, and takes them back only from one that was never used', async () => {
