@@ -118,6 +118,16 @@ it('shows a tab that is called from elsewhere, also over Shield and over the pag
   await expect.element(page.getByRole('heading', { name: 'Gemini' })).not.toBeInTheDocument()
 })
 
+it('begins at the form on a phone when the owner wants to share an item with an agent', async () => {
+  await page.viewport(390, 664)
+  sessionStorage.setItem('ot.agents.give', RAIL.record.id)
+  await render(<Console calls={agentCalls()} />)
+  await expect.element(page.getByText('Give your first agent access')).toBeInTheDocument()
+  await expect.element(page.getByRole('heading', { name: 'Give access' })).toHaveFocus()
+  await expect.element(button('ChatGPT').first()).toBeInViewport({ ratio: 1 })
+  await page.viewport(414, 896)
+})
+
 it('returns to the agent whose page was open', async () => {
   await render(<Console />)
   await button(`Open agent ${AGENT}`).click()
