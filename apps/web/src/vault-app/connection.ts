@@ -32,12 +32,15 @@ export function isUnreachable(error: unknown): boolean {
   return error instanceof ServerUnreachable || (status ? status < 400 || status >= 500 : false)
 }
 
-/** Waits for an answer. A server that can't be reached fails as `ServerUnreachable`, whose message is for the person. */
+/**
+ * Waits for an answer. A server that can't be reached fails as `ServerUnreachable`, whose message is for the person: the
+ * server's own if it sent one, since it may have a full disk.
+ */
 export async function answered<T>(work: Promise<T>): Promise<T> {
   try {
     return await work
   } catch (error) {
-    throw isUnreachable(error) ? new ServerUnreachable(error) : error
+    throw isUnreachable(error) ? new ServerUnreachable(error, sentenceOf(error)) : error
   }
 }
 
