@@ -1,21 +1,22 @@
 /**
  * One running app for each data folder.
  *
- * The app listens on a socket that is named after the folder, and a second start sends its arguments there. What a crashed
- * app has left of the socket is removed at the next start.
+ * The app listens on a socket in the folder, and a second start sends its arguments there. What a crashed app has left of
+ * the socket is removed at the next start. In a place that everybody can write to, another user of the computer could listen
+ * instead: the app wouldn't start, and its arguments name items.
  */
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { connect, createServer } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { text } from 'node:stream/consumers'
 
 export async function openSingleInstance(dataFolder: string, onSecondStart: (args: string[]) => void) {
-  const name = `orvane-tavra-${createHash('sha256').update(resolve(dataFolder)).digest('hex').slice(0, 32)}`
-  const address = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name)
-  if (process.platform !== 'win32' && !(await isAnswered(address))) await rm(address, { force: true })
+  const isWindows = process.platform === 'win32'
+  const address = isWindows ? pipeOf(dataFolder) : join(dataFolder, 'running')
+  if (!isWindows) await mkdir(dataFolder, { recursive: true, mode: 0o700 })
+  if (!isWindows && !(await isAnswered(address))) await rm(address, { force: true })
 
   const server = createServer((socket) => {
     // Who only asks whether somebody answers sends nothing.
@@ -23,20 +24,31 @@ export async function openSingleInstance(dataFolder: string, onSecondStart: (arg
       .then(JSON.parse)
       .then(onSecondStart, () => {})
   })
-  // It can't listen where another start does.
+  // Without a listener, a connection that can't be taken would end the app.
   server.on('error', () => {})
+  /** Without a place to listen, on a full disk for example, the app starts too. Then no second start can reach it. */
+  const isFirst = await once(server.listen(address), 'listening').then(
+    () => true,
+    async () => !(await isAnswered(address)),
+  )
 
   /** Returns whether this start is the first, and tells the running app about it otherwise. */
   function request(args: string[]): boolean {
-    // The address is taken, or not, before this returns.
-    if (server.listening || server.listen(address).listening) return true
-    connect(address)
-      .on('error', () => {})
-      .end(JSON.stringify(args))
-    return false
+    if (!isFirst) {
+      connect(address)
+        .on('error', () => {})
+        .end(JSON.stringify(args))
+    }
+    return isFirst
   }
 
   return { request, close: () => server.close() }
+}
+
+/** Pipes are in no folder, so the name tells one data folder from others. */
+function pipeOf(dataFolder: string): string {
+  const digest = createHash('sha256').update(resolve(dataFolder)).digest('hex')
+  return `\\\\.\\pipe\\orvane-tavra-${digest.slice(0, 32)}`
 }
 
 async function isAnswered(address: string) {

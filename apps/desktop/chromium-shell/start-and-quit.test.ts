@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, symlink } from 'node:fs/promises'
+import { mkdir, readdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { DatabaseSync } from 'node:sqlite'
@@ -62,6 +62,13 @@ it('a second start reaches the running app, and a crashed one is in nobody’s w
   await new next.BrowserWindow({ title: 'Vault' }).loadURL('tavraapp://app/')
   const stored = await (await next.page('Vault')).evaluate(() => indexedDB.databases())
   expect(stored).toEqual([{ name: 'kept', version: 1 }])
+})
+
+it.skipIf(process.platform === 'win32')('listens for a second start where nobody else can take its place', async () => {
+  const dataFolder = join(await aFolder(), 'data')
+  await start(dataFolder)
+  const files = await readdir(dataFolder, { withFileTypes: true })
+  expect(files.map((file) => file.isSocket())).toEqual([true])
 })
 
 it('starts after a crash on a computer that had another name', async () => {
