@@ -88,6 +88,7 @@ export async function aRelay() {
 
   return {
     host,
+    ca,
     lines,
     free,
     behaviour,
