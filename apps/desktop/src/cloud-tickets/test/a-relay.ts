@@ -88,7 +88,6 @@ export async function aRelay() {
 
   return {
     host,
-    ca,
     lines,
     free,
     behaviour,

@@ -105,3 +105,12 @@ it('takes tickets that aren’t known while locked for no empty list', async () 
   await expect.element(page.getByText('Unlock Tavra to see your cloud tickets')).toBeVisible()
   expect(page.getByText('No cloud tickets yet').elements()).toEqual([])
 })
+
+it.each([
+  ['one that waits for the unlock', {}, 1],
+  ['one that has ended', { relay: 'ended', endedEarly: true } as const, 0],
+])('says of tickets that they are paused when there is %s', async (_about, changes, said) => {
+  await openCloud([aCloudTicket(changes)], {}, { status: { ...ON, locked: true } })
+  await expect.element(button('Unlock Tavra')).toBeVisible()
+  expect(page.getByText('Your cloud tickets are paused').elements()).toHaveLength(said)
+})
