@@ -107,10 +107,9 @@ it('takes tickets that aren’t known while locked for no empty list', async () 
 })
 
 it.each([
-  ['one that waits for the unlock', {}, 1],
-  ['one that has ended', { relay: 'ended', endedEarly: true } as const, 0],
-])('says of tickets that they are paused when there is %s', async (_about, changes, said) => {
+  ['one that waits for the unlock', {}, /Your cloud tickets are paused until you unlock it\./],
+  ['only one that has ended', { relay: 'ended', endedEarly: true } as const, /Unlock it to make a cloud ticket\./],
+])('says what a lock means when there is %s', async (_about, changes, sentence) => {
   await openCloud([aCloudTicket(changes)], {}, { status: { ...ON, locked: true } })
-  await expect.element(button('Unlock Tavra')).toBeVisible()
-  expect(page.getByText('Your cloud tickets are paused').elements()).toHaveLength(said)
+  await expect.element(page.getByText(sentence)).toBeVisible()
 })
