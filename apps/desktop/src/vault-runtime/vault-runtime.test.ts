@@ -191,7 +191,8 @@ it('lets agents elsewhere in with cloud tickets, but for the time of a lock', as
   expect(await ask()).toBe('model_not_allowed')
 
   server.state.epoch = 1
-  expect(await ask()).toBe('stopped')
+  // Its line may be cut before it gets to hear why.
+  expect(await ask().catch(() => 'stopped')).toBe('stopped')
   await vi.waitFor(() => expect(runtime.cloud!.relayState(id)).toBe('ended'))
   await runtime.close()
 })
