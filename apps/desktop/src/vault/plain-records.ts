@@ -1,4 +1,4 @@
-/** How the main process reads what it is handed: by windows, from files and, later, from AI apps. */
+/** How the main process reads what it is handed by windows, files and AI apps. */
 
 const ID = /^(?!__)[\w-]{1,160}$/
 
