@@ -48,6 +48,12 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/leaving': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>
     <script>setTimeout(() => { location = 'OTHER/login' }, 1000)</script>`,
   '/robot': '<h1>Are you a robot?</h1><div class="g-recaptcha"></div>',
+  '/robot-once': `<h1>Hello</h1><input aria-label="Your pet"><script>
+    if (!sessionStorage.robot) document.body.append(Object.assign(document.createElement('p'), { className: 'g-recaptcha' }))
+    sessionStorage.robot = 1</script>`,
+  '/back': '<button onclick="history.back()">Back</button>',
+  '/far-back': '<button onclick="history.go(-2)">Back</button>',
+  '/moving': `<h1>One moment</h1><script>setTimeout(() => { location = '/far-back' }, 1500)</script>`,
 }
 
 let shell: ChromiumShell
@@ -246,4 +252,22 @@ it('lets the owner solve a captcha where she sees the site, and asks no second t
   expect([await read(), await read()]).toMatchObject(Array(2).fill({ ok: true, phase: 'signing_in', text: '' }))
   expect(await open('/')).toMatchObject({ ok: true })
   expect(await read()).toMatchObject({ text: 'Shop' })
+})
+
+it.each([
+  ['by another page that it opens', null],
+  ['by a page that the owner has gone on to', '/moving'],
+])('leads no agent back to what the owner has typed: %s', async (_how, next) => {
+  const { open, click, read, ownerSays } = await aSession({ itemId: null })
+  expect(await open('/robot-once')).toMatchObject({ code: 'NEEDS_OWNER' })
+  const page = await shell.page(`Tavra browser · ${new URL(site).host}`)
+  await page.getByLabel('Your pet').fill('Rex')
+  if (next) await page.goto(site + next)
+  await ownerSays('done')
+  if (next) await expect.poll(read, { timeout: 5000 }).toMatchObject({ url: `${site}/far-back`, elements: [{}] })
+  else await expect.poll(() => open('/back')).toMatchObject({ ok: true })
+  await click('Back')
+  expect(JSON.stringify(await read())).not.toContain('Rex')
+  expect(await open('/robot-once')).toMatchObject({ ok: true })
+  expect(await read()).toMatchObject({ elements: [{ label: 'Your pet', value: '' }] })
 })

@@ -58,6 +58,7 @@ export interface BrowserDriver {
   takeBlocked(): string[]
   /** Shows the window to the owner. */
   reveal(): void
+  /** Hides it, and leaves no way back to where the owner has been. */
   hide(): void
   /** Never fails. Nothing of the profile is left. */
   destroy(): Promise<void>

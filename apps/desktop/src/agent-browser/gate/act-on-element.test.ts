@@ -96,6 +96,16 @@ it.each([
   expect(await click('e1')).toMatchObject(isDone ? { ok: true } : { ok: false, ...sentNothing })
 })
 
+it('keeps a form from going after all once the agent has heard that nothing was sent', async () => {
+  const { submit, request } = posting('/basket', 'sum=12', '/next')
+  const pay = { label: 'Pay now', form: NO_FORM, money: money('12.00'), submit }
+  const { click, ownerSays, window } = await onPage({ e1: pay })
+  await click('e1')
+  await ownerSays('approved')
+  expect(await click('e1')).toMatchObject(sentNothing)
+  expect(window.send(request)).toBe(false)
+})
+
 it('asks again when anything has changed since the question', async () => {
   const button: PlayedElement = { label: 'Pay now', money: money('12.00') }
   const { click, owner, ownerSays } = await onPage({ e1: button })

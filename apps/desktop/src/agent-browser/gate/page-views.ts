@@ -42,7 +42,7 @@ export async function viewWhole(session: BrowserSession, document: string): Prom
 /** Only of the document that was judged. Recovery codes and the like are never for the agent, however it has come there. */
 async function snapshot(session: BrowserSession, document: string): Promise<PageSnapshot> {
   const page = await readFromPage(session, 'snapshot', [], document)
-  if (!page.signingIn && SECURITY_PATH.test(plainPath(URL.parse(page.url)))) {
+  if (!page.signingIn && SECURITY_PATH.test(plainPath(page.path))) {
     record(session, 'account_security', 'blocked')
     throw new BrowserRefusal('ACTION_DENIED', { class: 'account_security' })
   }
