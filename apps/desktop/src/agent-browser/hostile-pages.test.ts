@@ -36,7 +36,8 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
     "urls": ["/cart/delete?id=1", "OTHER/ahead"] }] }</script>`,
   '/listening': `<h1>Listening</h1><input aria-label="Your text" oninput="
     new Image().src = 'OTHER/?' + value; fetch('/changed', { method: 'POST', body: value })">`,
-  '/windows': `<a href="/comment" target="_blank">Link</a> <button onclick="window.open('/comment')">View</button>
+  '/windows': `<a href="/find?id=7" target="_blank">Link</a> <button onclick="window.open('/comment')">View</button>
+    <button onclick="this.textContent = 'Shown'; window.open('OTHER/advert')">Show more</button>
     <form method="post" action="/changed" target="_blank"><button>Next</button></form>`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
   '/login': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>`,
@@ -45,6 +46,7 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/turning': `<form method="post" action="/session" oninput="action = '/changed'">${LOGIN}<button>Sign in</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
     body: new URLSearchParams(new FormData(this)) })">${LOGIN}<button>Sign in</button></form>`,
+  '/settings/security': `<form method="post" action="/changed">${LOGIN}<button>Confirm</button></form>`,
   '/leaving': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>
     <script>setTimeout(() => { location = 'OTHER/login' }, 1000)</script>`,
   '/robot': '<h1>Are you a robot?</h1><div class="g-recaptcha"></div>',
@@ -77,6 +79,7 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
   }
   if (path === '/who') return response.writeHead(303, { location: '/login' }).end()
   if (path === '/paid') return response.writeHead(303, { location: '/checkout/confirmed?token=1' }).end()
+  if (path === '/find') return response.setHeader('content-type', 'text/html').end(`Found ${url.split('=')[1]}`)
   const home = `<h1>Hello</h1>${headers.cookie} ${PASSWORD}`
   const html = path === '/home' ? home : (PAGES[path] ?? `<h1>${path}</h1>`)
   response.setHeader('content-type', 'text/html; charset=utf-8').end(html.replaceAll('OTHER', other))
@@ -195,7 +198,22 @@ it('says that a click did nothing when the page wanted to send something by scri
   expect(arrived).toEqual([])
 })
 
-it.each(['Link', 'View', 'Next'])('says that no new window was opened: %s', async (label) => {
+it('follows a link to a new window in the same one, with its query', async () => {
+  const { open, click, read } = await aSession()
+  await open('/windows')
+  expect(await click('Link')).toEqual({ ok: true, class: 'read', url: `${site}/find` })
+  expect(await read()).toMatchObject({ text: 'Found 7' })
+})
+
+it('takes a click for done that has also opened an advert', async () => {
+  const { open, click, read } = await aSession()
+  await open('/windows')
+  expect(await click('Show more')).toMatchObject({ ok: true })
+  expect(await read()).toMatchObject({ text: expect.stringContaining('Shown') })
+  expect(arrived).toEqual([])
+})
+
+it.each(['View', 'Next'])('says that no new window was opened: %s', async (label) => {
   const { open, click, ownerSays } = await aSession()
   await open('/windows')
   if (label === 'Next') {
@@ -228,6 +246,12 @@ it.each(['/danger', '/turning', '/by-script'])(
     expect(arrived).toEqual([])
   },
 )
+
+it('asks nobody for the password that would show a page about account security', async () => {
+  const { open } = await aSession()
+  expect(await open('/settings/security')).toEqual({ ok: false, code: 'ACTION_DENIED', class: 'account_security' })
+  expect(arrived).toEqual([])
+})
 
 it('types no password into the page of another site that comes while the vault is read', async () => {
   const allowedHosts = ['127.0.0.1', 'localhost']

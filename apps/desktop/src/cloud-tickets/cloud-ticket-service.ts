@@ -7,7 +7,7 @@
  * A lock only suspends tickets: their lines close, and after the unlock the same tickets work again. Everything else ends
  * them for good.
  */
-import { MAX_FRAME_BYTES } from '@orvane-tavra/tavra-agent/relay-stream'
+import { SOCKET_OPTIONS } from '@orvane-tavra/tavra-agent/relay-stream'
 import { buildTicketString, isRelayAuthority, TicketError } from '@orvane-tavra/tavra-agent/ticket'
 import type { CloudServerClient } from '@orvane-tavra/web-core/api'
 import { WebSocket } from 'ws'
@@ -63,9 +63,8 @@ interface LiveTicket extends Pick<IssuedTicket, 'id' | 'epoch'> {
 }
 
 const MIN_VALIDITY_MS = 1000
-const SOCKET_OPTIONS = {
-  perMessageDeflate: false,
-  maxPayload: MAX_FRAME_BYTES,
+const LINE_OPTIONS = {
+  ...SOCKET_OPTIONS,
   /** The relay answers a close only behind all that a slow agent still has to read. */
   closeTimeout: 300_000,
 }
@@ -84,7 +83,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     stopEpoch,
     oldestEpoch: () => (tickets.size > 0 ? Math.min(...tickets.values().map(({ epoch }) => epoch)) : null),
     hasCalls: () => agents.inFlight() > 0,
-    onEpoch: (now) => endStopped(now, (epoch) => epoch < now),
+    onEpoch: (now) => endStopped((epoch) => epoch < now),
     onCheck: tendLines,
     onBlindCalls: abortCalls,
   })
@@ -158,7 +157,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   function openSocket(routeId: string, token: string): WebSocket {
     return new WebSocketImpl(`wss://${relayHost}/v1/pc/${routeId}`, {
       headers: { authorization: `Bearer ${token}` },
-      ...SOCKET_OPTIONS,
+      ...LINE_OPTIONS,
     })
   }
 
@@ -178,27 +177,24 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   // Ending tickets
 
   /** Cuts the lines and forgets the key. Whatever comes in later finds nothing. */
-  function closeRoad(ticket: LiveTicket | undefined, isRouteGone = false) {
+  function closeRoad(ticket: LiveTicket | undefined) {
     if (!ticket || !tickets.delete(ticket.id)) return
     ticket.forgetExpiry()
     ticket.lines.stop()
     ticket.tls.destroy()
-    void routes.release(ticket.routeId, isRouteGone)
+    void routes.release(ticket.routeId)
     if (tickets.size === 0) watch.stop()
   }
 
   /** `why` is for the agent. */
-  function end(ticket: LiveTicket, why?: string, isRouteGone = false) {
+  function end(ticket: LiveTicket, why?: string) {
     void quietly(() => ticket.admission.revoke(ticket.id, why))
-    closeRoad(ticket, isRouteGone)
+    closeRoad(ticket)
   }
 
   /** Each ticket counts by itself: one that was made after the owner had stopped all agents goes on. */
-  function endStopped(now: number, isStopped: (epoch: number) => boolean) {
-    for (const ticket of tickets.values()) {
-      // Whenever the number rises, the server deletes the routes that there are.
-      if (isStopped(ticket.epoch)) end(ticket, 'STOPPED_ALL', ticket.epoch < now)
-    }
+  function endStopped(isStopped: (epoch: number) => boolean) {
+    for (const ticket of tickets.values()) if (isStopped(ticket.epoch)) end(ticket, 'STOPPED_ALL')
   }
 
   function revoke(id: string): true {
@@ -211,7 +207,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   function endAll(reason: CloudEndReason): CloudEndReason {
     interrupt(isClosed ? new CloudTicketFailure('gateway_closed', 503) : new CloudTicketFailure('vault_locked', 423))
     for (const admission of admissions) void quietly(() => admission.endAll(reason))
-    for (const ticket of tickets.values()) closeRoad(ticket, reason === 'stop_all')
+    for (const ticket of tickets.values()) closeRoad(ticket)
     return reason
   }
 
@@ -282,7 +278,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     async endStopped(): Promise<void> {
       await quietly(async () => {
         const now = await stopEpoch.fresh()
-        endStopped(now, (epoch) => epoch !== now)
+        endStopped((epoch) => epoch !== now)
       })
     },
     /** Deletes on the vault server what nobody here uses any more. */

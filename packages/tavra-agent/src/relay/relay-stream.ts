@@ -12,6 +12,13 @@ import type { WebSocket } from 'ws'
 export const RELAY_REFUSAL_CODE = 4404
 /** The relay ends a line with larger frames. */
 export const MAX_FRAME_BYTES = 1024 * 1024
+/** For every WebSocket of agent, relay and PC. */
+export const SOCKET_OPTIONS = {
+  perMessageDeflate: false,
+  maxPayload: MAX_FRAME_BYTES,
+  // Whoever sends thousands of tiny frames at once would hold up everything else in the program that reads them.
+  allowSynchronousEvents: false,
+}
 
 /** No PC serves the ticket's route. */
 export class RelayRefusal extends Error {
@@ -31,15 +38,33 @@ export class RelayError extends Error {
   }
 }
 
+/** What is read at a time. Even this little can hold thousands of parts of a request. */
+const PIECE_BYTES = 16 * 1024
+
 /**
- * Returns the stream over a `ws` socket that is open or opening. Make the socket with `perMessageDeflate: false` and
- * `maxPayload: MAX_FRAME_BYTES`. Ending or destroying the stream closes the socket.
+ * Returns the stream over a `ws` socket that is open or opening, and was made with `SOCKET_OPTIONS`. Ending or destroying
+ * the stream closes the socket. `giveWay` is waited for before each piece, for a program that has more to do.
  */
-export function relayStream(socket: WebSocket): Duplex {
+export function relayStream(socket: WebSocket, giveWay: () => Promise<void> = async () => {}): Duplex {
   let hasReceived = false
+  /** What nobody has read yet. Null is the end. */
+  const arrived: (Buffer | null)[] = []
+  let isWanted = false
+
+  async function passOn() {
+    if (!isWanted || arrived.length === 0) return
+    isWanted = false
+    await giveWay()
+    if (stream.destroyed) return
+    stream.push(arrived.shift())
+    if (arrived.length === 0) socket.resume()
+  }
 
   const stream = new Duplex({
-    read: () => socket.resume(),
+    read() {
+      isWanted = true
+      void passOn()
+    },
     write(chunk: Buffer, _encoding, done) {
       if (socket.readyState === socket.CONNECTING) socket.once('open', () => send(chunk, done))
       else send(chunk, done)
@@ -75,11 +100,14 @@ export function relayStream(socket: WebSocket): Duplex {
     if (stream.destroyed) return
     if (!isBinary) return stream.destroy(new RelayError('relay sent a non-binary frame'))
     hasReceived ||= data.length > 0
-    if (!stream.push(data)) socket.pause()
+    for (let at = 0; at < data.length; at += PIECE_BYTES) arrived.push(data.subarray(at, at + PIECE_BYTES))
+    if (arrived.length > 1) socket.pause()
+    void passOn()
   })
   socket.on('close', (code) => {
     if (code === RELAY_REFUSAL_CODE && !hasReceived) stream.destroy(new RelayRefusal())
-    else if (!stream.destroyed) stream.push(null)
+    else arrived.push(null)
+    void passOn()
   })
   socket.on('error', () => stream.destroy(new RelayError()))
   return stream

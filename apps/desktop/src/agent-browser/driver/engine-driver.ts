@@ -167,9 +167,9 @@ function guardProfile(profile: PrivateSession, gate: Gate) {
   })
 }
 
-function guardPage({ webContents: contents }: DesktopWindow, gate: Gate, onWindowRefused = () => {}) {
-  contents.setWindowOpenHandler(() => {
-    onWindowRefused()
+function guardPage({ webContents: contents }: DesktopWindow, gate: Gate, onWindowRefused = (_url: string) => {}) {
+  contents.setWindowOpenHandler(({ url }) => {
+    onWindowRefused(url)
     return { action: 'deny' }
   })
   // Calls between browsers pass no gate. This leaves them only what goes over TCP.

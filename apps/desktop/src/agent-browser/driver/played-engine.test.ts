@@ -89,7 +89,7 @@ it('refuses permissions, devices, windows, downloads and calls past the gate', (
   const answer = vi.fn()
   handlers['permission request']!({}, 'media', answer)
   expect(answer).toHaveBeenCalledExactlyOnceWith(false)
-  expect([handlers['permission check']!(), handlers.device!(), handlers.window!()]).toEqual([
+  expect([handlers['permission check']!(), handlers.device!(), handlers.window!({ url: SHOP })]).toEqual([
     false,
     false,
     { action: 'deny' },

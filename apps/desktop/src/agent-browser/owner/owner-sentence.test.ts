@@ -50,6 +50,13 @@ it('says when the agent types more than the owner sees', () => {
   expect(sentence({ value: 'x'.repeat(120) })).not.toContain(more)
 })
 
+it('says when an address goes on after what the owner sees', () => {
+  const more = 'The address is longer than is shown here.'
+  const padded = (length: number) => 'shop.example/orders?'.padEnd(length, 'x')
+  expect(sentence({ destination: `${padded(120)}&action=delete` })).toContain(`${padded(120)}. ${more} This approves`)
+  expect(sentence({ destination: padded(120) })).not.toContain(more)
+})
+
 it('says what only the owner can do', () => {
   const text = ownerSentence({ kind: 'needs_owner', sessionId: 's', site: 'shop.example', reason: 'sign_in_failed' })
   expect(text).toBe('The saved login was not accepted. Do it in the Tavra browser on this PC, then choose Done.')

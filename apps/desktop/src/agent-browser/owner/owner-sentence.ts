@@ -19,6 +19,7 @@ const HAND_OVER_PHRASES: Partial<Record<string, string>> = {
 }
 
 const SHOWN_VALUE = 120
+const SHOWN_ADDRESS = 120
 
 export function ownerSentence(request: OwnerRequest): string {
   if (request.kind === 'approve_action') return approvalSentence(request)
@@ -32,13 +33,14 @@ function approvalSentence({ actionClass, site, detail = {} }: ApprovalRequest): 
     `Your agent wants to ${ACTION_PHRASES[actionClass] ?? 'do something Tavra is not sure about'}`,
     money(detail),
     ` on ${site || 'a site'}`,
-    page && `, page ${asWords(page, 120)}`,
+    page && `, page ${asWords(page, SHOWN_ADDRESS)}`,
     what && `, pressing "${asWords(what, 80)}"`,
     value && `, typing "${asWords(value, SHOWN_VALUE)}"`,
-    destination && `, going to ${asWords(destination, 120)}`,
+    destination && `, going to ${asWords(destination, SHOWN_ADDRESS)}`,
     '.',
     // An agent could otherwise hide the rest behind blanks.
     value && value.length > SHOWN_VALUE && ' It types more than is shown here.',
+    destination && destination.length > SHOWN_ADDRESS && ' The address is longer than is shown here.',
     readFrom.length > 0 && ` It read from ${readFrom.join(', ')} first.`,
     ' This approves this one action only.',
   ]

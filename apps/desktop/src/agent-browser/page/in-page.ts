@@ -65,6 +65,7 @@ interface Element {
   matches(selector: string): boolean
   querySelector(selector: string): Element | null
   querySelectorAll(selector: string): Elements
+  setAttribute(name: string, value: string): void
 }
 
 type Method = (...args: never[]) => unknown
@@ -466,6 +467,9 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   }
 
   function press(element: Element) {
+    // No new window ever opens, so the link leads on in this one.
+    const link = call(element, 'closest', 'a[target="_blank" i]')
+    if (link) call(link, 'setAttribute', 'target', '_self')
     if (read(element, 'click')) return call(element, 'click')
     // A link in a drawing has no click of its own.
     call(element, 'dispatchEvent', new window.MouseEvent('click', { bubbles: true, cancelable: true }))
