@@ -7,7 +7,7 @@
  * A lock only suspends tickets: their lines close, and after the unlock the same tickets work again. Everything else ends
  * them for good.
  */
-import { MAX_FRAME_BYTES } from '@orvane-tavra/tavra-agent/relay-stream'
+import { LINE_OPTIONS } from '@orvane-tavra/tavra-agent/relay-stream'
 import { buildTicketString, isRelayAuthority, TicketError } from '@orvane-tavra/tavra-agent/ticket'
 import type { CloudServerClient } from '@orvane-tavra/web-core/api'
 import { WebSocket } from 'ws'
@@ -63,12 +63,6 @@ interface LiveTicket extends Pick<IssuedTicket, 'id' | 'epoch'> {
 }
 
 const MIN_VALIDITY_MS = 1000
-const SOCKET_OPTIONS = {
-  perMessageDeflate: false,
-  maxPayload: MAX_FRAME_BYTES,
-  /** The relay answers a close only behind all that a slow agent still has to read. */
-  closeTimeout: 300_000,
-}
 
 export type CloudTicketService = ReturnType<typeof createCloudTicketService<unknown>>
 
@@ -156,7 +150,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   function openSocket(routeId: string, token: string): WebSocket {
     return new WebSocketImpl(`wss://${relayHost}/v1/pc/${routeId}`, {
       headers: { authorization: `Bearer ${token}` },
-      ...SOCKET_OPTIONS,
+      ...LINE_OPTIONS,
     })
   }
 

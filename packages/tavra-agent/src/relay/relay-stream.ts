@@ -12,6 +12,18 @@ import type { WebSocket } from 'ws'
 export const RELAY_REFUSAL_CODE = 4404
 /** The relay ends a line with larger frames. */
 export const MAX_FRAME_BYTES = 1024 * 1024
+/** For every WebSocket to the relay, at both its ends. */
+export const LINE_OPTIONS = {
+  perMessageDeflate: false,
+  maxPayload: MAX_FRAME_BYTES,
+  /** A slow reader finds the close only behind all that it still has to read. */
+  closeTimeout: 300_000,
+}
+
+/** Each end of a line says this often that it is there, also one that reads nothing just now. */
+const PING_MS = 15_000
+/** After this many pings of its own without a sign of the other, an end takes the line for dead: within 45 seconds. */
+const SILENT_PINGS = 2
 
 /** No PC serves the ticket's route. */
 export class RelayRefusal extends Error {
@@ -32,11 +44,34 @@ export class RelayError extends Error {
 }
 
 /**
- * Returns the stream over a `ws` socket that is open or opening. Make the socket with `perMessageDeflate: false` and
- * `maxPayload: MAX_FRAME_BYTES`. Ending or destroying the stream closes the socket.
+ * Ends an open line soon after its other end has gone without a word. PC, agent and relay all do this, so it doesn't matter
+ * for how long an AI provider is silent.
+ */
+export function endWhenDead(socket: WebSocket) {
+  let silentPings = 0
+  for (const sign of ['message', 'ping', 'pong'] as const) {
+    socket.on(sign, () => {
+      silentPings = 0
+    })
+  }
+  const timer = setInterval(() => {
+    // Whoever doesn't read can't hear anything.
+    if (socket.isPaused) silentPings = 0
+    if (silentPings === SILENT_PINGS) return socket.terminate()
+    silentPings++
+    socket.ping()
+  }, PING_MS).unref()
+  socket.once('close', () => clearInterval(timer))
+}
+
+/**
+ * Returns the stream over a `ws` socket that is open or opening and was made with `LINE_OPTIONS`. Ending or destroying the
+ * stream closes the socket.
  */
 export function relayStream(socket: WebSocket): Duplex {
   let hasReceived = false
+  if (socket.readyState === socket.CONNECTING) socket.once('open', () => endWhenDead(socket))
+  else endWhenDead(socket)
 
   const stream = new Duplex({
     read: () => socket.resume(),
