@@ -4,7 +4,7 @@
  * All that its page sends is asked about first, whichever frame or worker sends it. DevTools tells of everything but
  * WebSockets. Those are led through `socket-proxy.ts`.
  */
-import { type Browser, type BrowserContext, type CDPSession, chromium, type Page } from 'playwright'
+import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright'
 import { findChromium } from '../../../scripts/chromium.js'
 import type { OutgoingRequest, PrivateSession } from '../src/runtime/desktop-runtime.ts'
 import type { Size } from './browser.ts'
@@ -31,6 +31,12 @@ const RESOURCE_TYPES: Record<string, OutgoingRequest['resourceType']> = {
   Fetch: 'xhr',
   Ping: 'ping',
   CSPViolationReport: 'cspReport',
+}
+
+interface Running {
+  context: BrowserContext
+  endPages(): Promise<void>
+  close(): Promise<void>
 }
 
 interface Shown {
@@ -63,7 +69,8 @@ export function createPrivateProfiles({ headless }: { headless: boolean }) {
 
 function createPrivateProfile({ headless }: { headless: boolean }) {
   let onRequest: RequestHandler = (_request, answer) => answer({ cancel: false })
-  let running: Promise<{ browser: Browser; context: BrowserContext; close(): Promise<void> }> | undefined
+  let running: Promise<Running> | undefined
+  let closing = Promise.resolve()
   let shown: Shown | undefined
   let opening: Promise<Page> | undefined
   const own = new WeakSet<Page>()
@@ -90,7 +97,7 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     return (await isAllowed(sent)) ? null : 'BlockedByClient'
   }
 
-  async function start() {
+  async function start(): Promise<Running> {
     const proxy = await openSocketProxy((url) => isAllowed({ url, method: 'GET', resourceType: 'webSocket' }))
     const browser = await chromium.launch({
       executablePath: findChromium(),
@@ -110,11 +117,17 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     const context = await browser.newContext({ acceptDownloads: false })
     context.on('page', closeUnasked)
     await context.grantPermissions([])
+    async function endPages() {
+      const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+      for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
+    }
     async function close() {
+      // Whatever a page still waits to send would go out unasked when DevTools leaves.
+      await endPages().catch(() => {})
       await browser.close()
       proxy.close()
     }
-    return { browser, context, close }
+    return { context, endPages, close }
   }
 
   async function watchRequests(session: CDPSession) {
@@ -158,13 +171,16 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
   async function prepare(page: Page, host: PageHost): Promise<OpenPage> {
     const { isAllowed, frame, ...open } = await followPage(page, host)
     shown = { frame, host, isAllowed }
-    return { ...open, post: async () => {}, setPermission: async () => {} }
+    // A page that hangs from its first moment doesn't hear DevTools any more.
+    const crash = () => void running?.then(({ endPages }) => endPages()).catch(() => {})
+    return { ...open, crash, post: async () => {}, setPermission: async () => {} }
   }
 
-  async function close() {
+  function close(): Promise<void> {
     const started = running
     running = undefined
-    await (await started?.catch(() => undefined))?.close()
+    if (started) closing = started.then((browser) => browser.close()).catch(() => {})
+    return closing
   }
 
   /** Chromium forgets all of it when it ends, and allows nothing that needs a permission. */
@@ -181,7 +197,7 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     async clearStorageData() {},
     async clearCache() {},
     async clearAuthCache() {},
-    async closeAllConnections() {},
+    closeAllConnections: close,
   }
 
   return { session, browser: { openPage, resize }, prepare, close }

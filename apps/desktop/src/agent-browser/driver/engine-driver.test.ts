@@ -64,10 +64,10 @@ beforeAll(async () => {
   shell = await createChromiumShell({ home: folder, dataFolder: folder })
   // The app ends with its last window.
   new shell.runtime.BrowserWindow({ title: 'Vault' })
-  // Waiting takes a tenth of the time.
+  // Long waits take a tenth of the time.
   createDriver = createEngineDriverFactory({
     engine: shell.runtime,
-    setTimeoutFn: (run, afterMs) => setTimeout(run, afterMs / 10),
+    setTimeoutFn: (run, afterMs) => setTimeout(run, afterMs < 1000 ? afterMs : afterMs / 10),
   })
 })
 afterAll(async () => {
@@ -222,7 +222,8 @@ describe('what a page sends', () => {
     const digest = createHash('sha256')
       .update(info.error ? '' : info.submit!.body)
       .digest('hex')
-    expect(requests.at(-1)).toMatchObject({ method: 'POST', url: `${site}/sent`, bodyDigest: digest })
+    const posts = requests.filter(({ method }) => method === 'POST')
+    expect(posts).toMatchObject([{ url: `${site}/sent`, bodyDigest: digest }])
   })
 })
 

@@ -18,20 +18,29 @@ export function createPageLoads(window: DesktopWindow, loadTimeoutMs: number, ti
   let hasPage = false
   /** Another page is on its way. */
   let isAwaited = false
+  /** The address that was asked for last, and what became of it. */
   let wanted = ''
+  let hasStarted = false
+  let isOnItsWay = false
   let hasArrived = false
   let isGone = false
   let atRest: (() => void)[] = []
 
   contents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame) return
-    // The page stays, and only another part of it is shown.
-    if (isSameDocument) hasArrived ||= url === wanted
-    else isAwaited = true
+    if (isSameDocument) {
+      // The page stays, and only another part of it is shown.
+      hasArrived ||= url === wanted
+      return
+    }
+    isAwaited = true
+    // The page before it can go elsewhere at the same moment, and win.
+    isOnItsWay = !hasStarted || url === wanted
+    hasStarted = true
   })
   contents.on('did-navigate', () => {
     hasPage = true
-    hasArrived = true
+    hasArrived ||= isOnItsWay
     isAwaited = false
   })
   contents.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
@@ -79,6 +88,7 @@ export function createPageLoads(window: DesktopWindow, loadTimeoutMs: number, ti
     async navigate(url: string): Promise<boolean> {
       if (isGone) return false
       wanted = URL.parse(url)?.href ?? url
+      hasStarted = false
       hasArrived = false
       const loading = window.loadURL(url).catch(() => {})
       await comesToRest(loading.then(stopsLoading))

@@ -40,11 +40,16 @@ class PlayedWindow extends EventEmitter {
   isDestroyed = () => this.isGone
   setTitle() {}
   destroy = wiping('window')
-  async loadURL() {
+  async loadURL(url: string) {
+    for (const next of [url, ...goesOn]) {
+      this.webContents.emit('did-start-navigation', { url: next, isMainFrame: true, isSameDocument: false })
+    }
     this.webContents.emit('did-navigate')
   }
 }
 
+/** Where the page goes by itself before another has come. */
+const goesOn: string[] = []
 let window: PlayedWindow
 let partition: string | undefined
 let session: PlayedSession
@@ -52,7 +57,7 @@ let driver: BrowserDriver
 const asked: PageRequest[] = []
 
 beforeEach(async () => {
-  for (const list of [asked, wiped]) list.length = 0
+  for (const list of [asked, wiped, goesOn]) list.length = 0
   session = new PlayedSession()
   const engine = { app: new EventEmitter(), BrowserWindow: PlayedWindow, session: { fromPartition: () => session } }
   const createDriver = createEngineDriverFactory({ engine: engine as unknown as DesktopRuntime })
@@ -111,6 +116,11 @@ it.each([
   const request = { url: 'WSS://shop.example/', method, resourceType: 'xhr' as const }
   expect(isCancelled({ ...request, ...(uploadData && { uploadData }) })).toBe(false)
   expect(asked).toEqual([{ ...request, navigation: false, bodyDigest }])
+})
+
+it("doesn't take a page that goes elsewhere at the same moment for the one that was asked for", async () => {
+  goesOn.push('https://shop.example/reloaded')
+  expect(await driver.navigate('https://shop.example/')).toBe(false)
 })
 
 it('opens another window when a page has closed its own, until the session ends', async () => {

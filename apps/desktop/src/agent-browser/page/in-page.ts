@@ -84,6 +84,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const MAX_ELEMENTS = 300
   const MAX_LABEL = 120
   const MAX_TYPE = 2000
+  /** No page has a longer one. But a link can hold a whole file. */
+  const MAX_ADDRESS = 2048
 
   const COUNTED = 'a[href], button, input, select, textarea'
   const ROLES = ['button', 'link', 'tab', 'menuitem', 'checkbox'].map((role) => `[role="${role}"]`)
@@ -152,6 +154,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   const isDisabled = (element: Element) => call(element, 'matches', ':disabled')
   const isLink = (element: Element) => call(element, 'matches', 'a[href]')
+  const linkOf = (element: Element) => (isLink(element) ? resolve(attribute(element, 'href')) : null)
 
   function isProtected(element: Element): boolean {
     if (filled.has(element)) return true
@@ -221,7 +224,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const role = lower(element, 'role')
     if (type) entry.type = type
     if (role) entry.role = role
-    if (isLink(element)) entry.href = reduced(resolve(attribute(element, 'href')))
+    if (isLink(element)) entry.href = reduced(linkOf(element)).slice(0, MAX_ADDRESS)
     if (isDisabled(element)) entry.disabled = true
 
     if (isTag(element, 'select')) {
@@ -358,8 +361,6 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       return link.search.slice(1).replace(/[^\w*.%-]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
     })
   }
-
-  const linkOf = (element: Element) => (isLink(element) ? resolve(attribute(element, 'href')) : null)
 
   /** What may not change between the owner's yes and the action. */
   function viewOf(element: Element): ExpectedView {
