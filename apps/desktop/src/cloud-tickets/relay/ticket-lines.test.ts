@@ -103,14 +103,20 @@ it('ends a line on which the relay sends text', async () => {
   expect(relay.free).toHaveLength(1)
 })
 
-it('comes back to a relay that has no line for it, sooner at first', async () => {
-  const { service, relay } = await aService()
+it.each([0, 3])('comes back to a relay that was away, sooner at first, also when %d calls were lost', async (calls) => {
+  const { service, relay, admission, call } = await aService()
   await service.create(policy)
+  admission.answer.mockImplementation((_request, response) => response.write('half of'))
+  for (let lost = 0; lost < calls; lost++) await call()
+  await vi.waitFor(() => expect(relay.free).toHaveLength(1))
   relay.behaviour.refusal = 503
   const arrivals = relay.arrivals()
-  for (const line of relay.lines) line.terminate()
+  for (const line of relay.lines.toReversed()) {
+    line.terminate()
+    await realPause(10)
+  }
   const seen: number[] = []
-  for (const seconds of [3, 2, 7, 2]) {
+  for (const seconds of [3, 2, 6, 2]) {
     await pass(seconds)
     seen.push(relay.arrivals() - arrivals)
   }
