@@ -1,7 +1,7 @@
 /** An owner's PC with one ticket and no provider, and beside it a plain HTTPS server that answers the same. */
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { LINE_OPTIONS } from '@orvane-tavra/tavra-agent/relay-stream'
+import { SOCKET_OPTIONS } from '@orvane-tavra/tavra-agent/relay-stream'
 import { WebSocket } from 'ws'
 import { createAgentServer } from '../apps/desktop/src/cloud-tickets/agent-server.ts'
 import { createTicketLines } from '../apps/desktop/src/cloud-tickets/relay/ticket-lines.ts'
@@ -18,7 +18,7 @@ const lines = createTicketLines({
     new WebSocket(`wss://127.0.0.1:${relayPort}/v1/pc/${routeId}`, {
       headers: { authorization: `Bearer ${routeId.padEnd(43, 'x')}` },
       ca,
-      ...LINE_OPTIONS,
+      ...SOCKET_OPTIONS,
     }),
   secureContext: tls.secureContext!,
   onSession: (session) => agents.serve(session, admission),

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { createServer as createTlsServer } from 'node:https'
 import type { Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
-import { LINE_OPTIONS, RELAY_REFUSAL_CODE } from '@orvane-tavra/tavra-agent/relay-stream'
+import { RELAY_REFUSAL_CODE, SOCKET_OPTIONS } from '@orvane-tavra/tavra-agent/relay-stream'
 import { WebSocketServer } from 'ws'
 import { createLine, type Line } from './line.ts'
 import { limitNewcomers } from './newcomers.ts'
@@ -12,7 +12,7 @@ import { createRoutes } from './routes.ts'
 import type { Identity } from './settings.ts'
 
 /** A frame that comes in many tiny pieces would take a hundred times its size. */
-const PIECE_LIMITS = { maxFragments: 1024, maxBufferedChunks: 4096 }
+const FRAME_LIMITS = { maxFragments: 1024, maxBufferedChunks: 4096 }
 const PATH = /^\/v1\/(pc|agent)\/([0-9a-f]{32})$/
 const REGISTRATION = /^Bearer ([\w-]{43})$/i
 
@@ -39,7 +39,7 @@ interface RelayOptions {
 export function createRelay({ tls, registrations, maxHeldBytes = MAX_HELD_BYTES }: RelayOptions) {
   const server = tls ? createTlsServer(tls, answerPlainRequest) : createServer(answerPlainRequest)
   const newcomers = limitNewcomers(server)
-  const webSockets = new WebSocketServer({ noServer: true, clientTracking: false, ...LINE_OPTIONS, ...PIECE_LIMITS })
+  const webSockets = new WebSocketServer({ noServer: true, clientTracking: false, ...SOCKET_OPTIONS, ...FRAME_LIMITS })
   const routes = createRoutes()
   const lines = new Set<Line>()
 

@@ -7,7 +7,7 @@
  * A lock only suspends tickets: their lines close, and after the unlock the same tickets work again. Everything else ends
  * them for good.
  */
-import { LINE_OPTIONS } from '@orvane-tavra/tavra-agent/relay-stream'
+import { SOCKET_OPTIONS } from '@orvane-tavra/tavra-agent/relay-stream'
 import { buildTicketString, isRelayAuthority, TicketError } from '@orvane-tavra/tavra-agent/ticket'
 import type { CloudServerClient } from '@orvane-tavra/web-core/api'
 import { WebSocket } from 'ws'
@@ -150,7 +150,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   function openSocket(routeId: string, token: string): WebSocket {
     return new WebSocketImpl(`wss://${relayHost}/v1/pc/${routeId}`, {
       headers: { authorization: `Bearer ${token}` },
-      ...LINE_OPTIONS,
+      ...SOCKET_OPTIONS,
     })
   }
 

@@ -2,7 +2,7 @@
 import { once } from 'node:events'
 import type { Duplex } from 'node:stream'
 import { WebSocket } from 'ws'
-import { LINE_OPTIONS, RelayError, relayStream } from './relay-stream.ts'
+import { RelayError, relayStream, SOCKET_OPTIONS } from './relay-stream.ts'
 
 export interface RelayStreamOptions {
   /** Such as "wss://relay.example". */
@@ -20,7 +20,7 @@ export async function openRelayStream(options: RelayStreamOptions): Promise<Dupl
   if (signal?.aborted) throw new RelayError('cancelled')
   const url = `${relayUrl}/v1/agent/${routeId}`
   if (!URL.canParse(url)) throw new RelayError()
-  const socket = new WebSocketImpl(url, LINE_OPTIONS)
+  const socket = new WebSocketImpl(url, SOCKET_OPTIONS)
   const stream = relayStream(socket)
   // Whoever uses the stream sees its errors there. One that nobody listened for would end the process.
   stream.on('error', () => {})

@@ -4,11 +4,11 @@ import { buffer, text } from 'node:stream/consumers'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
-import { endWhenDead, LINE_OPTIONS, MAX_FRAME_BYTES, relayStream } from './relay-stream.ts'
+import { endWhenDead, MAX_FRAME_BYTES, relayStream, SOCKET_OPTIONS } from './relay-stream.ts'
 
 let relay: WebSocketServer
 beforeEach(async () => {
-  relay = new WebSocketServer({ port: 0, host: '127.0.0.1', ...LINE_OPTIONS })
+  relay = new WebSocketServer({ port: 0, host: '127.0.0.1', ...SOCKET_OPTIONS })
   await once(relay, 'listening')
 })
 afterEach(() => {

@@ -12,8 +12,8 @@ import type { WebSocket } from 'ws'
 export const RELAY_REFUSAL_CODE = 4404
 /** The relay ends a line with larger frames. */
 export const MAX_FRAME_BYTES = 1024 * 1024
-/** For every WebSocket to the relay, at both its ends. */
-export const LINE_OPTIONS = {
+/** For every WebSocket of agent, relay and PC. */
+export const SOCKET_OPTIONS = {
   perMessageDeflate: false,
   maxPayload: MAX_FRAME_BYTES,
   /** A slow reader finds the close only behind all that it still has to read. */
@@ -65,7 +65,7 @@ export function endWhenDead(socket: WebSocket) {
 }
 
 /**
- * Returns the stream over a `ws` socket that is open or opening and was made with `LINE_OPTIONS`. Ending or destroying the
+ * Returns the stream over a `ws` socket that is open or opening and was made with `SOCKET_OPTIONS`. Ending or destroying the
  * stream closes the socket.
  */
 export function relayStream(socket: WebSocket): Duplex {
