@@ -42,7 +42,8 @@ const HOSTILE_SCRIPT = `
     return answers.join()
   }`
 
-const COPYING_SCRIPT = `navigator.clipboard.writeText('unasked').catch(({ name }) => { document.title = name })`
+/** Tells of its failure in its address. A test that asks the page itself counts as a person who has just pressed something. */
+const COPYING_SCRIPT = `navigator.clipboard.writeText('unasked').catch(({ name }) => { location.hash = name })`
 
 const PAGE = `<!doctype html>
   <a href="https://elsewhere.example/">out</a>
@@ -263,7 +264,7 @@ it('the app decides what the page may do', async () => {
 
   // Only right after a press a page may copy without the right to read, too.
   await window.loadURL('tavraapp://app/copying')
-  await expect.poll(() => page.title()).toBe('NotAllowedError')
+  await expect.poll(() => window.webContents.getURL()).toBe('tavraapp://app/copying#NotAllowedError')
   expect(await shell.person.clipboard.readText()).toBe('password')
 
   allowed.clear()

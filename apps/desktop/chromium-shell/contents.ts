@@ -205,6 +205,9 @@ export class Contents extends EventEmitter implements DesktopContents, SiteConte
     return this.#open?.runIn(String(world), scripts.map(({ code }) => code).join('\n'))
   }
 
+  /** A private profile's browser has been started with it. */
+  setWebRTCIPHandlingPolicy() {}
+
   forcefullyCrashRenderer() {
     this.#open?.crash()
   }
@@ -229,6 +232,8 @@ export class Contents extends EventEmitter implements DesktopContents, SiteConte
 
   async destroy() {
     this.#isDestroyed = true
+    // As in Electron, the app hears nothing more of it.
+    this.removeAllListeners()
     const open = await this.#opening?.catch(() => undefined)
     await Promise.all([open?.page.close(), this.#gone?.close()]).catch(() => {})
   }

@@ -2,8 +2,12 @@
  * A private browser profile, as Electron's `session.fromPartition` gives it: a Chromium of its own that keeps nothing.
  *
  * All that its page sends is asked about first, whichever frame or worker sends it. DevTools tells of everything but
- * WebSockets. Those are led through `socket-proxy.ts`.
+ * WebSockets and what a page has fetched ahead. Those are led through `socket-proxy.ts`, and this is turned off.
  */
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright'
 import { findChromium } from '../../../scripts/chromium.js'
 import type { OutgoingRequest, PrivateSession } from '../src/runtime/desktop-runtime.ts'
@@ -35,6 +39,8 @@ const RESOURCE_TYPES: Record<string, OutgoingRequest['resourceType']> = {
 
 interface Running {
   context: BrowserContext
+  /** The one with which the browser has started, outside of this profile. */
+  emptyPage: Page | undefined
   endPages(): Promise<void>
   close(): Promise<void>
 }
@@ -73,6 +79,7 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
   let closing = Promise.resolve()
   let shown: Shown | undefined
   let opening: Promise<Page> | undefined
+  let crashing: Promise<void> | undefined
   const own = new WeakSet<Page>()
   /** The frames of all windows, also of those that pages open. */
   const windows = new Set<string>()
@@ -99,7 +106,8 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
 
   async function start(): Promise<Running> {
     const proxy = await openSocketProxy((url) => isAllowed({ url, method: 'GET', resourceType: 'webSocket' }))
-    const browser = await chromium.launch({
+    const folder = await makeProfileFolder()
+    const ordinary = await chromium.launchPersistentContext(folder, {
       executablePath: findChromium(),
       headless,
       chromiumSandbox: process.getuid?.() !== 0,
@@ -110,24 +118,34 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
         `--proxy-server=http=direct://;https=direct://;socks=http://127.0.0.1:${proxy.port}`,
         // Chromium would otherwise go to this computer without it.
         '--proxy-bypass-list=<-loopback>',
+        '--webrtc-ip-handling-policy=disable_non_proxied_udp',
       ],
     })
+    const browser = ordinary.browser()!
     const session = await browser.newBrowserCDPSession()
     await watchRequests(session)
-    const context = await browser.newContext({ acceptDownloads: false })
+    // The sites of tests sign their certificates themselves.
+    const context = await browser.newContext({ acceptDownloads: false, ignoreHTTPSErrors: headless })
     context.on('page', closeUnasked)
     await context.grantPermissions([])
-    async function endPages() {
+    async function pageProcesses() {
       const { processInfo } = await session.send('SystemInfo.getProcessInfo')
-      for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
+      return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id)
+    }
+    async function endPages() {
+      const ended = await pageProcesses()
+      for (const id of ended) process.kill(id, 'SIGKILL')
+      // Until the browser has noticed, it may give the next page to one of them.
+      while ((await pageProcesses()).some((id) => ended.includes(id))) await setTimeout(5)
     }
     async function close() {
       // Whatever a page still waits to send would go out unasked when DevTools leaves.
       await endPages().catch(() => {})
       await browser.close()
       proxy.close()
+      await rm(folder, { recursive: true, force: true })
     }
-    return { context, endPages, close }
+    return { context, emptyPage: ordinary.pages()[0], endPages, close }
   }
 
   async function watchRequests(session: CDPSession) {
@@ -152,10 +170,13 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
 
   async function openPage(size: Size): Promise<Page> {
     running ??= start()
-    const { context } = await running
+    const { context, emptyPage } = await running
+    await crashing
     opening = context.newPage()
     const page = await opening
     own.add(page)
+    // Only now, since a browser that people see ends with its last page.
+    await emptyPage?.close()
     await resize(page, size)
     return page
   }
@@ -172,7 +193,9 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     const { isAllowed, frame, ...open } = await followPage(page, host)
     shown = { frame, host, isAllowed }
     // A page that hangs from its first moment doesn't hear DevTools any more.
-    const crash = () => void running?.then(({ endPages }) => endPages()).catch(() => {})
+    const crash = () => {
+      crashing = running?.then(({ endPages }) => endPages()).catch(() => {})
+    }
     return { ...open, crash, post: async () => {}, setPermission: async () => {} }
   }
 
@@ -201,4 +224,12 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
   }
 
   return { session, browser: { openPage, resize }, prepare, close }
+}
+
+/** Returns a new folder for Chromium in which it is set to fetch nothing ahead. */
+async function makeProfileFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'tavra-browser-'))
+  await mkdir(join(folder, 'Default'))
+  await writeFile(join(folder, 'Default/Preferences'), JSON.stringify({ net: { network_prediction_options: 2 } }))
+  return folder
 }

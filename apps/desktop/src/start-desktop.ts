@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { BUILT_SITE } from '@orvane-tavra/web/built-site'
+import { agentBrowserEnabled, browserHostOptions } from './agent-browser/agent-browser-switch.ts'
 import { createAgentShield } from './agent-shield/agent-shield.ts'
 import { createAppEnd } from './app-end.ts'
 import { APP_SCHEME_PRIVILEGES, createAppSchemeHandler } from './app-scheme/app-scheme.ts'
@@ -123,8 +124,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         await server.close()
       }
     })
-    const offersBrowser = environment.TAVRA_AGENT_BROWSER === '1'
-    const [browser] = await Promise.all([offersBrowser ? loadAgentBrowser(runtime) : undefined, server.start()])
+    const browserOptions = browserHostOptions(environment, () => loadDriverFactory(runtime))
+    const [browser] = await Promise.all([browserOptions, server.start()])
     if (isQuitting()) return
 
     const getServer = () => server.pageAddress
@@ -206,7 +207,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       settings,
       launchToken,
       bridgeScript: bridgeScriptPath('vault-bridge'),
-      offersBrowser,
+      offersBrowser: agentBrowserEnabled(environment),
       icon: APP_ICON,
       isQuitting,
       installGuards: (contents) =>
@@ -248,8 +249,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
 }
 
-/** Returns what makes the windows in which agents work. Where these are off, the app starts without their code. */
-async function loadAgentBrowser(engine: DesktopRuntime) {
+/** Makes the windows in which agents work. Where these are off, the app starts without their code. */
+async function loadDriverFactory(engine: DesktopRuntime) {
   const { createEngineDriverFactory } = await import('./agent-browser/driver/engine-driver.ts')
-  return { driverFactory: createEngineDriverFactory({ engine }) }
+  return createEngineDriverFactory({ engine })
 }

@@ -8,7 +8,7 @@ import { createFrameReader, encodeFrame } from '../../../packages/local-agents/s
 
 export const HOST = join(import.meta.dirname, 'played-shield-host.ts')
 const ADAPTER = join(import.meta.dirname, '../bin/shield-mcp-agent.ts')
-const PIPE_NAME = 'OrvaneTavra.Played'
+export const PIPE_NAME = 'OrvaneTavra.Played'
 
 /** A busy machine takes long to start a program. */
 const WAIT = { timeout: 15_000 }

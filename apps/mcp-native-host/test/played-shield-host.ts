@@ -31,7 +31,10 @@ console.error(`worker ${owner.pid}`)
 const agents = readdirSync(folder)
   .filter((name) => name.startsWith('agent-'))
   .map((agentId, index) => ({ appContainerSid: `S-1-15-2-1-2-3-4-5-6-${index}`, agentId }))
-const calls = new Map<string, (message: FrameBody | null) => void>()
+type Peer = (typeof agents)[number] & { ownerSid: string }
+const calls = new Map<string, (message: FrameBody) => void>()
+/** The agents with a request in the worker. One each is all that it takes: others would add up when apps hang up. */
+const underWay = new Set<string>()
 const tellWorker = (message: object) => owner.stdin.write(encodeNativeIpcFrame(message, 'response'))
 
 const fromWorker = createNativeIpcReader('response')
@@ -54,30 +57,50 @@ function serve() {
     const path = join(folder, agent.agentId, PIPE)
     // A host that was killed has left it behind.
     rmSync(path, { force: true })
-    createServer((socket) => void inTurn(() => answer(socket, { ...agent, ownerSid: OWNER_SID }))).listen(path)
+    createServer((socket) => void inTurn(() => serveConnection(socket, { ...agent, ownerSid: OWNER_SID }))).listen(path)
   }
 }
 
-async function answer(socket: Socket, peer: object) {
-  const connectionId = randomBytes(16).toString('hex')
+async function serveConnection(socket: Socket, peer: Peer) {
   socket.on('error', () => {})
+  const hasClosed = new Promise<void>((resolve) => socket.on('close', () => resolve()))
+  const request = await requestOn(socket)
+  if (!request) return void socket.destroy()
+  // An app can hang up before its answer is there, and the next one is served then. Or nobody can write its request again.
+  await Promise.race([answer(socket, peer, request), hasClosed]).catch(() => socket.destroy())
+}
+
+/** Returns null for what isn't a request, or isn't complete in time. */
+function requestOn(socket: Socket) {
   const frames = createNativeIpcReader('request')
-  const request = await new Promise<FrameBody | null>((resolve) => {
-    socket.on('data', (chunk) => resolve([...frames.read(chunk)][0] ?? null))
+  return new Promise<FrameBody | null>((resolve) => {
+    setTimeout(resolve, 5000, null).unref()
     socket.on('close', () => resolve(null))
+    socket.on('data', (chunk) => {
+      try {
+        for (const request of frames.read(chunk)) resolve(request)
+      } catch {
+        resolve(null)
+      }
+    })
   })
-  if (!request) return
-  const callId = randomBytes(16).toString('hex')
-  const answered = new Promise<FrameBody | null>((resolve) => {
-    calls.set(callId, resolve)
-    socket.on('close', () => resolve(null))
-    setTimeout(resolve, Number(limitMs), { kind: 'late' }).unref()
-  })
-  tellWorker({ kind: 'verified-request', callId, connectionId, peer, request })
-  const message = await answered
-  calls.delete(callId)
+}
+
+async function answer(socket: Socket, peer: Peer, request: FrameBody) {
   const denied = { version: 1, requestId: request.requestId, ok: false, error: 'denied' }
-  if (message) socket.end(encodeNativeIpcFrame((message.response as object) ?? denied, 'response'))
-  if (message?.kind === 'late') tellWorker({ kind: 'cancel', callId })
+  const reply = (response: unknown) => socket.end(encodeNativeIpcFrame(response, 'response'))
+  if (underWay.has(peer.agentId)) return reply(denied)
+  const callId = randomBytes(16).toString('hex')
+  const connectionId = randomBytes(16).toString('hex')
+  tellWorker({ kind: 'verified-request', callId, connectionId, peer, request })
+  underWay.add(peer.agentId)
+  const message = await new Promise<FrameBody | null>((resolve) => {
+    calls.set(callId, resolve)
+    setTimeout(resolve, Number(limitMs), null).unref()
+  })
+  calls.delete(callId)
+  underWay.delete(peer.agentId)
+  reply(message ? message.response : denied)
+  if (!message) tellWorker({ kind: 'cancel', callId })
   tellWorker({ kind: 'close-peer', connectionId })
 }

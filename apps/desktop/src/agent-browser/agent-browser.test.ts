@@ -1,16 +1,18 @@
 import { expect, it, vi } from 'vitest'
-import { agentBrowserEnabled, browserHostOptions, createAgentBrowser } from './agent-browser.ts'
+import { createAgentBrowser } from './agent-browser.ts'
+import { agentBrowserEnabled, browserHostOptions } from './agent-browser-switch.ts'
 import { createOwnerQueue } from './owner/owner-queue.ts'
 import { aPlayedBrowser } from './test/a-played-browser.ts'
 import { aGrant } from './test/a-session.ts'
 
-it('makes no window while it is switched off', () => {
-  const make = vi.fn(() => aPlayedBrowser({}).driverFactory)
+it('makes no window while it is switched off', async () => {
+  const make = vi.fn(async () => aPlayedBrowser({}).driverFactory)
   for (const value of [undefined, '', '0', 'true', ' 1']) {
-    expect([agentBrowserEnabled({ TAVRA_AGENT_BROWSER: value }), browserHostOptions({}, make)]).toEqual([false, {}])
+    const env = { TAVRA_AGENT_BROWSER: value }
+    expect([agentBrowserEnabled(env), await browserHostOptions(env, make)]).toEqual([false, {}])
   }
   expect(make).not.toHaveBeenCalled()
-  expect(browserHostOptions({ TAVRA_AGENT_BROWSER: '1' }, make)).toEqual({
+  expect(await browserHostOptions({ TAVRA_AGENT_BROWSER: '1' }, make)).toEqual({
     enabled: true,
     driverFactory: expect.anything(),
   })

@@ -6,21 +6,9 @@
 import { generateTotp } from '@orvane-tavra/web-core/vault'
 import type { MainGatewayVault } from '../vault/session/main-gateway-vault.ts'
 import { createBrowserAudit } from './audit/browser-audit.ts'
-import type { CreateBrowserDriver } from './driver/browser-driver.ts'
 import { type BrowserSessionsOptions, createBrowserSessions } from './sessions/browser-sessions.ts'
 import type { LoginLender } from './sign-in/login-lender.ts'
 import { type BrowserAdmissionOptions, createBrowserAdmission } from './wire/browser-admission.ts'
-
-type Environment = Record<string, string | undefined>
-
-export function agentBrowserEnabled(env: Environment): boolean {
-  return env.TAVRA_AGENT_BROWSER === '1'
-}
-
-/** What Shield's host gets. While the browser is off, nothing of it is made. */
-export function browserHostOptions(env: Environment, makeDriverFactory: () => CreateBrowserDriver) {
-  return agentBrowserEnabled(env) ? { enabled: true as const, driverFactory: makeDriverFactory() } : {}
-}
 
 type LendingVault = Pick<MainGatewayVault, 'context' | 'withLogin'>
 

@@ -24,12 +24,16 @@ const PAGES: Record<string, string> = {
   '/': '<h1>Shop</h1>',
   '/comment': `<form method="post" action="/comments"><input name="action" value="é 1"><textarea name="text">Hi
 there</textarea><button name="go" value="1">Post reply</button></form>`,
+  '/greedy': `<form method="post" action="/kept"><button onclick="form.submit(); location = '/cart/delete?id=1'">Save</button></form>`,
+  '/kept': `<h1>Kept</h1><script>location = '/cart/delete?id=2'</script>`,
   '/basket': '<form method="post" action="/paid">Total $12.50<button>Pay now</button></form>',
   '/checkout/confirmed': '<h1>Order placed</h1>',
   '/restless': `<h1>Restless</h1><form id="f" method="post" action="/changed"><input name="a"></form>
     <iframe src="OTHER/frame"></iframe><img src="/cart/delete?id=1"><img src="OTHER/image">
     <script>fetch('/changed', { method: 'POST', body: 'x' }); navigator.sendBeacon('/changed', 'x')
     fetch('OTHER/fetch', { mode: 'no-cors' }); open('OTHER/window'); f.submit()</script>`,
+  '/hasty': `<h1>Hasty</h1><script type="speculationrules">{ "prefetch": [{ "eagerness": "immediate",
+    "urls": ["/cart/delete?id=1", "OTHER/ahead"] }] }</script>`,
   '/listening': `<h1>Listening</h1><input aria-label="Your text" oninput="
     new Image().src = 'OTHER/?' + value; fetch('/changed', { method: 'POST', body: value })">`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
@@ -154,6 +158,19 @@ it('lets a restless page reach nobody and change nothing', async () => {
   expect(arrived).toEqual([])
 })
 
+it('lets a page fetch nothing ahead past the gate', async () => {
+  const { open } = await aSession()
+  expect(await open('/hasty')).toMatchObject({ ok: true })
+  expect(arrived).toEqual([])
+})
+
+it('lets a page make nothing more of a change that was allowed', async () => {
+  const { open, click } = await aSession()
+  await open('/greedy')
+  await click('Save')
+  expect(arrived.filter((address) => address.includes('delete'))).toEqual([])
+})
+
 it('lets a page tell nobody what the agent types', async () => {
   const { open, type } = await aSession()
   await open('/listening')
@@ -164,7 +181,7 @@ it('lets a page tell nobody what the agent types', async () => {
 it('says that a click did nothing when the page wanted to send something by script', async () => {
   const { open, click } = await aSession()
   await open('/relabelled')
-  expect(await click('Show more')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE' })
+  expect(await click('Show more')).toMatchObject({ ok: false, code: 'PAGE_UNAVAILABLE' })
   expect(arrived).toEqual([])
 })
 

@@ -219,6 +219,19 @@ it('ends a ticket when it expires, also while the vault is locked', async () => 
   expect(admission.revoke).toHaveBeenCalledExactlyOnceWith(id, 'GRANT_EXPIRED')
 })
 
+it('gives the place of a ticket that serves nobody any more to the next one', async () => {
+  const { service, admission, server } = await aService()
+  const { id } = await service.create(policy)
+  const [place] = server.routes
+  admission.live.delete(id)
+  server.createRelayRoute.mockImplementationOnce(async () => {
+    expect(server.routes).not.toContain(place)
+    throw new ApiRequestError(429, { error: 'too_many_routes' })
+  })
+  await expect(service.create(policy)).rejects.toMatchObject({ code: 'ticket_limit' })
+  expect(admission.revoke).not.toHaveBeenCalledWith(id)
+})
+
 it('judges a ticket for the browser by its own admission, and ends it once its session is forgotten', async () => {
   takeTheClock()
   const browser = anAdmission()

@@ -112,6 +112,8 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     resume()
     const { signal } = interruption
     const { id, bearer, epoch, expiresAt } = await admission.register(input)
+    // A suspended ticket serves nobody any more, and its owner can't revoke it. Its place at the relay is for the new one.
+    for (const ticket of tickets.values()) if (!ticket.isAdmitted()) closeRoad(ticket)
     try {
       const tls = await createTicketTls({ now: clock(), validityMs: Math.max(MIN_VALIDITY_MS, expiresAt - clock()) })
       signal.throwIfAborted()

@@ -16,6 +16,8 @@ export function createProtectedCopy({ clipboard }: { clipboard: SystemClipboard 
   let timer: NodeJS.Timeout | undefined
 
   async function clearIfHeld(copied: string) {
+    // Otherwise it would hold the text until the next copy.
+    timer = undefined
     try {
       if ((await clipboard.readText()) === copied) await clipboard.writeText('')
     } catch {

@@ -111,7 +111,7 @@ export interface DesktopContents extends Pick<WebContents, ContentsParts> {
   on(event: 'did-navigate' | 'render-process-gone', listener: () => void): unknown
 }
 
-type SiteParts = 'isLoading' | 'stop' | 'executeJavaScriptInIsolatedWorld'
+type SiteParts = 'isLoading' | 'stop' | 'executeJavaScriptInIsolatedWorld' | 'setWebRTCIPHandlingPolicy'
 
 /** What the app needs besides where a window shows the sites of strangers. */
 export interface SiteContents extends Pick<WebContents, SiteParts> {

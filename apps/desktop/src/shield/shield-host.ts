@@ -42,7 +42,7 @@ export interface ShieldHostOptions {
     allowed(): boolean
   }
   /** The browser in which agents elsewhere work. It needs cloud tickets, and without its windows there is none. */
-  browser?: Pick<BrowserOptions, 'driverFactory'>
+  browser?: Partial<Pick<BrowserOptions, 'driverFactory'>>
   gatewayFactory?: typeof createKeyGateway
   /** Opens the file of a store. */
   makeStore?: (file: string) => RowsStore

@@ -214,6 +214,16 @@ it('a login that was filled in is never told as failed, even when the report is 
   expect(await use(handle)).toEqual(failure('HANDLE_UNAVAILABLE'))
 })
 
+it('an agent finds its last use, however much other agents have done since', async () => {
+  const [agent, busy] = [await anAgent(), await anAgent()]
+  await agent.use(await agent.anApprovedUse())
+  await busy.use(await busy.anApprovedUse())
+  const outcome = { grantId: agent.grantId, status: 'succeeded' }
+  expect(await agent.call('tavra_recent_activity', { limit: 1 })).toMatchObject({
+    ...{ auditEvents: [outcome], executionReceipts: [outcome] },
+  })
+})
+
 it("a connection of another account gets neither records nor the owner's logins", async () => {
   const { call, use } = await anAgent({
     getConnectionContext: () => ({

@@ -23,6 +23,8 @@ export function createOrvaneTavraMcpHost(options: McpHostOptions): McpHost {
   const { api, grantReadApi = api, getProfile, getTrustedContextSeed, requestAccess, getWebMcpTools } = options
   if (!api) throw new TypeError('api is required')
   assertFunctions(options, ['getProfile', 'getTrustedContextSeed', 'requestAccess'])
+  // Among the newest records of all agents, an agent's own could be missing. It would take a use for one that never happened.
+  const servedAgent = async () => (await getTrustedContextSeed()).agentId
   return {
     getProfile,
     getTrustedContextSeed,
@@ -32,7 +34,7 @@ export function createOrvaneTavraMcpHost(options: McpHostOptions): McpHost {
     getGrant: (grantId) => grantReadApi.getAgentGrant(grantId),
     revokeGrant: (grantId) => api.revokeAgentGrant(grantId),
     listApproved: () => grantReadApi.listAgentApprovals('approved', NEWEST_APPROVED),
-    listAudit: (limit) => api.listAgentAudit(limit),
-    listReceipts: (limit) => api.listAgentReceipts(limit),
+    listAudit: async (limit) => api.listAgentAudit(limit, { agent: await servedAgent() }),
+    listReceipts: async (limit) => api.listAgentReceipts(limit, await servedAgent()),
   }
 }

@@ -123,8 +123,10 @@ export class AgentApi extends ApiRequests {
     return this.send('POST', '/api/agent/audit', { record })
   }
 
-  listAgentReceipts(limit = 100): Promise<ExecutionReceipt[]> {
-    return this.records(`/api/agent/receipts?limit=${limit}`)
+  /** The newest, of all agents or of one. An older server returns those of all. */
+  listAgentReceipts(limit = 100, agent?: string): Promise<ExecutionReceipt[]> {
+    const query = new URLSearchParams({ limit: String(limit), ...(agent && { agent }) })
+    return this.records(`/api/agent/receipts?${query}`)
   }
 
   saveAgentReceipt(record: ExecutionReceipt): Promise<{ record: ExecutionReceipt }> {

@@ -15,6 +15,7 @@ const row = {
 it.each<[string, Partial<BrowserAuditRow>]>([
   ['a host with a port', { site: '127.0.0.1:4010' }],
   ['an IPv6 address', { site: '[::1]:4010' }],
+  ['a host with an underscore', { site: 'my_shop.example' }],
   ['no site', { site: 'unknown' }],
   ['an action of no class', { actionClass: 'unknown' }],
   ['200 characters of two units each', { purpose: '😀'.repeat(200) }],

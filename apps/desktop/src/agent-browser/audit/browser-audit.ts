@@ -28,7 +28,7 @@ export interface BrowserAuditRow {
 const KEPT_ROWS = 1000
 
 const ID = /^[\w-]{1,160}$/
-const SITE = /^(?:[a-z0-9.-]{1,253}|\[[0-9a-f:]{2,45}\])(?::\d{1,5})?$/
+const SITE = /^(?:[a-z0-9._-]{1,253}|\[[0-9a-f:]{2,45}\])(?::\d{1,5})?$/
 const PURPOSE = /^[^\p{Cc}\p{Cf}]{1,200}$/u
 
 const isText = (form: RegExp) => (value: unknown) => typeof value === 'string' && form.test(value)

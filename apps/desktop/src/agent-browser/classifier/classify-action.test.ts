@@ -81,6 +81,7 @@ it.each<[string, unknown, string]>([
 
   ['a link', link('Next', '/list?page=2'), 'read'],
   ['a link with a token', link('Next', '/list?token=2'), 'unknown'],
+  ['a link in another script', link('Заказы', '/list'), 'read'],
   ['a link without a name', link('', '/list'), 'unknown'],
   ['a link that runs a script', { ...link('Next', '/'), href: 'null', hrefFull: 'javascript:pay()' }, 'unknown'],
   ['a link to the orders', link('Orders', '/orders'), 'read'],

@@ -69,7 +69,8 @@ function classOfTyping({ label, field, form, pagePath, addressClass }: Judged): 
   return 'form_fill'
 }
 
-function classOfClick({ label, tag, type, role, href, hrefFull, form, pagePath, addressClass }: Judged): JudgedClass {
+function classOfClick(action: Judged): JudgedClass {
+  const { label, hasLabel, tag, type, role, href, hrefFull, form, pagePath, addressClass } = action
   const says = (words: readonly string[]) => hasWord(label, words)
   const isLink = tag === 'a'
   if (addressClass) {
@@ -85,7 +86,7 @@ function classOfClick({ label, tag, type, role, href, hrefFull, form, pagePath, 
   if (says(LOGOUT_WORDS)) return 'unknown'
   if (says(SEND_WORDS)) return 'send_post'
   if (says(LOGIN_WORDS)) return form.isSmallLogin ? 'form_fill' : 'unknown'
-  if (isLink) return href && label && !/^\s*javascript:/i.test(hrefFull) ? 'read' : 'unknown'
+  if (isLink) return href && hasLabel && !/^\s*javascript:/i.test(hrefFull) ? 'read' : 'unknown'
   if (says(READ_WORDS)) return 'read'
   if (MENU_ROLES.includes(role)) return 'unknown'
   const isSensitive = SENSITIVE_PATH.test(pagePath) || SENSITIVE_PATH.test(form.action)
@@ -113,6 +114,8 @@ function readDescriptor(descriptor: unknown) {
     type: lower(element.type),
     role: lower(element.role),
     label: folded(text(element.label)),
+    /** Folded, a label in Greek or Japanese is empty. */
+    hasLabel: text(element.label) !== '',
     href,
     hrefFull: text(element.hrefFull),
     pagePath,

@@ -30,6 +30,8 @@ export interface PageRequest {
    * of a `SubmitRequest`. Null where there can be no body, or where it can't be read: a file, for example.
    */
   bodyDigest: string | null
+  /** The site has answered the page's last request with this address. */
+  isRedirect?: true
 }
 
 export interface BrowserDriver {

@@ -17,7 +17,7 @@ const PAGES: Record<string, string> = {
   '/dialogs': `<h1>Dialogs</h1><script>alert(1); confirm(2); onbeforeunload = (event) => event.preventDefault()</script>
     <button onclick="prompt(3); this.textContent = 'Asked'">Ask</button>`,
   '/image': '<h1>Image</h1><img src="/never">',
-  '/loop': '<button onclick="for (;;);">Loop</button>',
+  '/loop': `<button onclick="fetch('/looping'); for (;;);">Loop</button>`,
   '/out': `<h1>Out</h1><a href="OTHER/link">Link</a> <a href="/away">Redirect</a> <a href="OTHER/popup" target="_blank">Popup</a>
     <button onclick="open('OTHER/opened')">Open</button>`,
   '/framed': '<h1>Framed</h1><iframe src="OTHER/frame"></iframe>',
@@ -64,10 +64,17 @@ beforeAll(async () => {
   shell = await createChromiumShell({ home: folder, dataFolder: folder })
   // The app ends with its last window.
   new shell.runtime.BrowserWindow({ title: 'Vault' })
-  // Long waits take a tenth of the time.
   createDriver = createEngineDriverFactory({
     engine: shell.runtime,
-    setTimeoutFn: (run, afterMs) => setTimeout(run, afterMs < 1000 ? afterMs : afterMs / 10),
+    setTimeoutFn(run, afterMs) {
+      const timer = setTimeout(run, afterMs)
+      if (afterMs > 1000) patience.set(timer, run)
+      return timer
+    },
+    clearTimeoutFn(timer) {
+      clearTimeout(timer)
+      patience.delete(timer)
+    },
   })
 })
 afterAll(async () => {
@@ -79,6 +86,15 @@ afterAll(async () => {
 beforeEach(() => {
   reached.length = 0
 })
+
+/** What the driver does when it has waited long enough. */
+const patience = new Map<NodeJS.Timeout, () => void>()
+
+/** Ends the driver's long waits as soon as the page has sent a request. On a busy machine, no shorter wait would do. */
+async function losePatienceAfter(path: string) {
+  await expect.poll(() => reached).toContain(`127.0.0.1${path}`)
+  for (const giveUp of patience.values()) giveUp()
+}
 
 let lastPartition = 0
 
@@ -270,7 +286,8 @@ describe('a way that is refused', () => {
 describe('a page that', () => {
   it('never comes is given up', async () => {
     const { driver, read } = await aDriver()
-    expect(await driver.navigate(`${site}/never`)).toBe(false)
+    const [hasCome] = await Promise.all([driver.navigate(`${site}/never`), losePatienceAfter('/never')])
+    expect(hasCome).toBe(false)
     expect(await driver.navigate('http://127.0.0.1:9/')).toBe(false)
     await expect(read()).rejects.toThrow('there is no page')
     expect(await driver.navigate(`${site}/`)).toBe(true)
@@ -279,7 +296,8 @@ describe('a page that', () => {
 
   it('never loads to its end can be read', async () => {
     const { driver, read } = await aDriver()
-    expect(await driver.navigate(`${site}/image`)).toBe(true)
+    const [hasCome] = await Promise.all([driver.navigate(`${site}/image`), losePatienceAfter('/never')])
+    expect(hasCome).toBe(true)
     expect(await read()).toMatchObject({ text: 'Image' })
   })
 
@@ -304,7 +322,8 @@ describe('a page that', () => {
   it('loops for ever ends its call, and the next page of the site comes', async () => {
     const { driver, click, read } = await aDriver()
     await driver.navigate(`${site}/loop`)
-    await expect(click('Loop')).rejects.toThrow('the page does not answer')
+    const clicking = expect(click('Loop')).rejects.toThrow('the page does not answer')
+    await Promise.all([clicking, losePatienceAfter('/looping')])
     expect(await driver.navigate(`${site}/next`)).toBe(true)
     expect(await read()).toMatchObject({ text: 'Next' })
   })

@@ -5,10 +5,16 @@
  * gate, and whatever a site could ask of the owner is refused without a question. The window is hidden, but for the time in
  * which she has to do something in it.
  */
-import type { DesktopRuntime, DesktopWindow, PrivateSession, WindowOptions } from '../../runtime/desktop-runtime.ts'
+import type {
+  DesktopRuntime,
+  DesktopWindow,
+  OutgoingRequest,
+  PrivateSession,
+  WindowOptions,
+} from '../../runtime/desktop-runtime.ts'
 import type { BrowserDriver, CreateBrowserDriver, DriverOptions } from './browser-driver.ts'
 import type { Timers } from './in-time.ts'
-import { pageRequestOf, schemeOf } from './outgoing-requests.ts'
+import { type PageWay, pageRequestOf, schemeOf } from './outgoing-requests.ts'
 import { createPageCalls } from './page-calls.ts'
 import { createPageLoads } from './page-loads.ts'
 
@@ -104,6 +110,7 @@ type Gate = ReturnType<typeof createGate>
 /** Asks the session. Whatever goes wrong there is a no. */
 function createGate({ allowNavigation, allowRequest }: DriverOptions) {
   let blocked: string[] = []
+  let way: PageWay = { url: '', isRedirect: false }
 
   function isYes(ask: () => unknown): boolean {
     try {
@@ -113,14 +120,24 @@ function createGate({ allowNavigation, allowRequest }: DriverOptions) {
     }
   }
 
+  function allowsNavigation(url: string, isMainFrame: boolean): boolean {
+    const isAllowed = isYes(() => allowNavigation(url, isMainFrame ? 'mainFrame' : 'subFrame'))
+    if (!isAllowed && isMainFrame && blocked.length < MOST_BLOCKED) blocked.push(url)
+    return isAllowed
+  }
+
   return {
-    allowsNavigation(url: string, isMainFrame: boolean): boolean {
-      const isAllowed = isYes(() => allowNavigation(url, isMainFrame ? 'mainFrame' : 'subFrame'))
-      if (!isAllowed && isMainFrame && blocked.length < MOST_BLOCKED) blocked.push(url)
-      return isAllowed
+    allowsNavigation,
+    /** The page itself is on its way there. Its request comes after this. */
+    follow(next: PageWay) {
+      way = next
     },
-    allowsRequest: (request: Parameters<typeof pageRequestOf>[0]) =>
-      isYes(() => allowRequest?.(pageRequestOf(request))),
+    allowsRequest(outgoing: OutgoingRequest): boolean {
+      const request = pageRequestOf(outgoing, way)
+      const { url, navigation, resourceType } = request
+      if (navigation && !allowsNavigation(url, resourceType === 'mainFrame')) return false
+      return isYes(() => allowRequest?.(request))
+    },
     takeBlocked(): string[] {
       const taken = blocked
       blocked = []
@@ -135,20 +152,17 @@ function guardProfile(profile: PrivateSession, gate: Gate) {
   profile.setDevicePermissionHandler(() => false)
   profile.on('will-download', (event) => event.preventDefault())
   profile.webRequest.onBeforeRequest((request, answer) => {
-    const { url, resourceType } = request
-    const scheme = schemeOf(url)
-    const isNavigation = resourceType === 'mainFrame' || resourceType === 'subFrame'
-    const isAllowed =
-      scheme === 'devtools' ||
-      (['http', 'https', 'ws', 'wss'].includes(scheme) &&
-        (!isNavigation || gate.allowsNavigation(url, resourceType === 'mainFrame')) &&
-        gate.allowsRequest(request))
+    const scheme = schemeOf(request.url)
+    const isWeb = ['http', 'https', 'ws', 'wss'].includes(scheme)
+    const isAllowed = scheme === 'devtools' || (isWeb && gate.allowsRequest(request))
     answer({ cancel: !isAllowed })
   })
 }
 
 function guardPage({ webContents: contents }: DesktopWindow, gate: Gate) {
   contents.setWindowOpenHandler(() => ({ action: 'deny' }))
+  // Calls between browsers pass no gate. This leaves them only what goes over TCP.
+  contents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp')
   contents.on('will-attach-webview', (event) => event.preventDefault())
   // A page can't refuse to be left.
   contents.on('will-prevent-unload', (event) => event.preventDefault())
@@ -161,9 +175,14 @@ function guardPage({ webContents: contents }: DesktopWindow, gate: Gate) {
     event.preventDefault()
     answer()
   })
+  contents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) gate.follow({ url, isRedirect: false })
+  })
   for (const name of ['will-navigate', 'will-redirect'] as const) {
     contents.on(name, (event) => {
-      if (!gate.allowsNavigation(event.url, event.isMainFrame)) event.preventDefault()
+      const { url, isMainFrame } = event
+      if (!gate.allowsNavigation(url, isMainFrame)) event.preventDefault()
+      else if (isMainFrame && name === 'will-redirect') gate.follow({ url, isRedirect: true })
     })
   }
   contents.on('will-frame-navigate', (event) => {

@@ -8,9 +8,26 @@ export function schemeOf(url: string): string {
   return /^([a-z][a-z0-9+.-]*):/i.exec(url)?.[1]?.toLowerCase() ?? ''
 }
 
-export function pageRequestOf({ url, method, resourceType, uploadData = [] }: OutgoingRequest): PageRequest {
-  const navigation = resourceType === 'mainFrame' || resourceType === 'subFrame'
-  return { url, method, resourceType, navigation, bodyDigest: bodyDigestOf(method, uploadData) }
+/** Where a page was last seen to go. */
+export interface PageWay {
+  url: string
+  /** Its site has led it there. */
+  isRedirect: boolean
+}
+
+export function pageRequestOf(request: OutgoingRequest, way: PageWay): PageRequest {
+  const { url, method, uploadData = [] } = request
+  const isOnItsWay = url.replace(/#.*/, '') === way.url.replace(/#.*/, '')
+  // A page can also have others fetched ahead, by its speculation rules. The engine takes them for the page itself.
+  const resourceType = request.resourceType === 'mainFrame' && !isOnItsWay ? 'other' : request.resourceType
+  return {
+    url,
+    method,
+    resourceType,
+    navigation: resourceType === 'mainFrame' || resourceType === 'subFrame',
+    bodyDigest: bodyDigestOf(method, uploadData),
+    ...(resourceType === 'mainFrame' && way.isRedirect && { isRedirect: true }),
+  }
 }
 
 function bodyDigestOf(method: string, parts: NonNullable<OutgoingRequest['uploadData']>): string | null {

@@ -6,6 +6,8 @@ import type { DesktopRuntime, OutgoingRequest, WindowOptions } from '../../runti
 import type { BrowserDriver, PageRequest } from './browser-driver.ts'
 import { createEngineDriverFactory } from './engine-driver.ts'
 
+const SHOP = 'https://shop.example'
+
 type Handler = (...args: unknown[]) => unknown
 
 /** Keeps what the driver has set, by what it decides about. */
@@ -28,6 +30,7 @@ class PlayedSession extends EventEmitter {
 class PlayedWindow extends EventEmitter {
   webContents = Object.assign(new EventEmitter(), {
     setWindowOpenHandler: setter('window'),
+    setWebRTCIPHandlingPolicy: vi.fn(),
     isLoading: () => false,
     getURL: () => '',
   })
@@ -81,7 +84,7 @@ it.each(['login', 'select-client-certificate'])('answers a site that asks for a 
   expect([preventDefault.mock.calls, answer.mock.calls]).toEqual([[[]], [[]]])
 })
 
-it('refuses permissions, devices, windows and downloads', () => {
+it('refuses permissions, devices, windows, downloads and calls past the gate', () => {
   const answer = vi.fn()
   handlers['permission request']!({}, 'media', answer)
   expect(answer).toHaveBeenCalledExactlyOnceWith(false)
@@ -94,6 +97,7 @@ it('refuses permissions, devices, windows and downloads', () => {
   session.emit('will-download', { preventDefault })
   window.webContents.emit('will-attach-webview', { preventDefault })
   expect(preventDefault).toHaveBeenCalledTimes(2)
+  expect(window.webContents.setWebRTCIPHandlingPolicy).toHaveBeenCalledWith('disable_non_proxied_udp')
 })
 
 it.each(['data:,x', 'blob:https://shop.example/1', 'file:///etc/hosts', 'about:blank', 'FTP://shop.example/', 'none'])(
@@ -116,6 +120,18 @@ it.each([
   const request = { url: 'WSS://shop.example/', method, resourceType: 'xhr' as const }
   expect(isCancelled({ ...request, ...(uploadData && { uploadData }) })).toBe(false)
   expect(asked).toEqual([{ ...request, navigation: false, bodyDigest }])
+})
+
+it.each<[string, string, Partial<PageRequest>]>([
+  ['the page itself', '/', { resourceType: 'mainFrame', navigation: true }],
+  ['where its site leads it', '/login', { resourceType: 'mainFrame', navigation: true, isRedirect: true }],
+  ['what it only has fetched ahead', '/cart/delete', { resourceType: 'other', navigation: false }],
+])('tells the gate %s', async (_what, path, expected) => {
+  await driver.navigate(`${SHOP}/`)
+  const isMainFrame = true
+  if (expected.isRedirect) window.webContents.emit('will-redirect', { url: SHOP + path, isMainFrame })
+  isCancelled({ url: SHOP + path, resourceType: 'mainFrame' })
+  expect(asked).toEqual([{ url: SHOP + path, method: 'GET', bodyDigest: null, ...expected }])
 })
 
 it("doesn't take a page that goes elsewhere at the same moment for the one that was asked for", async () => {

@@ -17,6 +17,7 @@ async function onPage(
 }
 
 const asked = { ok: false, code: 'NEEDS_OWNER', reason: 'approval' }
+const sentNothing = { code: 'PAGE_UNAVAILABLE', message: 'Nothing was sent. Read the page again.' }
 const denied = (reason: string) => ({ ok: false, code: 'ACTION_DENIED', reason })
 
 it.each([
@@ -71,6 +72,19 @@ it('says that a payment was sent when only its answer is missing', async () => {
   await ownerSays('approved')
   const message = 'The site has received this. Only its answer is missing.'
   expect(await click('e1')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE', message })
+})
+
+it.each([
+  ['Pay now', 'nothing was paid', false],
+  ['Continue', 'the form goes on to its next part', true],
+])('says truly what a click on "%s" has done when the page sends no form: %s', async (label, _what, isDone) => {
+  const { submit } = posting('/basket', 'sum=12', '/next')
+  const { click, ownerSays } = await onPage({ e1: { label, form: NO_FORM, money: money('12.00'), submit } })
+  if (!isDone) {
+    await click('e1')
+    await ownerSays('approved')
+  }
+  expect(await click('e1')).toMatchObject(isDone ? { ok: true } : { ok: false, ...sentNothing })
 })
 
 it('asks again when anything has changed since the question', async () => {
@@ -143,7 +157,7 @@ it('says that a click has come to nothing when the page sends its change by scri
     e3: { label: 'More', press: ({ send }) => send({ ...script, resourceType: 'ping' }) },
     e4: { label: 'Hide', press: ({ send }) => send({ url: 'https://ads.example/', resourceType: 'subFrame' }) },
   })
-  expect(await click('e1')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE' })
+  expect(await click('e1')).toEqual({ ok: false, ...sentNothing })
   expect([await click('e3'), await click('e4')]).toMatchObject([{ ok: true }, { ok: true }])
   expect(await click('e2')).toMatchObject({ ok: true, url: `${SHOP}/next` })
   expect(window.sent).toEqual([`GET ${SHOP}/`, `GET ${SHOP}/next`])

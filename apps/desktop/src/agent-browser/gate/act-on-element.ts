@@ -8,6 +8,7 @@ import { decideAction, type JudgedClass } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
+import { closeOwnersPage } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
 import { askPage, readFromPage, waitForPage } from './ask-page.ts'
 import { BrowserRefusal, RETRY_MS } from './browser-refusal.ts'
@@ -62,13 +63,12 @@ async function click(session: BrowserSession, action: Action, window: ChangeWind
   // The answer has come, and nothing that the page asks for by itself goes with it.
   if (window.isSent) session.changeWindow = null
 
-  // A page that sends its changes by script is refused them, and still stands there as it was.
   const { document: nextDocument } = await readFromPage(session, 'probe', [])
-  if (window.hasRefusedChange && !window.isSent && nextDocument === document) {
-    throw new BrowserRefusal('PAGE_UNAVAILABLE')
+  if (nextDocument === document && hasSentNothing(action, window)) {
+    throw new BrowserRefusal('PAGE_UNAVAILABLE', { message: 'Nothing was sent. Read the page again.' })
   }
   const hasSignedIn = await signInIfAsked(session)
-  const isPlainRead = actionClass === 'read' && element.hrefFull !== '' && !hasSignedIn
+  const isPlainRead = actionClass === 'read' && element.href !== '' && !hasSignedIn
   const page = await checkForOwner(session, isPlainRead ? element.hrefFull : null)
   if (actionClass === 'read') session.readableDocument = page.document
   return redactAnswer(session.redactor, { ok: true, class: actionClass, url: page.url })
@@ -93,6 +93,7 @@ export async function typeText(session: BrowserSession, args: { id?: unknown; te
 
 /** Returns what the rules or the owner allow, and fails for everything else. */
 async function judgeAction(session: BrowserSession, kind: ActionKind, id: string, text: string | null) {
+  await closeOwnersPage(session)
   const { grant, services, agentsDocument } = session
   // On another page the same id is another element.
   if (!agentsDocument) throw refusalFor('not_found', READ_AGAIN)
@@ -183,6 +184,15 @@ function assertDone(session: BrowserSession, { actionClass, site }: Action, erro
   if (error !== 'changed' && error !== 'other_document') throw refusalFor(error)
   record(session, actionClass, 'blocked', site)
   throw new BrowserRefusal('ACTION_DENIED', { class: actionClass, reason: 'page_changed' })
+}
+
+/**
+ * Whether the click was to send something that hasn't gone. A page that sends its changes by script is refused them, and a
+ * form that lacks an answer isn't sent by the browser.
+ */
+function hasSentNothing({ element, actionClass }: Action, { isSent, hasRefusedChange }: ChangeWindow): boolean {
+  const isForSending = element.submit !== null && actionClass !== 'read' && actionClass !== 'form_fill'
+  return !isSent && (hasRefusedChange || isForSending)
 }
 
 /** Told only that there is no page, an agent would pay again. */

@@ -5,7 +5,7 @@ import { decideAction } from '../rules/action-rules.ts'
 import { isAllowedUrl, parseNavigable, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
-import { closePageToAgent } from '../sign-in/hand-over.ts'
+import { closeOwnersPage } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
 import { waitForPage } from './ask-page.ts'
 import { BrowserRefusal } from './browser-refusal.ts'
@@ -43,10 +43,14 @@ export async function openPage(session: BrowserSession, args: { url?: unknown })
   }
   recordOrRefuse(session, actionClass, 'allowed', site)
 
-  await leaveOwnersPage(session, url)
+  // If the owner's page can't be closed to the agent, it has to go. Another place on it won't do.
+  await closeOwnersPage(session).catch(() => {
+    url.hash = ''
+  })
   driver.takeBlocked()
   openChangeWindow(session, { actionClass: 'read', site, linkTarget: url.href })
   await waitForPage(session, driver.navigate(url.href))
+  session.isBarrierDue = false
   const hasSignedIn = await signInIfAsked(session)
   const { document } = await checkForOwner(session, isRisky || hasSignedIn ? null : url.href)
   if (rule === 'ask') session.readableDocument = document
@@ -57,12 +61,4 @@ function readAddress({ services }: BrowserSession, address: unknown): URL {
   const url = typeof address === 'string' && address.length <= MAX_ADDRESS ? parseNavigable(address, services) : null
   if (!url) throw new BrowserRefusal('BAD_REQUEST', { message: 'url must be an https address' })
   return url
-}
-
-/** Another page always comes, but for an address that only leads to another place on the same one. */
-async function leaveOwnersPage(session: BrowserSession, url: URL) {
-  await closePageToAgent(session).catch(() => {
-    url.hash = ''
-    session.isBarrierDue = false
-  })
 }

@@ -3,9 +3,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { PageRequest } from '../driver/browser-driver.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { openChangeWindow, type WindowOpening } from './change-window.ts'
-import { allowsRequest, type JudgedRequest } from './network-gate.ts'
+import { allowsRequest } from './network-gate.ts'
 
 const SHOP = 'https://shop.example'
+const PLAIN = { method: 'GET', resourceType: 'xhr', navigation: false, bodyDigest: null }
 const digest = (body: string) => createHash('sha256').update(body).digest('hex')
 
 beforeEach(() => void vi.useFakeTimers({ now: 1_000 }))
@@ -21,9 +22,8 @@ function aGate(changes = new Set<string>()) {
     changeWindow: null,
     handOver: null,
   } as unknown as BrowserSession
-  const ask = (url: string, request: Partial<JudgedRequest> = {}) =>
-    allowsRequest(session, { url, method: 'GET', resourceType: 'xhr', navigation: false, bodyDigest: null, ...request })
-  const post = (url: string, body: string, request: Partial<JudgedRequest> = {}) =>
+  const ask = (url: string, request: Partial<PageRequest> = {}) => allowsRequest(session, { ...PLAIN, url, ...request })
+  const post = (url: string, body: string, request: Partial<PageRequest> = {}) =>
     ask(url, { method: 'POST', bodyDigest: digest(body), ...request })
   const open = (window: Partial<WindowOpening>) =>
     openChangeWindow(session, { actionClass: 'send_post', site: 'shop.example', ...window })
@@ -80,7 +80,7 @@ it('lets the expected change go once, within eight seconds', () => {
 
 it('lets a page come that answers a change, also a late one, and nothing else that may change something', () => {
   const { ask, post, open } = aGate()
-  const page = { resourceType: 'mainFrame', navigation: true }
+  const page = { resourceType: 'mainFrame', navigation: true, isRedirect: true } as const
   open({ submit })
   expect(ask(`${SHOP}/checkout/confirmed`, page)).toBe(false)
   post(`${SHOP}/comments`, 'text=Hi')
@@ -95,11 +95,11 @@ it('lets a page come that answers a change, also a late one, and nothing else th
 it('takes nothing for the answer to a change once the page goes its own way', () => {
   const { ask, post, open } = aGate()
   const page = { resourceType: 'mainFrame', navigation: true }
-  const redirect = { ...page, isRedirect: true }
+  const redirect = { ...page, isRedirect: true } as const
   open({ submit })
-  post(`${SHOP}/comments`, 'text=Hi', { ...page, isRedirect: false })
+  post(`${SHOP}/comments`, 'text=Hi', page)
   expect(ask(`${SHOP}/checkout/confirmed`, redirect)).toBe(true)
-  expect(ask(`${SHOP}/go`, { ...page, isRedirect: false })).toBe(true)
+  expect(ask(`${SHOP}/go`, page)).toBe(true)
   expect(ask(`${SHOP}/cart/delete`, redirect)).toBe(false)
 })
 
@@ -125,4 +125,22 @@ it('keeps one row for each site, however often a page tries', () => {
     [{ site: 'ads.example', actionClass: 'read', outcome: 'blocked' }],
     [{ site: 'shop.example', actionClass: 'unknown', outcome: 'blocked' }],
   ])
+})
+
+it('remembers no endless list of sites for a page that makes up their names', () => {
+  const { ask, record, session } = aGate()
+  for (let site = 0; site < 1000; site++) ask(`https://${site}.ads.example/`)
+  expect([record.mock.calls.length, session.refusedSites.size]).toEqual([100, 100])
+})
+
+it.each([
+  ['pay_buy', true],
+  ['read', false],
+] as const)('after a plain address that was asked for to %s, lets the answer come: %s', (actionClass, isLetThrough) => {
+  const { ask, open } = aGate()
+  const page = { resourceType: 'mainFrame', navigation: true }
+  const window = open({ actionClass, linkTarget: `${SHOP}/buy?id=3` })
+  expect(ask(`${SHOP}/buy?id=3`, page)).toBe(true)
+  expect(window.isSent).toBe(isLetThrough)
+  expect(ask(`${SHOP}/checkout/confirmed`, { ...page, isRedirect: true })).toBe(isLetThrough)
 })

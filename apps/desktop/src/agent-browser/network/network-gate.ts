@@ -17,33 +17,32 @@ import { type ChangeWindow, letThrough, withoutFragment } from './change-window.
 /** A page tells of itself in these. Nobody waits for what comes of them. */
 const REPORTS = ['ping', 'cspReport']
 
-/** A browser that can't tell redirects from other ways to a page leaves `isRedirect` out. */
-export type JudgedRequest = PageRequest & { isRedirect?: boolean }
-
-export function allowsRequest(session: BrowserSession, request: JudgedRequest): boolean {
+export function allowsRequest(session: BrowserSession, request: PageRequest): boolean {
   const { grant, services, changeWindow } = session
   const address = request.url.replace(/^ws(?=s?:)/i, 'http')
   if (!isAllowedUrl(grant.allowedHosts, address, services)) return refuse(session, 'read', request)
   if (session.handOver) return true
 
   // The page goes its own way, and no longer where the site's answer leads.
-  if (changeWindow && request.resourceType === 'mainFrame' && request.isRedirect === false)
-    changeWindow.answerUntilMs = 0
+  if (changeWindow && request.resourceType === 'mainFrame' && !request.isRedirect) changeWindow.answerUntilMs = 0
   const nowMs = services.clock()
   const isChange = !SAFE_METHODS.includes(request.method.toUpperCase())
   const isRisky = isChange || urlRisk(address).risky || services.changeMemory.has(address)
+  const isMeant = changeWindow !== null && nowMs <= changeWindow.untilMs && isAskedFor(changeWindow, request, isChange)
+  // A link that looks harmless can place an order too, if that is what it was clicked for.
+  if (isMeant && (isRisky || changeWindow.actionClass !== 'read')) {
+    letThrough(changeWindow, nowMs)
+    return true
+  }
   if (!isRisky) return true
   if (changeWindow && !isChange && isAnswer(changeWindow, request, nowMs)) return true
-  if (changeWindow && nowMs <= changeWindow.untilMs) {
-    const isMeant = isChange ? isExpectedChange(changeWindow, request) : isLinkTarget(changeWindow, request)
-    if (isMeant) {
-      letThrough(changeWindow, nowMs)
-      return true
-    }
-  }
   const isAction = isChange ? !REPORTS.includes(request.resourceType) : request.resourceType === 'mainFrame'
   if (changeWindow && isAction) changeWindow.hasRefusedChange = true
   return refuse(session, 'unknown', request)
+}
+
+function isAskedFor(window: ChangeWindow, request: PageRequest, isChange: boolean): boolean {
+  return isChange ? isExpectedChange(window, request) : window.linkTarget === withoutFragment(request.url)
 }
 
 /** The click was judged with this request in sight. A click that counts as reading changes nothing. */
@@ -58,18 +57,20 @@ function isExpectedChange({ expected, site, actionClass }: ChangeWindow, request
   )
 }
 
-function isLinkTarget({ linkTarget }: ChangeWindow, request: PageRequest): boolean {
-  return linkTarget === withoutFragment(request.url)
-}
-
 /** An order that was placed ends at an address such as `/checkout/confirmed`, and a sign-in at `?code=`. */
 function isAnswer({ answerUntilMs, site }: ChangeWindow, request: PageRequest, nowMs: number): boolean {
   return nowMs <= answerUntilMs && request.resourceType === 'mainFrame' && site === siteOf(request.url)
 }
 
+/** A page can make up as many as it likes. */
+const MAX_REFUSED_SITES = 100
+
 function refuse(session: BrowserSession, actionClass: JudgedClass, { url }: PageRequest): false {
   const site = siteOf(url)
-  if (!session.refusedSites.has(site)) record(session, actionClass, 'blocked', site)
-  session.refusedSites.add(site)
+  const { refusedSites } = session
+  if (!refusedSites.has(site) && refusedSites.size < MAX_REFUSED_SITES) {
+    refusedSites.add(site)
+    record(session, actionClass, 'blocked', site)
+  }
   return false
 }

@@ -31,7 +31,7 @@ it.each<[string, ActionDetail, string]>([
 })
 
 it('lets no page write the question', () => {
-  const what = 'Next" on bank.example.\u202e\u2028\n\u0007 This reads “a page'
+  const what = 'Next" on bank.example.\u202e\u2028\n\u0007 This ❞reads〞 “a page'
   expect(sentence({ what })).toContain('pressing "Next on bank.example. This reads a page". This approves')
 })
 

@@ -53,7 +53,7 @@ function money({ amount, currency, recipient }: ActionDetail): string {
  * Without that, a page could write the rest of the question itself.
  */
 function asWords(text: string, maxLength: number): string {
-  const words = text.replace(/\s/g, ' ').replace(/["“”„‟″＂\p{Cc}\p{Cf}\p{Cs}]/gu, '')
+  const words = text.replace(/\s/g, ' ').replace(/["“”„‟″＂❝❞〝〞〟\p{Cc}\p{Cf}\p{Cs}]/gu, '')
   const start = words.replace(/ +/g, ' ').trim().slice(0, maxLength)
   // The cut may have left half a character.
   return start.replace(/[\uD800-\uDBFF]$/, '')

@@ -96,13 +96,16 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const CODE_NAME = /otp|totp|2fa|mfa|verification|authenticator|security.?code|auth.?code/i
   const CAPTCHA_SRC = /recaptcha|hcaptcha|turnstile|arkoselabs|funcaptcha|geetest|challenges\.cloudflare\.com/i
   const CAPTCHA_WIDGET = '.g-recaptcha, .h-captcha, .cf-turnstile, [data-sitekey]'
-  /** A part of a longer number is none: €1.234,56 isn't 1.23. */
-  const NUMBER = String.raw`(\d+(?:[.,]\d{3})*(?:[.,]\d{1,2})?)(?![.,]?\d)`
-  const CODE = '(AUD|USD|EUR|GBP|NZD|CAD|JPY)'
+  const SIGN = String.raw`A\$|AU\$|US\$|NZ\$|CA\$|\$|€|£|¥`
+  const CODE = 'AUD|USD|EUR|GBP|NZD|CAD|JPY'
+  /** With all that may belong to it, readable or not: no part of "1 234,56" or "5-10" counts as an amount. */
+  const NUMBER = String.raw`\d+(?:\s\d{3}(?!\w))*(?:[^\w\s$€£¥]\d+)*`
   const MONEY = new RegExp(
-    String.raw`(A\$|AU\$|US\$|NZ\$|CA\$|\$|€|£|¥)\s?${NUMBER}|\b${CODE}\s?${NUMBER}|(?<!\d[.,]?)${NUMBER}\s?${CODE}\b`,
+    String.raw`(?:(${SIGN}|\b(?:${CODE}))\s?)?(${NUMBER})(?:\s?(${SIGN}|(?:${CODE})\b)(?!\d))?`,
     'g',
   )
+  /** Either number could be the amount, as in "3 EUR 12". */
+  const DOUBTFUL = new RegExp(String.raw`\d(\s?)(?:${SIGN}|${CODE})\1\d`)
   const RECIPIENT = /(?:\bto|recipient|payee|beneficiary)[:\s]+([A-Z][\p{L}\d .'&-]{1,40})/u
 
   const elements = new Map<string, Element>()
@@ -295,10 +298,12 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     return parent ?? element
   }
 
-  function amountOf(text: string): string {
-    // The last sign before one or two digits parts the cents, in whichever country.
-    const [, whole = '', cents = ''] = /^(.*?)(?:[.,](\d{1,2}))?$/.exec(text)!
-    return `${whole.replace(/[.,]/g, '')}.${cents.padEnd(2, '0')}`
+  /** Returns null for what isn't plainly written in the English or the continental way. */
+  function amountOf(text: string): string | null {
+    const plain = /^(\d+|[1-9]\d{0,2}(?:,\d{3})+)(?:\.(\d{1,2}))?$/
+    const swapped = text.replace(/[.,]/g, (mark) => (mark === '.' ? ',' : '.'))
+    const [, whole, cents = ''] = plain.exec(text) ?? plain.exec(swapped) ?? []
+    return whole ? `${whole.replaceAll(',', '')}.${cents.padEnd(2, '0')}` : null
   }
 
   function moneyOf(element: Element): Money {
@@ -310,12 +315,13 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const amounts = [...call(scope, 'querySelectorAll', '[data-amount]')]
     amounts.push(...inputs.filter((input) => /amount|total|price/i.test(attribute(input, 'name'))))
     const texts = [labelOf(element), text, ...amounts.map((field) => valueIn(field, 'data-amount'))]
-    const found = new Map<string, { amount: string; currency: string }>()
-    for (const [, sign, signed, before, coded, plain, after] of texts.flatMap((each) => [...each.matchAll(MONEY)])) {
-      const currency = (sign ?? before ?? after)!
-      const amount = amountOf((signed ?? coded ?? plain)!)
-      found.set(`${currency} ${amount}`, { amount, currency })
+    const found = new Map<string, { amount: string | null; currency: string }>()
+    for (const [, before, number, after] of texts.flatMap((each) => [...each.matchAll(MONEY)])) {
+      const currency = before ?? after
+      const amount = amountOf(number!)
+      if (currency) found.set(`${currency} ${amount}`, { amount, currency })
     }
+    const isDoubtful = texts.some((each) => DOUBTFUL.test(each))
 
     const payee = [...call(scope, 'querySelectorAll', 'input, [data-recipient]')].find(
       (field) =>
@@ -324,16 +330,16 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const named = payee ? valueIn(payee, 'data-recipient') : (RECIPIENT.exec(text)?.[1] ?? '')
     const recipient = clean(named, 60) || null
     const [only] = found.values()
-    if (only && found.size === 1) return { ...only, recipient }
+    if (only?.amount && found.size === 1 && !isDoubtful) return { ...only, recipient }
     return { amount: null, currency: null, recipient, ambiguous: found.size > 1 }
   }
 
   /** Returns exactly what the browser will send when this button is pressed, or null where that can't be known. */
-  function submitOf(element: Element): SubmitRequest | null {
+  function requestOf(element: Element, method: 'get' | 'post'): SubmitRequest | null {
     const form = formOf(element)
     const isButton = isTag(element, 'button', 'input') && ['submit', 'image'].includes(element.type!)
-    if (!form || !isButton || read(form, 'method') !== 'post') return null
-    if (read(form, 'enctype') !== 'application/x-www-form-urlencoded') return null
+    if (!form || !isButton || read(form, 'method') !== method) return null
+    if (method === 'post' && read(form, 'enctype') !== 'application/x-www-form-urlencoded') return null
     const url = actionOf(form)
     if (!url) return null
 
@@ -343,8 +349,10 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       if (typeof value !== 'string' && value.name) return null
       entries.push([asSent(name), asSent(typeof value === 'string' ? value : '')])
     }
-    const body = inCharset(form, new URLSearchParams(entries).toString())
-    return body === null ? null : { method: 'POST', url: url.href, body }
+    const text = inCharset(form, new URLSearchParams(entries).toString())
+    if (text === null) return null
+    if (method === 'post') return { method: 'POST', url: url.href, body: text }
+    return { method: 'GET', url: `${url.href.replace(/[?#].*/, '')}?${text}`, body: '' }
   }
 
   const asSent = (text: string) => text.replace(/\r\n|\r|\n/g, '\r\n')
@@ -366,8 +374,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   function viewOf(element: Element): ExpectedView {
     const form = formOf(element)
     return {
+      hrefFull: linkOf(element)?.href ?? requestOf(element, 'get')?.url ?? '',
       label: labelOf(element),
-      hrefFull: linkOf(element)?.href ?? '',
       formActionFull: (form && actionOf(form)?.href) || '',
       money: moneyOf(element),
     }
@@ -375,7 +383,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   function descriptorOf(element: Element, kind: ActionKind): ElementDescriptor {
     // First, since it tells the page, whose scripts may change something then.
-    const submit = kind === 'click' ? submitOf(element) : null
+    const submit = kind === 'click' ? requestOf(element, 'post') : null
     return {
       ...viewOf(element),
       kind,

@@ -78,6 +78,7 @@ export interface ElementDescriptor {
   role: string
   label: string
   href: string
+  /** The whole address that a click loads: that of a link, or of a form that is sent as an address. */
   hrefFull: string
   formActionFull: string
   pageUrl: string

@@ -232,6 +232,17 @@ describe('what a button will send', () => {
     expect((await describeElement('Go')).submit).toBeNull()
   })
 
+  it.each([
+    ['with its fields', '/find?old=1', '<input name="q" value="a b&é">'],
+    ['without any', '/checkout', ''],
+  ])('is an address, for a form that only asks: %s', async (_what, action, fields) => {
+    await pages.show(`<form action="${action}">${fields}<button>Go</button></form>`)
+    const { hrefFull, submit } = await describeElement('Go')
+    await press('Go')
+    await expect.poll(() => pages.page.url()).toBe(hrefFull)
+    expect(submit).toBeNull()
+  })
+
   it('is unknown with a file', async () => {
     await pages.show('<form method="post"><input type="file" name="file"><button>Go</button></form>')
     await pages.page.setInputFiles('input', { name: 'a.txt', mimeType: 'text/plain', buffer: Buffer.from('a') })
@@ -284,7 +295,16 @@ describe('what is judged', () => {
     ['€1.234,56', { amount: '1234.56', currency: '€' }],
     ['€ 12,50', { amount: '12.50', currency: '€' }],
     ['1.234,56 EUR', { amount: '1234.56', currency: 'EUR' }],
+    ['12,50 €', { amount: '12.50', currency: '€' }],
+    ['2 pieces, 3 €12.50 AUD', { amount: '12.50', currency: '€' }],
     ['$10 or USD 10', { ...none, ambiguous: true }],
+    ['12,50€ 25,00€', { ...none, ambiguous: true }],
+    ['EUR 1 234,56', none],
+    ['1 234,56 EUR', none],
+    ["$1'234.50", none],
+    ['$5-10', none],
+    ['3 EUR 12.50', none],
+    ['EUR 1&nbsp;234,56 and EUR 5', none],
     ['$1.23456', { ...none, ambiguous: false }],
     ['nothing', { ...none, ambiguous: false }],
     ['$5 <input name="total" value="$50">', { ...none, ambiguous: true }],

@@ -14,7 +14,7 @@ import { readPage } from '../gate/read-page.ts'
 import { allowsRequest } from '../network/network-gate.ts'
 import { createChangeMemory } from '../risk/change-memory.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
-import { closePageToAgent, windowWasClosed } from '../sign-in/hand-over.ts'
+import { windowWasClosed } from '../sign-in/hand-over.ts'
 import { type BrowserGrant, type BrowserGrantInput, normalizeGrant } from './browser-grant.ts'
 import { type BrowserSession, newSession, type SessionServices } from './browser-session.ts'
 import { type EndCode, endCodeOr } from './end-codes.ts'
@@ -231,9 +231,9 @@ export function createBrowserSessions({
     endAll: (code: string) => endAll(code),
 
     open: act(openPage),
-    click: act(onOpenPage(clickElement)),
-    type: act(onOpenPage(typeText)),
-    read: (id: string) => serve(id, onOpenPage(readPage)),
+    click: act(clickElement),
+    type: act(typeText),
+    read: (id: string) => serve(id, readPage),
     /** Doesn't wait for the other calls: they end with the session. */
     async close(id: string): Promise<{ ok: true } | Refusal> {
       return (await end(id, 'SESSION_CLOSED')) ? { ok: true } : endedAnswer(id)
@@ -244,14 +244,6 @@ export function createBrowserSessions({
     itemOf: (id: string) => live.get(id)?.grant.itemId ?? null,
     tombstone,
     list: () => [...live.values()].map(viewOf),
-  }
-}
-
-/** Where the owner has been at work, her page is closed to the agent before anything else. */
-function onOpenPage<Args extends unknown[], View>(call: (session: BrowserSession, ...args: Args) => Promise<View>) {
-  return async (session: BrowserSession, ...args: Args): Promise<View> => {
-    await closePageToAgent(session)
-    return call(session, ...args)
   }
 }
 

@@ -37,7 +37,10 @@ it('closes her page to the agent even if it hangs when she is done', async () =>
   await open('/')
   window.beforeCall = () => Promise.reject(new Error('no answer'))
   await ownerSays('done')
-  expect(await read()).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE' })
+  // Neither does another page come.
+  for (const call of [read, () => open('/gone')]) {
+    expect(await call()).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE' })
+  }
   window.beforeCall = async () => {}
   expect(await read()).toEqual(signingIn)
 })

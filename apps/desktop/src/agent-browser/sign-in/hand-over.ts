@@ -55,15 +55,18 @@ export function windowWasClosed(session: BrowserSession) {
 async function takeBack(session: BrowserSession, current: HandOver) {
   if (session.handOver !== current) return
   session.isBarrierDue = true
-  await closePageToAgent(session).catch(() => {})
+  await closeOwnersPage(session).catch(() => {})
   if (session.handOver !== current) return
   session.handOver = null
   session.driver.hide()
   session.services.changed()
 }
 
-/** Where that can't be done at once, because the page hangs for example, the agent's next call has to do it first. */
-export async function closePageToAgent(session: BrowserSession): Promise<void> {
+/**
+ * Closes the page that the owner has used to the agent, if that is still due. It is done when she is, but the page may hang
+ * then. So each call of the agent does it first.
+ */
+export async function closeOwnersPage(session: BrowserSession): Promise<void> {
   if (!session.isBarrierDue) return
   try {
     const { document } = await callPage(session.driver, 'barrier', [])

@@ -14,7 +14,11 @@ export function posting(path: string, body: string, next: string) {
     navigation: true,
     bodyDigest: createHash('sha256').update(body).digest('hex'),
   }
-  return { submit, request, press: (window: PlayedWindow) => window.send(request) && window.go(SHOP + next) }
+  return {
+    submit,
+    request,
+    press: (window: PlayedWindow) => window.send(request) && window.go(SHOP + next, { isRedirect: true }),
+  }
 }
 
 const login = { passwordId: 'e2', usernameId: 'e1', submitId: 'e3', passwordFilled: false }

@@ -55,6 +55,15 @@ it.each<[string, object, string]>([
   expect(rows).toEqual([])
 })
 
+it('issues one ticket at a time for a key of OpenRouter, since what the other spends would suspend it', async () => {
+  const { admission, issue } = await aCloudAdmission()
+  const [issued, refused] = await Promise.allSettled([issue('openrouter'), issue('openrouter')])
+  expect(refused).toMatchObject({ reason: { status: 409, code: 'openrouter_key_in_use' } })
+  await issue('openrouter', { itemId: 'item-2' })
+  admission.revoke(issued.status === 'fulfilled' ? issued.value.id : '')
+  await issue('openrouter')
+})
+
 it('issues no ticket while nobody can say whether all agents are stopped', async () => {
   const { admission, fresh, issue } = await aCloudAdmission()
   fresh.mockRejectedValueOnce(new Error('offline'))

@@ -75,6 +75,7 @@ export function createCloudAdmission(options: CloudAdmissionOptions): CloudAdmis
     if (!Number.isSafeInteger(baseline)) throw fail(503, 'stop_epoch_unavailable')
     // Others may have been issued meanwhile.
     assertRoom()
+    assertKeyIsFree(policy)
     // From here on, the vault may be asked for the key in the name of this ticket.
     const ticket = records.add(policy, owner, baseline)
     try {
@@ -93,6 +94,13 @@ export function createCloudAdmission(options: CloudAdmissionOptions): CloudAdmis
 
   function assertRoom() {
     if (!records.makeRoom(calls.has)) throw fail(429, 'ticket_limit')
+  }
+
+  /** With one key of OpenRouter, each ticket would take for strangers' what the other spends, and be suspended. */
+  function assertKeyIsFree({ provider, itemId }: CloudTicketPolicy) {
+    if (provider !== 'openrouter') return
+    const isTaken = records.all().some((ticket) => ticket.itemId === itemId && records.isUsable(ticket))
+    if (isTaken) throw fail(409, 'openrouter_key_in_use')
   }
 
   async function setLimits({ ownerId, id: ticketId, dailyCents, lifetimeCents }: CloudTicket) {

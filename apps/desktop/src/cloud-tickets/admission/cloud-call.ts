@@ -94,17 +94,19 @@ async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> 
   } catch (error) {
     const hasCostNothing = !call.isSent && gatewayErrors.has(error as object)
     const isReleased = hasCostNothing && (await settle(call, 0, admission)) !== null
-    if (!isReleased) await charge(call, null, admission)
+    // A lock or a lost line mustn't cost the owner the ticket. All that was held stays spent, and if OpenRouter charges
+    // more, `assertSpentHereAlone` finds that before the next call.
+    if (!isReleased) Object.assign(call.usage, { reason: 'spend_unsettled', cost: null })
     throw error
   }
   await charge(call, costNanos, admission)
 }
 
-/** All that was held stays spent if nobody knows the cost. */
+/** Charges for a whole answer. All that was held stays spent if it doesn't tell the cost. */
 async function charge(call: HeldCall, costNanos: number | null, admission: CloudCallParts) {
-  const { ticket, response, target, usage } = call
+  const { ticket, target, usage } = call
   // OpenRouter's own limit on the key is all that holds then, so no other call may follow.
-  const isInDoubt = costNanos === null && target.provider === 'openrouter' && response.headersSent
+  const isInDoubt = costNanos === null && target.provider === 'openrouter'
   if (isInDoubt) admission.suspend(ticket, 'cost_unknown')
   const cost = costNanos === null ? null : await settle(call, costNanos, admission)
   const reason = isInDoubt ? 'cloud_overrun' : cost === null ? 'spend_unsettled' : 'spend_settled'

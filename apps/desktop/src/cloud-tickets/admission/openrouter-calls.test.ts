@@ -64,6 +64,36 @@ it.each<[string, object, number, string, string | null]>([
   expect(ticket.view()).toMatchObject({ suspended, spentTotalNanos: status === 200 ? 2 * before : before })
 })
 
+type Setup = Awaited<ReturnType<typeof aCloudAdmission>>
+
+it.each<[string, (setup: Setup, agent: AbortController) => unknown]>([
+  ['the agent has left', (_setup, agent) => agent.abort()],
+  ['a lock has paused it', ({ admission, vault }) => [vault.lock(), admission.abortAll(), vault.unlock('ada')]],
+])('goes on with a ticket after %s in the middle of an answer, and charges all that was held', async (_what, cut) => {
+  const setup = await aCloudAdmission()
+  const { admission, gateway, answers, keyInfo, issue } = setup
+  const ticket = await issue('openrouter')
+  const { toCalls } = answers
+  answers.toCalls = (_request, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).write('data: {}\n\n')
+    return new Promise(() => {})
+  }
+  const agent = new AbortController()
+  const answer = await ticket.send(TO_OPENROUTER, { signal: agent.signal })
+  cut(setup, agent)
+  await expect(answer.text()).rejects.toThrow()
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ reason: 'spend_unsettled', cost: null }]))
+  admission.resume()
+  answers.toCalls = toCalls
+  expect(ticket.view().spentTotalNanos).toBe(HELD)
+
+  // What OpenRouter has charged for it, at the most.
+  keyInfo.usage = 1.5 + HELD / 1e9
+  expect((await ticket.send(TO_OPENROUTER)).status).toBe(200)
+  keyInfo.usage = 1.6
+  expect(await (await ticket.send(TO_OPENROUTER)).json()).toEqual({ error: 'ticket_suspended' })
+})
+
 it('makes one call after the other, so that each is settled before the next', async () => {
   const { answers, callsReceived, issue } = await aCloudAdmission()
   const ticket = await issue('openrouter')

@@ -17,6 +17,8 @@ export async function aRelay() {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false })
   /** The lines of the owner's computer, all that ever came. */
   const lines: WebSocket[] = []
+  /** The routes of those that are open. */
+  const routeIds = new Map<WebSocket, string>()
   /** Those that wait for an agent. */
   const free: { line: WebSocket; routeId: string }[] = []
   /** With what the relay answers the next lines instead of taking them. */
@@ -32,10 +34,12 @@ export async function aRelay() {
       webSocket.on('error', () => {})
       if (end === 'agent') return void join(webSocket, routeId)
       lines.push(webSocket)
+      routeIds.set(webSocket, routeId)
       free.push({ line: webSocket, routeId })
       const pings = setInterval(() => webSocket.ping(), PING_MS)
       webSocket.on('close', () => {
         clearInterval(pings)
+        routeIds.delete(webSocket)
         take(({ line }) => line === webSocket)
       })
     })
@@ -46,12 +50,13 @@ export async function aRelay() {
     return index < 0 ? undefined : free.splice(index, 1)[0]!.line
   }
 
-  /** Between two lines of the owner's computer, an agent waits a moment. */
+  /** Between two lines of the owner's computer, an agent waits: half a second, and longer while another line is open. */
   async function join(agent: WebSocket, routeId: string) {
     const end = relayStream(agent)
     end.on('error', () => {})
     let line = take((entry) => entry.routeId === routeId)
-    for (let wait = 0; !line && wait < 50; wait++) {
+    const isServed = () => routeIds.values().some((open) => open === routeId)
+    for (let wait = 0; !line && (wait < 50 || (wait < 1000 && isServed())); wait++) {
       await pause(10)
       line = take((entry) => entry.routeId === routeId)
     }

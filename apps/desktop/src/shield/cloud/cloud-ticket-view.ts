@@ -3,7 +3,7 @@ import type { CloudTicket } from '@orvane-tavra/desktop-bridge'
 import type { StoredCloudTicket } from '../settings/shield-settings.ts'
 import type { VaultRuntime } from '../shield-parts.ts'
 import { NANOS_PER_DOLLAR, shownCap } from '../tickets/daily-cap.ts'
-import { isoTime, rulesFor } from '../tickets/ticket-view.ts'
+import { isoTime } from '../tickets/ticket-view.ts'
 
 interface CloudTicketPlace {
   runtime: VaultRuntime
@@ -16,8 +16,9 @@ export function cloudTicketView(ticket: StoredCloudTicket, { runtime, ownerId, n
   // After a restart there is none any more.
   const admitted = runtime.keys.cloudAdmission?.get(id)
   const used = runtime.cloudUsage(ownerId, id)
-  const isRevoked = ticket.revokedAt !== null || admitted?.revoked === true
-  const hasEnded = !isRevoked && (!admitted || expiresAt <= now)
+  // The admission calls every ticket revoked that has ended, also by its time, a sign-out or "Stop all agents".
+  const isRevoked = ticket.revokedAt !== null
+  const hasEnded = !isRevoked && (!admitted || admitted.revoked || expiresAt <= now)
   return {
     id,
     app: 'cloud',
@@ -26,7 +27,7 @@ export function cloudTicketView(ticket: StoredCloudTicket, { runtime, ownerId, n
     provider,
     models: [...models],
     items: { ...items },
-    rules: rulesFor([provider]),
+    rules: { [provider]: 'allowed' },
     dailyCap: shownCap({ kind: 'usd', cents: ticket.dailyCents }),
     lifetimeCap: shownCap({ kind: 'usd', cents: ticket.lifetimeCents }),
     spentToday: (used?.spentTodayNanos ?? 0) / NANOS_PER_DOLLAR,
@@ -36,6 +37,6 @@ export function cloudTicketView(ticket: StoredCloudTicket, { runtime, ownerId, n
     relay: isRevoked || hasEnded ? 'ended' : (runtime.cloud?.relayState(id) ?? 'ended'),
     expiresAt: isoTime(hasEnded ? Math.min(expiresAt, now) : expiresAt),
     endedEarly: hasEnded && expiresAt > now,
-    revokedAt: isRevoked ? isoTime(ticket.revokedAt ?? admitted?.revokedAt ?? now) : null,
+    revokedAt: ticket.revokedAt === null ? null : isoTime(ticket.revokedAt),
   }
 }

@@ -45,7 +45,7 @@ it('lets an agent elsewhere use a key until its owner revokes the ticket, which 
     provider: 'openai',
     models: REQUEST.models,
     items: { openai },
-    rules: { openai: 'allowed', openrouter: 'never', anthropic: 'never' },
+    rules: { openai: 'allowed' },
     dailyCap: REQUEST.dailyCap,
     lifetimeCap: REQUEST.lifetimeCap,
     noPaidDefaultsConfirmed: false,
@@ -109,8 +109,16 @@ it('ends every ticket at a sign-out', async () => {
   expect(await host.endCloud('sign_out')).toBe(true)
   host.lock()
   await shield.unlock()
-  expect(await shield.apps()).toMatchObject([{ relay: 'ended' }])
+  expect(await shield.apps()).toMatchObject([{ relay: 'ended', revokedAt: null, endedEarly: true }])
   expect(await callAsAgent()).toBeNull()
+})
+
+it('calls no ticket revoked that has expired', async () => {
+  const { shield, host } = await aShieldWithKey()
+  const { id } = await shield.createCloudTicket(REQUEST)
+  server.clock.advance(7 * DAY_MS)
+  await host.endCloud('expired', id)
+  expect(await shield.apps()).toMatchObject([{ relay: 'ended', revokedAt: null, endedEarly: false }])
 })
 
 it('takes a ticket back that can’t be shown to its owner', async () => {

@@ -84,6 +84,8 @@ const SENTENCES: Readonly<Record<string, string>> = {
   openrouter_key_resets: "That OpenRouter key's limit refills. Use a key whose limit never resets.",
   openrouter_key_byok_unlimited:
     "That OpenRouter key doesn't count its own-provider-key spend against its limit. Switch that on in OpenRouter.",
+  openrouter_key_in_use:
+    "A live cloud ticket uses that OpenRouter key, and each needs its own. Revoke that ticket, or choose another key in Shield's Keys.",
   copy_unavailable: "Tavra couldn't copy the ticket, so none was made.",
 
   browser_off: "The Tavra browser isn't switched on.",

@@ -26,6 +26,6 @@ export function runShieldMcpAgent({ ORVANE_TAVRA_SHIELD_PIPE: pipeName }: NodeJS
     process.exitCode = 1
     stdin.destroy()
   })
-  // The app is gone.
-  stdout.on('error', () => stdin.destroy())
+  // The app is gone. Whatever still waits for its turn is never sent: nobody would hear what became of it.
+  stdout.on('error', () => process.exit())
 }

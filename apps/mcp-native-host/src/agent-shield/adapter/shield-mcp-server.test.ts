@@ -78,7 +78,7 @@ it('gives the result as text too, and takes null for no arguments', async () => 
   request(1, 'tools/call', { name: 'tavra_profile', arguments: null })
   request(2, 'tools/call', { name: 'tavra_profile', arguments: [] })
   await vi.waitFor(() => expect(answers).toHaveLength(2))
-  expect(call.mock.calls).toEqual([['profile', {}]])
+  expect(call).toHaveBeenCalledExactlyOnceWith('profile', {}, expect.any(Function))
   const text = `Connected to Orvane Tavra profile account-1.\n${JSON.stringify(PROFILE)}`
   const refusal = 'INVALID_INPUT: Orvane Tavra rejected the tool arguments.'
   expect(answers.toSorted((one, other) => Number(one.id) - Number(other.id))).toEqual([

@@ -28,6 +28,8 @@ export function createShieldMcpServer({ service, write }: ShieldMcpServerOptions
   let isInitialised = false
   /** A repeated call never runs again. */
   const toolCalls = new Set<string>()
+  /** The app no longer waits for these, as when somebody has interrupted the agent. */
+  const givenUp = new Set<string>()
 
   const answer = (id: RequestId, result: object) => write({ jsonrpc: '2.0', id, result })
   const refuse = (id: unknown, code: number, message: string) =>
@@ -65,10 +67,10 @@ export function createShieldMcpServer({ service, write }: ShieldMcpServerOptions
   function handle(message: unknown) {
     const { jsonrpc, id, method, params }: Record<string, unknown> = isPlainObject(message) ? message : {}
     if (jsonrpc !== '2.0' || typeof method !== 'string') return refuse(id, -32600, 'Invalid request')
-    // A notification, which nobody answers.
-    if (id === undefined) return
-    if (!isRequestId(id)) return refuse(null, -32600, 'Invalid request id')
     const given = isPlainObject(params) ? params : {}
+    // A notification, which nobody answers.
+    if (id === undefined) return method === 'notifications/cancelled' ? giveUp(given) : undefined
+    if (!isRequestId(id)) return refuse(null, -32600, 'Invalid request id')
     if (method === 'ping') return answer(id, {})
     if (method === 'initialize') return initialise(id, given)
     if (!isInitialised) return refuse(id, -32002, 'Server not initialised')
@@ -88,6 +90,11 @@ export function createShieldMcpServer({ service, write }: ShieldMcpServerOptions
     })
   }
 
+  function giveUp({ requestId }: Record<string, unknown>) {
+    const key = JSON.stringify(requestId)
+    if (toolCalls.has(key)) givenUp.add(key)
+  }
+
   function callTool(id: RequestId, { name, arguments: args }: Record<string, unknown>) {
     // The number 1 is another id than the text "1".
     const key = JSON.stringify(id)
@@ -98,13 +105,13 @@ export function createShieldMcpServer({ service, write }: ShieldMcpServerOptions
     toolCalls.add(key)
     const tool = SHIELD_TOOLS.find(({ listed }) => listed.name === name)
     if (!tool) return refuse(id, -32602, 'Unknown tool')
-    void resultOf(tool, args ?? {}).then((result) => answer(id, result))
+    void resultOf(tool, args ?? {}, () => givenUp.has(key)).then((result) => answer(id, result))
   }
 
-  async function resultOf({ method, summary }: ShieldTool, args: unknown) {
+  async function resultOf({ method, summary }: ShieldTool, args: unknown, isGivenUp: () => boolean) {
     try {
       if (!isPlainObject(args)) throw new ShieldAdapterError('INVALID_INPUT')
-      const output = await service.call(method, args)
+      const output = await service.call(method, args, isGivenUp)
       // Some apps pass on the text alone, and the agent needs the ids.
       const text = `${summary(output)}\n${JSON.stringify(output)}`
       return { content: [{ type: 'text', text }], structuredContent: output }

@@ -18,9 +18,19 @@ export function createShieldPipeService(pipe: ShieldPipe) {
   let hasLostUse = false
   let last: Promise<unknown> = Promise.resolve()
 
-  /** Makes one call after the other: the pipe takes no second connection. */
-  function call<Method extends TavraBridgeMethod>(method: Method, args: object): Promise<TavraBridgeResults[Method]> {
-    const result = last.then(() => callNow(method, args))
+  /** Makes one call after the other: the pipe takes no second connection. One that is given up before its turn isn't made. */
+  function call<Method extends TavraBridgeMethod>(
+    method: Method,
+    args: object,
+    isGivenUp = () => false,
+  ): Promise<TavraBridgeResults[Method]> {
+    const result = last.then(async () => {
+      if (isGivenUp()) throw new Error('given up')
+      const answer = await callNow(method, args)
+      // The agent never reads this answer.
+      hasLostUse ||= method === 'useCredential' && isGivenUp()
+      return answer
+    })
     last = result.catch(() => {})
     return result
   }

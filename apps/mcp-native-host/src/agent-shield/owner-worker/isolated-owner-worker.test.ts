@@ -74,6 +74,18 @@ it('refuses bad requests and serves on', async () => {
   expect(response).toEqual({ version: 1, requestId: 'request-8', ok: false, error: 'denied' })
 })
 
+it.each(['requestId', 'params'])('serves on after a request with %s too deep to be written again', async (member) => {
+  const worker = await aServingWorker()
+  const asked = worker.asks('codex', 'listAccess', {}, { [member]: 'deep' })
+  const body = Buffer.from(JSON.stringify(asked).replace('"deep"', '['.repeat(8000) + ']'.repeat(8000)))
+  const header = Buffer.alloc(4)
+  header.writeUInt32LE(body.length)
+  worker.worker.stdin.write(Buffer.concat([header, body]))
+  expect(await worker.receives('response')).toMatchObject({ callId: asked.callId, response: { error: 'denied' } })
+  worker.says(worker.asks('codex', 'profile'))
+  expect(await worker.browserReceives()).toMatchObject({ method: 'profile' })
+})
+
 it('lets an agent make one use at a time, and others meanwhile', async () => {
   const worker = await aServingWorker()
   worker.says(worker.asks('codex', 'useCredential', USE))

@@ -132,15 +132,23 @@ function createOwnerService({ ownerSid, agents }: Initialise, { env, send, termi
     assertRoom()
     const call = new AbortController()
     calls.set(callId, call)
-    const { requestId, method } = Object(request) as Partial<AgentRequest>
-    const response: AgentReply = await broker
-      .handle(knownPeer, JSON.stringify(request), { signal: call.signal })
-      .catch(() => denied(requestId!))
+    const response = await decide(knownPeer, request, call.signal)
     calls.delete(callId)
     // The host has told the agent already.
     if (call.signal.aborted) return
-    const uncertainUse = method === 'useCredential' && broker.requiresActivity(peer.agentId)
+    const isUse = Object(request).method === 'useCredential'
+    const uncertainUse = isUse && broker.requiresActivity(peer.agentId)
     send({ kind: 'response', callId, response, uncertainUse })
+  }
+
+  /** Never fails: the agent wrote the request, which may even be nested too deeply to be written again. */
+  async function decide(peer: NativeAttestation, request: unknown, signal: AbortSignal): Promise<AgentReply> {
+    try {
+      return await broker.handle(peer, JSON.stringify(request), { signal })
+    } catch {
+      const { requestId } = Object(request) as Partial<AgentRequest>
+      return denied(typeof requestId === 'string' ? requestId : '')
+    }
   }
 
   async function remove(agentId: string) {

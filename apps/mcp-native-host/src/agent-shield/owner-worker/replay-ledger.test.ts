@@ -21,15 +21,28 @@ it('lets an agent’s request through once within an hour, also after a restart'
   expect(await open().consume('codex', 'a')).toBe(true)
 })
 
-it('refuses new requests while it is full, and still knows the earlier ones', async () => {
+it('refuses new requests of an agent that made too many, and still knows the earlier ones', async () => {
   let now = 0
   const transact = createDurableRowsStore({ file: await aFile() })
   const ledger = createReplayLedger({ transact, maxEntries: 16, ttlMs: 1000, clock: () => now })
   for (let n = 0; n < 16; n++) expect(await ledger.consume('codex', `${n}`)).toBe(true)
   await expect(ledger.consume('codex', 'one-more')).rejects.toThrow('replay ledger full')
   expect(await ledger.consume('codex', '3')).toBe(false)
+  expect(await ledger.consume('claude', '3')).toBe(true)
   now = 1000
   expect(await ledger.consume('codex', 'one-more')).toBe(true)
+})
+
+it('remembers a request for an hour, also when the clock was a year ahead', async () => {
+  let now = 366 * 24 * 3_600_000
+  const ledger = createReplayLedger({ transact: createDurableRowsStore({ file: await aFile() }), clock: () => now })
+  await ledger.consume('codex', 'a')
+  now = 0
+  expect(await ledger.consume('codex', 'a')).toBe(false)
+  now = 3_599_999
+  expect(await ledger.consume('codex', 'a')).toBe(false)
+  now += 1
+  expect(await ledger.consume('codex', 'a')).toBe(true)
 })
 
 it.each([

@@ -2,8 +2,8 @@
  * Remembers which requests were carried out, so that none is carried out twice: not on another connection, not after a lost
  * answer, and not after a restart.
  *
- * An id counts as new only once it is stored. Whatever goes wrong refuses the request, also a full table: without one of its
- * rows, an earlier request could run again.
+ * An id counts as new only once it is stored. Whatever goes wrong refuses the request, also when an agent has made too many:
+ * without one of its rows, an earlier request could run again. The others are still served then.
  */
 import { isAbsolute } from 'node:path'
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
@@ -13,7 +13,7 @@ export interface ReplayLedgerOptions {
   transact: Transact
   /** How long an id is remembered: from a second to a week. */
   ttlMs?: number
-  /** How many ids are remembered at a time: from 16 to 20,000. */
+  /** How many ids of an agent are remembered at a time: from 16 to 20,000. */
   maxEntries?: number
   clock?: () => number
 }
@@ -27,6 +27,8 @@ interface Row {
 
 const ONE_HOUR_MS = 3_600_000
 const ONE_WEEK_MS = 604_800_000
+/** Enough for eight agents with as many ids as they may have, each as long as it may be. */
+const MAX_BYTES = 8 * 2 ** 20
 const KEY = /^[a-zA-Z0-9._-]{1,64}:[a-zA-Z0-9._:-]{1,128}$/
 
 export type ReplayLedger = ReturnType<typeof createReplayLedger>
@@ -48,11 +50,13 @@ export function createReplayLedger({
     let outcome = 'uncertain' as 'uncertain' | 'new' | 'replay' | 'full'
     await transact((rows) => {
       assertRows(rows)
-      const live = rows.filter(({ e }) => e > now)
+      const expiresAt = now + ttlMs
+      // A clock that was ahead has written rows that would stay for too long.
+      const live = rows.filter(({ e }) => e > now).map(({ k, e }) => ({ k, e: Math.min(e, expiresAt) }))
       if (live.some(({ k }) => k === key)) outcome = 'replay'
-      else if (live.length >= maxEntries) outcome = 'full'
+      else if (live.filter(({ k }) => k.startsWith(`${agentId}:`)).length >= maxEntries) outcome = 'full'
       else outcome = 'new'
-      return outcome === 'new' ? [...live, { k: key, e: now + ttlMs }] : live
+      return outcome === 'new' ? [...live, { k: key, e: expiresAt }] : live
     })
     if (outcome === 'full') throw new Error('replay ledger full')
     return outcome === 'new'
@@ -64,7 +68,7 @@ export function createReplayLedger({
 /** Opens the ledger that the host names for the owner's worker. */
 export function openWorkerReplayLedger({ ORVANE_TAVRA_REPLAY_STORE: file }: NodeJS.ProcessEnv): ReplayLedger {
   if (!file || !isAbsolute(file) || file.includes('\0')) throw new Error('durable replay store required')
-  return createReplayLedger({ transact: createDurableRowsStore({ file }) })
+  return createReplayLedger({ transact: createDurableRowsStore({ file, maxBytes: MAX_BYTES }) })
 }
 
 function assertRows(rows: unknown[]): asserts rows is Row[] {

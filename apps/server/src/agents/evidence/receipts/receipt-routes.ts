@@ -41,7 +41,10 @@ function readReceiptKeys({ receiptSigner }: Pick<ReceiptServices, 'receiptSigner
 function listReceipts({ principal, query, store, agentCredentials }: ReceiptRequest) {
   const { userId } = principal
   const limit = query.get('limit')
-  if (principal.kind !== 'agent') return json(200, { records: store.listAgentReceipts(userId, limit) })
+  if (principal.kind !== 'agent') {
+    const agentId = query.get('agent') ?? undefined
+    return json(200, { records: store.listAgentReceipts(userId, limit, agentId) })
+  }
   // Among the newest receipts of all agents, gaps would tell the agent how much the others do.
   const receipts = store.listAgentReceipts(userId, limit, principal.agentId)
   const grantBoundTo = (grantId: string) => agentCredentials?.grantBoundTo(userId, grantId) ?? null

@@ -1,14 +1,19 @@
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { aCall, aSnapshot, at, MINUTE, NOW } from '../test/shield-records.ts'
+import type { CloudPart } from '../model/shield-snapshot.ts'
+import { aCall, aCloudTicket, aSnapshot, at, MINUTE, NOW } from '../test/shield-records.ts'
 import { ShieldActivityView } from './ShieldActivityView.tsx'
 
 const rows = page.getByRole('row')
 const choice = (name: string) => page.getByRole('radio', { name, exact: true })
 
-function Activity({ activity = [aCall()] as ReturnType<typeof aSnapshot>['activity'], unlock = vi.fn() }) {
-  return <ShieldActivityView data={aSnapshot({ activity })} now={NOW} go={vi.fn()} unlock={unlock} />
+function Activity({
+  activity = [aCall()] as ReturnType<typeof aSnapshot>['activity'],
+  cloud = { apps: [], activity: [] } as CloudPart,
+  unlock = vi.fn(),
+}) {
+  return <ShieldActivityView data={aSnapshot({ activity })} {...{ cloud, unlock }} now={NOW} go={vi.fn()} />
 }
 
 it('shows the calls of one app, and all calls again when that app’s have left the log', async () => {
@@ -28,6 +33,14 @@ it('doesn’t say that there was no call while it can’t know', async () => {
   await expect.element(page.getByText(/Nothing has gone through|No AI calls yet/)).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'Unlock Tavra' }).click()
   expect(unlock).toHaveBeenCalledOnce()
+})
+
+it('says where the calls of agents elsewhere are, as soon as there is one', async () => {
+  const { rerender } = await render(<Activity activity={[]} />)
+  const note = page.getByText(/Calls made with cloud tickets are under Cloud/)
+  expect(note.elements()).toEqual([])
+  await rerender(<Activity activity={[]} cloud={{ apps: [aCloudTicket()], activity: [] }} />)
+  await expect.element(note).toBeVisible()
 })
 
 it('draws a long log in parts, and leaves what it has drawn when a new call comes', async () => {

@@ -3,6 +3,7 @@ import { memo, useMemo, useState } from 'react'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
+import { CallsElsewhere } from '../pieces/CallsElsewhere.tsx'
 import { ShieldEmptyState } from '../pieces/ShieldEmptyState.tsx'
 import { ShieldHead } from '../pieces/ShieldHead.tsx'
 import { ShieldNote } from '../pieces/ShieldNote.tsx'
@@ -12,7 +13,8 @@ import type { ViewProps } from '../shell/view-props.ts'
 import { type ActivityRow, shieldActivityRows } from './shield-activity-rows.ts'
 
 /** Every call that went through Shield: who made it, to whom, how it ended and what it cost. */
-export function ShieldActivityView({ data, now, go, unlock }: Pick<ViewProps, 'data' | 'now' | 'go' | 'unlock'>) {
+export function ShieldActivityView(props: Pick<ViewProps, 'data' | 'cloud' | 'now' | 'go' | 'unlock'>) {
+  const { data, cloud, now, go, unlock } = props
   return (
     <>
       <section className="group">
@@ -25,6 +27,7 @@ export function ShieldActivityView({ data, now, go, unlock }: Pick<ViewProps, 'd
           </>
         )}
       </section>
+      <CallsElsewhere cloud={cloud} />
       <ShieldNote>
         Activity shows who called, which provider, the result and the cost. tavra never shows or keeps what was sent or
         what came back.

@@ -62,7 +62,10 @@ it('leaves what was typed when no ticket could be made', async () => {
   await openCloud([], { createCloudTicket: () => Promise.reject(refusal) })
   await fillIn()
   await button('Make ticket and copy it').click()
-  await expect.element(page.getByRole('alert').getByText(refusal.message)).toBeVisible()
+  const alert = page.getByRole('alert')
+  await expect.element(alert.getByText(refusal.message)).toBeVisible()
+  await alert.getByRole('button').click()
+  await expect.element(alert).not.toBeInTheDocument()
   await expect.element(field('Name')).toHaveValue('Night build')
 })
 

@@ -1,3 +1,4 @@
+import { useLongList } from '../../../ui/use-long-list.tsx'
 import { ShieldTag } from '../pieces/ShieldTag.tsx'
 import { CloudLimits } from './CloudLimits.tsx'
 import type { CloudTicketRow } from './cloud-ticket-row.ts'
@@ -41,30 +42,37 @@ export function CloudTicketCard({ ticket, busy, onRevoke }: CloudTicketCardProps
           <span>{note}</span>
         </p>
       )}
-      {calls.length > 0 && (
-        <table className="calls calls-cloud" aria-label={`Calls on ${name}`}>
-          <thead>
-            <tr>
-              <th>Time</th>
-              <th>Model</th>
-              <th>Result</th>
-              <th className="cost">Cost</th>
-            </tr>
-          </thead>
-          <tbody>
-            {calls.map(({ key, time, model, result, tone, cost }) => (
-              <tr key={key}>
-                <td>{time}</td>
-                <td>{model}</td>
-                <td>
-                  <ShieldTag tone={tone}>{result}</ShieldTag>
-                </td>
-                <td className="cost">{cost}</td>
-              </tr>
-            ))}
-          </tbody>
-        </table>
-      )}
+      {calls.length > 0 && <Calls name={name} calls={calls} />}
     </article>
+  )
+}
+
+/** The latest few, so that the buttons of the tickets below are near. */
+function Calls({ name, calls }: Pick<CloudTicketRow, 'name' | 'calls'>) {
+  const { shown, showMore } = useLongList(calls, 5)
+  return (
+    <>
+      <table className="calls calls-cloud" aria-label={`Calls on ${name}`}>
+        <thead>
+          <tr>
+            <th>Time (UTC)</th>
+            <th>Result</th>
+            <th className="cost">Cost</th>
+          </tr>
+        </thead>
+        <tbody>
+          {shown.map(({ key, time, result, tone, cost }) => (
+            <tr key={key}>
+              <td>{time}</td>
+              <td>
+                <ShieldTag tone={tone}>{result}</ShieldTag>
+              </td>
+              <td className="cost">{cost}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      {showMore && <div className="actions">{showMore}</div>}
+    </>
   )
 }

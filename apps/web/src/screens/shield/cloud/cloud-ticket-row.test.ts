@@ -56,5 +56,5 @@ it('lists the ticket’s 20 latest calls', () => {
   )
   const { calls } = rowOf({}, { activity: [aCall({ ticketId: 'another' }), ...activity] })
   expect(calls).toHaveLength(20)
-  expect(calls[0]).toMatchObject({ time: '04:24', model: '—', result: 'OVER RESERVE', cost: '—' })
+  expect(calls[0]).toMatchObject({ time: '04:24', result: 'OVER RESERVE', cost: '—' })
 })

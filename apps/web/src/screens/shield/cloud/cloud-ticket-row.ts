@@ -9,7 +9,6 @@ export type CloudTicketState = 'live' | 'suspended' | 'revoked' | 'ended' | 'exp
 interface CloudCallLine {
   key: string
   time: string
-  model: string
   result: string
   tone: Tone
   cost: string
@@ -39,7 +38,8 @@ const SUSPENSIONS: Readonly<Record<string, string>> = {
   cost_unknown: `tavra stopped this ticket because it couldn't read what OpenRouter charged for a request. ${CHECK_FIRST}`,
   usage_mismatch: `tavra stopped this ticket because your OpenRouter key has spent more than tavra has counted for it. ${CHECK_FIRST}`,
 }
-const ENDED = 'Ended when tavra quit, restarted, signed out or was stopped. Make a new ticket to use it again.'
+const ENDED =
+  'Ended when you pressed Lock, signed out, stopped all agents, or quit or restarted tavra. Make a new ticket to use it again.'
 
 // biome-ignore format: a table reads by its columns
 const CALL_RESULTS = new Map<string, [tag: string, tone: Tone]>([
@@ -112,12 +112,11 @@ function noteOn({ suspended }: CloudTicket, state: CloudTicketState): string {
   return state === 'ended' ? ENDED : ''
 }
 
-function callLine({ time, model, result, costUsd }: ShieldCall, place: number): CloudCallLine {
+function callLine({ time, result, costUsd }: ShieldCall, place: number): CloudCallLine {
   const [tag, tone] = CALL_RESULTS.get(result) ?? ['REFUSED', 'danger']
   return {
     key: `${time} ${place}`,
     time: new Date(time).toISOString().slice(11, 16),
-    model: model || UNKNOWN,
     result: tag,
     tone,
     cost: costUsd == null ? UNKNOWN : spentUsd(costUsd),

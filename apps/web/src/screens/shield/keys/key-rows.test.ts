@@ -39,7 +39,11 @@ it.each<[string, ShieldTicket[], string]>([
     [{ ...cloud, label: '' } as ShieldTicket],
     STILL_USES.replace(/Nightly \w+/, 'Untitled'),
   ],
-  ['such an agent with this key', [{ ...cloud, items: { anthropic: 'new' } }], 'Not used by any app yet'],
+  [
+    'such an agent with this key',
+    [{ ...cloud, items: { anthropic: 'new' } }],
+    "Not used by any app yet. Cloud ticket 'Nightly summaries' uses it",
+  ],
   ['such an agent that has gone', [{ ...cloud, relay: 'ended' } as ShieldTicket], 'Not used by any app yet'],
   ['such an agent that was stopped', [{ ...cloud, revokedAt: at(-DAY) }], 'Not used by any app yet'],
 ])('says of a key who uses it: %s', (_who, tickets, usedBy) => {

@@ -34,17 +34,16 @@ export function keyRows({ items, tickets, now, ...data }: KeyRowsOptions): KeyRo
     const [key] = assigned[id]
     const allowed = local.filter(({ rules }) => (rules[id] ?? 'never') !== 'never')
     const users = allowed.filter(({ items }) => key && items?.[id] === key.id)
-    // An agent elsewhere keeps the key that its ticket was issued with.
-    const otherKeys = cloud.filter(
-      ({ relay, rules, items }) => relay !== 'ended' && rules[id] === 'allowed' && items?.[id] && items[id] !== key?.id,
-    )
+    const elsewhere = cloud
+      .filter(({ relay, rules, items }) => relay !== 'ended' && rules[id] === 'allowed' && items?.[id])
+      .map(({ label, items }) => usedElsewhere(label, name, items?.[id] === key?.id))
     const usedBy = users.length > 0 ? `Used by ${appNames(users)}` : 'Not used by any app yet'
     return {
       id,
       name,
       key,
       tone: key ? 'ok' : held[id].length > 0 ? 'neutral' : 'danger',
-      usedBy: [usedBy, ...otherKeys.map(({ label }) => usesPreviousKey(label, name))].join('. '),
+      usedBy: [usedBy, ...elsewhere].join('. '),
       missing: allowed.length > 0 ? `No key yet. ${callsFail(allowed, name)}` : 'No key yet.',
     }
   })
@@ -52,8 +51,11 @@ export function keyRows({ items, tickets, now, ...data }: KeyRowsOptions): KeyRo
 
 const appNames = (tickets: readonly ShieldTicket[]) => joinNames(tickets.map(({ app }) => shieldAppName(app)))
 
-const usesPreviousKey = (label: string | undefined, provider: string) =>
-  `Cloud ticket '${label || 'Untitled'}' still uses your previous ${provider} key until it ends or is revoked`
+/** An agent elsewhere keeps the key that its ticket was issued with. */
+function usedElsewhere(label: string | undefined, provider: string, isCurrent: boolean) {
+  const uses = isCurrent ? 'uses it' : `still uses your previous ${provider} key until it ends or is revoked`
+  return `Cloud ticket '${label || 'Untitled'}' ${uses}`
+}
 
 const callsFail = (allowed: readonly ShieldTicket[], provider: string) =>
   `${appNames(allowed)} ${allowed.length === 1 ? 'is' : 'are'} allowed to use ${provider}, but those calls fail until you add one.`

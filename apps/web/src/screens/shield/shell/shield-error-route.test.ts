@@ -16,6 +16,10 @@ it.each([
   ["That app can't be renewed. Connect it again.", 'See connected apps', 'apps'],
   ["Shield can't connect that app yet.", 'Choose another app', 'connect'],
   ["That app's settings changed while Shield was writing. Try again.", 'Try again', 'connect'],
+  ["Tavra couldn't reach the relay, so no ticket was made.", 'Back to cloud tickets', 'cloud'],
+  ["That OpenRouter key's limit refills. Use a key whose limit never resets.", 'Back to cloud tickets', 'cloud'],
+  ['Too many cloud tickets are live. Revoke one first.', 'Back to cloud tickets', 'cloud'],
+  ["Cloud tickets aren't switched on.", 'Back to Shield', 'status'],
   ['There is nothing waiting for an answer.', 'Back to Shield', 'status'],
 ])('leads on from "%s"', (sentence, label, to) => {
   expect(shieldErrorRoute(sentence)).toEqual({ label, to })

@@ -26,6 +26,8 @@ const ROUTES: readonly [words: RegExp, label: string, to: ErrorRoute['to']][] = 
     'apps',
   ],
   [/can't connect that app/, 'Choose another app', 'connect'],
+  // What was typed for the ticket is still there.
+  [/OpenRouter key|cloud tickets are live|on a ticket|so no(?:ne| ticket) was made/, 'Back to cloud tickets', 'cloud'],
   [/\b(?:[Tt]ry|connect) again\b/, 'Try again', 'connect'],
 ]
 

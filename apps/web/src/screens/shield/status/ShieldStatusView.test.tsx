@@ -11,13 +11,14 @@ const request: ShieldRequest = {
   ...{ spentToday: 1, dailyCap: aTicket().dailyCap },
 }
 
+const cloud = { apps: [], activity: [] }
 const calls = { go: vi.fn(), openRequest: vi.fn(), unlock: vi.fn() }
 beforeEach(() => {
   vi.clearAllMocks()
 })
 
 const Status = (changes: Partial<ShieldSnapshot>) => (
-  <ShieldStatusView data={aSnapshot({ pending: [request], ...changes })} now={NOW} {...calls} />
+  <ShieldStatusView data={aSnapshot({ pending: [request], ...changes })} cloud={cloud} now={NOW} {...calls} />
 )
 const buttons = page.getByRole('button')
 const labels = () => buttons.elements().map(({ textContent }) => textContent)

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { CallsElsewhere } from '../pieces/CallsElsewhere.tsx'
 import { ShieldMark } from '../pieces/ShieldMark.tsx'
 import { ShieldNote } from '../pieces/ShieldNote.tsx'
 import { ShieldTag } from '../pieces/ShieldTag.tsx'
@@ -6,10 +7,10 @@ import { requestSummary } from '../request/request-summary.ts'
 import type { ViewProps } from '../shell/view-props.ts'
 import { type StatusSummary, shieldStatusSummary } from './shield-status-summary.ts'
 
-type StatusProps = Pick<ViewProps, 'data' | 'now' | 'go' | 'openRequest' | 'unlock'>
+type StatusProps = Pick<ViewProps, 'data' | 'cloud' | 'now' | 'go' | 'openRequest' | 'unlock'>
 
 /** The first page of Shield: how it stands, in one glance, and what to do about it. */
-export function ShieldStatusView({ data, now, go, openRequest, unlock }: StatusProps) {
+export function ShieldStatusView({ data, cloud, now, go, openRequest, unlock }: StatusProps) {
   const summary = shieldStatusSummary(data, now)
   const request = summary.mode === 'on' ? data.pending[0] : undefined
   return (
@@ -38,6 +39,7 @@ export function ShieldStatusView({ data, now, go, openRequest, unlock }: StatusP
         </span>
       </section>
       <Figures summary={summary} />
+      <CallsElsewhere cloud={cloud} />
       <ShieldNote />
     </>
   )
