@@ -3,7 +3,9 @@ import OpenAI from 'openai'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { aProvider } from '../apps/desktop/src/gateway/test/a-provider.ts'
 import { ANSWER, answerAsProvider } from '../apps/desktop/src/gateway/test/provider-answers.ts'
-import { anAgent, aPc, aVaultAndRelay } from './support/cloud-road.ts'
+import { aFolder } from '../packages/local-agents/test/a-folder.ts'
+import { aRemoteVault } from './support/a-remote-vault.ts'
+import { startAgent, startPc, startRelay } from './support/cloud-road.ts'
 
 const messages = [{ role: 'user' as const, content: 'Who are you?' }]
 const TO_OPENAI = { model: 'gpt-5', max_completion_tokens: 100, messages }
@@ -12,10 +14,13 @@ const COST_NANOS = 800 * 1250 + 200 * 125 + 34 * 10_000
 const TO_ANTHROPIC = { model: 'claude-opus-5', max_tokens: 100, messages }
 
 async function aRoad() {
+  const folder = await aFolder()
   const provider = await aProvider()
   onTestFinished(provider.stop)
-  const road = await aVaultAndRelay()
-  return { ...road, provider, pc: await aPc(road, provider), agentWith: (ticket: string) => anAgent(road, ticket) }
+  const vault = await aRemoteVault(folder)
+  const relay = await startRelay(vault)
+  const pc = await startPc({ folder, vault, relayHost: relay.host, provider: provider.url })
+  return { provider, vault, relay, pc, agentWith: (ticket: string) => startAgent(vault, ticket) }
 }
 
 function openAiAt(agent: { url: string }) {

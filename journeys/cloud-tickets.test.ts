@@ -8,8 +8,9 @@ import { aProvider, upstreamTo } from '../apps/desktop/src/gateway/test/a-provid
 import { ANSWER } from '../apps/desktop/src/gateway/test/provider-answers.ts'
 import { createShieldGatewayHost } from '../apps/desktop/src/shield/shield-gateway-host.ts'
 import { aComputer, EMAIL, startApp, unlockForAiApps } from './support/a-desktop.ts'
+import { aRemoteVault } from './support/a-remote-vault.ts'
 import { anOwner } from './support/an-owner.ts'
-import { anAgent, aVaultAndRelay } from './support/cloud-road.ts'
+import { startAgent, startRelay } from './support/cloud-road.ts'
 import { PASSWORD } from './support/person.ts'
 
 const API_KEY = 'sk-Tidal-Lantern-7741-fern'
@@ -17,9 +18,9 @@ const QUESTION = { model: 'gpt-5', input: 'Who are you?', max_output_tokens: 100
 
 it('lets an agent elsewhere use the owner’s key through the desktop app, but for the time of a lock', async () => {
   const computer = aComputer()
-  const road = await aVaultAndRelay()
-  const { vault, relayHost } = road
-  setDefaultCACertificates([...getCACertificates(), road.ca])
+  const vault = await aRemoteVault(computer.home)
+  const relay = await startRelay(vault)
+  setDefaultCACertificates([...getCACertificates(), vault.authority.pem])
   const { api, session } = await anOwner(vault, EMAIL)
   const key = { type: 'api_secret', title: 'Models', endpoint: 'https://api.openai.com', secret: API_KEY }
   await api.putItem(await session.createItem(session.vaultIds()[0]!, crypto.randomUUID(), key))
@@ -30,7 +31,7 @@ it('lets an agent elsewhere use the owner’s key through the desktop app, but f
   const provider = await aProvider()
   onTestFinished(provider.stop)
   const app = await startApp(computer, {
-    environment: { TAVRA_CLOUD_TICKETS: '1', TAVRA_AGENT_BROWSER: '1', TAVRA_CLOUD_RELAY_HOST: relayHost },
+    environment: { TAVRA_CLOUD_TICKETS: '1', TAVRA_AGENT_BROWSER: '1', TAVRA_CLOUD_RELAY_HOST: relay.host },
     createShieldHost: createShieldGatewayHost,
     shieldHost: { gatewayFactory: (parts) => createKeyGateway({ ...parts, upstream: upstreamTo(provider) }) },
   })
@@ -63,7 +64,7 @@ it('lets an agent elsewhere use the owner’s key through the desktop app, but f
   const ticket = await app.person.clipboard.readText()
   expect(await page.content()).not.toContain(ticket.split(':').at(-1))
 
-  const agent = await anAgent(road, ticket)
+  const agent = await startAgent(vault, ticket)
   const openai = new OpenAI({ baseURL: `${agent.url}/openai`, apiKey: 'none', maxRetries: 0 })
   const ask = async (options = {}) => (await openai.responses.create(QUESTION, options)).output_text
   expect(await ask()).toBe(ANSWER.text)

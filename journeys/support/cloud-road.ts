@@ -1,81 +1,42 @@
-/** The road of cloud tickets: vault server, relay, the owner's PC and the agent's command, each a program of its own. */
+/** The road of cloud tickets: relay, the owner's PC and the agent's command, each a program of its own like the vault server. */
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { CloudTicketRequest } from '@orvane-tavra/desktop-bridge'
 import { onTestFinished } from 'vitest'
 import { KEY_PROVIDERS } from '../../apps/desktop/src/gateway/apps-and-providers.ts'
-import { aCertificateAuthority } from '../../apps/server/test/certificates.ts'
 import { freePort } from '../../apps/server/test/free-port.ts'
+import type { aRemoteVault } from './a-remote-vault.ts'
 import { anOwner } from './an-owner.ts'
 import type { PcCall, PcSettings } from './pc.ts'
 import { PASSWORD } from './person.ts'
 import { startProgram } from './program.ts'
-import { startVault } from './running-vault.ts'
 
 const ROOT = join(import.meta.dirname, '../..')
 const EMAIL = 'maya@example.org'
-const RELAY_NAME = 'relay.example'
 
-/** A vault server that others can reach and its relay, with certificates of one authority. */
-export async function aVaultAndRelay() {
-  const folder = mkdtempSync(join(tmpdir(), 'journey-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  const authority = await aCertificateAuthority()
-  const { cert, key, ca } = await authority.issue(
-    { type: 'ip', value: '127.0.0.1' },
-    { type: 'dns', value: RELAY_NAME },
-  )
-  const [CERT, KEY, CA] = Object.entries({ cert, key, ca }).map(([name, pem]) => {
-    const file = join(folder, name)
-    writeFileSync(file, pem)
-    return file
-  }) as [string, string, string]
+type RemoteVault = Awaited<ReturnType<typeof aRemoteVault>>
 
-  const [verifyPort, relayPort] = [await freePort(), await freePort()]
-  const vault = await startVault({
-    TAVRA_CLOUD_TICKETS: '1',
-    ORVANE_TAVRA_RELAY_VERIFY_LISTEN: `127.0.0.1:${verifyPort}`,
-    ORVANE_TAVRA_RELAY_VERIFY_TLS_CERT_FILE: CERT,
-    ORVANE_TAVRA_RELAY_VERIFY_TLS_KEY_FILE: KEY,
-    ORVANE_TAVRA_RELAY_VERIFY_CA_FILE: CA,
-    ORVANE_TAVRA_RELAY_VERIFY_IDENTITY: `DNS:${RELAY_NAME}`,
-  })
-  onTestFinished(vault.stop)
-  const relayHost = `127.0.0.1:${relayPort}`
-  const relay = await startProgram(
-    join(ROOT, 'apps/relay/src/main.ts'),
-    {
-      TAVRA_RELAY_LISTEN: relayHost,
-      TAVRA_RELAY_TLS_CERT_FILE: CERT,
-      TAVRA_RELAY_TLS_KEY_FILE: KEY,
-      TAVRA_RELAY_VAULT: `https://127.0.0.1:${verifyPort}`,
-      TAVRA_RELAY_VAULT_CA_FILE: CA,
-      TAVRA_RELAY_CLIENT_CERT_FILE: CERT,
-      TAVRA_RELAY_CLIENT_KEY_FILE: KEY,
-    },
-    { greeting: 'listening on' },
-  )
+export async function startRelay({ relaySettings }: RemoteVault) {
+  const host = `127.0.0.1:${await freePort()}`
+  const file = join(ROOT, 'apps/relay/src/main.ts')
+  const relay = await startProgram(file, { ...relaySettings, TAVRA_RELAY_LISTEN: host }, { greeting: 'listening on' })
   onTestFinished(relay.stop)
-  return { folder, vault, relay, relayHost, ca, caFile: CA }
+  return { ...relay, host }
 }
 
-type Road = Awaited<ReturnType<typeof aVaultAndRelay>>
+interface PcOptions extends Pick<PcSettings, 'folder' | 'relayHost' | 'provider'> {
+  vault: RemoteVault
+}
 
 /** The PC of somebody who has a key of each provider in the vault. It is unlocked. */
-export async function aPc({ folder, vault, relayHost, caFile }: Road, provider: { url: string }) {
+export async function startPc({ vault, ...options }: PcOptions) {
   const { api, session } = await anOwner(vault, EMAIL)
-  const settings: PcSettings = {
-    home: folder,
-    vault: vault.origin,
-    relayHost,
-    provider: provider.url,
-    credentials: { email: EMAIL, password: PASSWORD },
-  }
+  const credentials = { email: EMAIL, password: PASSWORD }
+  const settings: PcSettings = { ...options, vault: vault.origin, credentials }
   const program = await startProgram(
     join(import.meta.dirname, 'pc.ts'),
-    { PC: JSON.stringify(settings), NODE_EXTRA_CA_CERTS: caFile },
+    { PC: JSON.stringify(settings), NODE_EXTRA_CA_CERTS: vault.authority.file },
     { greeting: 'The PC is there.' },
   )
   onTestFinished(program.kill)
@@ -109,7 +70,7 @@ export async function aPc({ folder, vault, relayHost, caFile }: Road, provider: 
   }
 
   /** What the PC has written down of its tickets' limits. */
-  const budget = () => JSON.parse(readFileSync(join(folder, 'shield-budget.json'), 'utf8'))
+  const budget = () => JSON.parse(readFileSync(join(options.folder, 'shield-budget.json'), 'utf8'))
 
   async function restart() {
     await program.restart()
@@ -119,11 +80,11 @@ export async function aPc({ folder, vault, relayHost, caFile }: Road, provider: 
 }
 
 /** The command on the agent's machine, with its ticket. Its address stays the same. */
-export async function anAgent({ caFile }: Road, ticket: string) {
+export async function startAgent(vault: RemoteVault, ticket: string) {
   const port = await freePort()
   const command = await startProgram(
     join(ROOT, 'packages/tavra-agent/src/tavra-agent.ts'),
-    { TICKET: ticket, NODE_EXTRA_CA_CERTS: caFile },
+    { TICKET: ticket, NODE_EXTRA_CA_CERTS: vault.authority.file },
     { args: ['--ticket-env', 'TICKET', '--port', String(port)], greeting: 'listening on' },
   )
   onTestFinished(command.kill)

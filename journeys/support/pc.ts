@@ -2,7 +2,6 @@
  * The owner's PC, as a program of its own: all of the desktop app that agents elsewhere meet, without its windows. Whoever
  * starts it calls what the page calls, and gets the tickets that are copied.
  */
-
 import { createGatewayConfigLauncher } from '../../apps/desktop/src/app-settings/launcher/gateway-config-launcher.ts'
 import { createKeyGateway } from '../../apps/desktop/src/gateway/key-gateway.ts'
 import { upstreamTo } from '../../apps/desktop/src/gateway/test/a-provider.ts'
@@ -12,10 +11,10 @@ import { loadCore } from '../../apps/desktop/src/shield/shield-host.ts'
 
 export interface PcSettings {
   /** The folder of all that the PC keeps. */
-  home: string
+  folder: string
   vault: string
   relayHost: string
-  /** Stands in for all AI providers. */
+  /** The address of what stands in for all AI providers. */
   provider: string
   credentials: { email: string; password: string }
 }
@@ -25,15 +24,15 @@ export interface PcCall {
   input: unknown[]
 }
 
-const { home, vault, relayHost, provider, credentials }: PcSettings = JSON.parse(process.env.PC!)
+const { folder, vault, relayHost, provider, credentials }: PcSettings = JSON.parse(process.env.PC!)
 const window = {} as Sender
 let copied = ''
 
 const host = createShieldGatewayHost({
-  dataDir: home,
+  dataDir: folder,
   getOrigin: () => vault,
   loadCore,
-  launcher: createGatewayConfigLauncher({ home, env: {} }),
+  launcher: createGatewayConfigLauncher({ home: folder, env: {} }),
   promptUnlock: async () => void (await host.dispatchUnlock(window, 'signIn', { ...credentials })),
   isUnlockSender: (event) => event === window,
   cloud: {
