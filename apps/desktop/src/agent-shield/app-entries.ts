@@ -38,7 +38,7 @@ export const WRITE_ENTRY: Readonly<Record<LocalAgentKey, WriteEntry>> = {
       return null
     } catch (error) {
       if (isMissing(error)) return claudeLines(entry)
-      throw new Error("Claude Code couldn't save the connection. Try again.")
+      throw notSaved()
     }
   },
 
@@ -62,11 +62,15 @@ export const WRITE_ENTRY: Readonly<Record<LocalAgentKey, WriteEntry>> = {
   },
 }
 
+const notSaved = () => new Error("Claude Code couldn't save the connection. Try again.")
+
 /**
  * Two lines that mean the same in every shell of Windows. The quotes around the dashes are for PowerShell, which can swallow
  * them otherwise.
  */
 function claudeLines({ command, args }: ServerEntry): string {
+  // Within double quotes, one shell or another takes these for something else.
+  if (/[$%`!"“”„]/.test(command)) throw notSaved()
   const remove = `claude ${claudeRemovalArguments(SERVER_NAME).join(' ')}`
   return `${remove}\nclaude mcp add ${SERVER_NAME} --scope user "--" "${command}" ${args.join(' ')}`
 }

@@ -126,6 +126,20 @@ it('says what to run or paste where it can’t change an app’s settings itself
   expect(parse(detail!).mcp_servers).toMatchObject({ 'orvane-tavra': { command: HOST } })
 })
 
+it.each(['100%', '$(calc)', '`calc`', '“calc”', 'Tavra!'])(
+  'gives no line to paste where a shell would change it: %s',
+  async (name) => {
+    const { shield, programs, enrolled } = await aWindows({
+      existsSync: () => true,
+      env: { ProgramFiles: `D:\\${name}` },
+    })
+    programs[`D:\\${name}\\Orvane Tavra\\Agent Shield\\OrvaneTavra.NativePeerIdentity.exe`] = programs[HOST]!
+    delete programs.claude
+    await expect(shield.connect('claude-code')).rejects.toThrow("Claude Code couldn't save the connection. Try again.")
+    expect(enrolled()).toEqual([])
+  },
+)
+
 it('leaves no agent behind that no app knows', async () => {
   const { shield, options, programs, enrolled } = await aWindows()
   programs.claude = () => Promise.reject(new Error('failed'))
@@ -161,11 +175,13 @@ it('tells whether the host is installed and serves this person', async () => {
 
 it('installs with the rights of an administrator', async () => {
   const { shield, ran } = await aWindows()
-  expect(await shield.install()).toMatchObject({ installed: true })
-  const script = ran.find(([program]) => program === 'powershell.exe')?.at(-1)
-  expect(script).toBe(
+  const installed = await Promise.all([shield.install(), shield.install()])
+  expect(installed).toMatchObject([{ installed: true }, { installed: true }])
+  // Somebody has clicked twice, and is asked once.
+  const scripts = ran.filter(([program]) => program === 'powershell.exe').map((args) => args.at(-1))
+  expect(scripts).toEqual([
     `$ErrorActionPreference = 'Stop'; $p = Start-Process -FilePath 'pwsh.exe' -Verb RunAs -Wait -PassThru -ArgumentList @('-NoProfile','-ExecutionPolicy','AllSigned','-File','"${INSTALLER.replace('’', '’’')}"'); exit $p.ExitCode`,
-  )
+  ])
 })
 
 type Windows = Awaited<ReturnType<typeof aWindows>>

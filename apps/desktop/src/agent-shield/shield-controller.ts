@@ -49,6 +49,7 @@ export function createShieldController({
   const hostExe = win32.join(installFolder, HOST_EXE_NAME)
   const installer = resourcesPath && win32.join(resourcesPath, 'shield', 'Install-Shield.ps1')
   let ownerSid: string | undefined
+  let installing: ReturnType<typeof installNow> | undefined
   /** The last connect of each app. These promises never fail. */
   const connecting = new Map<LocalAgentKey, Promise<unknown>>()
 
@@ -66,7 +67,15 @@ export function createShieldController({
     return readdirSync('\\\\.\\pipe\\').includes(shieldPipeName(ownerSid))
   }
 
-  async function install() {
+  /** Installs once for somebody who clicks twice. */
+  function install() {
+    installing ??= installNow().finally(() => {
+      installing = undefined
+    })
+    return installing
+  }
+
+  async function installNow() {
     if (!supported) throw new Error('Agent Shield is only available on Windows for now.')
     if (!released) throw new Error("Agent Shield isn't released yet.")
     if (!installer || !existsSync(installer)) {

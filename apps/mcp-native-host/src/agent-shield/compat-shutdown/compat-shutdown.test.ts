@@ -120,6 +120,21 @@ it.each(['.orvane-tavra', '.orvane-tavra/native-host', '.orvane-tavra/mcp.json']
   },
 )
 
+it('touches nothing behind a link that is put there while it looks for the older host', async () => {
+  const files = { 'mcp.json': '{}', 'mcp-authorization-a.txt': 'a' }
+  const { home, folder } = await aLegacyFolder({})
+  const { folder: elsewhere } = await aLegacyFolder(files)
+  async function isListenerLive() {
+    await rename(folder, `${folder}-before`)
+    await symlink(elsewhere, folder)
+    return false
+  }
+  await expect(shutdownLegacyCompatibility({ home, isListenerLive })).rejects.toThrow(
+    'Refusing to write through symlink',
+  )
+  expect(await contentsOf(elsewhere)).toEqual(files)
+})
+
 it('needs a home', async () => {
   await expect(run()).rejects.toMatchObject({
     ...{ code: 1, stderr: 'Compatibility shutdown failed: --home=<directory> is required\n' },

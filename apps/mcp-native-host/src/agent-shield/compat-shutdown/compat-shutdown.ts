@@ -5,7 +5,7 @@
  * `.orvane-tavra`, follows no link there, and no path that the configuration names: any of those programs could have put it
  * there. Each step leaves less than there was, and a second run finishes what a first has begun. There is no way back.
  */
-import { lstat, readdir, rm } from 'node:fs/promises'
+import { lstat, readdir, realpath, rm } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
@@ -46,7 +46,7 @@ export async function shutdownLegacyCompatibility({
 }: ShutdownOptions): Promise<ShutdownReport> {
   if (!home) throw new Error('A home directory is required')
   const configPath = defaultConfigPath(home)
-  for (const folder of [LEGACY, SCRIPTS]) await refuseSymlink(join(home, folder))
+  await refuseLinks(home)
   const text = (await refuseSymlink(configPath)) ? await readPrivateFile(configPath, 'utf8') : null
   const previous = text === null ? {} : parsed(text)
   const config = previous ?? {}
@@ -61,6 +61,7 @@ export async function shutdownLegacyCompatibility({
 
   const scrubbedInlineTokens = deleteInlineTokens(config)
   const isolated = { ...config, nativeSecurityMode: 'isolated' }
+  await refuseLinks(home)
   await atomicWritePrivate(configPath, `${JSON.stringify(isolated, null, 2)}\n`)
   if (parsed(await readPrivateFile(configPath, 'utf8'))?.nativeSecurityMode !== 'isolated') {
     throw new Error('Compatibility shutdown could not be verified')
@@ -68,9 +69,23 @@ export async function shutdownLegacyCompatibility({
 
   const removed = { authorizationFiles: 0, helpers: 0, manifests: 0, backups: 0 }
   for (const [kind, { folder, isGoing }] of Object.entries(REMOVALS)) {
+    await refuseLinks(home)
     removed[kind as keyof typeof REMOVALS] = await removeFiles(join(home, folder), isGoing)
   }
   return { ok: true, configPath, port, replacedMalformedConfig: previous === null, scrubbedInlineTokens, removed }
+}
+
+/** Called before each step, since a link can be put there at any time. */
+async function refuseLinks(home: string) {
+  for (const folder of [LEGACY, SCRIPTS]) {
+    const path = join(home, folder)
+    if (!(await refuseSymlink(path))) continue
+    // Windows has junctions that Node takes for folders, and `realpath` follows them. Letters can differ in their case.
+    const place = join(await realpath(home), folder)
+    if ((await realpath(path)).toLowerCase() !== place.toLowerCase()) {
+      throw new Error(`Refusing to write through symlink: ${path}`)
+    }
+  }
 }
 
 /** Returns null for what is no JSON object. */
