@@ -1,4 +1,4 @@
-/** What an agent's machine does by the guide: with the built command alone, and the guide's own commands. */
+/** What an agent's machine does by the guides: with the built command alone, and the guides' own commands. */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
@@ -10,7 +10,9 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { aRelayAndPc } from './played-relay.ts'
 
 const PACKAGE = join(import.meta.dirname, '..')
-const GUIDE = readFileSync(join(PACKAGE, '../../docs/cloud-agents.md'), 'utf8')
+const GUIDES = ['cloud-agents.md', 'agent-browser.md'].map((name) =>
+  readFileSync(join(PACKAGE, '../../docs', name), 'utf8'),
+)
 const PATH = [dirname(process.execPath), process.env.PATH].join(delimiter)
 
 /** As the owner's PC answers at each path. */
@@ -50,9 +52,9 @@ afterAll(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** Returns the guide's only block that holds these words. */
+/** Returns the guides' only block that holds these words. */
 function blockWith(words: string): string {
-  const blocks = Array.from(GUIDE.matchAll(/```\w+\n(.+?)```/gs), ([, block]) => block!)
+  const blocks = Array.from(GUIDES.join('\n').matchAll(/```\w+\n(.+?)```/gs), ([, block]) => block!)
   const found = blocks.filter((block) => block.includes(words))
   expect(found).toHaveLength(1)
   return found[0]!

@@ -36,8 +36,11 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
     "urls": ["/cart/delete?id=1", "OTHER/ahead"] }] }</script>`,
   '/listening': `<h1>Listening</h1><input aria-label="Your text" oninput="
     new Image().src = 'OTHER/?' + value; fetch('/changed', { method: 'POST', body: value })">`,
+  '/windows': `<a href="/comment" target="_blank">Link</a> <button onclick="window.open('/comment')">View</button>
+    <form method="post" action="/changed" target="_blank"><button>Next</button></form>`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
   '/login': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>`,
+  '/signin': `<form method="post" action="/who"><input name="email"><button>Next</button></form>`,
   '/danger': `<form method="post" action="/changed">${LOGIN}<button>Delete my account</button></form>`,
   '/turning': `<form method="post" action="/session" oninput="action = '/changed'">${LOGIN}<button>Sign in</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
@@ -66,6 +69,7 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
     const next = isRight ? '/home?code=4242' : '/login'
     return response.writeHead(303, { location: next, 'set-cookie': `in=${isRight}` }).end()
   }
+  if (path === '/who') return response.writeHead(303, { location: '/login' }).end()
   if (path === '/paid') return response.writeHead(303, { location: '/checkout/confirmed?token=1' }).end()
   const home = `<h1>Hello</h1>${headers.cookie} ${PASSWORD}`
   const html = path === '/home' ? home : (PAGES[path] ?? `<h1>${path}</h1>`)
@@ -185,11 +189,29 @@ it('says that a click did nothing when the page wanted to send something by scri
   expect(arrived).toEqual([])
 })
 
+it.each(['Link', 'View', 'Next'])('says that no new window was opened: %s', async (label) => {
+  const { open, click, ownerSays } = await aSession()
+  await open('/windows')
+  if (label === 'Next') {
+    await click(label)
+    await ownerSays('approved')
+  }
+  const message = expect.stringContaining('new windows are refused')
+  expect(await click(label)).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE', message })
+  expect(arrived).toEqual([])
+})
+
 it('signs in, and the agent gets neither password, code nor cookie', async () => {
   const { open, read } = await aSession()
   expect(await open('/login')).toEqual({ ok: true, url: `${site}/home`, title: '' })
   expect(arrived).toEqual([`/session user=ada&password=${PASSWORD.replaceAll(' ', '+')}`])
   expect(await read()).toMatchObject({ url: `${site}/home`, text: 'Hello\nin=true [hidden]' })
+})
+
+it('signs in where the site asks for the user name first', async () => {
+  const { open } = await aSession()
+  expect(await open('/signin')).toMatchObject({ ok: true, url: `${site}/home` })
+  expect(arrived[0]).toBe('/who email=ada')
 })
 
 it.each(['/danger', '/turning', '/by-script'])(

@@ -36,7 +36,7 @@ export const CARD_FIELD_NAMES = list(`card number, cardnumber, cc number, cvv, c
 export const DELETE_PATH = pathWith('delete|remove|destroy|deactivate|close[-_]account|erase|terminate', '?')
 export const SECURITY_PATH = pathWith(
   'passwords?|security|2fa|mfa|two[-_]factor|recovery|api[-_]?keys?|tokens?|passkeys?|sessions|authenticator|change[-_]email',
-  '?',
+  '?;',
 )
 export const PAYMENT_PATH = pathWith(
   'checkout|pay|payments?|purchase|buy|order|orders/new|cart/confirm|donate|transfer|withdraw',

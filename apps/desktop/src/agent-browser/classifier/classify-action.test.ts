@@ -35,6 +35,7 @@ const form = (change: object) => ({
 })
 const login = form({ fieldCount: 4, passwordCount: 1 })
 const code = form({ hasOneTimeCode: true })
+const submit = { method: 'POST', url: 'https://shop.example/', body: '' }
 
 it.each<[string, unknown, string]>([
   ['nothing', null, 'unknown'],
@@ -68,6 +69,7 @@ it.each<[string, unknown, string]>([
   ['"Pay" in wide letters', button('Ｐａｙ'), 'pay_buy'],
   ['"OK"', button('OK'), 'read'],
   ['"Show more"', button('Show more'), 'read'],
+  ['"Next" that sends a form', { ...button('Next'), submit }, 'unknown'],
   ['"Log out"', button('Log out'), 'unknown'],
   ['"Save" in the settings', button('Save', '/settings/profile'), 'unknown'],
   ['"Save" in a note', button('Save', '/notes'), 'form_fill'],

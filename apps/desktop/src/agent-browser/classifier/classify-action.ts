@@ -47,6 +47,8 @@ export function classifyAction(descriptor: unknown): JudgedClass {
 
   const actionClass = classOfClick(action)
   if (actionClass !== 'read' && actionClass !== 'form_fill') return actionClass
+  // "Next" can send a whole form.
+  if (actionClass === 'read' && action.sendsChange) return 'unknown'
   const isRisky = hasWord(action.label, RISKY_LABEL) || (action.hrefFull && urlRisk(action.hrefFull).risky)
   return isRisky ? 'unknown' : actionClass
 }
@@ -118,6 +120,7 @@ function readDescriptor(descriptor: unknown) {
     hasLabel: text(element.label) !== '',
     href,
     hrefFull: text(element.hrefFull),
+    sendsChange: Boolean(element.submit),
     pagePath,
     addressClass: classOfAddresses([pagePath, href, action].filter(Boolean)),
     field: {

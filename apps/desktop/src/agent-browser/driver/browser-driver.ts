@@ -14,6 +14,8 @@ export interface DriverOptions {
   allowRequest?(request: PageRequest): boolean
   /** The owner has closed the window in which she had to do something. It is only hidden, and stands for her "Done". */
   onClosedByOwner?(): void
+  /** A page has wanted to open another window. There never is one. */
+  onWindowRefused?(): void
 }
 
 export type NavigationKind = 'mainFrame' | 'subFrame'

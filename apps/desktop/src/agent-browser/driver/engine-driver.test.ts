@@ -16,10 +16,11 @@ const PAGES: Record<string, string> = {
   '/next': '<h1>Next</h1>',
   '/dialogs': `<h1>Dialogs</h1><script>alert(1); confirm(2); onbeforeunload = (event) => event.preventDefault()</script>
     <button onclick="prompt(3); this.textContent = 'Asked'">Ask</button>`,
-  '/image': '<h1>Image</h1><img src="/never">',
+  // Chromium asks for the images in a page's text before it has read the rest.
+  '/image': `<h1>Image</h1><script>new Image().src = '/never'</script>`,
   '/loop': `<button onclick="fetch('/looping'); for (;;);">Loop</button>`,
   '/out': `<h1>Out</h1><a href="OTHER/link">Link</a> <a href="/away">Redirect</a> <a href="OTHER/popup" target="_blank">Popup</a>
-    <button onclick="open('OTHER/opened')">Open</button>`,
+    <button onclick="window.open('OTHER/opened')">Open</button>`,
   '/framed': '<h1>Framed</h1><iframe src="OTHER/frame"></iframe>',
   '/curious': `<h1>Curious</h1><iframe src="/inner"></iframe><img src="OTHER/image"><script>
     navigator.serviceWorker.register('/worker.js')

@@ -40,7 +40,7 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
   })
 
   return async function createDriver(asked: DriverOptions): Promise<BrowserDriver> {
-    const { partition, onClosedByOwner } = asked
+    const { partition, onClosedByOwner, onWindowRefused } = asked
     // Without a name it would be the profile of the app itself.
     if (typeof partition !== 'string' || partition === '' || partition.startsWith('persist:')) {
       throw new TypeError('an in-memory partition is required')
@@ -53,7 +53,7 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
 
     function openView() {
       const window = new engine.BrowserWindow(windowOptions(partition))
-      guardPage(window, gate)
+      guardPage(window, gate, onWindowRefused)
       nameSite(window)
       window.on('close', (event) => {
         if (isQuitting) return
@@ -159,8 +159,11 @@ function guardProfile(profile: PrivateSession, gate: Gate) {
   })
 }
 
-function guardPage({ webContents: contents }: DesktopWindow, gate: Gate) {
-  contents.setWindowOpenHandler(() => ({ action: 'deny' }))
+function guardPage({ webContents: contents }: DesktopWindow, gate: Gate, onWindowRefused = () => {}) {
+  contents.setWindowOpenHandler(() => {
+    onWindowRefused()
+    return { action: 'deny' }
+  })
   // Calls between browsers pass no gate. This leaves them only what goes over TCP.
   contents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp')
   contents.on('will-attach-webview', (event) => event.preventDefault())

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { NO_FORM, type PlayedElement, type PlayedPage } from '../test/a-played-browser.ts'
+import { NO_FORM, type PlayedElement, type PlayedPage, type PlayedWindow } from '../test/a-played-browser.ts'
 import { aSession } from '../test/a-session.ts'
 import { posting, SHOP } from '../test/played-forms.ts'
 
@@ -50,6 +50,15 @@ it('sends what the owner has approved, once', async () => {
     'shop.example send_post allowed',
     'shop.example send_post asked',
   ])
+})
+
+it('asks about a harmless word too where it sends a form, which then goes', async () => {
+  const { submit, press } = posting('/wizard', 'name=Ada', '/next')
+  const { click, ownerSays, window } = await onPage({ e1: { label: 'Next', form: NO_FORM, submit, press } })
+  expect(await click('e1')).toMatchObject({ ...asked, class: 'unknown' })
+  expect(await ownerSays('approved')).toContain('pressing "Next"')
+  expect(await click('e1')).toEqual({ ok: true, class: 'unknown', url: `${SHOP}/next` })
+  expect(window.sent).toContain(`POST ${SHOP}/wizard`)
 })
 
 it('lets the page that tells of a payment come, and nothing after it', async () => {
@@ -165,6 +174,18 @@ it('says that a click has come to nothing when the page sends its change by scri
     'shop.example unknown blocked',
     'ads.example read blocked',
   ])
+})
+
+it('says that nothing was opened when the page wanted a new window, unless another page has come', async () => {
+  const openWindow = ({ options }: PlayedWindow) => options.onWindowRefused?.()
+  const link = { tag: 'a', hrefFull: `${SHOP}/next` }
+  const { click } = await onPage({
+    e1: { ...link, label: 'Order 7', press: openWindow },
+    e2: { ...link, label: 'Next', press: (window) => [openWindow(window), window.go(`${SHOP}/next`)] },
+  })
+  const message = 'Nothing was opened or sent, since new windows are refused. If the element has an href, open that.'
+  expect(await click('e1')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE', message })
+  expect(await click('e2')).toMatchObject({ ok: true, url: `${SHOP}/next` })
 })
 
 it('asks before it types where the agent may bring what it has read elsewhere', async () => {

@@ -64,9 +64,8 @@ async function click(session: BrowserSession, action: Action, window: ChangeWind
   if (window.isSent) session.changeWindow = null
 
   const { document: nextDocument } = await readFromPage(session, 'probe', [])
-  if (nextDocument === document && hasSentNothing(action, window)) {
-    throw new BrowserRefusal('PAGE_UNAVAILABLE', { message: 'Nothing was sent. Read the page again.' })
-  }
+  const failure = nextDocument === document ? failureOf(action, window) : null
+  if (failure) throw new BrowserRefusal('PAGE_UNAVAILABLE', { message: failure })
   const hasSignedIn = await signInIfAsked(session)
   const isPlainRead = actionClass === 'read' && element.href !== '' && !hasSignedIn
   const page = await checkForOwner(session, isPlainRead ? element.hrefFull : null)
@@ -187,12 +186,16 @@ function assertDone(session: BrowserSession, { actionClass, site }: Action, erro
 }
 
 /**
- * Whether the click was to send something that hasn't gone. A page that sends its changes by script is refused them, and a
- * form that lacks an answer isn't sent by the browser.
+ * Returns what the agent has to know of a click that came to nothing. The page may have wanted a new window, or to send its
+ * change by script. And a form that lacks an answer isn't sent by the browser.
  */
-function hasSentNothing({ element, actionClass }: Action, { isSent, hasRefusedChange }: ChangeWindow): boolean {
-  const isForSending = element.submit !== null && actionClass !== 'read' && actionClass !== 'form_fill'
-  return !isSent && (hasRefusedChange || isForSending)
+function failureOf({ element, actionClass }: Action, window: ChangeWindow): string | null {
+  if (window.isSent) return null
+  if (window.hasRefusedWindow) {
+    return 'Nothing was opened or sent, since new windows are refused. If the element has an href, open that.'
+  }
+  const isForSending = element.submit !== null && actionClass !== 'form_fill'
+  return window.hasRefusedChange || isForSending ? 'Nothing was sent. Read the page again.' : null
 }
 
 /** Told only that there is no page, an agent would pay again. */

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { aSession } from '../test/a-session.ts'
-import { SHOP } from '../test/played-forms.ts'
+import { loginPage, SHOP } from '../test/played-forms.ts'
 
 const shop = { title: 'Shop', text: 'Welcome', elements: { e1: { label: 'Cart' } } }
 
@@ -104,6 +104,33 @@ it('opens and reads nothing where the owner has ruled that out', async () => {
   expect(await open('/')).toEqual({ ok: false, code: 'ACTION_DENIED', class: 'read' })
   window.go(`${SHOP}/`)
   expect(await read()).toEqual({ ok: false, code: 'ACTION_DENIED', class: 'read' })
+})
+
+it.each([
+  ['its address', '/settings/security/recovery-codes'],
+  ['that address in disguise', '/settings/%73ecurity;v=1/%'],
+  ['a page that leads there', '/welcome'],
+])('shows the agent nothing of a page about the account’s security, opened by %s', async (_how, path) => {
+  const codes = { title: 'Your codes', text: '1234-5678. You also have a security key.' }
+  const { open, read, rows } = await aSession({
+    '/settings/security/recovery-codes': codes,
+    '/settings/%73ecurity;v=1/%': codes,
+    '/welcome': { loaded: (window) => window.go(`${SHOP}/settings/security/recovery-codes`) },
+    '/': shop,
+  })
+  const refusal = { ok: false, code: 'ACTION_DENIED', class: 'account_security' }
+  expect([await open(path), await read()]).toEqual([refusal, refusal])
+  expect(rows().filter((row) => row.endsWith('blocked'))).toEqual(
+    Array(2).fill('shop.example account_security blocked'),
+  )
+  expect(await open('/')).toMatchObject({ ok: true, title: 'Shop' })
+})
+
+it('lets the owner sign in at an address that sounds like account security', async () => {
+  const { open, ownerSays, read } = await aSession({ '/sessions/new': loginPage() })
+  expect(await open('/sessions/new')).toMatchObject({ code: 'NEEDS_OWNER', reason: 'no_saved_login' })
+  await ownerSays('done')
+  expect(await read()).toMatchObject({ ok: true, phase: 'signing_in' })
 })
 
 it('does nothing that it can’t record', async () => {

@@ -1,9 +1,13 @@
 /** What the agent gets of a page. */
+import { SECURITY_PATH } from '../classifier/action-words.ts'
 import type { PageSnapshot } from '../page/page-answers.ts'
 import { redactAnswer } from '../redaction/digest-redactor.ts'
+import { plainPath } from '../risk/risky-address.ts'
 import { siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { readFromPage } from './ask-page.ts'
+import { BrowserRefusal } from './browser-refusal.ts'
+import { record } from './record-decision.ts'
 
 /** The page is Tavra's or the owner's at the moment. The agent reads again once another one has come. */
 export interface SigningInView {
@@ -35,9 +39,13 @@ export async function viewWhole(session: BrowserSession, document: string): Prom
   )
 }
 
-/** Only of the document that was judged. */
+/** Only of the document that was judged. Recovery codes and the like are never for the agent, however it has come there. */
 async function snapshot(session: BrowserSession, document: string): Promise<PageSnapshot> {
   const page = await readFromPage(session, 'snapshot', [], document)
+  if (!page.signingIn && SECURITY_PATH.test(plainPath(URL.parse(page.url)))) {
+    record(session, 'account_security', 'blocked')
+    throw new BrowserRefusal('ACTION_DENIED', { class: 'account_security' })
+  }
   session.agentsDocument = document
   if (!page.signingIn) session.readSites.add(siteOf(page.url))
   return page

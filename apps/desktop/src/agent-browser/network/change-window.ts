@@ -25,6 +25,8 @@ export interface ChangeWindow {
   answerUntilMs: number
   /** The page wanted to change something and wasn't let. */
   hasRefusedChange: boolean
+  /** The page wanted to open another window. */
+  hasRefusedWindow: boolean
 }
 
 export interface WindowOpening {
@@ -53,6 +55,7 @@ export function openChangeWindow(
     isSent: false,
     answerUntilMs: 0,
     hasRefusedChange: false,
+    hasRefusedWindow: false,
   }
   session.changeWindow = window
   return window

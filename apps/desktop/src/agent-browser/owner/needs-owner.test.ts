@@ -14,6 +14,7 @@ it.each([
   ['a sentence over two lines', { path: '/auth', text: 'Check your\n  inbox' }, 'new_device'],
   ['an expired session', { path: '/account/session-expired', text: 'We sent you a code' }, 'new_device'],
   ['a path that only begins like one', { path: '/sessions', text: 'We sent you a code' }, null],
+  ['the settings of account security', { path: '/settings/security', text: 'Passkeys' }, null],
   ['another such path', { path: '/authorize', text: 'We sent you a code' }, null],
   ['words far down the page', { path: '/login', text: `${' '.repeat(20_000)}captcha` }, null],
   ['a page of blanks', { path: '/login', text: 'we sent'.padEnd(20_000) }, null],

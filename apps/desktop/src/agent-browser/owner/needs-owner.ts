@@ -37,6 +37,9 @@ const READ_LENGTH = 20_000
 const SIGN_IN_PATH =
   /(?:^|\/)(?:log.?in|sign.?in|auth|verify|verification|challenge|two.?factor|2fa|mfa|security|checkpoint|session)(?=$|[/_.-])/i
 
+/** Below it, words such as "passkey" name what can be changed there. */
+const SETTINGS_PATH = /(?:^|\/)settings?\//i
+
 const CAPTCHA_WORDS = anyOf(
   'captcha',
   "i['’]?m not a robot",
@@ -68,7 +71,8 @@ const NEW_DEVICE_WORDS = anyOf(
 
 export function detectNeedsOwner({ text = '', path = '', probe }: PageSigns): NeedsOwnerReason | null {
   if (probe?.captcha) return 'captcha'
-  if (!probe?.login && !probe?.otp && !SIGN_IN_PATH.test(path)) return null
+  const isSignInPath = SIGN_IN_PATH.test(path) && !SETTINGS_PATH.test(path)
+  if (!probe?.login && !probe?.otp && !isSignInPath) return null
   const words = text.slice(0, READ_LENGTH)
   if (CAPTCHA_WORDS.test(words)) return 'captcha'
   if (PASSKEY_WORDS.test(words)) return 'passkey'

@@ -52,6 +52,9 @@ interface Element {
   readonly action?: string
   readonly method?: string
   readonly enctype?: string
+  readonly formAction?: string
+  readonly formMethod?: string
+  readonly formEnctype?: string
   readonly elements?: Elements
   click?(): void
   focus?(): void
@@ -262,11 +265,25 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   /** A field or button can belong to a form that it doesn't stand in. */
   const formOf = (element: Element) => read(element, 'form') ?? call(element, 'closest', 'form')
 
-  /** The browser takes the document's own address where the form has none. */
-  const actionOf = (form: Element) => resolve(read(form, 'action')!)
+  const isSubmitButton = (element: Element) =>
+    isTag(element, 'button', 'input') && ['submit', 'image'].includes(element.type!)
 
-  function formInfo(form: Element | null): FormSummary | null {
+  /** Returns where and how the form is sent. Its button can have a say of its own in each. */
+  function sendingOf(element: Element, form: Element) {
+    const isButton = isSubmitButton(element)
+    const hasAddress = isButton && call(element, 'matches', '[formaction]')
+    return {
+      // The browser takes the document's own address where there is none.
+      url: resolve(hasAddress ? read(element, 'formAction')! : read(form, 'action')!),
+      method: (isButton && read(element, 'formMethod')) || read(form, 'method')!,
+      encoding: (isButton && read(element, 'formEnctype')) || read(form, 'enctype')!,
+    }
+  }
+
+  function formInfo(element: Element): FormSummary | null {
+    const form = formOf(element)
     if (!form) return null
+    const { url, method } = sendingOf(element, form)
     const others = ['hidden', 'submit', 'button', 'reset', 'image']
     const isField = (element: Element) =>
       isTag(element, 'input', 'select', 'textarea') && !others.includes(element.type!)
@@ -280,8 +297,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
         hints.some((hint) => /(^|\s)cc-/.test(hint)) ||
         fields.some((field) => /card.?number|cvv|cvc/i.test(namesOf(field))),
       hasOneTimeCode: hints.some((hint) => hint.includes('one-time-code')),
-      action: actionOf(form)?.pathname ?? '',
-      method: read(form, 'method')!,
+      action: url?.pathname ?? '',
+      method,
     }
   }
 
@@ -337,11 +354,10 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   /** Returns exactly what the browser will send when this button is pressed, or null where that can't be known. */
   function requestOf(element: Element, method: 'get' | 'post'): SubmitRequest | null {
     const form = formOf(element)
-    const isButton = isTag(element, 'button', 'input') && ['submit', 'image'].includes(element.type!)
-    if (!form || !isButton || read(form, 'method') !== method) return null
-    if (method === 'post' && read(form, 'enctype') !== 'application/x-www-form-urlencoded') return null
-    const url = actionOf(form)
-    if (!url) return null
+    if (!form || !isSubmitButton(element)) return null
+    const { url, encoding, ...sending } = sendingOf(element, form)
+    if (!url || sending.method !== method) return null
+    if (method === 'post' && encoding !== 'application/x-www-form-urlencoded') return null
 
     const entries: [string, string][] = []
     for (const [name, value] of new window.FormData(form, element)) {
@@ -376,7 +392,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     return {
       hrefFull: linkOf(element)?.href ?? requestOf(element, 'get')?.url ?? '',
       label: labelOf(element),
-      formActionFull: (form && actionOf(form)?.href) || '',
+      formActionFull: (form && sendingOf(element, form).url?.href) || '',
       money: moneyOf(element),
     }
   }
@@ -393,7 +409,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       href: reduced(linkOf(element)),
       pageUrl: pageUrl(),
       submit,
-      form: formInfo(formOf(element)),
+      form: formInfo(element),
       field:
         kind === 'click'
           ? null
@@ -468,13 +484,14 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       return button ? idOf(button) : null
     }
 
+    const isPlain = (input: Element) => ['text', 'email', 'tel', ''].includes(lower(input, 'type'))
+    const isForUserName = (input: Element) =>
+      /user|email|login|mail/i.test(`${namesOf(input)} ${attribute(input, 'autocomplete')}`)
+
     function userNameIdFor(password: Element): string | null {
-      const isCandidate = (input: Element) =>
-        input !== password && ['text', 'email', 'tel', ''].includes(lower(input, 'type')) && isVisible(input)
+      const isCandidate = (input: Element) => input !== password && isPlain(input) && isVisible(input)
       const candidates = [...call(scopeOf(password), 'querySelectorAll', 'input')].filter(isCandidate)
-      const isNamed = (input: Element) =>
-        /user|email|login|mail/i.test(`${namesOf(input)} ${attribute(input, 'autocomplete')}`)
-      const input = candidates.find(isNamed) ?? candidates[0]
+      const input = candidates.find(isForUserName) ?? candidates[0]
       return input ? idOf(input) : null
     }
 
@@ -488,6 +505,9 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const passwords = inputs.filter(({ type }) => type === 'password')
     const password = passwords.find((input) => !filled.has(input)) ?? passwords[0]
     const code = inputs.find(isCode)
+    const userName = password || code ? undefined : inputs.find((input) => isPlain(input) && isForUserName(input))
+    const asked = (input: Element | undefined) =>
+      input ? { inputId: idOf(input), submitId: submitIdFor(input), filled: filled.has(input) } : null
     const frames = [...call(document, 'querySelectorAll', 'iframe[src]')]
     return {
       login: password
@@ -498,7 +518,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
             passwordFilled: filled.has(password),
           }
         : null,
-      otp: code ? { inputId: idOf(code), submitId: submitIdFor(code), filled: filled.has(code) } : null,
+      otp: asked(code),
+      userName: asked(userName),
       captcha:
         frames.some((frame) => CAPTCHA_SRC.test(attribute(frame, 'src'))) ||
         call(document, 'querySelector', CAPTCHA_WIDGET) !== null,

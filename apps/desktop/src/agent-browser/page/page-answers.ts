@@ -92,9 +92,17 @@ export interface ElementDescriptor {
 /** What was judged and approved. An element that has changed since is left alone. */
 export type ExpectedView = Pick<ElementDescriptor, 'label' | 'hrefFull' | 'formActionFull' | 'money'>
 
+interface AskedField {
+  inputId: string
+  submitId: string | null
+  filled: boolean
+}
+
 export interface PageProbe {
   login: { passwordId: string; usernameId: string | null; submitId: string | null; passwordFilled: boolean } | null
-  otp: { inputId: string; submitId: string | null; filled: boolean } | null
+  otp: AskedField | null
+  /** There where no password and no code is asked for. */
+  userName: AskedField | null
   captcha: boolean
 }
 

@@ -153,6 +153,7 @@ describe('a click or typed text', () => {
     ['one that says that it is disabled', 'a.ariaDisabled = "true"', 'e1', 'disabled'],
     ['one with another label', 'a.textContent = "Pay"', 'e1', 'changed'],
     ['one whose form leads elsewhere', 'f.action = "/other"', 'e1', 'changed'],
+    ['one that now leads elsewhere itself', 'a.formAction = "/other"', 'e1', 'changed'],
     ['one that costs more', 'cost.textContent = "$100"', 'e1', 'changed'],
   ])('leaves %s alone', async (_what, change, id, error) => {
     await pages.show(
@@ -195,12 +196,19 @@ describe('a click or typed text', () => {
 })
 
 describe('what a button will send', () => {
+  const FORM = '<form id="f" method="post" action="/to?x=1">'
   const all = `<input name="a" value="1 &*~'+é€😀"><textarea name="b">one\ntwo</textarea><input type="file" name="file">
     <input name="off" disabled value="1"><input type="checkbox" name="check" checked>`
   it.each([
     ['a button at its place', `<button name="go" value="now">Go</button>${all}`],
     ['a picture', `${all}<input type="image" name="spot" alt="Go" width="9" height="9" aria-label="Go">${all}`],
     ['a form without fields', '<button>Go</button>'],
+    [
+      'a button that sends it elsewhere and otherwise',
+      `${all}<button formaction="/to?x=1" formmethod="post" formenctype="none">Go</button></form>`,
+      'utf-8',
+      '<form id="f" action="/find" enctype="multipart/form-data">',
+    ],
     ['a button elsewhere', `${all}</form><button form="f" name="go">Go</button>`],
     [
       'a page that adds to it',
@@ -208,8 +216,8 @@ describe('what a button will send', () => {
     ],
     ['an old character set', `${all}<button>Go</button>`, 'windows-1252'],
     ['a Japanese one', '<input name="a" value="&#34920;&#31034; a+b"><button>Go</button>', 'shift_jis'],
-  ])('is the same to the byte: %s', async (_what, fields, charset = 'utf-8') => {
-    const text = `<form id="f" method="post" action="/to?x=1">${fields}</form>`
+  ])('is the same to the byte: %s', async (_what, fields, charset = 'utf-8', form = FORM) => {
+    const text = `${form}${fields}</form>`
     await pages.show(
       charset === 'utf-8' ? text : text.replace(/é|€|😀/gu, (sign) => `&#${sign.codePointAt(0)};`),
       '/',
@@ -225,6 +233,7 @@ describe('what a button will send', () => {
   it.each([
     ['a form that only asks', '<form><button>Go</button></form>'],
     ['other encodings', '<form method="post" enctype="multipart/form-data"><button>Go</button></form>'],
+    ['a button with an encoding of its own', '<form method="post"><button formenctype="text/plain">Go</button></form>'],
     ['a button that submits nothing', '<form method="post"><button type="button">Go</button></form>'],
     ['no form', '<button>Go</button>'],
   ])('is unknown for %s', async (_what, html) => {
@@ -235,8 +244,9 @@ describe('what a button will send', () => {
   it.each([
     ['with its fields', '/find?old=1', '<input name="q" value="a b&é">'],
     ['without any', '/checkout', ''],
-  ])('is an address, for a form that only asks: %s', async (_what, action, fields) => {
-    await pages.show(`<form action="${action}">${fields}<button>Go</button></form>`)
+    ['since its button wants that', '/find', '', 'method="post"', 'formmethod="get" formaction="/found"'],
+  ])('is an address, for a form that only asks: %s', async (_what, action, fields, form = '', button = '') => {
+    await pages.show(`<form action="${action}" ${form}>${fields}<button ${button}>Go</button></form>`)
     const { hrefFull, submit } = await describeElement('Go')
     await press('Go')
     await expect.poll(() => pages.page.url()).toBe(hrefFull)
@@ -281,6 +291,13 @@ describe('what is judged', () => {
       },
       field: { type: 'text', autocomplete: 'section-a cc-number', name: 'n', protected: true },
       page: { path: '/shop' },
+    })
+    await pages.page.evaluate(
+      `document.forms[0].insertAdjacentHTML('beforeend', '<button formaction="/delete">Go</button>')`,
+    )
+    expect(await describeElement('Go')).toMatchObject({
+      formActionFull: `${pages.origin}/delete`,
+      form: { action: '/delete', method: 'post' },
     })
     const link = { href: `${pages.origin}/next`, hrefFull: `${pages.origin}/next?a=b#c`, form: null, field: null }
     expect(await describeElement('Next')).toMatchObject(link)
@@ -354,6 +371,14 @@ describe("Tavra's own sign-in", () => {
     if (answer.error) throw new Error(answer.error)
     return answer
   }
+
+  it.each([
+    ['the user name alone', '', { inputId: 'e1', submitId: 'e2', filled: false }],
+    ['a password with it', '<input type="password">', null],
+  ])('knows where a page asks for %s', async (_what, more, userName) => {
+    await pages.show(`<input name="q"><form method="post"><input name="email">${more}<button>Next</button></form>`)
+    expect((await probe()).userName).toEqual(userName)
+  })
 
   it.each([
     ['by its hint', '<input autocomplete="one-time-code" maxlength="10">', true],

@@ -5,7 +5,7 @@ it.each([
   ['https://shop.example/orders/cancel-all', 'path'],
   ['https://shop.example/cancellation', null],
   ['https://shop.example/%64elete/7', 'path'],
-  ['https://shop.example/100%/delete', 'path'],
+  ['https://shop.example/100%/%64elete', 'path'],
   ['https://shop.example/?Token=1', 'query_key'],
   ['https://shop.example/?page=2&next=Confirm', 'query_value'],
   ['https://shop.example/?id=abcdefghijklmnopqrs1', 'token_like'],

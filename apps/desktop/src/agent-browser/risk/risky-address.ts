@@ -30,7 +30,7 @@ export function urlRisk(address: string): { risky: boolean; reason: AddressRisk 
 
 function riskOf(url: URL | null): AddressRisk | null {
   if (!url) return 'unreadable_address'
-  if (RISKY_PATH.test(decoded(url.pathname).toLowerCase())) return 'path'
+  if (RISKY_PATH.test(plainPath(url))) return 'path'
   for (const [key, value] of url.searchParams) {
     if (RISKY_KEYS.includes(key.toLowerCase())) return 'query_key'
     if (RISK_WORDS.includes(value.toLowerCase())) return 'query_value'
@@ -39,12 +39,10 @@ function riskOf(url: URL | null): AddressRisk | null {
   return null
 }
 
-function decoded(path: string): string {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
+/** Returns the path in lower case and without the escapes in which plain letters can hide. */
+export function plainPath(url: URL | null): string {
+  const path = url?.pathname ?? ''
+  return path.replace(/%[0-7][\da-f]/gi, (letter) => decodeURIComponent(letter)).toLowerCase()
 }
 
 /** Twenty letters and digits with a digit among them, or sixteen hexadecimal digits. */

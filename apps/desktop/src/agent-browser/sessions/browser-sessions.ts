@@ -105,6 +105,9 @@ export function createBrowserSessions({
         allowNavigation: (url) => isAllowedUrl(grant.allowedHosts, url, services),
         allowRequest: (request) => !session.hasEnded && allowsRequest(session, request),
         onClosedByOwner: () => windowWasClosed(session),
+        onWindowRefused() {
+          if (session.changeWindow) session.changeWindow.hasRefusedWindow = true
+        },
       })
       // A lock while the window was being made has found none to close.
       if (session.hasEnded) {

@@ -16,6 +16,22 @@ export function isSignInButton(button: ElementDescriptor): boolean {
   return hasWord(label, LOGIN_WORDS) || (label === 'continue' && SIGN_IN_PATH.test(button.page.path))
 }
 
+/** Pages for a forgotten password often stand below this one. */
+const SIGN_IN_PAGE = /(?:^|\/)(?:log|sign).?in(?:\.\w+|\/)?$/i
+const SIGN_IN_LABELS = ['next', 'continue', 'sign in', 'log in', 'login', 'signin']
+
+/** For a form that asks for the user name alone, or also whether to remember it. The next page asks for the password. */
+export function isUserNameButton(button: ElementDescriptor): boolean {
+  const { fieldCount = 0, passwordCount = 0 } = button.form ?? {}
+  return (
+    fieldCount <= 2 &&
+    passwordCount === 0 &&
+    SIGN_IN_PAGE.test(button.page.path) &&
+    SIGN_IN_LABELS.includes(folded(button.label)) &&
+    ['form_fill', 'unknown'].includes(classifyAction(button))
+  )
+}
+
 /** For the page that follows Tavra's own sign-in. What a form with a code in it is called says little. */
 export function isCodeButton(button: ElementDescriptor): boolean {
   const actionClass = classifyAction(button)

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { NO_FORM, type PlayedElement, type PlayedPage } from '../test/a-played-browser.ts'
 import { aSession } from '../test/a-session.ts'
-import { codePage, loginPage, posting, SHOP } from '../test/played-forms.ts'
+import { codePage, loginPage, posting, SHOP, userNamePage } from '../test/played-forms.ts'
 import type { LentLogin, LoginLender, LoginPlace } from './login-lender.ts'
 
 const PASSWORD = 'correct horse'
@@ -41,6 +41,44 @@ it('types the code that the site asks for next', async () => {
   expect(window.typed.at(-1)).toEqual([`${SHOP}/code`, '493021'])
 })
 
+it('signs in where the user name has a page of its own', async () => {
+  const { open, window } = await withLogin({ '/login': userNamePage('/login/2'), '/login/2': loginPage() })
+  expect(await open('/login')).toMatchObject({ ok: true, url: `${SHOP}/home` })
+  expect(window.typed).toEqual([
+    [`${SHOP}/login`, 'ada'],
+    [`${SHOP}/login/2`, 'ada'],
+    [`${SHOP}/login/2`, PASSWORD],
+  ])
+})
+
+it.each([
+  ['it is not for signing in', '/newsletter', 'Continue'],
+  ['it belongs to a forgotten password', '/login/forgotten', 'Continue'],
+  ['its button does something else', '/login', 'Subscribe'],
+  ['it asks for more', '/login', 'Continue', 3],
+])('types the user name into no other form: %s', async (_what, path, label, fieldCount = 1) => {
+  const { open, window } = await withLogin({
+    [path]: userNamePage('/home', { label, form: { ...NO_FORM, fieldCount } }),
+  })
+  expect(await open(path)).toMatchObject({ ok: true, url: SHOP + path })
+  expect(window.typed).toEqual([])
+})
+
+it('types no password where the page for the user name has led to another site', async () => {
+  const { submit, press } = posting('/who', 'all-of-it', '')
+  const other = 'https://other.example/login'
+  const away = userNamePage('', {
+    submit,
+    press: (window) => press({ ...window, go: () => window.go(other) }),
+  })
+  const { open, window } = await withLogin(
+    { '/login': away, [other]: loginPage() },
+    { grant: { allowedHosts: ['shop.example', 'other.example'] } },
+  )
+  expect(await open('/login')).toMatchObject(needsOwner('sign_in_unsupported'))
+  expect(window.typed).toEqual([[`${SHOP}/login`, 'ada']])
+})
+
 const passwordForm = { ...NO_FORM, fieldCount: 2, passwordCount: 1 }
 it.each<[string, PlayedElement]>([
   ['deletes the account', { label: 'Delete my account' }],
@@ -75,6 +113,7 @@ it('types nothing when another page has come while the vault was read', async ()
 
 it.each<[string, Record<string, PlayedPage>, string]>([
   ['the form comes back', { '/login': loginPage('/again'), '/again': loginPage() }, 'sign_in_failed'],
+  ['it doesn’t know the user name', { '/login': userNamePage('/login') }, 'sign_in_failed'],
   ['it has no code for the site', { '/login': loginPage('/code'), '/code': codePage() }, 'two_factor_code'],
   [
     'the gate has refused what the page sent',

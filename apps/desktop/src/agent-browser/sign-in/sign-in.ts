@@ -15,7 +15,7 @@ import { siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { handOver } from './hand-over.ts'
 import type { LentLogin } from './login-lender.ts'
-import { isCodeButton, isSignInButton } from './sign-in-buttons.ts'
+import { isCodeButton, isSignInButton, isUserNameButton } from './sign-in-buttons.ts'
 
 const MAX_SIGN_INS = 2
 
@@ -35,7 +35,8 @@ type ProbedPage = PageProbe & { document: string }
 export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
   const page = await readFromPage(session, 'probe', [])
   if (page.document === session.ownersDocument) return false
-  if (!asksForLogin(page) && !asksForCode(page)) {
+  const userNameForm = await judgeUserName(session, page)
+  if (!asksForLogin(page) && !asksForCode(page) && !userNameForm) {
     session.isSigningIn = false
     return false
   }
@@ -49,7 +50,7 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
     throw new BrowserRefusal('ACTION_DENIED', { class: 'form_fill' })
   }
   if (session.signIns >= MAX_SIGN_INS) return handOver(session, 'sign_in_failed')
-  const form = asksForLogin(page) ? await judgeLogin(session, page) : await judgeCode(session, page)
+  const form = asksForLogin(page) ? await judgeLogin(session, page) : (userNameForm ?? (await judgeCode(session, page)))
   if (!form) return handOver(session, 'sign_in_unsupported')
 
   session.signIns++
@@ -59,7 +60,8 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
   try {
     outcome = await credentials.withLogin({ itemId, site, origin, sessionId: session.id }, (login) => {
       session.redactor.add(login.password)
-      return asksForLogin(page) ? enterLogin(session, page, form, login) : enterCode(session, page, form, login)
+      const enter = userNameForm ? enterUserName : asksForLogin(page) ? enterLogin : enterCode
+      return enter(session, page, form, login)
     })
   } catch {
     outcome = 'sign_in_unsupported'
@@ -69,6 +71,26 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
   assertNoSiteRefused(session)
   if (outcome === 'no_answer') throw new BrowserRefusal('PAGE_UNAVAILABLE')
   return outcome ? handOver(session, outcome) : true
+}
+
+/** Some sites ask for the password on the next page. */
+async function enterUserName(
+  session: BrowserSession,
+  page: ProbedPage,
+  form: JudgedForm,
+  login: LentLogin,
+): Promise<Outcome> {
+  if (!login.username) return 'sign_in_unsupported'
+  await readFromPage(session, 'fill', [page.userName!.inputId, login.username], form.document)
+  const failure = await send(session, form)
+  if (failure) return failure
+
+  const next = await readFromPage(session, 'probe', [])
+  if (!asksForLogin(next)) return (await judgeUserName(session, next)) ? 'sign_in_failed' : null
+  const nextForm = await judgeLogin(session, next)
+  // The vault has lent the login to the first page, and so to no other site.
+  if (!nextForm || originOf(nextForm) !== originOf(form)) return 'sign_in_unsupported'
+  return enterLogin(session, next, nextForm, login)
 }
 
 async function enterLogin(
@@ -116,6 +138,10 @@ async function send(session: BrowserSession, { document, submitId, button }: Jud
   return hasSettled ? null : 'no_answer'
 }
 
+async function judgeUserName(session: BrowserSession, page: ProbedPage): Promise<JudgedForm | null> {
+  return judge(session, page.document, page.userName?.submitId, isUserNameButton)
+}
+
 async function judgeLogin(session: BrowserSession, page: ProbedPage): Promise<JudgedForm | null> {
   return judge(session, page.document, page.login?.submitId, isSignInButton)
 }
@@ -137,6 +163,8 @@ async function judge(
   if (answer.error || !answer.descriptor.submit || !isRight(answer.descriptor)) return null
   return { document, submitId, button: answer.descriptor }
 }
+
+const originOf = ({ button }: JudgedForm) => new URL(button.pageUrl).origin
 
 function asksForLogin({ login }: PageProbe): boolean {
   return login !== null && !login.passwordFilled

@@ -158,10 +158,11 @@ function aWindow(pages: Record<string, PlayedPage>, options: DriverOptions) {
       return { ok: true }
     },
     probe() {
-      const { login = null, otp = null, captcha = false } = page.probe ?? {}
+      const { login = null, otp = null, userName = null, captcha = false } = page.probe ?? {}
       return {
         login: login && { ...login, passwordFilled: login.passwordId in filled },
         otp: otp && { ...otp, filled: otp.inputId in filled },
+        userName: userName && { ...userName, filled: userName.inputId in filled },
         captcha,
       }
     },

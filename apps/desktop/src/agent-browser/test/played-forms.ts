@@ -31,6 +31,13 @@ export function loginPage(next = '/home', button: PlayedElement = {}): PlayedPag
   return { probe: { login }, elements: { e1: {}, e2: {}, e3: { label: 'Sign in', form, submit, press, ...button } } }
 }
 
+/** A form that asks for the user name alone. */
+export function userNamePage(next: string, button: PlayedElement = {}): PlayedPage {
+  const { submit, press } = posting('/who', 'all-of-it', next)
+  const form = { ...NO_FORM, fieldCount: 1 }
+  return { probe: { userName: otp }, elements: { e1: {}, e3: { label: 'Next', form, submit, press, ...button } } }
+}
+
 export function codePage(next = '/home', button: PlayedElement = {}): PlayedPage {
   const { submit, press } = posting('/code', 'all-of-it', next)
   const form = { ...NO_FORM, fieldCount: 1, hasOneTimeCode: true }
