@@ -146,10 +146,21 @@ async function timeOfRoad(): Promise<number> {
 }
 
 export const figures: Figure[] = [
-  { name: 'relay: passing on 130 MB, to a bare TLS forwarder', limit: 3, measure: timeToForward },
-  { name: 'relay: megabytes that 1,000 waiting PCs take', limit: 100, measure: memoryOfWaitingPcs },
+  {
+    name: 'relay: passing on 130 MB, to a bare TLS forwarder',
+    // Each frame is unmasked and gets another header.
+    limit: 3,
+    measure: timeToForward,
+  },
+  {
+    name: 'relay: megabytes that 1,000 waiting PCs take',
+    // Nearly all of it is what TLS takes for a connection.
+    limit: 100,
+    measure: memoryOfWaitingPcs,
+  },
   {
     name: 'relay: the road of a call without its provider, to one HTTPS request on a new connection',
+    // 8 ms. The agent connects to the relay, and through it to the PC, which opens its next line meanwhile.
     limit: 6,
     measure: timeOfRoad,
   },
