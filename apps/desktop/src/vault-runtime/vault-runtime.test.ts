@@ -164,7 +164,11 @@ it('ends the connections of AI apps at a lock, and their address with them', asy
 it('lets agents elsewhere in with cloud tickets, but for the time of a lock', async () => {
   const { relay, server, post, ...parts } = await aRoad()
   const { runtime, signIn } = await aRuntime(parts)
-  const ask = async () => (await post('/openai/responses', {})).error
+  async function ask() {
+    // A busy machine may need longer for the next line than the relay has an agent wait.
+    await vi.waitFor(() => expect(relay.free).toHaveLength(1))
+    return (await post('/openai/responses', {})).error
+  }
 
   await signIn()
   const { id } = await runtime.cloud!.create({
@@ -182,10 +186,9 @@ it('lets agents elsewhere in with cloud tickets, but for the time of a lock', as
 
   runtime.lock()
   await vi.waitFor(() => expect(relay.free).toHaveLength(0))
-  await expect(ask()).rejects.toThrow('locked or offline')
+  await expect(post('/openai/responses', {})).rejects.toThrow('locked or offline')
   await signIn()
   runtime.cloud!.resume()
-  await vi.waitFor(() => expect(runtime.cloud!.relayState(id)).toBe('connected'))
   expect(await ask()).toBe('model_not_allowed')
 
   server.state.epoch = 1
