@@ -164,11 +164,9 @@ it('ends the connections of AI apps at a lock, and their address with them', asy
 it('lets agents elsewhere in with cloud tickets, but for the time of a lock', async () => {
   const { relay, server, post, ...parts } = await aRoad()
   const { runtime, signIn } = await aRuntime(parts)
-  async function ask() {
-    // A busy machine may need longer for the next line than the relay has an agent wait.
-    await vi.waitFor(() => expect(relay.free).toHaveLength(1))
-    return (await post('/openai/responses', {})).error
-  }
+  const ask = async () => (await post('/openai/responses', {})).error
+  // Only requests shall find out that all agents were stopped.
+  server.stopEpochWait.mockReturnValue(new Promise(() => {}))
 
   await signIn()
   const { id } = await runtime.cloud!.create({
@@ -186,9 +184,10 @@ it('lets agents elsewhere in with cloud tickets, but for the time of a lock', as
 
   runtime.lock()
   await vi.waitFor(() => expect(relay.free).toHaveLength(0))
-  await expect(post('/openai/responses', {})).rejects.toThrow('locked or offline')
+  await expect(ask()).rejects.toThrow('locked or offline')
   await signIn()
   runtime.cloud!.resume()
+  await vi.waitFor(() => expect(runtime.cloud!.relayState(id)).toBe('connected'))
   expect(await ask()).toBe('model_not_allowed')
 
   server.state.epoch = 1

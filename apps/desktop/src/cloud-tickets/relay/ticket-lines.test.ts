@@ -105,20 +105,24 @@ it('ends a line on which the relay sends text', async () => {
 
 it.each([0, 3])('comes back to a relay that was away, sooner at first, also when %d calls were lost', async (calls) => {
   const { service, relay, admission, call } = await aService()
-  await service.create(policy)
+  const { id } = await service.create(policy)
   admission.answer.mockImplementation((_request, response) => response.write('half of'))
   for (let lost = 0; lost < calls; lost++) await call()
   await vi.waitFor(() => expect(relay.free).toHaveLength(1))
   relay.behaviour.refusal = 503
   const arrivals = relay.arrivals()
+  const tries = () => relay.arrivals() - arrivals
+  // First the one that waits for an agent.
   for (const line of relay.lines.toReversed()) {
     line.terminate()
-    await realPause(10)
+    await vi.waitFor(() => expect(service.relayState(id)).toBe('connecting'))
   }
-  const seen: number[] = []
-  for (const seconds of [3, 2, 6, 2]) {
-    await pass(seconds)
-    seen.push(relay.arrivals() - arrivals)
-  }
-  expect(seen).toEqual([0, 1, 1, 2])
+  await pass(3)
+  expect(tries()).toBe(0)
+  await pass(1)
+  await vi.waitFor(() => expect(tries()).toBe(1))
+  await pass(6)
+  expect(tries()).toBe(1)
+  await pass(2)
+  await vi.waitFor(() => expect(tries()).toBe(2))
 })
