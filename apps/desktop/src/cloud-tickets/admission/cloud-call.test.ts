@@ -123,7 +123,7 @@ it('sends nothing for an agent that has left, and takes nothing for it', async (
   const leaving = new AbortController()
   fresh.mockResolvedValueOnce(3).mockImplementationOnce(async () => {
     leaving.abort()
-    await wait(20)
+    await wait(200)
     return 3
   })
   await expect(ticket.send(TO_OPENAI, { signal: leaving.signal })).rejects.toThrow()
