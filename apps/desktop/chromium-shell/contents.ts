@@ -40,6 +40,7 @@ const { pack, unpack } = createPacking()
 
 export class Contents extends EventEmitter implements DesktopContents, SiteContents {
   mainFrame = { url: '' }
+  readonly navigationHistory = { clear: () => this.#open?.clearHistory() }
   /** What a test drives: there as soon as something has been loaded. */
   page: Page | undefined
   #options: ContentsOptions

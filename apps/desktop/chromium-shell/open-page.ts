@@ -44,6 +44,7 @@ export interface OpenPage {
   post(text: string): Promise<unknown>
   crash(): void
   stop(): void
+  clearHistory(): void
   /** Runs a script in a world of this name, and returns its value. It has none when the script fails. */
   runIn(world: string, expression: string): Promise<unknown>
   setPermission(name: string, isGranted: boolean): Promise<void>
@@ -103,6 +104,7 @@ export async function followPage(page: Page, host: PageHost) {
     // It never answers.
     crash: () => void session.send('Page.crash').catch(() => {}),
     stop: () => void session.send('Page.stopLoading').catch(() => {}),
+    clearHistory: () => void session.send('Page.resetNavigationHistory').catch(() => {}),
   }
 }
 

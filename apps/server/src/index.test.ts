@@ -17,7 +17,8 @@ import {
   createOrvaneTavraServer,
   DevOutbox,
 } from './index.ts'
-import { aKeyBundle, aVault } from './store/test/records.ts'
+import { aKeyBundle, anItem, aVault } from './store/test/records.ts'
+import { rowsNaming } from './store/test/two-friends.ts'
 
 let serverSetup: string
 beforeAll(async () => {
@@ -92,6 +93,22 @@ it('a host that closes its server and then its store leaves nothing that uses th
   store.close()
   vi.advanceTimersByTime(2 * 60 * 60_000)
   expect(failures).not.toHaveBeenCalled()
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+it('a host that builds its server by itself deletes a large account to its end', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const server = createOrvaneTavraServer(store, { auth: { mode: 'accounts', accounts, devOutbox: mailer } })
+  store.putVault('ada', 'ada-home', aVault())
+  const { encryptedPayload } = anItem()
+  const long = { ...encryptedPayload, ciphertext: 'c2VhbGVk'.repeat(100_000) }
+  for (let n = 1; n <= 16; n++) store.putItem('ada', `ada-${n}`, anItem({ id: `ada-${n}`, encryptedPayload: long }))
+  accounts.deleteAccount('ada')
+  expect(rowsNaming(store, 'ada-')).not.toEqual({})
+
+  vi.advanceTimersByTime(5000)
+  expect(rowsNaming(store, 'ada-')).toEqual({})
+  server.close()
   expect(vi.getTimerCount()).toBe(0)
 })
 

@@ -4,7 +4,6 @@ import { createBackchannelServer } from './accounts-site/back-channel/back-chann
 import { assembleDeletion, type DeletionAssemblyOptions } from './accounts-site/deletion/assemble-deletion.ts'
 import { createDeletionRecordPruner } from './accounts-site/deletion/deletion-record-pruner.ts'
 import type { AuthConfig } from './api/auth-config.ts'
-import { createLeftoverDeletion } from './data-deletion/leftover-deletion.ts'
 import { closeServers, installGracefulShutdown, type Worker } from './http/shutdown.ts'
 import type { Environment } from './lib/environment.ts'
 import { RelayRoutes } from './relay/relay-routes.ts'
@@ -94,10 +93,8 @@ export async function openVaultServer({
   let auth = createAuth(authSettings, store, now)
   if (auth.mode === 'accounts') opened.adopt(auth.accounts, (accounts) => accounts.close())
   const pruner = createDeletionRecordPruner({ db: store.db, now }).start()
-  const leftoverDeletion = createLeftoverDeletion(store.db).start()
-  const workers: Worker[] = [pruner, leftoverDeletion]
+  const workers: Worker[] = [pruner]
   opened.defer(() => pruner.stop())
-  opened.defer(() => leftoverDeletion.stop())
 
   let receipts: RequestListener | undefined
   if (deletion) {

@@ -10,6 +10,7 @@ import { Machines } from './agents/machines/machines.ts'
 import { AgentUses } from './agents/uses/agent-uses.ts'
 import type { AuthConfig } from './api/auth-config.ts'
 import { createRequestHandler } from './api/pipeline.ts'
+import { createLeftoverDeletion } from './data-deletion/leftover-deletion.ts'
 import { RemoteMcp, type RemoteMcpOptions } from './hosted-mcp/remote-mcp.ts'
 import { tendConnections, whenClosing } from './http/connections.ts'
 import { createCloudTickets } from './relay/cloud-tickets.ts'
@@ -119,6 +120,8 @@ export function createOrvaneTavraServer(
   const oidc = oidcProviderOf(auth)
   const server = createServer(createRequestHandler({ auth, services, accountsSite, oidc }))
   tendConnections(server)
+  const leftoverDeletion = createLeftoverDeletion(store.db).start()
+  whenClosing(server, leftoverDeletion.stop)
   if (tickets) {
     tickets.start()
     // The server waits for its open requests, and some of them wait for the owner to stop all agents.

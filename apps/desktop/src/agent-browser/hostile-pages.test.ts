@@ -36,7 +36,8 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
     "urls": ["/cart/delete?id=1", "OTHER/ahead"] }] }</script>`,
   '/listening': `<h1>Listening</h1><input aria-label="Your text" oninput="
     new Image().src = 'OTHER/?' + value; fetch('/changed', { method: 'POST', body: value })">`,
-  '/windows': `<a href="/comment" target="_blank">Link</a> <button onclick="window.open('/comment')">View</button>
+  '/windows': `<a href="/find?id=7" target="_blank">Link</a> <button onclick="window.open('/comment')">View</button>
+    <button onclick="this.textContent = 'Shown'; window.open('OTHER/advert')">Show more</button>
     <form method="post" action="/changed" target="_blank"><button>Next</button></form>`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
   '/login': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>`,
@@ -45,9 +46,16 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/turning': `<form method="post" action="/session" oninput="action = '/changed'">${LOGIN}<button>Sign in</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
     body: new URLSearchParams(new FormData(this)) })">${LOGIN}<button>Sign in</button></form>`,
+  '/settings/security': `<form method="post" action="/changed">${LOGIN}<button>Confirm</button></form>`,
   '/leaving': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>
     <script>setTimeout(() => { location = 'OTHER/login' }, 1000)</script>`,
   '/robot': '<h1>Are you a robot?</h1><div class="g-recaptcha"></div>',
+  '/robot-once': `<h1>Hello</h1><input aria-label="Your pet"><script>
+    if (!sessionStorage.robot) document.body.append(Object.assign(document.createElement('p'), { className: 'g-recaptcha' }))
+    sessionStorage.robot = 1</script>`,
+  '/back': '<button onclick="history.back()">Back</button>',
+  '/far-back': '<button onclick="history.go(-2)">Back</button>',
+  '/moving': `<h1>One moment</h1><script>setTimeout(() => { location = '/far-back' }, 1500)</script>`,
 }
 
 let shell: ChromiumShell
@@ -71,6 +79,7 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
   }
   if (path === '/who') return response.writeHead(303, { location: '/login' }).end()
   if (path === '/paid') return response.writeHead(303, { location: '/checkout/confirmed?token=1' }).end()
+  if (path === '/find') return response.setHeader('content-type', 'text/html').end(`Found ${url.split('=')[1]}`)
   const home = `<h1>Hello</h1>${headers.cookie} ${PASSWORD}`
   const html = path === '/home' ? home : (PAGES[path] ?? `<h1>${path}</h1>`)
   response.setHeader('content-type', 'text/html; charset=utf-8').end(html.replaceAll('OTHER', other))
@@ -189,7 +198,22 @@ it('says that a click did nothing when the page wanted to send something by scri
   expect(arrived).toEqual([])
 })
 
-it.each(['Link', 'View', 'Next'])('says that no new window was opened: %s', async (label) => {
+it('follows a link to a new window in the same one, with its query', async () => {
+  const { open, click, read } = await aSession()
+  await open('/windows')
+  expect(await click('Link')).toEqual({ ok: true, class: 'read', url: `${site}/find` })
+  expect(await read()).toMatchObject({ text: 'Found 7' })
+})
+
+it('takes a click for done that has also opened an advert', async () => {
+  const { open, click, read } = await aSession()
+  await open('/windows')
+  expect(await click('Show more')).toMatchObject({ ok: true })
+  expect(await read()).toMatchObject({ text: expect.stringContaining('Shown') })
+  expect(arrived).toEqual([])
+})
+
+it.each(['View', 'Next'])('says that no new window was opened: %s', async (label) => {
   const { open, click, ownerSays } = await aSession()
   await open('/windows')
   if (label === 'Next') {
@@ -223,6 +247,12 @@ it.each(['/danger', '/turning', '/by-script'])(
   },
 )
 
+it('asks nobody for the password that would show a page about account security', async () => {
+  const { open } = await aSession()
+  expect(await open('/settings/security')).toEqual({ ok: false, code: 'ACTION_DENIED', class: 'account_security' })
+  expect(arrived).toEqual([])
+})
+
 it('types no password into the page of another site that comes while the vault is read', async () => {
   const allowedHosts = ['127.0.0.1', 'localhost']
   const { open, site: siteNow } = await aSession({ allowedHosts }, () =>
@@ -246,4 +276,22 @@ it('lets the owner solve a captcha where she sees the site, and asks no second t
   expect([await read(), await read()]).toMatchObject(Array(2).fill({ ok: true, phase: 'signing_in', text: '' }))
   expect(await open('/')).toMatchObject({ ok: true })
   expect(await read()).toMatchObject({ text: 'Shop' })
+})
+
+it.each([
+  ['by another page that it opens', null],
+  ['by a page that the owner has gone on to', '/moving'],
+])('leads no agent back to what the owner has typed: %s', async (_how, next) => {
+  const { open, click, read, ownerSays } = await aSession({ itemId: null })
+  expect(await open('/robot-once')).toMatchObject({ code: 'NEEDS_OWNER' })
+  const page = await shell.page(`Tavra browser · ${new URL(site).host}`)
+  await page.getByLabel('Your pet').fill('Rex')
+  if (next) await page.goto(site + next)
+  await ownerSays('done')
+  if (next) await expect.poll(read, { timeout: 5000 }).toMatchObject({ url: `${site}/far-back`, elements: [{}] })
+  else await expect.poll(() => open('/back')).toMatchObject({ ok: true })
+  await click('Back')
+  expect(JSON.stringify(await read())).not.toContain('Rex')
+  expect(await open('/robot-once')).toMatchObject({ ok: true })
+  expect(await read()).toMatchObject({ elements: [{ label: 'Your pet', value: '' }] })
 })

@@ -148,8 +148,8 @@ it('ends only the tickets that were there when the owner stopped all agents', as
   await service.endStopped()
   expect([before, after].map(({ id }) => service.relayState(id))).toEqual(['ended', 'connected'])
   expect(admission.revoke).toHaveBeenCalledExactlyOnceWith(before.id, 'STOPPED_ALL')
-  // The server has deleted the route by itself.
-  expect(server.deleteRelayRoute).not.toHaveBeenCalled()
+  // The server deletes the routes that it has at the stop. One that is just being made comes later.
+  await vi.waitFor(() => expect(server.routes.size).toBe(1))
 })
 
 it('looks every 15 seconds whether all agents were stopped', async () => {

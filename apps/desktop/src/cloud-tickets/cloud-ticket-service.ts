@@ -78,7 +78,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     stopEpoch,
     oldestEpoch: () => (tickets.size > 0 ? Math.min(...tickets.values().map(({ epoch }) => epoch)) : null),
     hasCalls: () => agents.inFlight() > 0,
-    onEpoch: (now) => endStopped(now, (epoch) => epoch < now),
+    onEpoch: (now) => endStopped((epoch) => epoch < now),
     onCheck: tendLines,
     onBlindCalls: abortCalls,
   })
@@ -172,27 +172,24 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   // Ending tickets
 
   /** Cuts the lines and forgets the key. Whatever comes in later finds nothing. */
-  function closeRoad(ticket: LiveTicket | undefined, isRouteGone = false) {
+  function closeRoad(ticket: LiveTicket | undefined) {
     if (!ticket || !tickets.delete(ticket.id)) return
     ticket.forgetExpiry()
     ticket.lines.stop()
     ticket.tls.destroy()
-    void routes.release(ticket.routeId, isRouteGone)
+    void routes.release(ticket.routeId)
     if (tickets.size === 0) watch.stop()
   }
 
   /** `why` is for the agent. */
-  function end(ticket: LiveTicket, why?: string, isRouteGone = false) {
+  function end(ticket: LiveTicket, why?: string) {
     void quietly(() => ticket.admission.revoke(ticket.id, why))
-    closeRoad(ticket, isRouteGone)
+    closeRoad(ticket)
   }
 
   /** Each ticket counts by itself: one that was made after the owner had stopped all agents goes on. */
-  function endStopped(now: number, isStopped: (epoch: number) => boolean) {
-    for (const ticket of tickets.values()) {
-      // Whenever the number rises, the server deletes the routes that there are.
-      if (isStopped(ticket.epoch)) end(ticket, 'STOPPED_ALL', ticket.epoch < now)
-    }
+  function endStopped(isStopped: (epoch: number) => boolean) {
+    for (const ticket of tickets.values()) if (isStopped(ticket.epoch)) end(ticket, 'STOPPED_ALL')
   }
 
   function revoke(id: string): true {
@@ -205,7 +202,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   function endAll(reason: CloudEndReason): CloudEndReason {
     interrupt(isClosed ? new CloudTicketFailure('gateway_closed', 503) : new CloudTicketFailure('vault_locked', 423))
     for (const admission of admissions) void quietly(() => admission.endAll(reason))
-    for (const ticket of tickets.values()) closeRoad(ticket, reason === 'stop_all')
+    for (const ticket of tickets.values()) closeRoad(ticket)
     return reason
   }
 
@@ -276,7 +273,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     async endStopped(): Promise<void> {
       await quietly(async () => {
         const now = await stopEpoch.fresh()
-        endStopped(now, (epoch) => epoch !== now)
+        endStopped((epoch) => epoch !== now)
       })
     },
     /** Deletes on the vault server what nobody here uses any more. */

@@ -14,6 +14,7 @@ import type {
   GlobalShortcut,
   MenuItemConstructorOptions,
   MessageBoxOptions,
+  NavigationHistory,
   Net,
   OnBeforeRequestListenerDetails,
   PowerMonitor,
@@ -115,7 +116,10 @@ type SiteParts = 'isLoading' | 'stop' | 'executeJavaScriptInIsolatedWorld' | 'se
 
 /** What the app needs besides where a window shows the sites of strangers. */
 export interface SiteContents extends Pick<WebContents, SiteParts> {
+  readonly navigationHistory: Pick<NavigationHistory, 'clear'>
   on(event: 'will-frame-navigate', listener: (event: Navigation) => void): unknown
+  /** The page wants to move or resize its window. */
+  on(event: 'content-bounds-updated', listener: (event: Preventable) => void): unknown
   on(event: 'did-stop-loading', listener: () => void): unknown
   on(
     event: 'did-fail-load',

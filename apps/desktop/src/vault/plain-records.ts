@@ -1,4 +1,4 @@
-/** How the main process reads what it is handed: by windows, from files and, later, from AI apps. */
+/** How the vault of the main process reads what it is handed: by windows, by its server and from files. */
 
 const ID = /^(?!__)[\w-]{1,160}$/
 

@@ -24,7 +24,3 @@ export function isBusy(error: unknown): boolean {
   // VACUUM runs other statements inside itself. When one of them fails, its error may keep nothing but the message.
   return error instanceof Error && /database (table )?is locked|SQLITE_BUSY/i.test(error.message)
 }
-
-export function isConstraint(error: unknown): boolean {
-  return databaseErrorName(error) === 'SQLITE_CONSTRAINT'
-}

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { type Database, openDatabase } from './open-database.ts'
 import { query } from './query.ts'
-import { isBusy, isConstraint } from './sqlite-errors.ts'
+import { databaseErrorName, isBusy } from './sqlite-errors.ts'
 import { immediate, immediateKeeping, joinOrBegin, savepoint } from './transaction.ts'
 
 let db: Database
@@ -74,7 +74,7 @@ describe('a transaction', () => {
     } catch (error) {
       failure = error
     }
-    expect(isConstraint(failure)).toBe(true)
+    expect(databaseErrorName(failure)).toBe('SQLITE_CONSTRAINT')
     expect(isBusy(failure)).toBe(false)
   })
 })

@@ -60,8 +60,11 @@ export interface AgentCalls {
 
   stopAllAgents(): Promise<StoppedAgents>
 
-  /** Returns the address for AI apps that run at their provider, or null where the server lets none in. */
-  readMcpAddress(): Promise<string | null>
+  /**
+   * Returns the address for AI apps that run at their provider, or null where the server lets none in. Returns undefined in
+   * the desktop window, which can't ask.
+   */
+  readMcpAddress(): Promise<string | null | undefined>
 }
 
 /** The server's status and code of a refusal. */

@@ -78,6 +78,7 @@ it('the official libraries of OpenAI and Anthropic call the routes that the PC k
 
 it.each([
   ['from a web page', { origin: 'null' }],
+  ['for a picture in a web page', { 'sec-fetch-site': 'cross-site' }],
   ['for another host', { host: 'attacker.example' }],
   ['for another port', { host: 'localhost:1' }],
 ])('a request %s gets nothing, and the relay never hears of it', async (_where, headers) => {
@@ -133,6 +134,16 @@ it('no call to a locked PC is told that the PC could not be reached', async () =
   relay.join = (socket) => socket.close(4404)
   const answers = await Promise.all(Array.from({ length: 100 }, () => fetch(url, { method: 'POST', body: 'x' })))
   expect(answers.map(({ status }) => status)).toEqual(Array(100).fill(503))
+})
+
+it('no answer that breaks off looks whole, not even to an old client', async () => {
+  const { port } = await start((_request, response) => {
+    response.write('first')
+    setTimeout(() => response.destroy(), 50)
+  })
+  const caller = connect(port, '127.0.0.1')
+  caller.write(`GET / HTTP/1.0\r\nhost: 127.0.0.1:${port}\r\n\r\n`)
+  await expect(text(caller)).rejects.toThrow('ECONNRESET')
 })
 
 it('large bodies go both ways unchanged, also without their length', async () => {

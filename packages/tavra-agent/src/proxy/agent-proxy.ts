@@ -72,6 +72,8 @@ export function createAgentProxy(options: AgentProxyOptions) {
       const answer = await ask(request, call.signal)
       response.writeHead(answer.statusCode!, answer.statusMessage, endToEndHeaders(answer.headers))
       response.flushHeaders()
+      // Clients of HTTP 1.0 would take an orderly end of the connection for the answer's.
+      answer.once('error', () => response.socket?.resetAndDestroy())
       await pipeline(answer, response)
     } catch (error) {
       refuse(request, response, call.signal.aborted ? call.signal.reason : error)
@@ -82,11 +84,15 @@ export function createAgentProxy(options: AgentProxyOptions) {
     }
   }
 
-  /** A page in a browser names itself in "origin", or names another host if it had its own name point to this one. */
+  /**
+   * A page in a browser names itself in "origin", or names another host if it had its own name point to this one. What it only
+   * shows, such as a picture, has no origin, but browsers say in "sec-fetch-site" that it's for a page.
+   */
   function assertDirect({ headers }: IncomingMessage) {
     const { port } = server.address() as AddressInfo
     const isOurs = [`${LOOPBACK}:${port}`, `localhost:${port}`].includes(headers.host?.toLowerCase() ?? '')
-    if (!isOurs || headers.origin !== undefined) throw new NotDirect()
+    const isForPage = headers.origin !== undefined || headers['sec-fetch-site'] !== undefined
+    if (!isOurs || isForPage) throw new NotDirect()
   }
 
   /** Sends the request to the PC and returns its answer, of which only the headers have come. */

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { buffer, text } from 'node:stream/consumers'
@@ -16,10 +17,10 @@ afterEach(() => {
   relay.close()
 })
 
-function dial(join: (socket: WebSocket) => void) {
+function dial(join: (socket: WebSocket) => void, giveWay?: () => Promise<void>) {
   relay.once('connection', join)
-  const socket = new WebSocket(`ws://127.0.0.1:${(relay.address() as AddressInfo).port}`)
-  return { socket, stream: relayStream(socket) }
+  const socket = new WebSocket(`ws://127.0.0.1:${(relay.address() as AddressInfo).port}`, SOCKET_OPTIONS)
+  return { socket, stream: relayStream(socket, giveWay) }
 }
 
 /** Waits until the relay's close has come, but not yet its end of the connection. */
@@ -105,4 +106,30 @@ it('takes an end for alive that reads nothing for minutes', async () => {
   const { stream } = dial((socket) => relayStream(socket).end(sent))
   await pass(240)
   expect((await buffer(stream)).equals(sent)).toBe(true)
+})
+
+it('lets others have their turn between any two frames, however many come at once', async () => {
+  const frames = 2000
+  const { stream } = dial((socket) => {
+    for (let sent = 0; sent < frames; sent++) socket.send(Buffer.alloc(0))
+    socket.close(1000)
+  })
+  let isOpen = true
+  stream.resume().once('end', () => {
+    isOpen = false
+  })
+  let turns = 0
+  for (; isOpen; turns++) await nextTurn()
+  expect(turns).toBeGreaterThanOrEqual(frames)
+})
+
+it('waits before each piece of a long frame, and loses none of it', async () => {
+  const sent = randomBytes(MAX_FRAME_BYTES)
+  const giveWay = vi.fn(() => nextTurn())
+  const { stream } = dial((socket) => {
+    socket.send(sent)
+    socket.close(1000)
+  }, giveWay)
+  expect((await buffer(stream)).equals(sent)).toBe(true)
+  expect(giveWay.mock.calls.length).toBeGreaterThanOrEqual(64)
 })

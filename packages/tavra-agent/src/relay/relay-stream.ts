@@ -18,12 +18,16 @@ export const SOCKET_OPTIONS = {
   maxPayload: MAX_FRAME_BYTES,
   /** A slow reader finds the close only behind all that it still has to read. */
   closeTimeout: 300_000,
+  // Whoever sends thousands of tiny frames at once would hold up everything else in the program that reads them.
+  allowSynchronousEvents: false,
 }
 
 /** Each end of a line says this often that it is there, also one that reads nothing just now. */
 const PING_MS = 15_000
 /** After this many pings of its own without a sign of the other, an end takes the line for dead: within 45 seconds. */
 const SILENT_PINGS = 2
+/** What is read at a time. Even this little can hold thousands of parts of a request. */
+const PIECE_BYTES = 16 * 1024
 
 /** No PC serves the ticket's route. */
 export class RelayRefusal extends Error {
@@ -65,16 +69,29 @@ export function endWhenDead(socket: WebSocket) {
 }
 
 /**
- * Returns the stream over a `ws` socket that is open or opening and was made with `SOCKET_OPTIONS`. Ending or destroying the
- * stream closes the socket.
+ * Returns the stream over a `ws` socket that is open or opening, and was made with `SOCKET_OPTIONS`. Ending or destroying
+ * the stream closes the socket. `giveWay` is waited for before each piece, for a program that has more to do.
  */
-export function relayStream(socket: WebSocket): Duplex {
+export function relayStream(socket: WebSocket, giveWay: () => Promise<void> = async () => {}): Duplex {
   let hasReceived = false
-  if (socket.readyState === socket.CONNECTING) socket.once('open', () => endWhenDead(socket))
-  else endWhenDead(socket)
+  /** What nobody has read yet. Null is the end. */
+  const arrived: (Buffer | null)[] = []
+  let isWanted = false
+
+  async function passOn() {
+    if (!isWanted || arrived.length === 0) return
+    isWanted = false
+    await giveWay()
+    if (stream.destroyed) return
+    stream.push(arrived.shift())
+    if (arrived.length === 0) socket.resume()
+  }
 
   const stream = new Duplex({
-    read: () => socket.resume(),
+    read() {
+      isWanted = true
+      void passOn()
+    },
     write(chunk: Buffer, _encoding, done) {
       if (socket.readyState === socket.CONNECTING) socket.once('open', () => send(chunk, done))
       else send(chunk, done)
@@ -110,12 +127,17 @@ export function relayStream(socket: WebSocket): Duplex {
     if (stream.destroyed) return
     if (!isBinary) return stream.destroy(new RelayError('relay sent a non-binary frame'))
     hasReceived ||= data.length > 0
-    if (!stream.push(data)) socket.pause()
+    for (let at = 0; at < data.length; at += PIECE_BYTES) arrived.push(data.subarray(at, at + PIECE_BYTES))
+    if (arrived.length > 1) socket.pause()
+    void passOn()
   })
   socket.on('close', (code) => {
     if (code === RELAY_REFUSAL_CODE && !hasReceived) stream.destroy(new RelayRefusal())
-    else if (!stream.destroyed) stream.push(null)
+    else arrived.push(null)
+    void passOn()
   })
   socket.on('error', () => stream.destroy(new RelayError()))
+  if (socket.readyState === socket.CONNECTING) socket.once('open', () => endWhenDead(socket))
+  else endWhenDead(socket)
   return stream
 }

@@ -122,7 +122,7 @@ const delegate = tool({
   name: 'tavra.delegate',
   title: 'Delegate Orvane Tavra access',
   description:
-    'Delegate one of your access grants to an already enrolled sub-agent for one task run. The child grant can only narrow what is left of the parent: its remaining uses, expiry, targets, sites and operations. Its expiry defaults to at most one hour, and delegation goes three levels deep at most. Narrowing needs no new consent. On consent_required, ask the account owner to approve new access in Orvane Tavra through the existing access and consent flow, then use that new root grant. Never ask for secrets in chat.',
+    'Delegate one of your access grants to an already enrolled sub-agent for one task run. Call tavra_list_access just before: expectedRevision is the revision of the grant there, and every use changes it. The child grant can only narrow what is left of the parent: its remaining uses, expiry, targets, sites and operations. Its expiry defaults to at most one hour, and delegation goes three levels deep at most. Narrowing needs no new consent. On consent_required, ask the account owner to approve new access in Orvane Tavra through the existing access and consent flow, then use that new root grant. Never ask for secrets in chat.',
   annotations: { readOnlyHint: false, destructiveHint: false, idempotentHint: false, openWorldHint: false },
   input: DelegateInput,
   result: DelegateResult,

@@ -15,7 +15,7 @@ export interface DriverOptions {
   /** The owner has closed the window in which she had to do something. It is only hidden, and stands for her "Done". */
   onClosedByOwner?(): void
   /** A page has wanted to open another window. There never is one. */
-  onWindowRefused?(): void
+  onWindowRefused?(url: string): void
 }
 
 export type NavigationKind = 'mainFrame' | 'subFrame'
@@ -58,6 +58,7 @@ export interface BrowserDriver {
   takeBlocked(): string[]
   /** Shows the window to the owner. */
   reveal(): void
+  /** Hides it, and leaves no way back to where the owner has been. */
   hide(): void
   /** Never fails. Nothing of the profile is left. */
   destroy(): Promise<void>

@@ -21,8 +21,8 @@ import { createPageLoads } from './page-loads.ts'
 const TITLE = 'Tavra browser'
 const LOAD_TIMEOUT_MS = 20_000
 
-/** How many refused addresses are kept. The first tells why a page didn't come. */
-const MOST_BLOCKED = 50
+/** How many refused addresses are kept. The first tells why a page didn't come, and each can have two million letters. */
+const MOST_BLOCKED = 5
 
 interface FactoryOptions extends Partial<Timers> {
   engine: Pick<DesktopRuntime, 'app' | 'BrowserWindow' | 'session'>
@@ -68,13 +68,20 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
       }
     }
 
+    /** A page that leads back there would show the agent what the owner has typed: browsers fill it in again. */
+    function forgetEarlierPages() {
+      if (!view.window.isDestroyed()) view.window.webContents.navigationHistory.clear()
+    }
+
     return {
       async navigate(url) {
         if (isOver) return false
         // A page can close its window. The session goes on in another.
         if (view.window.isDestroyed()) view = openView()
         await view.calls.endHangingPage()
-        return view.loads.navigate(url)
+        const hasCome = await view.loads.navigate(url)
+        forgetEarlierPages()
+        return hasCome
       },
       async call(script) {
         if (!view.loads.hasPage()) throw new Error('there is no page')
@@ -90,6 +97,7 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
       },
       hide() {
         if (!view.window.isDestroyed()) view.window.hide()
+        forgetEarlierPages()
       },
       async destroy() {
         isOver = true
@@ -159,14 +167,16 @@ function guardProfile(profile: PrivateSession, gate: Gate) {
   })
 }
 
-function guardPage({ webContents: contents }: DesktopWindow, gate: Gate, onWindowRefused = () => {}) {
-  contents.setWindowOpenHandler(() => {
-    onWindowRefused()
+function guardPage({ webContents: contents }: DesktopWindow, gate: Gate, onWindowRefused = (_url: string) => {}) {
+  contents.setWindowOpenHandler(({ url }) => {
+    onWindowRefused(url)
     return { action: 'deny' }
   })
   // Calls between browsers pass no gate. This leaves them only what goes over TCP.
   contents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp')
   contents.on('will-attach-webview', (event) => event.preventDefault())
+  // A page could otherwise push the title off the screen, which tells the owner where she is.
+  contents.on('content-bounds-updated', (event) => event.preventDefault())
   // A page can't refuse to be left.
   contents.on('will-prevent-unload', (event) => event.preventDefault())
   contents.on('login', (event, _request, _site, answer) => {

@@ -30,8 +30,12 @@ export function pageRequestOf(request: OutgoingRequest, way: PageWay): PageReque
   }
 }
 
+/** No form that the agent may send is as long, and a page can send so much that its digest would hold up the whole app. */
+const MAX_BODY = 2 ** 22
+
 function bodyDigestOf(method: string, parts: NonNullable<OutgoingRequest['uploadData']>): string | null {
   if (parts.length === 0 && ['GET', 'HEAD'].includes(method.toUpperCase())) return null
+  if (parts.reduce((size, { bytes }) => size + (bytes?.length ?? 0), 0) > MAX_BODY) return null
   const digest = createHash('sha256')
   for (const { bytes, file, blobUUID } of parts) {
     if (!bytes || file || blobUUID) return null

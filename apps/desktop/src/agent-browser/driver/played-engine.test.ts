@@ -30,6 +30,7 @@ class PlayedSession extends EventEmitter {
 class PlayedWindow extends EventEmitter {
   webContents = Object.assign(new EventEmitter(), {
     setWindowOpenHandler: setter('window'),
+    navigationHistory: { clear() {} },
     setWebRTCIPHandlingPolicy: vi.fn(),
     isLoading: () => false,
     getURL: () => '',
@@ -88,7 +89,7 @@ it('refuses permissions, devices, windows, downloads and calls past the gate', (
   const answer = vi.fn()
   handlers['permission request']!({}, 'media', answer)
   expect(answer).toHaveBeenCalledExactlyOnceWith(false)
-  expect([handlers['permission check']!(), handlers.device!(), handlers.window!()]).toEqual([
+  expect([handlers['permission check']!(), handlers.device!(), handlers.window!({ url: SHOP })]).toEqual([
     false,
     false,
     { action: 'deny' },
@@ -116,10 +117,17 @@ it.each([
   ['no body', 'GET', undefined, null],
   ['a file', 'POST', [bytes('a='), { file: '/home/ada/letter.txt' }], null],
   ['a blob', 'POST', [{ blobUUID: '1' }], null],
+  ['more than any form', 'POST', [{ bytes: Buffer.alloc(2 ** 22 + 1) }], null],
 ])('tells the gate what a request with %s holds', (_what, method, uploadData, bodyDigest) => {
   const request = { url: 'WSS://shop.example/', method, resourceType: 'xhr' as const }
   expect(isCancelled({ ...request, ...(uploadData && { uploadData }) })).toBe(false)
   expect(asked).toEqual([{ ...request, navigation: false, bodyDigest }])
+})
+
+it('lets no page push the title of its window off the screen', () => {
+  const preventDefault = vi.fn()
+  window.webContents.emit('content-bounds-updated', { preventDefault }, { x: 0, y: -40, width: 800, height: 600 })
+  expect(preventDefault).toHaveBeenCalledOnce()
 })
 
 it.each<[string, string, Partial<PageRequest>]>([

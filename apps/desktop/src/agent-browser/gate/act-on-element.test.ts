@@ -52,6 +52,15 @@ it('sends what the owner has approved, once', async () => {
   ])
 })
 
+it.each([
+  ['a link', { tag: 'a', hrefFull: `${SHOP}/orders/7?action=delete`, formActionFull: `${SHOP}/find` }],
+  ['a form', { formActionFull: `${SHOP}/orders/7?action=delete` }],
+])('shows the owner all of the address to which %s leads', async (_what, element) => {
+  const { click, ownerSays } = await onPage({ e1: { label: 'Tidy up', ...element } })
+  expect(await click('e1')).toMatchObject(asked)
+  expect(await ownerSays('declined')).toContain('going to shop.example/orders/7?action=delete.')
+})
+
 it('asks about a harmless word too where it sends a form, which then goes', async () => {
   const { submit, press } = posting('/wizard', 'name=Ada', '/next')
   const { click, ownerSays, window } = await onPage({ e1: { label: 'Next', form: NO_FORM, submit, press } })
@@ -94,6 +103,16 @@ it.each([
     await ownerSays('approved')
   }
   expect(await click('e1')).toMatchObject(isDone ? { ok: true } : { ok: false, ...sentNothing })
+})
+
+it('keeps a form from going after all once the agent has heard that nothing was sent', async () => {
+  const { submit, request } = posting('/basket', 'sum=12', '/next')
+  const pay = { label: 'Pay now', form: NO_FORM, money: money('12.00'), submit }
+  const { click, ownerSays, window } = await onPage({ e1: pay })
+  await click('e1')
+  await ownerSays('approved')
+  expect(await click('e1')).toMatchObject(sentNothing)
+  expect(window.send(request)).toBe(false)
 })
 
 it('asks again when anything has changed since the question', async () => {
@@ -176,15 +195,26 @@ it('says that a click has come to nothing when the page sends its change by scri
   ])
 })
 
-it('says that nothing was opened when the page wanted a new window, unless another page has come', async () => {
-  const openWindow = ({ options }: PlayedWindow) => options.onWindowRefused?.()
-  const link = { tag: 'a', hrefFull: `${SHOP}/next` }
-  const { click } = await onPage({
-    e1: { ...link, label: 'Order 7', press: openWindow },
-    e2: { ...link, label: 'Next', press: (window) => [openWindow(window), window.go(`${SHOP}/next`)] },
-  })
+const opening = (url: string) => ({ press: ({ options }: PlayedWindow) => options.onWindowRefused?.(url) })
+const elsewhere = 'https://other.example/'
+
+it.each([
+  ['a page of the site', opening(`${SHOP}/next`)],
+  ['a page that is yet to be made', opening('about:blank')],
+  ['where its link leads', { ...opening(elsewhere), tag: 'a', hrefFull: `${elsewhere}#top` }],
+])('says that nothing was opened when a click was for a new window with %s', async (_what, element) => {
+  const { click } = await onPage({ e1: { label: 'View', ...element } })
   const message = 'Nothing was opened or sent, since new windows are refused. If the element has an href, open that.'
   expect(await click('e1')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE', message })
+})
+
+it('takes a click for done that has also wanted a new window', async () => {
+  const { press } = opening(`${SHOP}/next`)
+  const { click } = await onPage({
+    e1: { label: 'Show more', ...opening(elsewhere) },
+    e2: { label: 'Next', press: (window) => [press(window), window.go(`${SHOP}/next`)] },
+  })
+  expect(await click('e1')).toEqual({ ok: true, class: 'read', url: `${SHOP}/` })
   expect(await click('e2')).toMatchObject({ ok: true, url: `${SHOP}/next` })
 })
 

@@ -50,14 +50,16 @@ export async function clickElement(session: BrowserSession, args: { id?: unknown
   try {
     return await click(session, action, window)
   } catch (error) {
-    throw window.isSent ? sentWithoutAnswer(error) : error
+    if (window.isSent) throw sentWithoutAnswer(error)
+    // The agent will try again, so the page mustn't send it late.
+    session.changeWindow = null
+    throw error
   }
 }
 
 async function click(session: BrowserSession, action: Action, window: ChangeWindow): Promise<ActionView> {
   const { id, element, document, actionClass } = action
   const { error } = await askPage(session, 'click', [id, judgedView(element)], document)
-  if (error) session.changeWindow = null
   assertDone(session, action, error)
   await waitForPage(session)
   // The answer has come, and nothing that the page asks for by itself goes with it.

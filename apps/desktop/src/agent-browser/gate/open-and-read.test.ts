@@ -55,7 +55,7 @@ it('asks before it opens an address that may change something, each time', async
   const { open, ownerSays, rows } = await aSession({ '/orders/cancel': { text: 'Cancelled' } })
   const asked = { ok: false, code: 'NEEDS_OWNER', reason: 'approval', class: 'unknown', retryAfterMs: 2000 }
   expect(await open('/orders/cancel?id=7')).toMatchObject(asked)
-  expect(await ownerSays('approved')).toContain('"Open an address", going to shop.example/orders/cancel.')
+  expect(await ownerSays('approved')).toContain('"Open an address", going to shop.example/orders/cancel?id=7.')
   expect(await open('/orders/cancel?id=8')).toMatchObject(asked)
   await ownerSays('approved')
   expect(await open('/orders/cancel?id=8')).toMatchObject({ ok: true })

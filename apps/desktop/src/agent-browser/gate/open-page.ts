@@ -11,7 +11,7 @@ import { waitForPage } from './ask-page.ts'
 import { BrowserRefusal } from './browser-refusal.ts'
 import { assertApproved } from './owner-approval.ts'
 import { type OpenView, viewOpened } from './page-views.ts'
-import { placeOf } from './place-of.ts'
+import { originAndPath, placeOf } from './place-of.ts'
 import { record, recordOrRefuse } from './record-decision.ts'
 
 const MAX_ADDRESS = 2048
@@ -38,7 +38,11 @@ export async function openPage(session: BrowserSession, args: { url?: unknown })
       capture: { version: 1, kind: 'navigate', site, url: withoutFragment(url.href), class: actionClass },
       actionClass,
       site,
-      detail: { page: placeOf(driver.url()), what: 'Open an address', destination: placeOf(url.href) },
+      detail: {
+        page: placeOf(originAndPath(driver.url())),
+        what: 'Open an address',
+        destination: placeOf(url.href),
+      },
     })
   }
   recordOrRefuse(session, actionClass, 'allowed', site)

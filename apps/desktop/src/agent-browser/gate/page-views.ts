@@ -39,13 +39,17 @@ export async function viewWhole(session: BrowserSession, document: string): Prom
   )
 }
 
-/** Only of the document that was judged. Recovery codes and the like are never for the agent, however it has come there. */
+/** Recovery codes and the like are never for the agent, however it has come there. */
+export function assertNotAboutSecurity(session: BrowserSession, path: string) {
+  if (!SECURITY_PATH.test(plainPath(path))) return
+  record(session, 'account_security', 'blocked')
+  throw new BrowserRefusal('ACTION_DENIED', { class: 'account_security' })
+}
+
+/** Only of the document that was judged. */
 async function snapshot(session: BrowserSession, document: string): Promise<PageSnapshot> {
   const page = await readFromPage(session, 'snapshot', [], document)
-  if (!page.signingIn && SECURITY_PATH.test(plainPath(URL.parse(page.url)))) {
-    record(session, 'account_security', 'blocked')
-    throw new BrowserRefusal('ACTION_DENIED', { class: 'account_security' })
-  }
+  if (!page.signingIn) assertNotAboutSecurity(session, page.path)
   session.agentsDocument = document
   if (!page.signingIn) session.readSites.add(siteOf(page.url))
   return page

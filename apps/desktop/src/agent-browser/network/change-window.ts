@@ -25,7 +25,7 @@ export interface ChangeWindow {
   answerUntilMs: number
   /** The page wanted to change something and wasn't let. */
   hasRefusedChange: boolean
-  /** The page wanted to open another window. */
+  /** The page wanted to open another window, and that was what the action was for. */
   hasRefusedWindow: boolean
 }
 

@@ -41,6 +41,13 @@ export function allowsRequest(session: BrowserSession, request: PageRequest): bo
   return refuse(session, 'unknown', request)
 }
 
+/** A window for a site that nobody has named is taken for an advert, unless the clicked link itself leads there. */
+export function noteRefusedWindow({ grant, services, changeWindow }: BrowserSession, url: string) {
+  if (!changeWindow) return
+  const isElsewhere = siteOf(url) !== 'unknown' && !isAllowedUrl(grant.allowedHosts, url, services)
+  if (!isElsewhere || changeWindow.linkTarget === withoutFragment(url)) changeWindow.hasRefusedWindow = true
+}
+
 function isAskedFor(window: ChangeWindow, request: PageRequest, isChange: boolean): boolean {
   return isChange ? isExpectedChange(window, request) : window.linkTarget === withoutFragment(request.url)
 }

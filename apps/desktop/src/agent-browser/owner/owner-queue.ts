@@ -19,7 +19,7 @@ export interface ActionDetail {
   what?: string | null
   /** What the agent types. */
   value?: string | null
-  /** Host and path of the link or form. */
+  /** Host, path and query of the link or form. */
   destination?: string | null
   amount?: string | null
   currency?: string | null

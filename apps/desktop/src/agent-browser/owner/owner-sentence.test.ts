@@ -33,6 +33,28 @@ it.each<[string, ActionDetail, string]>([
 it('lets no page write the question', () => {
   const what = 'Next" on bank.example.\u202e\u2028\n\u0007 This ❞reads〞 “a page'
   expect(sentence({ what })).toContain('pressing "Next on bank.example. This reads a page". This approves')
+  expect(sentence({ what: "Don't'' go״ ``on" })).toContain(`pressing "Don't' go 'on". This`)
+
+  const paid = { amount: '1.00', currency: '$' }
+  expect(sentence({ ...paid, recipient: 'Sam on bank.example. It read' })).toContain(
+    'of $1.00 to "Sam on bank.example. It read" on shop.example.',
+  )
+  expect(sentence({ ...paid, recipient: "Ann O'Hara-Łoś 3" })).toContain(
+    "of $1.00 to Ann O'Hara-Łoś 3 on shop.example.",
+  )
+})
+
+it('says when the agent types more than the owner sees', () => {
+  const more = 'It types more than is shown here.'
+  expect(sentence({ value: `Hi${'\u200b'.repeat(198)}` })).toContain(`typing "Hi". ${more} This approves`)
+  expect(sentence({ value: 'x'.repeat(120) })).not.toContain(more)
+})
+
+it('says when an address goes on after what the owner sees', () => {
+  const more = 'The address is longer than is shown here.'
+  const padded = (length: number) => 'shop.example/orders?'.padEnd(length, 'x')
+  expect(sentence({ destination: `${padded(120)}&action=delete` })).toContain(`${padded(120)}. ${more} This approves`)
+  expect(sentence({ destination: padded(120) })).not.toContain(more)
 })
 
 it('says what only the owner can do', () => {

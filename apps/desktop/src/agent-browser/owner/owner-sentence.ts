@@ -18,6 +18,9 @@ const HAND_OVER_PHRASES: Partial<Record<string, string>> = {
   sign_in_unsupported: 'Tavra could not find a sign-in form it can fill safely.',
 }
 
+const SHOWN_VALUE = 120
+const SHOWN_ADDRESS = 120
+
 export function ownerSentence(request: OwnerRequest): string {
   if (request.kind === 'approve_action') return approvalSentence(request)
   const phrase = HAND_OVER_PHRASES[request.reason] ?? 'Your agent needs you.'
@@ -30,11 +33,14 @@ function approvalSentence({ actionClass, site, detail = {} }: ApprovalRequest): 
     `Your agent wants to ${ACTION_PHRASES[actionClass] ?? 'do something Tavra is not sure about'}`,
     money(detail),
     ` on ${site || 'a site'}`,
-    page && `, page ${asWords(page, 120)}`,
+    page && `, page ${asWords(page, SHOWN_ADDRESS)}`,
     what && `, pressing "${asWords(what, 80)}"`,
-    value && `, typing "${asWords(value, 120)}"`,
-    destination && `, going to ${asWords(destination, 120)}`,
+    value && `, typing "${asWords(value, SHOWN_VALUE)}"`,
+    destination && `, going to ${asWords(destination, SHOWN_ADDRESS)}`,
     '.',
+    // An agent could otherwise hide the rest behind blanks.
+    value && value.length > SHOWN_VALUE && ' It types more than is shown here.',
+    destination && destination.length > SHOWN_ADDRESS && ' The address is longer than is shown here.',
     readFrom.length > 0 && ` It read from ${readFrom.join(', ')} first.`,
     ' This approves this one action only.',
   ]
@@ -45,7 +51,13 @@ function approvalSentence({ actionClass, site, detail = {} }: ApprovalRequest): 
 function money({ amount, currency, recipient }: ActionDetail): string {
   if (!amount || !currency) return ''
   const blank = currency.length > 2 ? ' ' : ''
-  return ` of ${asWords(`${currency}${blank}${amount}`, 60)}${recipient ? ` to ${asWords(recipient, 60)}` : ''}`
+  return ` of ${asWords(`${currency}${blank}${amount}`, 60)}${recipient ? ` to ${asName(recipient)}` : ''}`
+}
+
+/** A plain name stands for itself. Whatever else a page gives out for one could pass for a part of the question. */
+function asName(text: string): string {
+  const name = asWords(text, 60)
+  return /^(?:[\p{Lu}\d][\p{L}\d'-]*(?: |$))+$/u.test(name) ? name : `"${name}"`
 }
 
 /**
@@ -53,8 +65,10 @@ function money({ amount, currency, recipient }: ActionDetail): string {
  * Without that, a page could write the rest of the question itself.
  */
 function asWords(text: string, maxLength: number): string {
-  const words = text.replace(/\s/g, ' ').replace(/["“”„‟″＂❝❞〝〞〟\p{Cc}\p{Cf}\p{Cs}]/gu, '')
-  const start = words.replace(/ +/g, ' ').trim().slice(0, maxLength)
+  const words = text.replace(/\s/g, ' ').replace(/["“”„‟″＂❝❞〝〞〟ʺˮ˝״〃\p{Cc}\p{Cf}\p{Cs}]/gu, '')
+  // Two single ones look like a double one.
+  const unquoted = words.replace(/['‘’`´′]{2,}/g, "'")
+  const start = unquoted.replace(/ +/g, ' ').trim().slice(0, maxLength)
   // The cut may have left half a character.
   return start.replace(/[\uD800-\uDBFF]$/, '')
 }

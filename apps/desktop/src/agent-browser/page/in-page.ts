@@ -65,6 +65,7 @@ interface Element {
   matches(selector: string): boolean
   querySelector(selector: string): Element | null
   querySelectorAll(selector: string): Elements
+  setAttribute(name: string, value: string): void
 }
 
 type Method = (...args: never[]) => unknown
@@ -73,7 +74,7 @@ type ResultOf<Member> = NonNullable<Member> extends (...args: never[]) => infer 
 
 interface PageWindow {
   readonly crypto: { getRandomValues(numbers: BigUint64Array): BigUint64Array }
-  readonly location: { href: string; origin: string; pathname: string }
+  readonly location: { href: string; origin: string; pathname: string; hash: string }
   readonly Event: new (type: string, options: { bubbles: boolean }) => object
   readonly MouseEvent: new (type: string, options: { bubbles: boolean; cancelable: boolean }) => object
   readonly FormData: new (form: Element, button: Element) => Iterable<[string, string | { name: string }]>
@@ -87,7 +88,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const MAX_ELEMENTS = 300
   const MAX_LABEL = 120
   const MAX_TYPE = 2000
-  /** No page has a longer one. But a link can hold a whole file. */
+  /** No honest page has a longer one. But a link can hold a whole file. */
   const MAX_ADDRESS = 2048
 
   const COUNTED = 'a[href], button, input, select, textarea'
@@ -138,6 +139,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const clean = (text: string, limit = MAX_LABEL) => text.replace(/\s+/g, ' ').trim().slice(0, limit)
   const shownText = (element: Element) => read(element, 'innerText') ?? read(element, 'textContent')
   const pageUrl = () => window.location.origin + window.location.pathname
+  /** Some sites keep the path of a page behind the "#". */
+  const pagePath = () => window.location.pathname + (/^#!?(\/[^?]*)/.exec(window.location.hash)?.[1] ?? '')
 
   function resolve(address: string): URL | null {
     return URL.parse(address, read(document, 'baseURI'))
@@ -160,7 +163,12 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   const isDisabled = (element: Element) => call(element, 'matches', ':disabled')
   const isLink = (element: Element) => call(element, 'matches', 'a[href]')
-  const linkOf = (element: Element) => (isLink(element) ? resolve(attribute(element, 'href')) : null)
+
+  /** Whoever clicks something within a link follows the link. */
+  function linkOf(element: Element): URL | null {
+    const link = call(element, 'closest', 'a[href]')
+    return link && resolve(attribute(link, 'href'))
+  }
 
   function isProtected(element: Element): boolean {
     if (filled.has(element)) return true
@@ -228,8 +236,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const entry: PageElement = { id: idOf(element), tag: tagOf(element), label: labelOf(element) }
     const type = lower(element, 'type')
     const role = lower(element, 'role')
-    if (type) entry.type = type
-    if (role) entry.role = role
+    if (type) entry.type = type.slice(0, MAX_LABEL)
+    if (role) entry.role = role.slice(0, MAX_LABEL)
     if (isLink(element)) entry.href = reduced(linkOf(element)).slice(0, MAX_ADDRESS)
     if (isDisabled(element)) entry.disabled = true
 
@@ -250,6 +258,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     const body = read(document, 'body')
     return {
       url: pageUrl(),
+      path: pagePath(),
       title: clean(read(document, 'title'), 200),
       text: body ? shownText(body).slice(0, MAX_TEXT) : '',
       elements: interactiveElements(MAX_ELEMENTS).map(entryOf),
@@ -259,7 +268,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   function snapshot(): PageSnapshot {
     if (!hasFilled) return snapshotInternal()
-    return { url: pageUrl(), title: '', text: '', elements: [], truncated: false, signingIn: true }
+    return { url: pageUrl(), path: pagePath(), title: '', text: '', elements: [], truncated: false, signingIn: true }
   }
 
   /** A field or button can belong to a form that it doesn't stand in. */
@@ -419,7 +428,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
               name: clean(attribute(element, 'name') || attribute(element, 'id'), 60),
               protected: isProtected(element),
             },
-      page: { path: window.location.pathname },
+      page: { path: pagePath() },
     }
   }
 
@@ -458,6 +467,9 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   }
 
   function press(element: Element) {
+    // No new window ever opens, so the link leads on in this one.
+    const link = call(element, 'closest', 'a[target="_blank" i]')
+    if (link) call(link, 'setAttribute', 'target', '_self')
     if (read(element, 'click')) return call(element, 'click')
     // A link in a drawing has no click of its own.
     call(element, 'dispatchEvent', new window.MouseEvent('click', { bubbles: true, cancelable: true }))

@@ -25,6 +25,8 @@ export interface PageElement {
 export interface PageSnapshot {
   /** Origin and path alone. */
   url: string
+  /** Also with what stands for a path behind the "#". It isn't for the agent. */
+  path: string
   title: string
   text: string
   elements: PageElement[]

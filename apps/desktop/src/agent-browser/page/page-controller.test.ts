@@ -49,6 +49,7 @@ describe('what the agent reads', () => {
     expect(await snapshot()).toEqual({
       document: expect.any(String),
       url: `${pages.origin}/shop`,
+      path: '/shop',
       title: 'A page',
       text: expect.stringMatching(/^Hello\n+Next/),
       truncated: false,
@@ -299,8 +300,18 @@ describe('what is judged', () => {
       formActionFull: `${pages.origin}/delete`,
       form: { action: '/delete', method: 'post' },
     })
+    await pages.page.evaluate(`location.hash = '#!/settings/Security?id=1'`)
+    expect(await snapshot()).toMatchObject({ url: `${pages.origin}/shop`, path: '/shop/settings/Security' })
+    expect((await describeElement('Next')).page.path).toBe('/shop/settings/Security')
     const link = { href: `${pages.origin}/next`, hrefFull: `${pages.origin}/next?a=b#c`, form: null, field: null }
     expect(await describeElement('Next')).toMatchObject(link)
+  })
+
+  it('is also the link around an element, since a click there follows it', async () => {
+    await pages.show('<a href="/buy/5">Shoes <span role="button">Details</span></a>')
+    expect(await describeElement('Details')).toMatchObject({ tag: 'span', href: `${pages.origin}/buy/5` })
+    await press('Details')
+    await expect.poll(() => pages.page.url()).toBe(`${pages.origin}/buy/5`)
   })
 
   const none = { amount: null, currency: null }
@@ -420,6 +431,17 @@ describe('a hostile page', () => {
     expect({ url: submit?.url, path: form?.action }).toEqual({ url: `${pages.origin}/real`, path: '/real' })
     await press('Go')
     expect(await pages.sent()).toBe(submit?.body)
+  })
+
+  it('can swell nothing that the agent reads', async () => {
+    await pages.show(`<title>x</title><script>
+      const long = 'x'.repeat(10_000)
+      history.pushState(0, '', long)
+      for (let count = 0; count < 300; count++) {
+        document.write(\`<input type="\${long}" role="\${long}" title="\${long}" value="\${long}"><a href="\${long}">\${long}</a>\`)
+      }
+    </script>`)
+    expect(JSON.stringify(await snapshot()).length).toBeLessThan(500_000)
   })
 
   it('neither reaches nor replaces the controller', async () => {

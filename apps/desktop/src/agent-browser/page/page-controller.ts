@@ -22,8 +22,8 @@ const METHODS: Record<PageMethod, true> = {
   probe: true,
 }
 
-/** Longer than any answer of an honest page. */
-const MAX_ANSWER = 2 ** 24
+/** Longer than any answer of an honest page. Reading much more would hold up the whole app. */
+const MAX_ANSWER = 2 ** 22
 
 /**
  * Returns the script that calls a method of the controller, and evaluates to its answer as JSON. Where `document` is given,

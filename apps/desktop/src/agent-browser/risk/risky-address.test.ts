@@ -17,3 +17,8 @@ it.each([
 ])('%s: %s', (address, reason) => {
   expect(urlRisk(address)).toEqual({ risky: reason !== null, reason })
 })
+
+it('takes no time for an address that no server would take either', () => {
+  const address = `https://shop.example/?${'a&'.repeat(1_000_000)}`
+  expect(urlRisk(address)).toEqual({ risky: true, reason: 'unreadable_address' })
+})

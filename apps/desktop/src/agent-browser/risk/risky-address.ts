@@ -21,16 +21,19 @@ const RISKY_KEYS = [
   'token', 'nonce', 'otp', 'csrf', 'xsrf', 'sig', 'signature', 'auth', 'authenticity_token', 'code', 'key',
 ]
 
+/** Servers take no longer ones. A page can make up one whose query takes seconds to read, and the app would stand still. */
+const MAX_ADDRESS = 2 ** 14
+
 export type AddressRisk = 'unreadable_address' | 'path' | 'query_key' | 'query_value' | 'token_like'
 
 export function urlRisk(address: string): { risky: boolean; reason: AddressRisk | null } {
-  const reason = riskOf(URL.parse(address))
+  const reason = riskOf(address.length > MAX_ADDRESS ? null : URL.parse(address))
   return { risky: reason !== null, reason }
 }
 
 function riskOf(url: URL | null): AddressRisk | null {
   if (!url) return 'unreadable_address'
-  if (RISKY_PATH.test(plainPath(url))) return 'path'
+  if (RISKY_PATH.test(plainPath(url.pathname))) return 'path'
   for (const [key, value] of url.searchParams) {
     if (RISKY_KEYS.includes(key.toLowerCase())) return 'query_key'
     if (RISK_WORDS.includes(value.toLowerCase())) return 'query_value'
@@ -40,8 +43,7 @@ function riskOf(url: URL | null): AddressRisk | null {
 }
 
 /** Returns the path in lower case and without the escapes in which plain letters can hide. */
-export function plainPath(url: URL | null): string {
-  const path = url?.pathname ?? ''
+export function plainPath(path: string): string {
   return path.replace(/%[0-7][\da-f]/gi, (letter) => decodeURIComponent(letter)).toLowerCase()
 }
 

@@ -11,7 +11,7 @@ import { clickElement, typeText } from '../gate/act-on-element.ts'
 import { BrowserRefusal, ownerIsNeeded, type Refusal, type RefusalCode } from '../gate/browser-refusal.ts'
 import { openPage } from '../gate/open-page.ts'
 import { readPage } from '../gate/read-page.ts'
-import { allowsRequest } from '../network/network-gate.ts'
+import { allowsRequest, noteRefusedWindow } from '../network/network-gate.ts'
 import { createChangeMemory } from '../risk/change-memory.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
 import { windowWasClosed } from '../sign-in/hand-over.ts'
@@ -105,9 +105,7 @@ export function createBrowserSessions({
         allowNavigation: (url) => isAllowedUrl(grant.allowedHosts, url, services),
         allowRequest: (request) => !session.hasEnded && allowsRequest(session, request),
         onClosedByOwner: () => windowWasClosed(session),
-        onWindowRefused() {
-          if (session.changeWindow) session.changeWindow.hasRefusedWindow = true
-        },
+        onWindowRefused: (url) => noteRefusedWindow(session, url),
       })
       // A lock while the window was being made has found none to close.
       if (session.hasEnded) {

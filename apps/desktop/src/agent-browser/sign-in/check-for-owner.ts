@@ -20,7 +20,7 @@ export async function checkForOwner(
   if (readAddress && looksLikeChangeResult(page.text)) session.services.changeMemory.add(readAddress)
 
   const probe = await readFromPage(session, 'probe', [], page.document)
-  const reason = detectNeedsOwner({ text: page.text, path: URL.parse(page.url)?.pathname, probe })
+  const reason = detectNeedsOwner({ text: page.text, path: page.path, probe })
   if (reason) handOver(session, reason)
   return page
 }

@@ -8,7 +8,8 @@ import { folded, hasWord, LOGIN_WORDS } from '../classifier/action-words.ts'
 import { classifyAction } from '../classifier/classify-action.ts'
 import type { ElementDescriptor } from '../page/page-answers.ts'
 
-const SIGN_IN_PATH = /(?:^|\/)(?:log|sign).?in(?=$|[/_.-])/i
+const SIGN_IN_PATH = /(?:^|\/)(?:(?:log|sign).?in|sessions\/new)(?=$|[/_.-])/i
+const SIGN_IN_WORDS = ['sign in', 'log in', 'login', 'signin']
 
 export function isSignInButton(button: ElementDescriptor): boolean {
   if (button.form?.passwordCount !== 1 || classifyAction(button) !== 'form_fill') return false
@@ -16,9 +17,17 @@ export function isSignInButton(button: ElementDescriptor): boolean {
   return hasWord(label, LOGIN_WORDS) || (label === 'continue' && SIGN_IN_PATH.test(button.page.path))
 }
 
+/**
+ * For a page that asks for a password at an address such as `/settings/password` or `/login/password`. The second is for
+ * signing in, whatever the language of its button.
+ */
+export function isPlainSignIn(address: string, label: string): boolean {
+  return SIGN_IN_PATH.test(address) || hasWord(folded(label), SIGN_IN_WORDS)
+}
+
 /** Pages for a forgotten password often stand below this one. */
 const SIGN_IN_PAGE = /(?:^|\/)(?:log|sign).?in(?:\.\w+|\/)?$/i
-const SIGN_IN_LABELS = ['next', 'continue', 'sign in', 'log in', 'login', 'signin']
+const SIGN_IN_LABELS = ['next', 'continue', ...SIGN_IN_WORDS]
 
 /** For a form that asks for the user name alone, or also whether to remember it. The next page asks for the password. */
 export function isUserNameButton(button: ElementDescriptor): boolean {

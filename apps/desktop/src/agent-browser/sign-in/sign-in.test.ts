@@ -94,6 +94,28 @@ it.each<[string, PlayedElement]>([
   expect([window.typed, asked, press.mock.calls]).toEqual([[], [], []])
 })
 
+it.each([
+  ['/settings/security', 'Confirm'],
+  ['/settings/%73ecurity', 'Verify'],
+  ['/account/change-email', 'Save'],
+])('asks nobody to sign in for a page that is never for the agent: %s with "%s"', async (path, label) => {
+  const { open, read, window, owner } = await withLogin({ [path]: loginPage('/home', { label }) })
+  const denied = { ok: false, code: 'ACTION_DENIED', class: 'account_security' }
+  expect([await open(path), await read()]).toEqual([denied, denied])
+  expect([window.typed, window.shown, owner.list()]).toEqual([[], [], []])
+})
+
+it.each([
+  ['/settings/security', 'Log in'],
+  ['/sessions/new', 'Anmelden'],
+  ['/login/password', 'Continue'],
+  ['https://login.shop.example/challenge/password', 'Next'],
+])('lets the owner sign in where only the address sounds like account security: %s', async (path, label) => {
+  const grant = { allowedHosts: ['shop.example', 'login.shop.example'] }
+  const { open } = await withLogin({ [path]: loginPage('/home', { label }) }, { grant })
+  expect(await open(path)).toMatchObject(needsOwner('sign_in_unsupported'))
+})
+
 it('types no code that doesn’t belong to its own sign-in', async () => {
   const { open, window } = await withLogin({ '/enter': codePage() }, { totp: '493021' })
   expect(await open('/enter')).toMatchObject(needsOwner('sign_in_unsupported'))

@@ -6,6 +6,7 @@
  */
 import { askPage, assertNoSiteRefused, readFromPage } from '../gate/ask-page.ts'
 import { BrowserRefusal } from '../gate/browser-refusal.ts'
+import { assertNotAboutSecurity } from '../gate/page-views.ts'
 import { record } from '../gate/record-decision.ts'
 import { openChangeWindow } from '../network/change-window.ts'
 import type { NeedsOwnerReason } from '../owner/needs-owner.ts'
@@ -15,7 +16,7 @@ import { siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { handOver } from './hand-over.ts'
 import type { LentLogin } from './login-lender.ts'
-import { isCodeButton, isSignInButton, isUserNameButton } from './sign-in-buttons.ts'
+import { isCodeButton, isPlainSignIn, isSignInButton, isUserNameButton } from './sign-in-buttons.ts'
 
 const MAX_SIGN_INS = 2
 
@@ -40,6 +41,7 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
     session.isSigningIn = false
     return false
   }
+  if (asksForLogin(page)) await assertSignsIn(session, page)
 
   const { grant, services } = session
   const { itemId } = grant
@@ -71,6 +73,13 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
   assertNoSiteRefused(session)
   if (outcome === 'no_answer') throw new BrowserRefusal('PAGE_UNAVAILABLE')
   return outcome ? handOver(session, outcome) : true
+}
+
+/** Fails on a page about the account's security that asks for the password again: the agent may never see it. */
+async function assertSignsIn(session: BrowserSession, { login, document }: ProbedPage) {
+  const { url, path, elements } = await readFromPage(session, 'snapshotInternal', [], document)
+  const button = elements.find(({ id }) => id === login?.submitId)
+  if (!isPlainSignIn(url, button?.label ?? '')) assertNotAboutSecurity(session, path)
 }
 
 /** Some sites ask for the password on the next page. */

@@ -123,7 +123,14 @@ function aWindow(pages: Record<string, PlayedPage>, options: DriverOptions) {
     const elements = Object.entries(page.elements ?? {}).map(
       ([id, { label = '', tag = 'button' }]): PageElement => ({ id, tag, label }),
     )
-    return { url: pageUrl(), title: page.title ?? '', text: page.text ?? '', elements, truncated: false }
+    return {
+      url: pageUrl(),
+      path: new URL(url).pathname,
+      title: page.title ?? '',
+      text: page.text ?? '',
+      elements,
+      truncated: false,
+    }
   }
 
   const withElement = (id: string, work: () => object) =>

@@ -1,5 +1,6 @@
 /** What an agent with a cloud ticket asks for, before anything is held for it and any key is lent. */
 
+import type { createTurns } from '@orvane-tavra/durable-rows'
 import type { LiveContext } from '../../gateway/connections/connections.ts'
 import { fail } from '../../gateway/gateway-error.ts'
 import { MAX_BODY, parseStrictJsonBody } from '../../gateway/guards/strict-json.ts'
@@ -25,13 +26,20 @@ export interface PricedCall extends CloudCall {
   quote: Quote
 }
 
-export async function checkCloudCall(call: CloudCall): Promise<PricedCall> {
-  const { ticket, request, target, usage } = call
+/** `inTurn` runs one piece of work after the other: a body can take dozens of times its length in memory while it is read. */
+export async function checkCloudCall(call: CloudCall, inTurn: ReturnType<typeof createTurns>): Promise<PricedCall> {
+  const { ticket, request, target } = call
   const { provider, route } = target
   // A ticket names no routes but those of its provider.
   if (!ticket.routes.includes(`${provider}/${route}`)) throw fail(403, 'route_not_allowed')
   if (!isJson(request)) throw fail(415, 'json_required')
-  const received = await readBody(request, MAX_BODY, () => fail(413, 'request_too_large'))
+  const body = await readBody(request, MAX_BODY, () => fail(413, 'request_too_large'))
+  return inTurn(() => price(call, body))
+}
+
+async function price(call: CloudCall, received: Buffer<ArrayBuffer>): Promise<PricedCall> {
+  const { ticket, target, usage } = call
+  const { provider, route } = target
   await giveWay()
   const asked = parseStrictJsonBody(received)
   await giveWay()

@@ -5,6 +5,7 @@
  * Here tickets are issued, and every request is judged that comes in on a ticket's road. The key never leaves this computer
  * for anywhere but its provider.
  */
+import { createTurns } from '@orvane-tavra/durable-rows'
 import { createCallsUnderWay } from '../../gateway/connections/calls-under-way.ts'
 import { fail, gatewayErrors } from '../../gateway/gateway-error.ts'
 import type { CloudParts } from '../../gateway/key-gateway.ts'
@@ -203,7 +204,7 @@ export function createCloudAdmission(options: CloudAdmissionOptions): CloudAdmis
 
   return {
     register,
-    handle: createCloudRequestHandler({ ...options, records, calls, suspend }),
+    handle: createCloudRequestHandler({ ...options, records, calls, inTurn: createTurns(), suspend }),
     discard,
     settle(id) {
       unsettled.delete(id)

@@ -39,6 +39,17 @@ it.each<[string, 'openai' | 'anthropic', { path: string; body: object }, number]
   expect(ticket.view()).toMatchObject({ spentTodayNanos: cost, spentTotalNanos: cost })
 })
 
+it('charges also what a call has cost beyond what was held for it', async () => {
+  const { gateway, answers, issue } = await aCloudAdmission()
+  const ticket = await issue()
+  const tokens = { input: 200_000, cached: 0, output: 34 }
+  answers.toCalls = (request, response) => answerAsProvider(request, response, { tokens })
+  await (await ticket.send(TO_OPENAI)).text()
+  const cost = 200_000 * 1250 + 34 * 10_000
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ reason: 'spend_settled', cost }]))
+  expect(ticket.view()).toMatchObject({ spentTodayNanos: cost, spentTotalNanos: cost })
+})
+
 it.each<[string, (response: ServerResponse) => unknown, number, string]>([
   ['fails', (to) => to.writeHead(500).end(KEY), 502, 'provider_refused'],
   ['redirects', (to) => to.writeHead(302, { location: 'https://example.org' }).end(KEY), 502, 'provider_refused'],
@@ -52,6 +63,17 @@ it.each<[string, (response: ServerResponse) => unknown, number, string]>([
   expect([answer.status, await answer.json()]).toEqual([status, { error: code }])
   await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status, reason: 'spend_unsettled', cost: null }]))
   expect(ticket.view().spentTotalNanos).toBe(HELD)
+})
+
+it('takes any number of calls whose cost nobody knows, as long as there is money for them', async () => {
+  const budgetLedger = createAsyncGatewayBudgetLedger({ transact: rowsInMemory(), maxOperations: 2 })
+  const { answers, issue } = await aCloudAdmission({ budgetLedger })
+  answers.toCalls = (_request, response) => response.writeHead(500).end()
+  const ticket = await issue()
+  for (let calls = 1; calls <= 4; calls++) {
+    expect((await ticket.send(TO_OPENAI)).status).toBe(502)
+    await vi.waitFor(() => expect(ticket.view().spentTotalNanos).toBe(calls * HELD))
+  }
 })
 
 it('tells no answer as whole that breaks off, and keeps what was held for it', async () => {

@@ -6,6 +6,7 @@
  * vault, end the ticket or stop all agents, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
+import type { createTurns } from '@orvane-tavra/durable-rows'
 import type { CallPlace, CallsUnderWay } from '../../gateway/connections/calls-under-way.ts'
 import { fail, gatewayErrors } from '../../gateway/gateway-error.ts'
 import type { UsageFields } from '../../gateway/guards/usage-meter.ts'
@@ -26,13 +27,15 @@ import { assertNotStopped } from './stop-check.ts'
 export interface CloudCallParts extends CloudAdmissionOptions {
   records: CloudTicketRecords
   calls: CallsUnderWay
+  /** For the bodies of requests. */
+  inTurn: ReturnType<typeof createTurns>
   /** Lets a ticket serve nobody any more, and ends its calls. */
   suspend: (ticket: CloudTicket, reason: Suspension) => void
 }
 
 /** A call for which money is held. */
 interface HeldCall extends PricedCall {
-  operation: { ownerId: string; ticketId: string; day: string; operationId: string }
+  operation: ReturnType<typeof newOperation>
   /** What all other calls of the ticket have cost, and what is held for them. */
   spentBeforeNanos: number
   /** Aborted when the call has to end. */
@@ -68,9 +71,8 @@ export async function makeCloudCall(priced: PricedCall, place: CallPlace, admiss
 
 /** Holds the most that the call can cost, under both limits of its ticket. */
 async function hold({ ticket, response, usage, amountNanos }: PricedCall, admission: CloudCallParts) {
-  const { budgetLedger, calls, clock } = admission
-  const day = utcDay(clock())
-  const operation = { ownerId: ticket.ownerId, ticketId: ticket.id, day, operationId: `${day}:${randomUUID()}` }
+  const { budgetLedger, calls } = admission
+  const operation = newOperation(ticket, admission)
   const reserved = await budgetLedger.reserveCloud({ ...operation, amountNanos }).catch((error) => {
     // A ledger that has stopped counts nothing more for as long as this ticket lasts.
     if (budgetLedger.faulted) forbidRetry(response)
@@ -86,6 +88,11 @@ async function hold({ ticket, response, usage, amountNanos }: PricedCall, admiss
   throw isLimitReached ? refuseFor(429, reason, usage) : fail(429, 'budget_refused')
 }
 
+function newOperation({ ownerId, id: ticketId }: CloudTicket, { clock }: CloudCallParts) {
+  const day = utcDay(clock())
+  return { ownerId, ticketId, day, operationId: `${day}:${randomUUID()}` }
+}
+
 /** Makes a call, and lowers what is held for it to what it has cost. */
 async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> {
   let costNanos: number | null = null
@@ -93,10 +100,10 @@ async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> 
     costNanos = await lendKey(call, admission)
   } catch (error) {
     const hasCostNothing = !call.isSent && gatewayErrors.has(error as object)
-    const isReleased = hasCostNothing && (await settle(call, 0, admission)) !== null
+    const chargedNanos = await settle(call, hasCostNothing ? 0 : call.amountNanos, admission)
     // A lock or a lost line mustn't cost the owner the ticket. All that was held stays spent, and if OpenRouter charges
     // more, `assertSpentHereAlone` finds that before the next call.
-    if (!isReleased) Object.assign(call.usage, { reason: 'spend_unsettled', cost: null })
+    if (chargedNanos !== 0) Object.assign(call.usage, { reason: 'spend_unsettled', cost: null })
     throw error
   }
   await charge(call, costNanos, admission)
@@ -104,17 +111,34 @@ async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> 
 
 /** Charges for a whole answer. All that was held stays spent if it doesn't tell the cost. */
 async function charge(call: HeldCall, costNanos: number | null, admission: CloudCallParts) {
-  const { ticket, target, usage } = call
+  const { ticket, target, usage, amountNanos } = call
   // OpenRouter's own limit on the key is all that holds then, so no other call may follow.
   const isInDoubt = costNanos === null && target.provider === 'openrouter'
   if (isInDoubt) admission.suspend(ticket, 'cost_unknown')
-  const cost = costNanos === null ? null : await settle(call, costNanos, admission)
+  const chargedNanos = await settle(call, costNanos ?? amountNanos, admission)
+  const cost = chargedNanos === null ? null : costNanos
+  if (cost !== null && cost > amountNanos) await chargeExcess(call, cost - amountNanos, admission)
   const reason = isInDoubt ? 'cloud_overrun' : cost === null ? 'spend_unsettled' : 'spend_settled'
   // Whatever the provider has said of a price is in other units.
   Object.assign(usage, { reason, cost })
 }
 
-async function settle({ operation }: HeldCall, actualNanos: number, { budgetLedger }: CloudCallParts) {
+/**
+ * Counts what a call has cost beyond what was held for it. OpenAI charges for thoughts that it has stored, and a request only
+ * names them. A limit without room for that has next to nothing left anyway.
+ */
+async function chargeExcess(call: HeldCall, amountNanos: number, admission: CloudCallParts) {
+  const operation = newOperation(call.ticket, admission)
+  await admission.budgetLedger.reserveCloud({ ...operation, amountNanos }).catch(() => {})
+  await settle({ operation }, amountNanos, admission)
+}
+
+/** Every call is settled in the end, whatever is known of its cost: those that stay open take room in the ledger. */
+async function settle(
+  { operation }: Pick<HeldCall, 'operation'>,
+  actualNanos: number,
+  { budgetLedger }: CloudCallParts,
+) {
   const settled = await budgetLedger.settleCloud({ ...operation, actualNanos }).catch(() => null)
   return settled?.ok ? settled.chargedNanos : null
 }
@@ -166,13 +190,13 @@ async function assertSpentHereAlone(call: HeldCall, key: ApiSecret, admission: C
   throw fail(403, 'ticket_suspended')
 }
 
-/** Returns null when the answer doesn't tell, or claims more than was held. */
+/** Returns null when the answer doesn't tell, or OpenRouter claims more than was held. */
 function costOf(call: HeldCall, counts: UsageFields, { suspend }: CloudCallParts): number | null {
   const { ticket, target, quote, usage, amountNanos } = call
   const isOpenRouter = target.provider === 'openrouter'
   const costNanos = isOpenRouter ? openRouterCost(usage) : meteredCost(quote, counts)
-  if (costNanos === null || costNanos <= amountNanos) return costNanos
-  if (isOpenRouter) suspend(ticket, 'overrun')
+  if (!isOpenRouter || costNanos === null || costNanos <= amountNanos) return costNanos
+  suspend(ticket, 'overrun')
   return null
 }
 

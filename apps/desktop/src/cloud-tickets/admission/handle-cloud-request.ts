@@ -69,7 +69,7 @@ async function callProvider(call: CloudCall, admission: CloudCallParts): Promise
   let place: CallPlace | undefined
   let status: number
   try {
-    const priced = await checkCloudCall(call)
+    const priced = await checkCloudCall(call, admission.inTurn)
     assertGoing(call, admission)
     const most = target.provider === 'openrouter' ? MAX_OPENROUTER_CALLS : undefined
     // Only now, since an agent that sends its request slowly mustn't keep a place from others.

@@ -7,6 +7,7 @@
 import { type SecureContext, TLSSocket } from 'node:tls'
 import { relayStream } from '@orvane-tavra/tavra-agent/relay-stream'
 import type { WebSocket } from 'ws'
+import { giveWay } from '../../vault/give-way.ts'
 
 /** In this order. A line is `free` while it waits for an agent. */
 export type LinePhase = 'opening' | 'free' | 'handshake' | 'session'
@@ -48,7 +49,7 @@ export function openRelayLine(options: RelayLineOptions): RelayLine {
   }
 
   function carrySession() {
-    session = new TLSSocket(relayStream(socket), { isServer: true, secureContext })
+    session = new TLSSocket(relayStream(socket, giveWay), { isServer: true, secureContext })
     // Whatever goes wrong with a session ends it, and with it the line.
     session.on('error', () => {})
     // Whoever reads slowly may still need minutes for the end of an answer. The relay answers the close behind it.

@@ -39,10 +39,10 @@ export function createRelayRoutes({ server, installId }: RelayRoutesOptions) {
     }
   }
 
-  /** Gives a place back, unless the server has taken it by itself. */
-  async function release(routeId: string, isGone: boolean): Promise<void> {
+  /** Gives a place back. */
+  async function release(routeId: string): Promise<void> {
     inUse--
-    if (!isGone) await deleteRoute(routeId)
+    await deleteRoute(routeId)
   }
 
   async function deleteRoute(routeId: string) {
@@ -51,7 +51,7 @@ export function createRelayRoutes({ server, installId }: RelayRoutesOptions) {
       await server.deleteRelayRoute(routeId)
       abandoned.delete(routeId)
     } catch (error) {
-      // Somebody else has deleted it, or it belongs to another account that was signed in here.
+      // Whoever stops all agents deletes their places too. Or it belongs to another account that was signed in here.
       if (error instanceof ApiRequestError && error.status === 404) abandoned.delete(routeId)
     }
   }

@@ -1,9 +1,13 @@
+import { buffer } from 'node:stream/consumers'
 import { setTimeout as realPause } from 'node:timers/promises'
 import { relayStream } from '@orvane-tavra/tavra-agent/relay-stream'
 import { parseTicket } from '@orvane-tavra/tavra-agent/ticket'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { giveWay } from '../../vault/give-way.ts'
 import { aService, policy } from '../test/a-service.ts'
-import { textOf } from '../test/an-agent.ts'
+import { callThrough, textOf } from '../test/an-agent.ts'
+
+vi.mock(import('../../vault/give-way.ts'), { spy: true })
 
 const SECOND = 1000
 const MEGABYTE = 2 ** 20
@@ -71,6 +75,16 @@ it.each([12, 64])(
     expect(length).toBe(size * MEGABYTE)
   },
 )
+
+it('lets the window react between any two pieces of what an agent sends', async () => {
+  const { service, relay, admission, copied } = await aService()
+  await service.create(policy)
+  admission.answer.mockImplementation(async (request, response) => response.end(String((await buffer(request)).length)))
+  vi.mocked(giveWay).mockClear()
+  const answer = callThrough(relay, copied[0]!, { method: 'POST' }, ' '.repeat(MEGABYTE))
+  expect(await textOf(await answer)).toBe(String(MEGABYTE))
+  expect(vi.mocked(giveWay).mock.calls.length).toBeGreaterThanOrEqual(64)
+})
 
 it('has six lines at the most while agents come and say nothing sensible, and then waits for others again', async () => {
   const { service, relay, call, copied } = await aService()

@@ -91,6 +91,16 @@ it('lets the oldest rows make room, by number and by size', async () => {
   expect(tiny.faulted).toBe(false)
 })
 
+it('keeps what others did while one agent calls without end', async () => {
+  const { ledger } = await aLedger({ maxRows: 6 })
+  const others = [anEntry({ status: 201 }), anEntry({ status: 202 }), anEntry({ ownerId: 'bob' })]
+  for (const entry of others) await ledger.append(entry)
+  for (let call = 0; call < 20; call++) {
+    await ledger.append(anEntry({ app: 'cloud', id: crypto.randomUUID(), ticketId: TICKET, status: 400 + call }))
+  }
+  expect(ledger.read('ada').map((row) => row.status)).toEqual([201, 202, 417, 418, 419])
+})
+
 it.each([
   ['ada', 0],
   ['ada', 1001],

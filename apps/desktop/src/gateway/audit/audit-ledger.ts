@@ -1,8 +1,9 @@
 /**
  * The durable record of the gateway's calls, from which the owner sees what each app did.
  *
- * It holds what happened lately: when it is full, the oldest rows make room. An entry whose storing failed may be there or
- * not, so it is never stored again, and the ledger stops for good.
+ * It holds what happened lately. When it is full, the oldest row makes room of the app or ticket that has the most: an agent
+ * that calls without end can't push out what others did. An entry whose storing failed may be there or not, so it is never
+ * stored again, and the ledger stops for good.
  */
 import { createLedgerWriter, LedgerError, type Transact } from '@orvane-tavra/durable-rows'
 import { isWithin } from '../../vault/plain-records.ts'
@@ -52,7 +53,7 @@ export function createGatewayAuditLedger({
     return rows.length <= maxRows && Buffer.byteLength(JSON.stringify(rows)) <= maxBytes
   }
 
-  /** Stores an entry. `dropped` says how many of the oldest rows have made room for it. */
+  /** Stores an entry. `dropped` says how many rows have made room for it. */
   async function append(entry: AuditEntry) {
     const row = auditRow(entry)
     if (!row || !hasRoomFor([row])) throw new LedgerError('invalid_audit_entry')
@@ -60,7 +61,7 @@ export function createGatewayAuditLedger({
     return writer.change((rows) => {
       rows.push(row)
       let dropped = 0
-      for (; !hasRoomFor(rows); dropped++) rows.shift()
+      for (; !hasRoomFor(rows); dropped++) rows.splice(firstToGo(rows), 1)
       return { ok: true, retained: rows.length, dropped } as const
     })
   }
@@ -90,3 +91,14 @@ export function createGatewayAuditLedger({
     },
   })
 }
+
+/** Returns the place of the oldest row of whoever has the most. */
+function firstToGo(rows: readonly AuditRow[]): number {
+  const counts = new Map<string, number>()
+  for (const row of rows) counts.set(callerOf(row), (counts.get(callerOf(row)) ?? 0) + 1)
+  const most = Math.max(...counts.values())
+  return rows.findIndex((row) => counts.get(callerOf(row)) === most)
+}
+
+/** Each call with a ticket has an id of its own. */
+const callerOf = ({ ticketId, id }: AuditRow) => ticketId ?? id

@@ -54,6 +54,22 @@ it('lowers both to what a call has cost, as long as its day lasts', async () => 
   expect(view()).toMatchObject({ spentTotalNanos: 56 * CENT })
 })
 
+it('takes any number of calls a day, which leave room for others', async () => {
+  const { ledger } = await aBudget({ maxOperations: 2, maxTotalOperations: 5 })
+  for (const ticketId of ['busy', 'other']) {
+    await ledger.configureCloud({ ownerId: 'ada', ticketId, day: MONDAY, dailyCents: 100, lifetimeCents: 100 })
+  }
+  const call = { ownerId: 'ada', ticketId: 'busy', day: MONDAY }
+  for (let calls = 1; calls <= 9; calls++) {
+    const operationId = `${MONDAY}:${calls}`
+    expect(await ledger.reserveCloud({ ...call, operationId, amountNanos: 5 })).toMatchObject({ ok: true })
+    const spent = { spentTodayNanos: 2 * calls, spentTotalNanos: 2 * calls }
+    expect(await ledger.settleCloud({ ...call, operationId, actualNanos: 2 })).toMatchObject({ ok: true, ...spent })
+  }
+  const reservation = { ...call, ticketId: 'other', operationId: `${MONDAY}:a`, amountNanos: 1 }
+  expect(await ledger.reserveCloud(reservation)).toMatchObject({ ok: true })
+})
+
 it('gives a ticket its limits once, and takes them back only from one that was never used', async () => {
   const { ledger, reserve, settle, view, stored } = await aTicket()
   const again = { ...TICKET, day: MONDAY, dailyCents: 900, lifetimeCents: 900 }

@@ -18,7 +18,7 @@ import {
   keyOf,
   ticketRows,
 } from './budget-rows.ts'
-import { hasCall, rolledOver, withCharge, withHold } from './row-changes.ts'
+import { hasCall, rolledOver, withCharge, withHold, withSettledCallsAsOne } from './row-changes.ts'
 
 export interface Ticket {
   ownerId: string
@@ -143,8 +143,9 @@ export function createCloudBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change
       }
       // Both hold the same, but for a damaged file. A charge never raises what was held.
       const chargedNanos = Math.min(heldToday.reservedNanos, heldInTotal.reservedNanos, actualNanos)
-      const today = withCharge(daily!, heldToday, chargedNanos)
-      const total = withCharge(lifetime!, heldInTotal, chargedNanos)
+      // Nobody asks for a ticket's single calls later. Thousands of them would take the room of all apps and tickets.
+      const today = withSettledCallsAsOne(withCharge(daily!, heldToday, chargedNanos))
+      const total = withSettledCallsAsOne(withCharge(lifetime!, heldInTotal, chargedNanos))
       for (const row of [today, total]) rows.set(keyOf(row), row)
       const { spentNanos: spentTodayNanos } = today
       return { ok: true, operationId, chargedNanos, spentTodayNanos, spentTotalNanos: total.spentNanos }

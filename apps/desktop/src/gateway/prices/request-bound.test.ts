@@ -51,6 +51,7 @@ it.each([
     'tools that Codex runs',
     toResponses({ tools: [{ type: 'function' }, { type: 'custom' }, { type: 'local_shell' }] }),
   ],
+  ['messages and calls', toResponses({ input: [{ role: 'user', content: 'Hi' }, { type: 'function_call_output' }] })],
   ['the usual tier', toResponses({ service_tier: 'default', n: 1, previous_response_id: null })],
 ])('prices a request with %s', (_what, quoted) => {
   expect(quoted).toMatchObject({ ok: true })
@@ -86,6 +87,10 @@ it.each([
   ['a stored conversation', toResponses({ conversation: 'conv_1' })],
   ['a stored prompt', toResponses({ prompt: { id: 'pmpt_1' } })],
   ['a stored item', toResponses({ input: [{ type: 'item_reference', id: 'msg_1' }] })],
+  ['a stored item without its type', toResponses({ input: [{ role: 'user', content: 'Hi' }, { id: 'msg_1' }] })],
+  ['a stored item whose type is null', toResponses({ input: [{ type: null, id: 'msg_1' }] })],
+  ['a search in a chat', toChat({ max_tokens: 1, web_search_options: {} })],
+  ['a predicted answer', toChat({ max_tokens: 1, prediction: { type: 'content', content: 'text' } })],
   ['a file among the instructions', toResponses({ instructions: [{ type: 'input_file' }] })],
   ['more text than OpenAI has prices for', toResponses({}, 256_001)],
   ['a length that is none', toAnthropic({}, -1)],

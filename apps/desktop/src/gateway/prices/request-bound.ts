@@ -102,9 +102,12 @@ function hasAnthropicExtras(request: RequestBody): boolean {
 function hasOpenAiExtras(request: RequestBody): boolean {
   if ((request.n ?? 1) !== 1) return true
   if (!OPENAI_LISTED_TIERS.includes(request.service_tier ?? 'auto')) return true
-  if (hasToolsOfOpenAi(request)) return true
+  if (hasToolsOfOpenAi(request) || request.web_search_options != null) return true
+  // What of it isn't in the answer is charged at the price of the answer, beyond its limit.
+  if (request.prediction != null) return true
   // These name text that OpenAI has stored. It counts as part of the prompt, but not of the body.
   if (request.previous_response_id != null || request.conversation != null || request.prompt != null) return true
+  if (Array.isArray(request.input) && request.input.some(isReference)) return true
   return outOfBand(request.messages) || outOfBand(request.input) || outOfBand(request.instructions)
 }
 
@@ -113,6 +116,9 @@ function hasToolsOfOpenAi({ tools, input }: RequestBody): boolean {
   const lists = [tools, ...(Array.isArray(input) ? input.map((item) => item?.tools) : [])]
   return !lists.every((list) => isListOf(list ?? [], (tool) => OPENAI_CLIENT_TOOLS.includes(tool.type)))
 }
+
+/** A reference to a stored item may leave out its type. Whatever else does is a message, which has a role. */
+const isReference = (item: RequestBody | null) => item?.type == null && item?.role == null
 
 const isAnthropicClientTool = ({ type }: RequestBody) =>
   type === undefined || (typeof type === 'string' && !SERVER_TOOL.test(type))

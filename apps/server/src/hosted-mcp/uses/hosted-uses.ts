@@ -12,8 +12,7 @@ import type { UseCredentialInput, UseCredentialResult } from '@orvane-tavra/tavr
 import { AgentUseError } from '../../agents/access/agent-use-error.ts'
 import type { AgentCredentials } from '../../agents/access/credentials/agent-credentials.ts'
 import { type DecisionSources, decideUse } from '../../agents/access/decision/use-decision.ts'
-import { accountSignedOnly } from '../../agents/access/intent-keys/signed-only.ts'
-import { grantLineage } from '../../agents/access/lineage/child-grants.ts'
+import { needsSignedIntent } from '../../agents/access/intent-keys/signed-only.ts'
 import type { AgentStore } from '../../agents/uses/agent-store.ts'
 import type { AgentUses } from '../../agents/uses/agent-uses.ts'
 import { AccountCapRefusal } from '../../agents/uses/caps/account-cap-refusal.ts'
@@ -141,8 +140,7 @@ export function createHostedUses(parts: HostedUseParts) {
     if (grant.purpose.length > MAX_USE_PURPOSE_LENGTH) throw purposeTooLong()
 
     // A hosted agent has no key with which it could sign.
-    const isSigned = grantLineage(store, userId, grant).some(({ signedUse }) => signedUse)
-    if (isSigned || accountSignedOnly(db, userId)) throw new AgentUseError('signed_use_required', 403)
+    if (needsSignedIntent(store, grant)) throw new AgentUseError('signed_use_required', 403)
   }
 
   /** Returns where the owner's browser may fill in the login. */

@@ -1,3 +1,4 @@
+import type { DesktopBridge } from '@orvane-tavra/desktop-bridge'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { proofOf, startTestServer } from '../../../../server/test/test-server.ts'
@@ -84,4 +85,9 @@ it('fails with sentences, and tells a server without AI apps from one that can�
   await expect(calls.readMcpAddress()).rejects.toThrow(
     "The server can't be reached. Check your connection and try again.",
   )
+})
+
+it('doesn’t say in the desktop window that the server lets no AI app in: the window can’t ask there', async () => {
+  const inDesktop = { ...vault.app, desktop: {} as DesktopBridge }
+  expect(await agentCalls(inDesktop).readMcpAddress()).toBeUndefined()
 })

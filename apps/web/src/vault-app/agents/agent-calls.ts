@@ -82,7 +82,9 @@ async function stopAllAgents(app: App) {
 }
 
 /** A server that lets AI apps in describes how they sign in (RFC 9728). No other address serves them. */
-async function readMcpAddress({ api }: App): Promise<string | null> {
+async function readMcpAddress({ api, desktop }: App): Promise<string | null | undefined> {
+  // In the desktop window, the vault server answers only under /api.
+  if (desktop) return undefined
   try {
     const { resource } = await api.request<{ resource?: string }>('/.well-known/oauth-protected-resource')
     return resource ?? null

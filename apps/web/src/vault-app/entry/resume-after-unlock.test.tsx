@@ -42,6 +42,17 @@ it('stops all agents before an AI app gets its answer', () => {
   expect(location.href).toBe(address)
 })
 
+it.each([`${CONSENT_PATH}?client_id=app`, '/agents/approvals'])(
+  'stops all agents also after a sign-in at %s',
+  (path) => {
+    history.replaceState(null, '', path)
+    markPendingStopAll('ada')
+    expect(unlock().panel).toBe(PANELS.agents)
+    // At any other address, a page without the console would be shown.
+    expect(location.pathname).toBe('/')
+  },
+)
+
 it('stops nothing for somebody else who signs in', () => {
   markPendingStopAll('ada')
   expect(unlock('ben').panel).toBeNull()

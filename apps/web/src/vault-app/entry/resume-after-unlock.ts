@@ -1,4 +1,5 @@
-import { resumeConsentRoute } from '../../lib/pending-consent.ts'
+import { matchApprovalsRoute } from '../../lib/approvals-route.ts'
+import { CONSENT_PATH, resumeConsentRoute } from '../../lib/pending-consent.ts'
 import { hasPendingStopAll } from '../../lib/pending-stop-all.ts'
 import { PANELS } from '../../lib/places.ts'
 import type { App } from '../app.ts'
@@ -14,8 +15,14 @@ export function resumeAfterUnlock(app: App): () => void {
     const before = view
     view = app.state.get().place.view
     if (view !== 'unlocked' || before === view) return
-    // The question would cover the page on which the stop goes on.
-    if (hasPendingStopAll(app.api.userId)) openPanel(app, PANELS.agents)
+    if (hasPendingStopAll(app.api.userId)) goOnWithStop(app)
     else resumeConsentRoute(location, history, Date.now())
   })
+}
+
+function goOnWithStop(app: App) {
+  // The stop goes on in the agents panel, and at these addresses that isn't on screen.
+  const { pathname } = location
+  if (pathname === CONSENT_PATH || matchApprovalsRoute(pathname)) history.replaceState(null, '', '/')
+  openPanel(app, PANELS.agents)
 }

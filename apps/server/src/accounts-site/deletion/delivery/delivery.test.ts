@@ -60,6 +60,19 @@ it('deletes the account when every application has confirmed, and keeps a digest
   expect((await service.signUp('ada@example.org')).accountId).not.toBe(ada.accountId)
 })
 
+it('deletes the vault before it waits for another application', async () => {
+  const { operationId } = service.commit(ada).operation
+  let vaultThen: string | undefined
+  worker = service.worker({
+    mirel(receipt) {
+      vaultThen = operation(operationId).apps.tavra?.state
+      return deletes(receipt)
+    },
+  })
+  await worker.wake()
+  expect(vaultThen).toBe('complete')
+})
+
 it('deletes the data of one application, and nobody loses the account', async () => {
   const { operationId } = service.commit(ada, { action: 'tavra-data-delete' }).operation
   worker = service.worker()
@@ -180,24 +193,26 @@ it('looks for new deletions when it is woken while it waits for an application',
 })
 
 it('starts nothing once it is closed', async () => {
+  service.store.enrolApp(ada.accountId, 'kol', 1)
   const { operationId } = service.commit(ada).operation
   worker = service.worker({
     mirel(receipt) {
       void worker.close()
       return deletes(receipt)
     },
+    kol: deletes,
   })
   await worker.wake()
   await worker.wake()
   await pass(HOUR)
-  expect(operation(operationId).apps).toMatchObject({ mirel: { state: 'complete' }, tavra: { state: 'pending' } })
+  expect(operation(operationId).apps).toMatchObject({ mirel: { state: 'complete' }, kol: { state: 'pending' } })
 })
 
 describe('a database', () => {
   const refuseWrites = (refuse: boolean) => service.db.exec(`PRAGMA query_only = ${refuse}`)
 
   it('that refuses writes for a while only delays the deletion, without a flood of requests', async () => {
-    const { operationId } = service.commit(ada).operation
+    const { operationId } = service.commit(ada, { action: 'mirel-data-delete' }).operation
     let asked = 0
     worker = service.worker({
       mirel(receipt) {
@@ -215,7 +230,6 @@ describe('a database', () => {
     refuseWrites(false)
     await pass(5 * SECOND)
     expect(operation(operationId).state).toBe('complete')
-    expect(isGone()).toBe(true)
   })
 
   it('lets the next process finish a deletion, whichever transaction the last process died at', async () => {

@@ -50,7 +50,10 @@ const ACCEPTED = 202
 const UNREACHABLE: AdapterAnswer = { status: 0 }
 const TRIED_AGAIN = [ACCEPTED, 429, 503, UNREACHABLE.status]
 
-const DUE = `SELECT operation_id, app FROM deletion_deliveries WHERE state <> 'complete' AND next_at <= ? ORDER BY next_at`
+/** This server's own part comes first: another application may take a minute, and agents could go on meanwhile. */
+const DUE = `
+  SELECT operation_id, app FROM deletion_deliveries WHERE state <> 'complete' AND next_at <= ?
+  ORDER BY app <> 'tavra', next_at`
 const OPEN = `
   SELECT deletion_deliveries.*, account_id, action, expected_json
   FROM deletion_deliveries JOIN deletion_operations USING (operation_id)

@@ -1,6 +1,7 @@
-import type { VaultApproval } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { query } from '../../../database/query.ts'
+import { AgentIntentKeys } from '../../access/intent-keys/agent-intent-keys.ts'
 import { type Agent, startAgentServer } from '../../test/agent-server.ts'
 import { sendWhileRevoked } from '../../test/send-while-revoked.ts'
 import { aUseOf } from '../test/ada-with-agents.ts'
@@ -235,6 +236,28 @@ describe('a request for an approval', () => {
     expect(eventsOf(agent)).toEqual([])
     // The grant is still free for the install that uses it first.
     expect(server.agentCredentials.grantBoundTo(server.accountId, agent.grantId)).toBeNull()
+  })
+})
+
+describe('nobody asks the owner to approve what only a signed intent could use:', () => {
+  const needsSignature = { status: 403, body: { version: 2, error: 'signed_use_required' } }
+  const cost = { spendPerUseCents: 25, unmetered: undefined, missionBudgetCents: 1000 }
+
+  it.each<[string, Partial<AccessGrant>, boolean]>([
+    ['a grant for signed uses', { signedUse: true, ...cost }, false],
+    ['a grant of an account that accepts only signed uses', {}, true],
+  ])('%s', async (_what, over, signedOnly) => {
+    const agent = server.anAgent(undefined, over)
+    const switchTo = (on: boolean) =>
+      new AgentIntentKeys(server.store.db).setSignedOnly(
+        { accountId: server.accountId, fresh: true },
+        { version: 2, signedOnly: on },
+      )
+    switchTo(signedOnly)
+    expect(await ask(agent, server.aRequestOf(agent))).toEqual(needsSignature)
+    expect(await asOwner('POST', APPROVALS, { record: server.aRequestOf(agent) })).toEqual(needsSignature)
+    switchTo(false)
+    expect(await approvalsSeenBy(agent.credential)).toEqual([])
   })
 })
 

@@ -16,11 +16,13 @@ import { assertOneOf, isPlainObject, ValidationError } from '../../../validate/c
 import { AgentUseError } from '../../access/agent-use-error.ts'
 import type { AgentCredentials } from '../../access/credentials/agent-credentials.ts'
 import { decideUse, type PassportRules, type UseActor } from '../../access/decision/use-decision.ts'
+import { needsSignedIntent } from '../../access/intent-keys/signed-only.ts'
 import { ownRecords } from '../../access/own-records.ts'
 import type { ApprovalPosture } from '../../access/posture/agent-shield-approval.ts'
 import { isRequestToldOften } from '../../evidence/audit/approval-requesters.ts'
 import { createAuditWriter } from '../../evidence/audit/audit-writer.ts'
 import type { AgentStore } from '../agent-store.ts'
+import { SignedUseRefusal } from '../reservation/signed-use-refusal.ts'
 import { EXPIRED } from './approval-store.ts'
 import { approvalRequested, makeRoomForApproval } from './new-approval.ts'
 import { denyIfStale, denyStaleApprovals } from './stale-approvals.ts'
@@ -155,6 +157,8 @@ function assertUsePossible(
   const isCurrent = grant?.agentId === agentId && grant.revision === grantRevision
   const use = { accountId, grant, actor, operation, targetType, targetId, runId }
   if (!isCurrent || decideUse(sources, use).decision === 'deny') throw forbidden('grant unavailable')
+  // What is asked here binds no intent, so it could never approve such a use.
+  if (needsSignedIntent(store, grant)) throw new SignedUseRefusal('signed_use_required')
 }
 
 async function decideApproval(asked: ApprovalRequest, approvalId: string) {

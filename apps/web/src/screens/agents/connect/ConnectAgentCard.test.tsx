@@ -77,8 +77,8 @@ it.each<[string, () => Promise<ServerChoice>, string | null]>([
 ])('offers in the desktop window what agents can reach with %s', async (_about, choose, address) => {
   const getServerChoice = vi.fn(async () => ({ choice: await choose(), configured: true }))
   globalThis.orvaneTavraDesktop = { getServerChoice } as Partial<DesktopBridge> as DesktopBridge
-  const serversAddress = agentCalls({ readMcpAddress: async () => address })
-  const { container } = await render(<ConnectAgentCard calls={serversAddress} />)
+  const inDesktop = agentCalls({ readMcpAddress: async () => undefined })
+  const { container } = await render(<ConnectAgentCard calls={inDesktop} />)
   await vi.waitFor(() => expect(getServerChoice).toHaveBeenCalledOnce())
   if (address) await expect.element(page.getByText(address)).toBeVisible()
   else expect(container).toBeEmptyDOMElement()

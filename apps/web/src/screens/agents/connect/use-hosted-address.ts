@@ -27,7 +27,7 @@ export function useHostedAddress(): string | null {
   return hostedMcpUrl({ origin: location.origin, desktop: desktop !== null, serverChoice })
 }
 
-/** Returns what the server says: undefined as long as it hasn't, and null where it lets no hosted agent in. */
+/** Returns what the server says: undefined where it hasn't said anything, and null where it lets no hosted agent in. */
 export function useServersAddress(calls: Pick<AgentCalls, 'readMcpAddress'>): string | null | undefined {
   const [address, setAddress] = useState<string | null>()
   useEffect(() => {
