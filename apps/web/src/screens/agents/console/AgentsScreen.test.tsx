@@ -492,6 +492,15 @@ it('says that all agents are stopped although their secrets can’t be flagged i
   await expect.element(stopQuestion).not.toBeInTheDocument()
 })
 
+it('doesn’t pretend that a stop reaches the AI apps of the desktop app', async () => {
+  const { rerender } = await render(<Console calls={withAnAgent()} gateway={aGateway()} />)
+  await button('Stop all agents').click()
+  const goOn = stopQuestion.getByText(/AI apps that you connected in Shield go on/)
+  await expect.element(goOn).toBeVisible()
+  await rerender(<Console calls={withAnAgent()} />)
+  await expect.element(goOn).not.toBeInTheDocument()
+})
+
 it.each([
   ['9 minutes old', () => Date.now() - 9 * 60_000, 1],
   ['11 minutes old', () => Date.now() - 11 * 60_000, 0],

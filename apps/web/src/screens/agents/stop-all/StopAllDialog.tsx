@@ -5,11 +5,13 @@ interface StopAllDialogProps {
   question: StopQuestion
   /** Null while nobody knows how many there are. */
   activeTokens: number | null
+  /** Whether a desktop app is there. Its AI apps have no tokens of the server, so the stop doesn't reach them. */
+  hasShield: boolean
   onCancel: () => void
   onConfirm: () => void
 }
 
-export function StopAllDialog({ question, activeTokens, onCancel, onConfirm }: StopAllDialogProps) {
+export function StopAllDialog({ question, activeTokens, hasShield, onCancel, onConfirm }: StopAllDialogProps) {
   const { secrets, isChecking, isStopping, error } = question
   const count = activeTokens ? `${activeTokens} ` : ''
   return (
@@ -34,7 +36,10 @@ export function StopAllDialog({ question, activeTokens, onCancel, onConfirm }: S
           {error}
         </p>
       ) : (
-        <p className="note">This doesn’t affect your own logins or your vault. You can create new tokens afterwards.</p>
+        <p className="note">
+          This doesn’t affect your own logins or your vault. You can create new tokens afterwards.
+          {hasShield && ' AI apps that you connected in Shield go on until you turn off “AI access” there.'}
+        </p>
       )}
       <div className="answers">
         <button
