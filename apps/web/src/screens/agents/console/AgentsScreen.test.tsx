@@ -350,6 +350,16 @@ it('stops all agents, and lists the secrets that they had', async () => {
   expect(onOpenItem).toHaveBeenCalledWith(RAIL.record.id)
 })
 
+it.each([
+  ['says before a stop that AI apps keep their API keys, where the desktop app lends these', true],
+  ['says nothing of such apps before a stop where there is no desktop app', false],
+])('%s', async (_about, available) => {
+  await render(<Console gateway={aGateway(undefined, { available })} />)
+  await button('Stop all agents').click()
+  await expect.element(stopQuestion.getByText(/— Flag the/)).toBeVisible()
+  expect(stopQuestion.element().textContent?.includes('turn off AI access')).toBe(available)
+})
+
 const stopped = async () => ({ revoked: 1, denied: 0, credentials: 1 }) as never
 
 async function confirmStop() {

@@ -177,6 +177,7 @@ export function LoginsHalf(props: LoginsHalfProps) {
           <StopAllDialog
             question={stopAll.question}
             activeTokens={isLoaded && !tokens.isUnknown ? overview.activeTokens.length : null}
+            hasShield={onOpenShield !== undefined}
             onCancel={stopAll.cancel}
             onConfirm={stopAll.confirm}
           />

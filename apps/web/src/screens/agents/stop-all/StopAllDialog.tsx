@@ -5,11 +5,13 @@ interface StopAllDialogProps {
   question: StopQuestion
   /** Null while nobody knows how many there are. */
   activeTokens: number | null
+  /** Whether AI apps may use API keys through this desktop app. No stop reaches these. */
+  hasShield: boolean
   onCancel: () => void
   onConfirm: () => void
 }
 
-export function StopAllDialog({ question, activeTokens, onCancel, onConfirm }: StopAllDialogProps) {
+export function StopAllDialog({ question, activeTokens, hasShield, onCancel, onConfirm }: StopAllDialogProps) {
   const { secrets, isChecking, isStopping, error } = question
   const count = activeTokens ? `${activeTokens} ` : ''
   return (
@@ -25,6 +27,9 @@ export function StopAllDialog({ question, activeTokens, onCancel, onConfirm }: S
         {(isChecking || secrets.isComplete) && <li>— {isChecking ? CHECKING : flagLine(secrets)}</li>}
         <li>— Deny every waiting request</li>
       </ul>
+      {hasShield && (
+        <p className="note">AI apps that use your API keys go on until you turn off AI access, under Shield.</p>
+      )}
       <p className="unseen" role="status">
         {isChecking && 'Checking which secrets agents touched…'}
       </p>
