@@ -218,7 +218,7 @@ it('stays off through a lock, and changes nothing while locked', async () => {
   await expect(shield.setAccess('on' as never)).rejects.toThrow("That isn't a valid request.")
 })
 
-// What isn't there yet
+// What isn't switched on
 
 it('offers no cloud tickets and no browser for agents', async () => {
   const { shield } = await aShield(server)

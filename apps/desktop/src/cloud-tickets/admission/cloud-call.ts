@@ -12,7 +12,6 @@ import { fail, gatewayErrors } from '../../gateway/gateway-error.ts'
 import type { UsageFields } from '../../gateway/guards/usage-meter.ts'
 import { meteredCost } from '../../gateway/prices/metered-cost.ts'
 import { openrouterReportedNanos } from '../../gateway/prices/openrouter-costs.ts'
-import { refuseFor } from '../../gateway/requests/check-call.ts'
 import { passAnswerOn } from '../../gateway/requests/pass-answer-on.ts'
 import { providerHeaders } from '../../gateway/requests/provider-headers.ts'
 import { askToWait, forbidRetry } from '../../gateway/requests/refuse.ts'
@@ -83,9 +82,14 @@ async function hold({ ticket, response, usage, amountNanos }: PricedCall, admiss
   const { reason } = reserved
   const isLimitReached = reason === 'spend_cap_reached' || reason === 'lifetime_limit_reached'
   // The ticket's other calls hold more than they will cost.
-  if (isLimitReached && calls.hasBegun(ticket.id)) askToWait(response)
-  else forbidRetry(response)
-  throw isLimitReached ? refuseFor(429, reason, usage) : fail(429, 'budget_refused')
+  if (isLimitReached && calls.hasBegun(ticket.id)) {
+    askToWait(response)
+  } else {
+    forbidRetry(response)
+    // The owner reads of a limit only where waiting doesn't help.
+    usage.reason = isLimitReached ? reason : 'spend_cap_reached'
+  }
+  throw fail(429, isLimitReached ? reason : 'budget_refused')
 }
 
 function newOperation({ ownerId, id: ticketId }: CloudTicket, { clock }: CloudCallParts) {

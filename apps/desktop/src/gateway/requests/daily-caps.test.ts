@@ -92,6 +92,7 @@ it('lets an app ask again when only its other calls are in the way, which hold m
   await (await first).text()
   expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(200)
   await vi.waitFor(() => expect(gateway.activity()).toHaveLength(3))
+  expect(gateway.activity().find(({ status }) => status === 429)).not.toHaveProperty('reason')
   const tooDear = await app.send(MESSAGES, { ...TO_CLAUDE, max_tokens: 100_000 })
   expect([tooDear.status, tooDear.headers.get('x-should-retry')]).toEqual([429, 'false'])
 })
@@ -147,10 +148,12 @@ it('lets an app try again when its cap has changed during the call, and not when
 it('stops an app at its daily number of calls, and counts the next day anew', async () => {
   const clock = vi.fn(() => Date.parse('2027-03-01T23:59:59.000Z'))
   const expiresAt = Date.parse('2027-03-05T00:00:00.000Z')
-  const { connect } = await aGateway({ clock })
+  const { gateway, connect } = await aGateway({ clock })
   const app = await connect({ dailyRequests: 2, expiresAt })
   const statuses = async () => (await app.send(CHAT_ROUTE, CHAT)).status
   expect([await statuses(), await statuses(), await statuses()]).toEqual([200, 200, 429])
+  // Without the reason, the owner couldn't tell it from a call that only has to wait for others.
+  await vi.waitFor(() => expect(gateway.activity()[2]).toMatchObject({ status: 429, reason: 'spend_cap_reached' }))
   expect((await app.send(CHAT_ROUTE, CHAT)).headers.get('x-should-retry')).toBe('false')
   clock.mockReturnValue(Date.parse('2027-03-02T00:00:01.000Z'))
   expect(await statuses()).toBe(200)

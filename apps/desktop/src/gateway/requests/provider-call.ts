@@ -105,9 +105,14 @@ async function reserve(
     // A repeated call only gets on if the owner has just changed the cap, or once the app's other calls have ended: they hold
     // more than they will cost.
     const mayGetOn = isCapReached ? calls.hasBegun(connection.id) : CAP_CHANGED.includes(reserved.reason)
-    if (mayGetOn) askToWait(response)
-    else forbidRetry(response)
-    throw isCapReached ? refuseFor(429, 'spend_cap_reached', usage) : fail(429, 'budget_refused')
+    if (mayGetOn) {
+      askToWait(response)
+    } else {
+      forbidRetry(response)
+      // The owner reads of the cap only where waiting doesn't help. A cap of calls has the same reason.
+      usage.reason = 'spend_cap_reached'
+    }
+    throw fail(429, isCapReached ? 'spend_cap_reached' : 'budget_refused')
   }
   response.setHeader('x-tavra-operation', operation.operationId)
   rememberOperation(connection, day, operation.operationId)

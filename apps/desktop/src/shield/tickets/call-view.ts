@@ -13,6 +13,7 @@ const OF_CLOUD: Partial<Record<AuditReason, string>> = {
 }
 const BY_REASON: Partial<Record<AuditReason, string>> = {
   flow_policy_denied: 'blocked_flow',
+  spend_cap_reached: 'limit',
   spend_unpriced: 'unpriced',
   spend_needs_output_limit: 'no_output_limit',
 }
@@ -20,7 +21,8 @@ const BY_STATUS: Partial<Record<number, string>> = {
   401: 'revoked',
   403: 'never',
   423: 'locked',
-  429: 'limit',
+  // Other calls were under way.
+  429: 'busy',
   502: 'provider_error',
 }
 

@@ -350,16 +350,6 @@ it('stops all agents, and lists the secrets that they had', async () => {
   expect(onOpenItem).toHaveBeenCalledWith(RAIL.record.id)
 })
 
-it.each([
-  ['says before a stop that AI apps keep their API keys, where the desktop app lends these', true],
-  ['says nothing of such apps before a stop where there is no desktop app', false],
-])('%s', async (_about, available) => {
-  await render(<Console gateway={aGateway(undefined, { available })} />)
-  await button('Stop all agents').click()
-  await expect.element(stopQuestion.getByText(/— Flag the/)).toBeVisible()
-  expect(stopQuestion.element().textContent?.includes('turn off AI access')).toBe(available)
-})
-
 const stopped = async () => ({ revoked: 1, denied: 0, credentials: 1 }) as never
 
 async function confirmStop() {
@@ -500,6 +490,15 @@ it('says that all agents are stopped although their secrets can’t be flagged i
   vi.advanceTimersByTime(20_000)
   await expect.element(page.getByText("Flagged 0 of 1; 1 couldn't be flagged (open them to check)")).toBeVisible()
   await expect.element(stopQuestion).not.toBeInTheDocument()
+})
+
+it('doesn’t pretend that a stop reaches the AI apps of the desktop app', async () => {
+  const { rerender } = await render(<Console calls={withAnAgent()} gateway={aGateway()} />)
+  await button('Stop all agents').click()
+  const goOn = stopQuestion.getByText(/AI apps that you connected in Shield go on/)
+  await expect.element(goOn).toBeVisible()
+  await rerender(<Console calls={withAnAgent()} />)
+  await expect.element(goOn).not.toBeInTheDocument()
 })
 
 it.each([

@@ -5,7 +5,7 @@ interface StopAllDialogProps {
   question: StopQuestion
   /** Null while nobody knows how many there are. */
   activeTokens: number | null
-  /** Whether AI apps may use API keys through this desktop app. No stop reaches these. */
+  /** Whether a desktop app is there. Its AI apps have no tokens of the server, so the stop doesn't reach them. */
   hasShield: boolean
   onCancel: () => void
   onConfirm: () => void
@@ -27,9 +27,6 @@ export function StopAllDialog({ question, activeTokens, hasShield, onCancel, onC
         {(isChecking || secrets.isComplete) && <li>— {isChecking ? CHECKING : flagLine(secrets)}</li>}
         <li>— Deny every waiting request</li>
       </ul>
-      {hasShield && (
-        <p className="note">AI apps that use your API keys go on until you turn off AI access, under Shield.</p>
-      )}
       <p className="unseen" role="status">
         {isChecking && 'Checking which secrets agents touched…'}
       </p>
@@ -39,7 +36,10 @@ export function StopAllDialog({ question, activeTokens, hasShield, onCancel, onC
           {error}
         </p>
       ) : (
-        <p className="note">This doesn’t affect your own logins or your vault. You can create new tokens afterwards.</p>
+        <p className="note">
+          This doesn’t affect your own logins or your vault. You can create new tokens afterwards.
+          {hasShield && ' AI apps that you connected in Shield go on until you turn off “AI access” there.'}
+        </p>
       )}
       <div className="answers">
         <button

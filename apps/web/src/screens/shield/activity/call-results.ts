@@ -13,6 +13,7 @@ const CALL_RESULT_LABELS: Readonly<Record<string, ResultLabel>> = {
   waiting:         { tag: 'WAITING FOR YOU',         tone: 'accent' },
   no_key:          { tag: 'NO KEY',                  tone: 'danger' },
   limit:           { tag: 'DAILY LIMIT REACHED',     tone: 'danger' },
+  busy:            { tag: 'ASKED TO WAIT',           tone: 'neutral' },
   expired:         { tag: 'ACCESS ENDED',            tone: 'danger' },
   denied:          { tag: 'DENIED BY YOU',           tone: 'danger' },
   // Mostly because AI access was off: a locked desktop app can't be called at all.
@@ -28,6 +29,7 @@ const CALL_RESULT_LABELS: Readonly<Record<string, ResultLabel>> = {
 
 const CALL_RESULT_REASONS: Readonly<Record<string, string>> = {
   limit: 'This app reached its daily cap.',
+  busy: 'Others of its calls were still under way. Most apps try again by themselves.',
   unpriced: "Tavra can't price this request yet, so it was stopped to keep your cap safe.",
   no_output_limit: "The app didn't say how long a reply it wants, so Tavra can't cap its cost.",
 }

@@ -45,6 +45,7 @@ const ENDED =
 const CALL_RESULTS = new Map<string, [tag: string, tone: Tone]>([
   ['ok',              ['OK',             'ok']],
   ['limit',           ['DAILY LIMIT',    'warn']],
+  ['busy',            ['ASKED TO WAIT',  'neutral']],
   ['limit_total',     ['TOTAL LIMIT',    'warn']],
   ['stopped',         ['STOPPED',        'danger']],
   ['overrun',         ['OVER RESERVE',   'danger']],

@@ -114,6 +114,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
         {notice && (
           <ShieldErrorCallout
             message={notice.message}
+            view={view}
             unlock={unlock}
             onOpen={(view) => {
               open(view)

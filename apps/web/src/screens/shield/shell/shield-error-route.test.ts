@@ -22,5 +22,13 @@ it.each([
   ["Cloud tickets aren't switched on.", 'Back to Shield', 'status'],
   ['There is nothing waiting for an answer.', 'Back to Shield', 'status'],
 ])('leads on from "%s"', (sentence, label, to) => {
-  expect(shieldErrorRoute(sentence)).toEqual({ label, to })
+  expect(shieldErrorRoute(sentence, 'status')).toEqual({ label, to })
+})
+
+it('leads nobody away from a browser session that they were about to start', () => {
+  const routeOf = (sentence: string) => shieldErrorRoute(sentence, 'browser')
+  const stay = { label: 'Back to the browser', to: 'browser' }
+  expect(routeOf("Tavra couldn't reach the relay, so no ticket was made.")).toEqual(stay)
+  expect(routeOf('Too many browser sessions are running. End one first.')).toEqual(stay)
+  expect(routeOf('Unlock Tavra first.').to).toBe('unlock')
 })

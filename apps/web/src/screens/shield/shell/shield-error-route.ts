@@ -31,7 +31,9 @@ const ROUTES: readonly [words: RegExp, label: string, to: ErrorRoute['to']][] = 
   [/\b(?:[Tt]ry|connect) again\b/, 'Try again', 'connect'],
 ]
 
-export function shieldErrorRoute(message: string): ErrorRoute {
+/** `from` is where the owner reads it. */
+export function shieldErrorRoute(message: string, from: ShieldView): ErrorRoute {
   const [, label = 'Back to Shield', to = 'status'] = ROUTES.find(([words]) => words.test(message)) ?? []
-  return { label, to }
+  // Some sentences are the same as for a cloud ticket. But what was typed for a browser session is still there.
+  return from === 'browser' && to !== 'unlock' ? { label: 'Back to the browser', to: from } : { label, to }
 }
