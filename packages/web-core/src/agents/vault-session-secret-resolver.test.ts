@@ -144,6 +144,12 @@ it('uses no item of somebody who shares a vault, also when the server passes it 
   const permission = granted('item', bank.id)
   await expect(aResolver().describe(itemTarget(bank), permission)).rejects.toThrow('vault item is unavailable')
   await expect(aResolver().resolve(itemTarget(bank), permission)).rejects.toThrow('vault item is unavailable')
+
+  // Nor is the vault itself shared any further.
+  remote.vaults.set(ben.vaultId, { ...remote.vaults.get(ana.vaultId)!, id: ben.vaultId })
+  const withBen = { recipientUserId: ben.userId, expectedRecipientKeyId: ben.phone.ownerPrivateIdentity.keyId }
+  const share = aResolver().share({ type: 'vault', id: ben.vaultId }, { ...withBen, ...granted('vault', ben.vaultId) })
+  await expect(share).rejects.toThrow('vault is unavailable')
 })
 
 describe('an edit', () => {
