@@ -9,7 +9,7 @@ export {
 export { createDeletionRecordPruner } from './accounts-site/deletion/deletion-record-pruner.ts'
 export { createTavraDeletionAdapter } from './accounts-site/deletion/tavra-adapter.ts'
 export type { AuthConfig } from './api/auth-config.ts'
-export { SqliteChallengeAdapter } from './credential-challenges/credential-challenges.ts'
+export { CREDENTIAL_CHALLENGE_TABLE, SqliteChallengeAdapter } from './credential-challenges/credential-challenges.ts'
 export { snapshotDatabase } from './database/snapshot.ts'
 export { tendConnections, whenClosing } from './http/connections.ts'
 export { earlierAnswers } from './http/sent-ahead.ts'

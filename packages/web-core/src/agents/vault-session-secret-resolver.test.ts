@@ -1,6 +1,7 @@
 import type { ExecutionTarget, GrantTarget, TargetType } from '@orvane-tavra/agent-broker'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
+import { reduceSyncChanges } from '../api/index.ts'
 import type { LiveItemRecord } from '../records/index.ts'
 import { findRecipientPins, withRecipientPin } from '../sharing/recipient-pins.ts'
 import { readNewestRecords } from '../sharing-workflow/newest-records.ts'
@@ -68,6 +69,20 @@ it.each([
   const resolver = aResolver()
   expect(await resolver.describe(itemTarget(record), granted('vault', ana.vaultId))).toEqual(place)
   expect(await resolver.resolve(itemTarget(record, ana.vaultId), granted('item', record.id))).toEqual(material)
+})
+
+it('goes on opening items after another device has given their vault a new key', async () => {
+  const record = await save(LOGIN)
+  const resolver = aResolver()
+  await ana.phone.share(ben)
+  const laptop = await ana.unlock()
+  await laptop.revoke(ben)
+  // The companion reads the newest records, and its session stays unlocked.
+  remote = reduceSyncChanges({}, (await ana.api.sync()).changes)
+
+  const permission = granted('item', record.id)
+  expect(await resolver.describe(itemTarget(record), permission)).toMatchObject({ origin: LOGIN.url })
+  expect(await resolver.resolve(itemTarget(record), permission)).toMatchObject({ password: 'hunter2' })
 })
 
 describe('reaches no further than the grant', () => {

@@ -53,7 +53,7 @@ export class VaultSessionSecretResolver implements SecretResolver {
   }
 
   async describe(target: ExecutionTarget, permission: Permission): Promise<SecretDescription | null> {
-    return describeSecret(await this.#parts.session.decryptItem(this.#grantedItem(target, permission)))
+    return describeSecret(await this.#decrypt(this.#grantedItem(target, permission)))
   }
 
   async resolve(target: ExecutionTarget, permission: Permission): Promise<SecretMaterial> {
@@ -133,9 +133,17 @@ export class VaultSessionSecretResolver implements SecretResolver {
 
   /** Decrypts an item, unless it turns out to be one of the product's own. */
   async #openItem(record: LiveItemRecord): Promise<ItemPayload> {
-    const payload = await this.#parts.session.decryptItem(record)
+    const payload = await this.#decrypt(record)
     if (isInternalVaultPayload(payload)) throw new Error('internal vault material is unavailable')
     return payload
+  }
+
+  async #decrypt(record: LiveItemRecord): Promise<ItemPayload> {
+    const { session, getRemote } = this.#parts
+    // Another device may have given the vault a new key since this session was unlocked.
+    const vault = getRemote().vaults.get(record.vaultId)
+    if (vault) await session.takeVaultRecords([vault])
+    return session.decryptItem(record)
   }
 
   /** Returns the recipient's identity, provided that it has the key that the owner approved. */
