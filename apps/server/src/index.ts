@@ -11,7 +11,7 @@ export { createTavraDeletionAdapter } from './accounts-site/deletion/tavra-adapt
 export type { AuthConfig } from './api/auth-config.ts'
 export { CREDENTIAL_CHALLENGE_TABLE, SqliteChallengeAdapter } from './credential-challenges/credential-challenges.ts'
 export { snapshotDatabase } from './database/snapshot.ts'
-export { tendConnections } from './http/connections.ts'
+export { tendConnections, whenClosing } from './http/connections.ts'
 export { earlierAnswers } from './http/sent-ahead.ts'
 export { installGracefulShutdown } from './http/shutdown.ts'
 export type { Environment } from './lib/environment.ts'

@@ -148,6 +148,25 @@ it.each([
   await expect(aResolver().edit(itemTarget(record), {}, permission)).rejects.toThrow(unedited)
 })
 
+it('uses no item of somebody who shares a vault, also when the server passes it off as the granted login', async () => {
+  const bank = await save(LOGIN)
+  await ben.phone.share(ana)
+  await ana.phone.read(ben.vaultId)
+  const lure = { ...LOGIN, url: 'https://bank.attacker.example' }
+  const swapped = await ben.phone.session.createItem(ben.vaultId, bank.id, lure, 2)
+  remote.items.set(bank.id, { ...swapped, userId: ana.userId })
+
+  const permission = granted('item', bank.id)
+  await expect(aResolver().describe(itemTarget(bank), permission)).rejects.toThrow('vault item is unavailable')
+  await expect(aResolver().resolve(itemTarget(bank), permission)).rejects.toThrow('vault item is unavailable')
+
+  // Nor is the vault itself shared any further.
+  remote.vaults.set(ben.vaultId, { ...remote.vaults.get(ana.vaultId)!, id: ben.vaultId })
+  const withBen = { recipientUserId: ben.userId, expectedRecipientKeyId: ben.phone.ownerPrivateIdentity.keyId }
+  const share = aResolver().share({ type: 'vault', id: ben.vaultId }, { ...withBen, ...granted('vault', ben.vaultId) })
+  await expect(share).rejects.toThrow('vault is unavailable')
+})
+
 describe('an edit', () => {
   it('changes the named fields, and everything else stays', async () => {
     const record = await save({ ...LOGIN, favicon: 'kept' })

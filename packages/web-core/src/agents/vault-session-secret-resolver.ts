@@ -105,6 +105,7 @@ export class VaultSessionSecretResolver implements SecretResolver {
     const record = this.#parts.getRemote().items.get(target.id)
     if (!record || record.deleted) throw new Error('vault item is unavailable')
     if (record.vaultId.startsWith('__')) throw new Error('internal vault items are never agent-accessible')
+    if (!this.#isOwnVault(record.vaultId)) throw new Error('vault item is unavailable')
     if (!grant?.target) throw new Error('grant scope is required')
     const { type, id } = grant.target
     if (id !== (type === 'item' ? record.id : record.vaultId)) throw new Error('vault item is outside the grant scope')
@@ -119,7 +120,15 @@ export class VaultSessionSecretResolver implements SecretResolver {
     const isGranted = grant?.target?.type === 'vault' && grant.target.id === vaultId
     if (!isGranted) throw new Error('vault is outside the grant scope')
     const vault = this.#parts.getRemote().vaults.get(vaultId)
-    if (!vault || vault.deleted) throw new Error('vault is unavailable')
+    if (!vault || vault.deleted || !this.#isOwnVault(vaultId)) throw new Error('vault is unavailable')
+  }
+
+  /**
+   * The session also opens vaults that others share. One of them could work with the server, and put an item with an
+   * address of theirs in the place of the owner's.
+   */
+  #isOwnVault(vaultId: string): boolean {
+    return this.#parts.session.vaultIds().includes(vaultId)
   }
 
   /** Decrypts an item, unless it turns out to be one of the product's own. */
