@@ -1,4 +1,4 @@
-import type { DesktopBridge, ServerChoice } from '@orvane-tavra/desktop-bridge'
+import { type DesktopBridge, ORVANE_SERVER, type ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { encodeRecoveryKey, reduceSyncChanges, type VaultSession } from '@orvane-tavra/web-core'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -44,6 +44,14 @@ it.each([
   const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
   await page.getByText('Choose another server').click()
   await expect.element(page.getByRole('heading', { name: 'Choose your server' })).toBeVisible()
+})
+
+it('leads a new install to this computer while there is no hosted server', async () => {
+  const app = createApp({ desktop: null })
+  update(app, { place: { view: 'server-choice' }, serverChoice: { mode: 'remote', url: ORVANE_SERVER } })
+  const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+  await expect.element(page.getByLabelText('This computer only')).toBeChecked()
+  await expect.element(page.getByLabelText('Server HTTPS URL')).toHaveValue('')
 })
 
 it.each<[string, ServerChoice, RegExp]>([

@@ -153,7 +153,7 @@ it('sends nothing for an agent that has left, and takes nothing for it', async (
   const leaving = new AbortController()
   fresh.mockResolvedValueOnce(3).mockImplementationOnce(async () => {
     leaving.abort()
-    await wait(20)
+    await wait(200)
     return 3
   })
   await expect(ticket.send(TO_OPENAI, { signal: leaving.signal })).rejects.toThrow()
@@ -215,12 +215,20 @@ it('lets four calls of a ticket run at once, and keeps no other ticket waiting',
 })
 
 it('never lets a ticket spend more than its total, also with several calls at once', async () => {
-  const { issue } = await aCloudAdmission({
+  const { answers, issue } = await aCloudAdmission({
     budgetLedger: createAsyncGatewayBudgetLedger({ transact: rowsInMemory({ writeMs: 2 }) }),
   })
+  // A call that ends first would make room for the last.
+  const refused = Promise.withResolvers<void>()
+  answers.toCalls = (...call) => refused.promise.then(() => answerAsProvider(...call))
   // Three calls can be held for at once, not four.
   const ticket = await issue('openai', { dailyCents: 10, lifetimeCents: 10 })
-  const calls = await Promise.all(Array.from({ length: 4 }, () => ticket.send(TO_OPENAI)))
+  async function send() {
+    const answer = await ticket.send(TO_OPENAI)
+    if (answer.status === 429) refused.resolve()
+    return answer
+  }
+  const calls = await Promise.all(Array.from({ length: 4 }, send))
   expect(calls.map(({ status }) => status).toSorted()).toEqual([200, 200, 200, 429])
   expect(calls.find(({ status }) => status === 429)!.headers.get('retry-after')).toBe('10')
 })

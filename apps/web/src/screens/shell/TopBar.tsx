@@ -48,6 +48,7 @@ export function TopBar(props: TopBarProps) {
             aria-label={`Show ${logins} attention`}
             onClick={onHealth}
           >
+            <Icon name="health" />
             <b className="tag tag-warn">{attentionCount}</b> <span className="roomy">need attention</span>
           </button>
         )}

@@ -3,6 +3,7 @@ import { passkeysSupported } from '@orvane-tavra/web-core'
 import { CONSENT_PATH, readPendingConsent } from '../../lib/pending-consent.ts'
 import {
   CreateVaultScreen,
+  isMissingServer,
   RecoverScreen,
   RecoveryKitScreen,
   ServerChoiceScreen,
@@ -58,7 +59,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
     case 'server-choice':
       return (
         <ServerChoiceScreen
-          initialChoice={serverChoice}
+          initialChoice={isMissingServer(serverChoice?.url ?? '') ? null : serverChoice}
           onSubmit={(choice) => changeServer(app, choice)}
           error={error}
         />
@@ -94,6 +95,7 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
           onShowDevCode={
             isLocalVault(state) ? async (email) => (await loadEntryFlows()).readDevCode(app, email) : undefined
           }
+          isOwnMachine={URL.parse(serverChoice?.url ?? location.href)?.hostname === 'localhost'}
           onEdit={clearError}
           error={error}
         />

@@ -45,7 +45,7 @@ it.each([
   const { gateway } = open(bridge)
   expect(gateway).toMatchObject({ available: false })
   expect(gateway.unlock).toBeUndefined()
-  await expect(gateway.status()).rejects.toThrow(new Error('Shield is coming shortly.'))
+  await expect(gateway.status()).rejects.toThrow(new Error('Shield works in the desktop app.'))
 })
 
 it('does without what an older desktop app lacks', () => {

@@ -23,7 +23,7 @@ export function openShieldGateway(app: App): ShieldGateway {
   const available = bridge.contract === 1 && required.every(isOffered)
 
   async function call(name: MethodName, args: unknown[]) {
-    if (!available) throw new Error('Shield is coming shortly.')
+    if (!available) throw new Error('Shield works in the desktop app.')
     // What a lock has overtaken must begin nothing more: even an undo would ask the owner to unlock.
     await step(Promise.resolve())
     return (bridge[name] as Method)(...args)

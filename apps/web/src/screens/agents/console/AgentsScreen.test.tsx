@@ -106,7 +106,7 @@ it('goes through the tabs by keyboard, and round at both ends', async () => {
 it('shows a tab that is called from elsewhere, also over Shield and over the page of an agent', async () => {
   await render(<Console />)
   await page.getByRole('radio', { name: 'Shield' }).click()
-  await expect.element(page.getByText('Shield is coming shortly.')).toBeVisible()
+  await expect.element(page.getByText('Shield works in the desktop app.')).toBeVisible()
   await expect.element(page.getByRole('radio', { name: 'Shield' })).toHaveFocus()
   sessionStorage.setItem('ot.agents.tab', 'access')
   openTab('access')
@@ -116,6 +116,16 @@ it('shows a tab that is called from elsewhere, also over Shield and over the pag
   openTab('approvals')
   await expect.element(page.getByRole('heading', { name: 'Waiting for you' })).toBeVisible()
   await expect.element(page.getByRole('heading', { name: 'Gemini' })).not.toBeInTheDocument()
+})
+
+it('begins at the form on a phone when the owner wants to share an item with an agent', async () => {
+  await page.viewport(390, 664)
+  sessionStorage.setItem('ot.agents.give', RAIL.record.id)
+  await render(<Console calls={agentCalls()} />)
+  await expect.element(page.getByText('Give your first agent access')).toBeInTheDocument()
+  await expect.element(page.getByRole('heading', { name: 'Give access' })).toHaveFocus()
+  await expect.element(button('ChatGPT').first()).toBeInViewport({ ratio: 1 })
+  await page.viewport(414, 896)
 })
 
 it('returns to the agent whose page was open', async () => {
@@ -134,7 +144,7 @@ it('asks before what is typed would be lost with the section', async () => {
   await expect.element(page.getByLabelText('Purpose')).toHaveValue('Pay the bill')
   await page.getByRole('radio', { name: 'Shield' }).click()
   await button('Discard changes').click()
-  await expect.element(page.getByText('Shield is coming shortly.')).toBeVisible()
+  await expect.element(page.getByText('Shield works in the desktop app.')).toBeVisible()
 })
 
 it('keeps what the owner has changed in a request until they answer that request', async () => {

@@ -45,9 +45,14 @@ export function useGiveAccess({ items, personalVault, activeTokens, calls, actio
     const wholeVault = vaultId ? vaultValue(vaultId) : ''
     return { ...NEW_FORM, target: sharedItemId ? itemValue(sharedItemId) : wholeVault }
   })
-  useEffect(() => writeStored('session', GIVE_KEY, null), [])
-
   const heading = useRef<HTMLHeadingElement>(null)
+  useEffect(() => {
+    writeStored('session', GIVE_KEY, null)
+    // On a phone the form begins below the screen, and whoever comes from an item looks for it.
+    heading.current?.focus()
+    heading.current?.scrollIntoView()
+  }, [])
+
   const change = (fields: Partial<AccessForm>) => setForm((last) => ({ ...last, ...fields }))
   // Kept from then on: a list that changes its order must not change what the owner gives access to.
   if (!form.target && options[0]) change({ target: options[0].value })

@@ -54,6 +54,9 @@ export function OneTimeCodeSetup({ setup, isStart, codeFirst, change }: OneTimeC
 
   return (
     <div ref={panel} className="card editor-setup">
+      <p className="note">
+        When you turn on two-step sign-in at the site, it shows a QR code and a key. Bring in either.
+      </p>
       <div>
         <ChoiceGroup
           label="Add one-time code by"

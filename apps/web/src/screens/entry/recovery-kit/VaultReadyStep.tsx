@@ -1,3 +1,4 @@
+import { extensionStoreLink } from '../../shell/links.ts'
 import { AuthCard } from '../pieces/AuthCard.tsx'
 import { FormMessages } from '../pieces/FormMessages.tsx'
 import { StepHeader } from '../pieces/StepHeader.tsx'
@@ -8,8 +9,13 @@ import { useAction } from '../pieces/use-action.ts'
 const ADD_LOGIN = ['Add a login', 'Save your first password with + New item.']
 const TIPS = [
   ADD_LOGIN,
-  ['Use Tavra in your browser', 'Unlock the Orvane Tavra extension with this same password.'],
-  ['Connect Claude or ChatGPT', 'Open Agent access and choose Claude or ChatGPT.'],
+  // AI apps need the extension too: it fills in the logins that they use.
+  ...(extensionStoreLink
+    ? [
+        ['Use Tavra in your browser', 'Unlock the Orvane Tavra extension with this same password.'],
+        ['Connect Claude or ChatGPT', 'Open Agent access and choose Claude or ChatGPT.'],
+      ]
+    : [['Bring your passwords', 'Import them from your browser or another password manager.']]),
 ]
 
 const LOCAL_TIPS = [

@@ -31,11 +31,12 @@ interface SignUpDetailsStepProps {
   onSubmit: (account: NewAccount) => Promise<unknown>
   onBack: () => void
   onShowDevCode?: (email: string) => Promise<string | null | undefined>
+  isOwnMachine?: boolean
   error?: string
 }
 
 export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
-  const { email, typed, onType, onSubmit, onBack, onShowDevCode, error } = props
+  const { email, typed, onType, onSubmit, onBack, onShowDevCode, isOwnMachine, error } = props
   const { code, password, confirmation } = typed
   const { busy, run } = useAction(() => onSubmit({ email, code, password }))
   const differ = password !== confirmation
@@ -73,6 +74,7 @@ export function SignUpDetailsStep(props: SignUpDetailsStepProps) {
           onType={(text) => onType({ code: text.replace(/\D/g, '').slice(0, CODE_LENGTH) })}
         >
           {onShowDevCode && <DevCodeButton readCode={() => onShowDevCode(email)} />}
+          {isOwnMachine && <p className="note">No mail? The terminal that runs Orvane Tavra shows the code.</p>}
         </Field>
         <Field
           label="Vault password"

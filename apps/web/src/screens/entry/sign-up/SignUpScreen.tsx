@@ -11,6 +11,8 @@ interface SignUpScreenProps {
   onCancel: () => void
   /** Given for a vault on this computer. Its server mails nothing, and this reads the code that it has kept. */
   onShowDevCode?: (email: string) => Promise<string | null | undefined>
+  /** The vault's server runs on the person's own machine, which most often mails nothing. */
+  isOwnMachine?: boolean
   /** Something was typed, so the last error no longer holds. */
   onEdit?: () => void
   error?: string
@@ -18,7 +20,7 @@ interface SignUpScreenProps {
 
 /** An e-mail address, then the code that was sent there and the vault password. */
 export function SignUpScreen(props: SignUpScreenProps) {
-  const { onSendCode, onSubmit, onCancel, onShowDevCode, onEdit, error } = props
+  const { onSendCode, onSubmit, onCancel, onShowDevCode, isOwnMachine, onEdit, error } = props
   const [email, setEmail] = useState('')
   const [codeSent, setCodeSent] = useState(false)
   const [details, setDetails] = useState<TypedDetails>({ code: '', password: '', confirmation: '' })
@@ -74,6 +76,7 @@ export function SignUpScreen(props: SignUpScreenProps) {
       onSubmit={onSubmit}
       onBack={backToEmail}
       onShowDevCode={onShowDevCode}
+      isOwnMachine={isOwnMachine}
       error={error}
     />
   )

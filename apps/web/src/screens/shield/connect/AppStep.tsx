@@ -38,9 +38,7 @@ export function AppStep({ chosen, detected, onChoose, onCancel }: AppStepProps) 
             </button>
           ))}
         </fieldset>
-        <p className="note">
-          Using a different app? Any app that lets you set a custom OpenAI-compatible address can connect.
-        </p>
+        <p className="note">Press the app that you use.</p>
       </section>
       <div className="actions">
         <button type="button" className="button" onClick={onCancel}>
@@ -53,5 +51,6 @@ export function AppStep({ chosen, detected, onChoose, onCancel }: AppStepProps) 
 
 function whereabouts({ id, name, where, recommended }: ShieldApp, detected: ShieldSnapshot['detected']): string {
   if (detected[id] === 'found') return where
-  return recommended ? 'Works best with Shield.' : `tavra looks for ${name} once Shield is on.`
+  if (recommended) return 'Works best with Shield.'
+  return detected[id] ? 'Not found on this computer.' : `tavra looks for ${name} once Shield is on.`
 }

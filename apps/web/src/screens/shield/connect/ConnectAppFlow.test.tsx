@@ -113,7 +113,7 @@ it('keeps a pasted key through a refusal, and forgets it on the way back', async
   const outcome = Promise.withResolvers<never>()
   const connectWithKey = await openFlow({ connectWithKey: () => outcome.promise })
   await app('Codex').click()
-  await expect.element(page.getByRole('heading', { name: 'Codex needs a OpenAI key' })).toBeVisible()
+  await expect.element(page.getByRole('heading', { name: 'Codex needs an OpenAI key' })).toBeVisible()
   await expect.element(button('Connect Codex')).toBeDisabled()
   const field = page.getByLabelText('OpenAI API key')
   await field.fill('sk-not-real')

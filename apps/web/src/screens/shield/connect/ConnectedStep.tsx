@@ -42,7 +42,8 @@ export function ConnectedStep(props: ConnectedStepProps) {
               </>
             )}
             <p className="quiet">
-              {!start && 'Its next AI call goes through tavra. '}Until you change it, it starts on a safe ticket:
+              {!start && `Start ${name} again if it's running. Its next AI call goes through tavra. `}Until you change
+              it, it starts on a safe ticket:
             </p>
           </>
         )}

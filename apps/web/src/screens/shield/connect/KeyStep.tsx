@@ -13,7 +13,7 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
         <h3 tabIndex={-1} ref={focusOnArrival}>
           {picker.offered.length > 1
             ? `The key ${name} uses through Shield`
-            : `${name} needs a ${picker.provider.name} key`}
+            : `${name} needs an ${picker.provider.name} key`}
         </h3>
         <KeyPicker picker={picker} isDisabled={flow.busy} />
       </section>

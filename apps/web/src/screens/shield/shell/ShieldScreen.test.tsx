@@ -5,6 +5,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { backHandlers } from '../../../ui/back-handlers.ts'
+import { EMPTY_SHIELD_SNAPSHOT } from '../model/shield-snapshot.ts'
 import { aGateway, aSnapshot, aTicket, at } from '../test/shield-records.ts'
 import { ShieldScreen } from './ShieldScreen.tsx'
 
@@ -157,13 +158,19 @@ it('shows what was read last, whichever answer comes first', async () => {
   await expect.element(heading('Shield is on.')).toBeVisible()
 })
 
-it('shows in a browser what is to come, and asks nobody', async () => {
+it('names no other place when the desktop app answers what can’t be shown', async () => {
+  await render(<ShieldScreen gateway={aGateway()} items={[]} initialData={EMPTY_SHIELD_SNAPSHOT} />)
+  await expect.element(page.getByText("tavra can't show how Shield stands.")).toBeVisible()
+  await expect.element(page.getByText('Shield works in the desktop app.')).not.toBeInTheDocument()
+})
+
+it('says in a browser where Shield works, and asks nobody', async () => {
   vi.useFakeTimers()
   const status = vi.fn(async () => OPEN)
   const onNotNow = vi.fn()
   const gateway = aGateway(undefined, { available: false, status })
   await render(<ShieldScreen gateway={gateway} items={[]} onNotNow={onNotNow} />)
-  await expect.element(page.getByText('Shield is coming shortly.')).toBeVisible()
+  await expect.element(page.getByText('Shield works in the desktop app.')).toBeVisible()
   await expect.element(button('AI access Off')).toBeVisible()
   await vi.advanceTimersByTimeAsync(60_000)
   expect(status).not.toHaveBeenCalled()

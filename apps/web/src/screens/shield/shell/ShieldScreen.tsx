@@ -106,9 +106,16 @@ export function ShieldScreen(props: ShieldScreenProps) {
         )}
         {snapshot?.available === false && (
           <p className="banner">
-            <span>
-              <b>Shield is coming shortly.</b> Have a look around. Apps connect here once it arrives.
-            </span>
+            {gateway.available ? (
+              <span>
+                <b>tavra can't show how Shield stands.</b> Quit Orvane Tavra and start it again.
+              </span>
+            ) : (
+              <span>
+                <b>Shield works in the desktop app.</b> The guide <code>docs/desktop.md</code> says how to start it and
+                connect your AI apps there.
+              </span>
+            )}
           </p>
         )}
         {notice && (

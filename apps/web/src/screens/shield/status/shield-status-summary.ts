@@ -51,7 +51,8 @@ const SHIELD_LOCKED = {
   isPaused: false,
   head: 'Unlock to use AI.',
   // Every lock ends the access of all apps, and an unlock doesn't bring it back.
-  line: 'tavra is locked, so no AI app can use your keys. Each connected app has to be renewed after you unlock.',
+  // The vault in the window is open, so the owner wonders what else is locked.
+  line: 'AI apps use your keys through a sign-in of their own, apart from the vault in this window. Each connected app has to be renewed after you unlock.',
   lockTag: 'TAVRA LOCKED',
   shieldTag: 'SHIELD ON',
   next: null,
