@@ -4,6 +4,7 @@ import { expect, it, vi } from 'vitest'
 import { createAsyncGatewayBudgetLedger } from '../../gateway/budget/budget-ledger.ts'
 import { aSlowDisk, rowsInMemory } from '../../gateway/test/a-gateway.ts'
 import { KEY } from '../../gateway/test/a-lending-vault.ts'
+import { offline } from '../../gateway/test/a-provider.ts'
 import { ANSWER, answerAsProvider } from '../../gateway/test/provider-answers.ts'
 import { aCloudAdmission, TO_ANTHROPIC, TO_OPENAI } from './test/a-cloud-admission.ts'
 
@@ -88,6 +89,13 @@ it('tells no answer as whole that breaks off, and keeps what was held for it', a
   expect(answer.status).toBe(200)
   await expect(answer.text()).rejects.toThrow()
   expect(ticket.view().spentTotalNanos).toBe(HELD)
+})
+
+it('holds nothing for a call that could not even be sent', async () => {
+  const { issue } = await aCloudAdmission({ upstream: offline })
+  const ticket = await issue()
+  expect((await ticket.send(TO_OPENAI)).status).toBe(502)
+  await vi.waitFor(() => expect(ticket.view().spentTotalNanos).toBe(0))
 })
 
 it('takes a call as done when the agent leaves with the last event', async () => {
