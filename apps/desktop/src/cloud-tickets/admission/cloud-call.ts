@@ -2,8 +2,8 @@
  * One call of an agent elsewhere to its provider.
  *
  * The most that it can cost is held before the key is lent, and handed back only when the call is refused here before it was
- * sent, or could not be sent at all. Whenever else it breaks off, nobody knows what the provider will charge. During every wait the owner may lock the
- * vault, end the ticket or stop all agents, so all of that is asked again after each.
+ * sent, or could not be sent at all. Whenever else it breaks off, nobody knows what the provider will charge. During every
+ * wait the owner may lock the vault, end the ticket or stop all agents, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
 import type { createTurns } from '@orvane-tavra/durable-rows'

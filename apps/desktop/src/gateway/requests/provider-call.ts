@@ -2,8 +2,8 @@
  * One call of an AI app to its provider.
  *
  * It is counted before the key is lent. What is held for it is handed back only if it could not be sent at all: if the app or
- * this computer stops halfway, nobody knows what the provider will charge. During every wait the owner may lock the vault, end the connection or
- * change what it may use, so all of that is asked again after each.
+ * this computer stops halfway, nobody knows what the provider will charge. During every wait the owner may lock the vault,
+ * end the connection or change what it may use, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
 import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
