@@ -1,9 +1,13 @@
 import { fork } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
+import { request } from 'node:https'
+import { text } from 'node:stream/consumers'
 import { connect, type TLSSocket } from 'node:tls'
 import { fileURLToPath } from 'node:url'
+import { WebSocket } from 'ws'
 import { aCertificateAuthority } from '../apps/server/test/certificates.ts'
+import { createAgentProxy } from '../packages/tavra-agent/src/proxy/agent-proxy.ts'
 import { type Figure, ratio } from './compare.ts'
 
 const { cert, key, ca } = await (await aCertificateAuthority()).issue({ type: 'ip', value: '127.0.0.1' })
@@ -149,12 +153,67 @@ async function memoryOfWaitingPcs(): Promise<number> {
   return taken / 2 ** 20
 }
 
+/** One call after the other, as an agent makes them: with the command, a new way to the PC for each. */
+async function timeOfRoad(): Promise<number> {
+  const { ports, end } = await aRelayProcess()
+  const routeId = randomBytes(16).toString('hex')
+  const file = fileURLToPath(new URL('./pc.process.ts', import.meta.url))
+  const pc = fork(file, [cert, key, ca, String(ports.relay), routeId])
+  const [{ spki, plain }] = await once(pc, 'message')
+  const agent = createAgentProxy({
+    ticket: {
+      version: 1,
+      relayAuthority: `127.0.0.1:${ports.relay}`,
+      routeId,
+      pin: Buffer.from(spki, 'hex'),
+      bearer: 'b'.repeat(43),
+    },
+    WebSocketImpl: class extends WebSocket {
+      constructor(address: string | URL, options?: object) {
+        super(address, { ...options, ca })
+      }
+    } as typeof WebSocket,
+  })
+  const url = `http://127.0.0.1:${await agent.listen()}/`
+
+  async function throughRoad() {
+    const answer = await fetch(url)
+    if ((await answer.text()) !== 'hello') throw new Error(`HTTP ${answer.status}`)
+  }
+  async function direct() {
+    const asked = request({ port: plain, host: '127.0.0.1', ca, agent: false }).end()
+    const [answer] = await once(asked, 'response')
+    await text(answer)
+  }
+  const value = await ratio(throughRoad, direct, { turns: 101 })
+  await agent.close()
+  pc.kill()
+  end()
+  return value
+}
+
 export const figures: Figure[] = [
-  { name: 'relay: passing on 130 MB, to a bare TLS forwarder', limit: 3, measure: timeToForward },
+  {
+    name: 'relay: passing on 130 MB, to a bare TLS forwarder',
+    // Each frame is unmasked and gets another header.
+    limit: 3,
+    measure: timeToForward,
+  },
   {
     name: 'relay: 1,000 agents that talk with their PCs at once, to a bare TLS forwarder',
     limit: 2,
     measure: timeToTalk,
   },
-  { name: 'relay: megabytes that 1,000 waiting PCs take', limit: 100, measure: memoryOfWaitingPcs },
+  {
+    name: 'relay: megabytes that 1,000 waiting PCs take',
+    // Nearly all of it is what TLS takes for a connection.
+    limit: 100,
+    measure: memoryOfWaitingPcs,
+  },
+  {
+    name: 'relay: the road of a call without its provider, to one HTTPS request on a new connection',
+    // 8 ms. The agent connects to the relay, and through it to the PC, which opens its next line meanwhile.
+    limit: 6,
+    measure: timeOfRoad,
+  },
 ]

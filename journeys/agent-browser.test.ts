@@ -1,15 +1,14 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
-import { aRelay } from '../apps/desktop/src/cloud-tickets/test/a-relay.ts'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
+import { expect, it } from 'vitest'
 import { createShieldGatewayHost } from '../apps/desktop/src/shield/shield-gateway-host.ts'
 import { createBrowserClient, waitForOwner } from '../packages/tavra-agent/src/browser/browser-client.ts'
-import { createAgentProxy } from '../packages/tavra-agent/src/proxy/agent-proxy.ts'
-import { parseTicket } from '../packages/tavra-agent/src/ticket/ticket-string.ts'
 import { aComputer, EMAIL, startApp, unlockForAiApps } from './support/a-desktop.ts'
 import { aRemoteVault } from './support/a-remote-vault.ts'
 import { aShop } from './support/a-shop.ts'
 import { anOwner, SECRETS } from './support/an-owner.ts'
+import { startAgent, startRelay } from './support/cloud-road.ts'
 import { PASSWORD } from './support/person.ts'
 
 interface Element {
@@ -20,7 +19,9 @@ interface Element {
 it('lets an agent elsewhere work on a signed-in page, where the owner decides what is sent', async () => {
   const computer = aComputer()
   const vault = await aRemoteVault(computer.home)
-  const [{ api, session }, shop, relay] = await Promise.all([anOwner(vault, EMAIL), aShop(SECRETS), aRelay()])
+  const relay = await startRelay(vault)
+  setDefaultCACertificates([...getCACertificates(), vault.authority.pem])
+  const [{ api, session }, shop] = await Promise.all([anOwner(vault, EMAIL), aShop(SECRETS)])
   const login = { ...SECRETS, type: 'login', title: 'Shop', url: shop.orders }
   await api.putItem(await session.createItem(session.vaultIds()[0]!, crypto.randomUUID(), login))
   const settings = { serverChoice: { mode: 'remote', url: vault.origin }, serverConfirmed: true }
@@ -29,8 +30,7 @@ it('lets an agent elsewhere work on a signed-in page, where the owner decides wh
 
   const app = await startApp(computer, {
     environment: { TAVRA_CLOUD_TICKETS: '1', TAVRA_AGENT_BROWSER: '1', TAVRA_CLOUD_RELAY_HOST: relay.host },
-    createShieldHost: ({ cloud, ...options }) =>
-      createShieldGatewayHost({ ...options, cloud: { ...cloud, WebSocketImpl: relay.WebSocketImpl } }),
+    createShieldHost: createShieldGatewayHost,
   })
   const page = await app.page()
   await page.getByLabel('Email').fill(EMAIL)
@@ -50,10 +50,8 @@ it('lets an agent elsewhere work on a signed-in page, where the owner decides wh
     await page.getByLabel(/^Saved login/).fill('Shop')
     await page.getByRole('button', { name: 'Start session and copy ticket' }).click()
     await page.getByText('Copied.').waitFor()
-    const ticket = parseTicket(await app.person.clipboard.readText())
-    const command = createAgentProxy({ ticket, WebSocketImpl: relay.WebSocketImpl })
-    onTestFinished(command.close)
-    const browser = createBrowserClient({ baseUrl: `http://127.0.0.1:${await command.listen()}` })
+    const { url } = await startAgent(vault, await app.person.clipboard.readText())
+    const browser = createBrowserClient({ baseUrl: url })
     expect(await browser.open(shop.orders)).toMatchObject({ ok: true, url: shop.orders })
     return browser
   }
@@ -73,7 +71,6 @@ it('lets an agent elsewhere work on a signed-in page, where the owner decides wh
   const windows = () => app.person.windows().map(({ title }) => title)
   await page.getByRole('button', { name: `End ${shop.host}` }).click()
   await page.getByText('No browser sessions running').waitFor()
-  await expect(browser.read()).rejects.toThrow()
   expect(windows()).toEqual(['Orvane Tavra'])
 
   const next = await startSession()

@@ -16,6 +16,8 @@ export async function fillWaitingLogins(api: OrvaneTavraApi, session: VaultSessi
   const { records } = await api.request<{ records: WaitingFill[] }>('/api/agent/v1/pending')
   for (const { handle, grantId, targetId, authorisedHost } of records) {
     const { changes } = await api.sync()
+    // Another device may have given a vault a new key since this one was unlocked.
+    await session.takeVaultRecords(changes.flatMap((change) => (change.entityType === 'vault' ? change.record : [])))
     const saved = changes.findLast(({ entityId }) => entityId === targetId)
     const login = saved?.entityType === 'item' ? await session.decryptItem(saved.record) : null
     const { hostname, origin } = new URL(page.url())

@@ -21,7 +21,7 @@ type Started = Partial<Omit<DesktopOptions, 'runtime'> & Pick<ChromiumShellOptio
 
 /** Starts the desktop app there, and shows its window once the page in it has loaded. */
 export async function startApp(computer: ReturnType<typeof aComputer>, { displays, ...options }: Started = {}) {
-  const shell = await createChromiumShell({ ...computer, headless: true, args: [...(options.args ?? [])], displays })
+  const shell = createChromiumShell({ ...computer, headless: true, displays })
   onTestFinished(shell.close)
   const desktop = await startDesktop({ runtime: shell.runtime, environment: {}, site: inject('site'), ...options })
 

@@ -5,23 +5,32 @@ import { aCertificateAuthority } from '../../apps/server/test/certificates.ts'
 import { freePort } from '../../apps/server/test/free-port.ts'
 import { startVault } from './running-vault.ts'
 
-/** A vault server that others can reach, and that a relay may ask. */
+/** A vault server that others can reach, and that a relay may ask. Both have their certificate from one authority. */
 export async function aRemoteVault(folder: string) {
   const authority = await aCertificateAuthority()
-  const { cert, key, ca } = await authority.issue({ type: 'ip', value: '127.0.0.1' })
-  const files = Object.entries({ CERT: cert, KEY: key }).map(([name, content]) => {
+  const identity = await authority.issue({ type: 'ip', value: '127.0.0.1' }, { type: 'dns', value: 'relay.example' })
+  const [cert, key, ca] = (['cert', 'key', 'ca'] as const).map((name) => {
     const file = join(folder, name)
-    writeFileSync(file, content)
-    return [`ORVANE_TAVRA_RELAY_VERIFY_TLS_${name}_FILE`, file]
-  })
-  writeFileSync(join(folder, 'ca'), ca)
+    writeFileSync(file, identity[name])
+    return file
+  }) as [string, string, string]
+  const askedAt = `127.0.0.1:${await freePort()}`
   const vault = await startVault({
-    ...Object.fromEntries(files),
-    ORVANE_TAVRA_RELAY_VERIFY_CA_FILE: join(folder, 'ca'),
-    ORVANE_TAVRA_RELAY_VERIFY_LISTEN: `127.0.0.1:${await freePort()}`,
-    ORVANE_TAVRA_RELAY_VERIFY_IDENTITY: 'DNS:relay.example',
     TAVRA_CLOUD_TICKETS: '1',
+    ORVANE_TAVRA_RELAY_VERIFY_LISTEN: askedAt,
+    ORVANE_TAVRA_RELAY_VERIFY_TLS_CERT_FILE: cert,
+    ORVANE_TAVRA_RELAY_VERIFY_TLS_KEY_FILE: key,
+    ORVANE_TAVRA_RELAY_VERIFY_CA_FILE: ca,
+    ORVANE_TAVRA_RELAY_VERIFY_IDENTITY: 'DNS:relay.example',
   })
   onTestFinished(vault.stop)
-  return vault
+  const relaySettings = {
+    TAVRA_RELAY_TLS_CERT_FILE: cert,
+    TAVRA_RELAY_TLS_KEY_FILE: key,
+    TAVRA_RELAY_VAULT: `https://${askedAt}`,
+    TAVRA_RELAY_VAULT_CA_FILE: ca,
+    TAVRA_RELAY_CLIENT_CERT_FILE: cert,
+    TAVRA_RELAY_CLIENT_KEY_FILE: key,
+  }
+  return { ...vault, relaySettings, authority: { file: ca, pem: identity.ca } }
 }

@@ -12,7 +12,7 @@ export type RunningVault = Awaited<ReturnType<typeof startVault>>
 export async function startVault(env: Record<string, string> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'journey-'))
   const port = await freePort()
-  const { output, ...program } = await startProgram(join(import.meta.dirname, 'serve.ts'), {
+  const program = await startProgram(join(import.meta.dirname, 'serve.ts'), {
     SITE: inject('site'),
     PORT: String(port),
     ORVANE_TAVRA_DB: join(folder, 'vault.sqlite'),
@@ -33,7 +33,7 @@ export async function startVault(env: Record<string, string> = {}) {
   /** Everything that the server wrote: its database, its logs. */
   function written() {
     const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'latin1'))
-    return [output(), ...files].join('\n')
+    return [program.output(), ...files].join('\n')
   }
 
   /** Lets eleven minutes pass on the server. Its sign-ins aren't fresh any more then. */
@@ -43,5 +43,6 @@ export async function startVault(env: Record<string, string> = {}) {
     await program.stop()
     rmSync(folder, { recursive: true })
   }
-  return { origin, output, mailedCode, written, passTime, stop }
+  const { output, kill, restart } = program
+  return { origin, output, mailedCode, written, passTime, stop, kill, restart }
 }

@@ -17,7 +17,7 @@ export async function runInChromium(environment: NodeJS.ProcessEnv): Promise<voi
 
   const home = homedir()
   const dataFolder = join(settingsFolder(home, environment), desktop.productName)
-  const shell = await createChromiumShell({ home, dataFolder, headless: false })
+  const shell = createChromiumShell({ home, dataFolder, headless: false })
   const { app } = shell.runtime
   let isQuitting = false
   app.on('before-quit', () => {

@@ -63,7 +63,7 @@ const messages: unknown[][] = []
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'chromium-shell-'))
-  shell = await createChromiumShell({ home: folder, dataFolder: folder, readBridgeScript: async () => BRIDGE_SCRIPT })
+  shell = createChromiumShell({ home: folder, dataFolder: folder, readBridgeScript: async () => BRIDGE_SCRIPT })
   const { BrowserWindow, ipcMain, protocol } = shell.runtime
   protocol.handle('tavraapp', async (request) => {
     const { pathname } = new URL(request.url)

@@ -17,7 +17,6 @@ import { createNetwork } from './network.ts'
 import { createPermissions } from './permissions.ts'
 import { preventable } from './preventable.ts'
 import { createPrivateProfiles } from './private-profile.ts'
-import { openSingleInstance } from './single-instance.ts'
 import { createWindows } from './windows.ts'
 
 /** How long a window may take to show something. */
@@ -28,17 +27,15 @@ export interface ChromiumShellOptions {
   home: string
   dataFolder: string
   headless?: boolean
-  /** With which the app was started. */
-  args?: string[]
   displays?: Rectangle[]
   /** Returns the script that a window's `preload` names. It is bundled anew, so that no stale build is used. */
   readBridgeScript?: (file: string) => Promise<string>
 }
 
-export type ChromiumShell = Awaited<ReturnType<typeof createChromiumShell>>
+export type ChromiumShell = ReturnType<typeof createChromiumShell>
 
-export async function createChromiumShell(options: ChromiumShellOptions) {
-  const { home, dataFolder, headless = true, args = process.argv, readBridgeScript = bundle } = options
+export function createChromiumShell(options: ChromiumShellOptions) {
+  const { home, dataFolder, headless = true, readBridgeScript = bundle } = options
   const { displays = [{ x: 0, y: 0, width: 1920, height: 1080 }] } = options
   const events = new EventEmitter()
   const exited = Promise.withResolvers<void>()
@@ -46,7 +43,6 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
   let isQuitting = false
   let closing: Promise<void> | undefined
 
-  const instance = await openSingleInstance(dataFolder, (others) => raise('second-instance', others))
   const browser = createBrowser({ dataFolder, headless })
   const channels = createChannels()
   const network = createNetwork()
@@ -90,7 +86,6 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
     try {
       for (const window of windows.open) window.destroy()
     } finally {
-      instance.close()
       await Promise.all([browser.close(), profiles.close()])
       exited.resolve()
     }
@@ -118,7 +113,8 @@ export async function createChromiumShell(options: ChromiumShellOptions) {
     async whenReady() {
       isReady = true
     },
-    requestSingleInstanceLock: () => instance.request(args),
+    // The app itself claims its data folder, which is enough here.
+    requestSingleInstanceLock: () => true,
     setAsDefaultProtocolClient: () => true,
     on: (name: string, listener: (...details: never[]) => void) => events.on(name, listener as () => void),
     quit,

@@ -2,21 +2,20 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, it, onTestFinished } from 'vitest'
 import { aFolder } from '../../../packages/local-agents/test/a-folder.ts'
 import { createChromiumShell } from './chromium-shell.ts'
 
-async function start(dataFolder: string, args?: string[]) {
-  const shell = await createChromiumShell({ home: dataFolder, dataFolder, args, readBridgeScript: async () => '' })
+function start(dataFolder: string) {
+  const shell = createChromiumShell({ home: dataFolder, dataFolder, readBridgeScript: async () => '' })
   onTestFinished(shell.close)
   shell.runtime.protocol.handle('tavraapp', () => new Response('vault', { headers: { 'content-type': 'text/html' } }))
-  return { ...shell, ...shell.runtime, isFirst: shell.runtime.app.requestSingleInstanceLock() }
+  return { ...shell, ...shell.runtime }
 }
 
-/** Another process that starts the app, stores something in its page and tells of second starts. */
-async function anotherProcess(dataFolder: string) {
+it('starts after a crash, and has what its page had stored', async () => {
+  const dataFolder = await aFolder()
   const program = spawn(
     process.execPath,
     [
@@ -25,9 +24,7 @@ async function anotherProcess(dataFolder: string) {
       `
     import { createChromiumShell } from ${JSON.stringify(join(import.meta.dirname, 'chromium-shell.ts'))}
     const dataFolder = ${JSON.stringify(dataFolder)}
-    const { runtime, page } = await createChromiumShell({ home: dataFolder, dataFolder })
-    runtime.app.requestSingleInstanceLock()
-    runtime.app.on('second-instance', (_event, args) => console.log(args.join(' ')))
+    const { runtime, page } = createChromiumShell({ home: dataFolder, dataFolder })
     runtime.protocol.handle('tavraapp', () => new Response('vault', { headers: { 'content-type': 'text/html' } }))
     const window = new runtime.BrowserWindow({ title: 'Vault' })
     await window.loadURL('tavraapp://app/')
@@ -40,25 +37,11 @@ async function anotherProcess(dataFolder: string) {
     { stdio: ['ignore', 'pipe', 'inherit'] },
   )
   onTestFinished(() => void program.kill('SIGKILL'))
-  const lines = createInterface(program.stdout)
-  const nextLine = async () => (await once(lines, 'line'))[0]
-  expect(await nextLine()).toBe('ready')
-  return { program, nextLine }
-}
-
-it('a second start reaches the running app, and a crashed one is in nobody’s way', async () => {
-  const dataFolder = await aFolder()
-  const { program, nextLine } = await anotherProcess(dataFolder)
-  const told = nextLine()
-  const second = await start(dataFolder, ['app', 'orvanetavra://open/item/a'])
-  expect(second.isFirst).toBe(false)
-  expect(await told).toBe('app orvanetavra://open/item/a')
-  await second.close()
-
+  await once(program.stdout, 'data')
   program.kill('SIGKILL')
   await once(program, 'exit')
-  const next = await start(dataFolder)
-  expect(next.isFirst).toBe(true)
+
+  const next = start(dataFolder)
   await new next.BrowserWindow({ title: 'Vault' }).loadURL('tavraapp://app/')
   const stored = await (await next.page('Vault')).evaluate(() => indexedDB.databases())
   expect(stored).toEqual([{ name: 'kept', version: 1 }])
@@ -68,14 +51,13 @@ it('starts after a crash on a computer that had another name', async () => {
   const dataFolder = await aFolder()
   await mkdir(join(dataFolder, 'chromium'))
   await symlink('another-computer-4194305', join(dataFolder, 'chromium/SingletonLock'))
-  const next = await start(dataFolder)
-  expect(next.isFirst).toBe(true)
+  const next = start(dataFolder)
   await new next.BrowserWindow().loadURL('tavraapp://app/')
 })
 
 it('keeps none of the text that people type', async () => {
   const dataFolder = await aFolder()
-  const { protocol, BrowserWindow, page, close } = await start(dataFolder)
+  const { protocol, BrowserWindow, page, close } = start(dataFolder)
   const form = '<form action="/sent"><input name="email"><button>Send</button></form>'
   protocol.handle('tavraapp', () => new Response(form, { headers: { 'content-type': 'text/html' } }))
   await new BrowserWindow({ title: 'Vault' }).loadURL('tavraapp://app/')
@@ -90,7 +72,7 @@ it('keeps none of the text that people type', async () => {
 })
 
 it('quits once neither the app nor a window refuses', async () => {
-  const { app, BrowserWindow, person, exited } = await start(await aFolder())
+  const { app, BrowserWindow, person, exited } = start(await aFolder())
   const refusals = new Set(['before-quit', 'close', 'will-quit'])
   const events: string[] = []
   const tell = (name: string) => (event: { preventDefault(): void }) => {
@@ -117,7 +99,7 @@ it('quits once neither the app nor a window refuses', async () => {
 })
 
 it('closes at any moment', async () => {
-  const starting = await start(await aFolder())
+  const starting = start(await aFolder())
   const window = new starting.BrowserWindow()
   const loading = window.loadURL('tavraapp://app/')
   await starting.close()
@@ -125,7 +107,7 @@ it('closes at any moment', async () => {
   // What the app was about to do when a test failed.
   await expect(new starting.BrowserWindow().loadURL('tavraapp://app/')).rejects.toThrow('The app has ended.')
 
-  const hanging = await start(await aFolder())
+  const hanging = start(await aFolder())
   await new hanging.BrowserWindow({ title: 'Vault' }).loadURL('tavraapp://app/')
   const page = await hanging.page('Vault')
   page.evaluate('for (;;);').catch(() => {})

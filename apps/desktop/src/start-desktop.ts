@@ -16,11 +16,12 @@ import { createClipboardWipe } from './clipboard-wipe.ts'
 import { createProtectedCopy } from './cloud-tickets/protected-copy.ts'
 import type { GatewayConnectionPolicy } from './gateway/connections/connection-policy.ts'
 import { createKeyGatewayController } from './gateway/controller/key-gateway-controller.ts'
+import { claimDataFolder } from './links/data-folder-claim.ts'
 import { createDeepLinkDelivery, deepLinkFromArgs, takeDeepLinks } from './links/deep-links.ts'
 import { createInfoPages } from './links/info-pages.ts'
 import { installNavigationGuards } from './links/navigation-guards.ts'
 import { installSessionGuards } from './links/session-guards.ts'
-import { installSingleInstance } from './links/single-instance.ts'
+import { comeToFront, installSingleInstance } from './links/single-instance.ts'
 import { createAutoLock } from './lock/auto-lock.ts'
 import { createDesktopLock } from './lock/desktop-lock.ts'
 import { createPageLock } from './lock/page-lock.ts'
@@ -94,7 +95,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     return ticketsEnded
   })
 
-  if (!installSingleInstance({ app, focus, open: links.enqueue })) return { quit }
+  const onSecondStart = comeToFront({ focus, open: links.enqueue })
+  if (!installSingleInstance(app, onSecondStart)) return { quit }
   takeDeepLinks(app)
   await app.whenReady()
   try {
@@ -112,6 +114,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   /** Starts all that needs a runtime that is ready. */
   async function open() {
     const dataFolder = app.getPath('userData')
+    const leaveFolder = await claimDataFolder(dataFolder, { args, onSecondStart })
+    if (!leaveFolder) return app.quit()
+    atEnd(leaveFolder)
     const folder = join(dataFolder, 'vault')
     const settings = openSettings(join(folder, 'desktop-settings.json'))
 

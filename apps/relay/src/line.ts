@@ -1,13 +1,9 @@
 import type { Socket } from 'node:net'
+import { endWhenDead } from '@orvane-tavra/tavra-agent/relay-stream'
 import type { WebSocket } from 'ws'
 
-/** Every line gets a ping this often, so that either end can tell that the other is still there. */
-const PING_MS = 15_000
-/** After this many pings without a sign of life, a line counts as dead: within a minute. */
-const SILENT_PINGS = 2
-/** The same for an end that still has much to read: it can't answer a ping before it has read what stands before it. */
-const READING_PINGS = 20
-const MUCH_TO_READ_BYTES = 64 * 1024
+/** How often a line is asked whether its time is over. */
+const EXPIRY_CHECK_MS = 15_000
 const MAX_QUEUED_FRAMES = 64
 /** What a frame takes that waits to be sent, besides its bytes. */
 const QUEUED_FRAME_BYTES = 512
@@ -31,8 +27,6 @@ export interface Line {
 
 /** Returns the line over a WebSocket, which ends at `endsAtMs` at the latest. */
 export function createLine(ws: WebSocket, socket: Socket, endsAtMs = Number.POSITIVE_INFINITY): Line {
-  let unansweredPings = 0
-  let sentUnansweredBytes = 0
   let queuedFrames = 0
   let whenSent: (() => void) | undefined
   function frameSent() {
@@ -47,7 +41,6 @@ export function createLine(ws: WebSocket, socket: Socket, endsAtMs = Number.POSI
     receive: () => {},
     arrivedBytes: 0,
     send(frame) {
-      sentUnansweredBytes += frame.length
       queuedFrames++
       ws.send(frame, frameSent)
     },
@@ -61,8 +54,6 @@ export function createLine(ws: WebSocket, socket: Socket, endsAtMs = Number.POSI
 
   // Before the WebSocket's own listener, which hands on the frames that the bytes complete.
   socket.prependListener('data', (bytes: Buffer) => {
-    unansweredPings = 0
-    sentUnansweredBytes = 0
     line.arrivedBytes += bytes.length
   })
   function forgetControlFrame(data: Buffer) {
@@ -77,15 +68,10 @@ export function createLine(ws: WebSocket, socket: Socket, endsAtMs = Number.POSI
   // The 'close' event follows, and says all there is to do.
   ws.on('error', () => ws.terminate())
 
+  endWhenDead(ws)
   const timer = setInterval(() => {
-    const patience = sentUnansweredBytes > MUCH_TO_READ_BYTES ? READING_PINGS : SILENT_PINGS
-    // A paused line isn't read, so nothing can be heard from it.
-    if (ws.isPaused) unansweredPings = 0
-    if (unansweredPings >= patience) return ws.terminate()
-    if (Date.now() >= endsAtMs) return ws.close(1000)
-    unansweredPings++
-    ws.ping()
-  }, PING_MS)
+    if (Date.now() >= endsAtMs) ws.close(1000)
+  }, EXPIRY_CHECK_MS)
   ws.once('close', () => clearInterval(timer))
   return line
 }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
+import { endWhenDead } from '@orvane-tavra/tavra-agent/relay-stream'
 import { afterAll, afterEach, expect, it, vi } from 'vitest'
 import type { WebSocket } from 'ws'
 import { aRelay } from '../test/a-relay.ts'
@@ -208,24 +209,31 @@ it('ends a line within a minute when nothing comes from it any more', async () =
   expect(await code).toBe(1006)
 })
 
-it('leaves an agent time that has much to read and does something else meanwhile', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval'] })
+it('leaves an agent time that reads nothing for minutes, also for what comes before the end', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout'] })
   const route = aRoute()
   const owner = await pc(route)
   const caller = await agent(route)
+  endWhenDead(caller)
   caller.send(Buffer.from('hello'))
   await frameTo(owner)
   caller.pause()
-  owner.send(Buffer.alloc(2 ** 17))
+  // As much as the network's own buffers take, and a little more: that has to wait in the relay.
+  const frame = Buffer.alloc(2 ** 14)
+  const frames = 260
+  for (let n = 0; n < frames; n++) owner.send(frame)
+  owner.close(1000)
   for (let seconds = 0; seconds < 120; seconds += 15) {
     await wait(20)
     await vi.advanceTimersByTimeAsync(15_000)
   }
-  const answer = frameTo(caller)
+  let received = 0
+  caller.on('message', (data: Buffer) => {
+    received += data.length
+  })
   caller.resume()
-  expect(await answer).toHaveLength(2 ** 17)
-  caller.send(Buffer.from('go on'))
-  expect(String(await frameTo(owner))).toBe('go on')
+  expect(await closeCodeOf(caller)).toBe(1000)
+  expect(received).toBe(frames * frame.length)
 })
 
 it("ends a PC's line when its route has expired", async () => {

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
+import { SOCKET_OPTIONS } from '@orvane-tavra/tavra-agent/relay-stream'
 import { WebSocket } from 'ws'
 import { aCertificateAuthority } from '../../server/test/certificates.ts'
 import { createRegistrations } from '../src/registrations.ts'
@@ -64,7 +65,7 @@ export async function aRelay({ maxHeldBytes }: { maxHeldBytes?: number } = {}) {
 export function clientsOf(address: string) {
   const clients: WebSocket[] = []
   function connect(path: string, headers: Record<string, string> = {}) {
-    const socket = new WebSocket(`${address}${path}`, { ca: identity.ca, headers, perMessageDeflate: false })
+    const socket = new WebSocket(`${address}${path}`, { ca: identity.ca, headers, ...SOCKET_OPTIONS })
     clients.push(socket)
     return socket.on('error', () => {})
   }

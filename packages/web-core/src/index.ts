@@ -1,4 +1,3 @@
-export * from './agents/index.ts'
 export * from './api/index.ts'
 export * from './backup/index.ts'
 export * from './credentials/challenge-store.ts'

@@ -94,7 +94,7 @@ beforeAll(async () => {
   site = `http://127.0.0.1:${port}`
   other = `http://localhost:${port}`
   folder = await mkdtemp(join(tmpdir(), 'hostile-pages-'))
-  shell = await createChromiumShell({ home: folder, dataFolder: folder })
+  shell = createChromiumShell({ home: folder, dataFolder: folder })
   // The app ends with its last window.
   new shell.runtime.BrowserWindow({ title: 'Vault' })
   driverFactory = createEngineDriverFactory({ engine: shell.runtime })

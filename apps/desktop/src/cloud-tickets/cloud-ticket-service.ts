@@ -63,11 +63,6 @@ interface LiveTicket extends Pick<IssuedTicket, 'id' | 'epoch'> {
 }
 
 const MIN_VALIDITY_MS = 1000
-const LINE_OPTIONS = {
-  ...SOCKET_OPTIONS,
-  /** The relay answers a close only behind all that a slow agent still has to read. */
-  closeTimeout: 300_000,
-}
 
 export type CloudTicketService = ReturnType<typeof createCloudTicketService<unknown>>
 
@@ -157,7 +152,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
   function openSocket(routeId: string, token: string): WebSocket {
     return new WebSocketImpl(`wss://${relayHost}/v1/pc/${routeId}`, {
       headers: { authorization: `Bearer ${token}` },
-      ...LINE_OPTIONS,
+      ...SOCKET_OPTIONS,
     })
   }
 

@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { createServer } from 'node:net'
 import { expect, it, vi } from 'vitest'
 import { createGatewayAuditLedger } from './audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from './budget/budget-ledger.ts'
@@ -149,13 +151,16 @@ it('keeps the latest calls in memory when it has no ledger for them', async () =
   expect(gateway.auditStatus()).toEqual({ mode: 'memory', state: 'volatile', pending: 0 })
 })
 
-it('has another address after a stop, and none after its end', async () => {
+it('serves nobody after a stop, keeps its address from others, and has none after its end', async () => {
   const { gateway, origin, connect } = await aGateway()
   const app = await connect()
   await gateway.stop()
   await expect(app.send(CHAT_ROUTE, CHAT)).rejects.toThrow()
+  // Whoever listened there would read what connected apps still send.
+  const stranger = createServer().listen(Number(new URL(origin).port), '127.0.0.1')
+  expect(await once(stranger, 'error')).toMatchObject([{ code: 'EADDRINUSE' }])
   const next = await gateway.listen()
-  expect(next).not.toBe(origin)
+  expect(next).toBe(origin)
   const authorization = `Bearer ${app.token}`
   expect((await fetch(`${next}${CHAT_ROUTE}`, { method: 'POST', headers: { authorization } })).status).toBe(401)
   await gateway.stop()

@@ -255,9 +255,10 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
     throw fail(503, 'gateway_closed')
   }
 
+  /** Serves nobody until the next `listen`. */
   async function stop() {
     invalidateUses()
-    await listener.stop()
+    listener.rest()
   }
 
   async function close() {

@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import type { Preventable } from '../runtime/desktop-runtime.ts'
 import { createDeepLinkDelivery, deepLinkFromArgs } from './deep-links.ts'
-import { installSingleInstance } from './single-instance.ts'
+import { comeToFront, installSingleInstance } from './single-instance.ts'
 
 const LINK = 'orvanetavra://open/item/abc'
 
@@ -72,7 +72,10 @@ describe('an app that is started twice', () => {
       on: (event: string, handler: (event: Preventable, value: never) => void) => handlers.set(event, handler),
     }
     const done: string[] = []
-    const isAlone = installSingleInstance({ app, focus: () => done.push('focus'), open: (link) => done.push(link) })
+    const isAlone = installSingleInstance(
+      app,
+      comeToFront({ focus: () => done.push('focus'), open: (link) => done.push(link) }),
+    )
     const event = { preventDefault: vi.fn() }
     const happens = (name: string, value: unknown) => handlers.get(name)?.(event, value as never)
     return { app, isAlone, done, event, happens }

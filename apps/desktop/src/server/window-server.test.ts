@@ -228,7 +228,8 @@ it.each([
 it('stays with a server elsewhere when the vault on this computer cannot be opened', async () => {
   const { server, settings } = await startWith(REMOTE)
   writeFileSync(join(folder, 'orvane-tavra.sqlite'), 'no database, but a text of some length'.repeat(100))
-  await expect(server.change(LOCAL)).rejects.toThrow('not a database')
+  // What the system says of it would help nobody.
+  await expect(server.change(LOCAL)).rejects.toThrow(/^The vault on this computer couldn't be opened\./)
   expect([server.origin, settings.values.serverChoice]).toEqual([REMOTE.url, REMOTE])
   rmSync(join(folder, 'orvane-tavra.sqlite'))
   await expect(server.change(LOCAL)).resolves.toBe(true)

@@ -31,6 +31,16 @@ export function createWindowServer({ folder, environment, settings, lock }: Wind
     return local.origin
   }
 
+  async function startChosen(): Promise<string> {
+    try {
+      return await startLocal()
+    } catch (cause) {
+      const sentence =
+        "The vault on this computer couldn't be opened. Check that the disk has space left, then try again."
+      throw new Error(sentence, { cause })
+    }
+  }
+
   async function stopLocal() {
     const stopping = local
     local = null
@@ -50,7 +60,11 @@ export function createWindowServer({ folder, environment, settings, lock }: Wind
       origin = next
     }
     try {
-      const { choice } = await switchServer(settings.values.serverChoice, asked, { lock, startLocal, setOrigin })
+      const { choice } = await switchServer(settings.values.serverChoice, asked, {
+        lock,
+        startLocal: startChosen,
+        setOrigin,
+      })
       settings.change({ serverChoice: choice, serverConfirmed: true })
       return true
     } catch (error) {

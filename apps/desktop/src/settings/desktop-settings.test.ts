@@ -48,7 +48,7 @@ it('makes a first file that only its owner can read', async () => {
   expect(fs.statSync(file).mode & 0o777).toBe(0o600)
 })
 
-it('leaves the old file whole when the disk is full', async () => {
+it('leaves the old file whole when the disk is full, and says so to the person', async () => {
   const file = await aFile()
   const settings = openSettings(file)
   settings.change({})
@@ -56,9 +56,10 @@ it('leaves the old file whole when the disk is full', async () => {
   const { writeFileSync } = await vi.importActual<typeof import('node:fs')>('node:fs')
   vi.mocked(fs.writeFileSync).mockImplementationOnce((path, text) => {
     writeFileSync(path, String(text).slice(0, 5))
-    throw new Error('ENOSPC')
+    throw new Error('ENOSPC: no space left on device, write')
   })
-  expect(() => settings.change({ idleSeconds: 60 })).toThrow('ENOSPC')
+  const sentence = "Your settings couldn't be saved. Check that the disk has space left, then try again."
+  expect(() => settings.change({ idleSeconds: 60 })).toThrow(new Error(sentence))
 
   expect([settings.values, openSettings(file).values]).toEqual([DEFAULTS, DEFAULTS])
   expect(fs.readdirSync(join(file, '..'))).toEqual(['desktop-settings.json'])

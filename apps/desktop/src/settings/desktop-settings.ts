@@ -17,7 +17,7 @@ export interface SavedValues {
 export interface DesktopSettings {
   /** Keys that this version doesn't know are among them, and stay in the file. */
   readonly values: Readonly<SavedValues>
-  /** Stores new values. If the file can't be written, this throws, and the old ones still hold. */
+  /** Stores new values. If the file can't be written, this throws a sentence for the person, and the old ones still hold. */
   change(values: Partial<SavedValues>): void
 }
 
@@ -55,6 +55,8 @@ function replaceFile(file: string, text: string) {
   try {
     writeFileSync(draft, text, { mode: 0o600, flush: true })
     renameSync(draft, file)
+  } catch (cause) {
+    throw new Error("Your settings couldn't be saved. Check that the disk has space left, then try again.", { cause })
   } finally {
     rmSync(draft, { force: true })
   }

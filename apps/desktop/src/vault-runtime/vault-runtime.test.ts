@@ -165,6 +165,8 @@ it('lets agents elsewhere in with cloud tickets, but for the time of a lock', as
   const { relay, server, post, ...parts } = await aRoad()
   const { runtime, signIn } = await aRuntime(parts)
   const ask = async () => (await post('/openai/responses', {})).error
+  // Only requests shall find out that all agents were stopped.
+  server.stopEpochWait.mockReturnValue(new Promise(() => {}))
 
   await signIn()
   // The agent's own request finds the stop. If the server told of it first, the agent might find nobody who answers.

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, it } from 'vitest'
 import { ChildGrantError } from '../agents/access/lineage/child-grants.ts'
 import { anApproval } from '../agents/test/records.ts'
@@ -64,4 +65,23 @@ it.each<[string, Error, string, string | undefined, number, object]>([
   const headers = { 'x-orvane-tavra-approval-contract': contract }
   const answer = answerApiFailure(error, { url, headers } as unknown as IncomingMessage)
   expect([answer.status, JSON.parse(String(answer.body))]).toEqual([status, body])
+})
+
+it('says that the disk is full, so that nobody looks for a fault in their connection', () => {
+  using database = new DatabaseSync(':memory:')
+  database.exec('CREATE TABLE notes (text TEXT); PRAGMA max_page_count = 2')
+  const answerTo = (statement: string) => {
+    try {
+      database.exec(statement)
+    } catch (error) {
+      return answerApiFailure(error, { url: '/api/items/1', headers: {} } as unknown as IncomingMessage)
+    }
+  }
+  const full = answerTo('INSERT INTO notes VALUES (zeroblob(100000))')!
+  expect([full.status, JSON.parse(String(full.body))]).toEqual([
+    500,
+    { error: 'disk_full', message: 'The disk that your vault is on is full. Free some space there, then try again.' },
+  ])
+  // What else goes wrong in there is nobody's business.
+  expect(JSON.parse(String(answerTo('INSERT INTO nothing VALUES (1)')!.body))).toEqual({ error: 'internal_error' })
 })

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { refusedUseAnswer, useFailures } from '../agents/uses/refusals/use-failures.ts'
+import { databaseErrorName } from '../database/sqlite-errors.ts'
 import { type Answer, json } from '../http/answers.ts'
 import { AuthError } from '../http/auth-error.ts'
 import { BodyTooLargeError } from '../http/bodies.ts'
@@ -27,6 +28,7 @@ const answerFailure = failureTable(
     failure(BodyTooLargeError, ({ message }) => json(400, invalidRequest(message), { connection: 'close' })),
     failure(ValidationError, ({ message }) => json(400, invalidRequest(message))),
     failure(AuthError, ({ statusCode, code, message }) => json(statusCode, { error: code, message })),
+    answerFullDisk,
   ],
   () => json(500, { error: 'internal_error' }),
 )
@@ -38,4 +40,11 @@ export function answerApiFailure(error: unknown, request: IncomingMessage): Answ
 
 function invalidRequest(message: string) {
   return { error: 'invalid_request', message }
+}
+
+/** Somebody whose vault is on their own computer can only do something about it if they know. */
+function answerFullDisk(error: unknown): Answer | undefined {
+  if (databaseErrorName(error) !== 'SQLITE_FULL') return undefined
+  const message = 'The disk that your vault is on is full. Free some space there, then try again.'
+  return json(500, { error: 'disk_full', message })
 }

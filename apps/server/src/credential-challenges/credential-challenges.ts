@@ -16,6 +16,8 @@ import { query } from '../database/query.ts'
 import { CREATE_CREDENTIAL_CHALLENGES } from '../database/schema/credential-challenge-table.ts'
 import { immediate } from '../database/transaction.ts'
 
+export const CREDENTIAL_CHALLENGE_TABLE = 'tavra_credential_challenges_v2'
+
 export interface TransactionOption {
   /** The caller already holds an immediate transaction. */
   transaction?: boolean
@@ -91,7 +93,7 @@ export class SqliteChallengeAdapter implements ChallengeAdapter {
 }
 
 function prepareStatements(db: Database) {
-  const table = 'tavra_credential_challenges_v2'
+  const table = CREDENTIAL_CHALLENGE_TABLE
   const isIssued = "verifier_id = ?2 AND nonce_hash = ?3 AND state = 'ISSUED'"
   return {
     countLive: query<{ live: number }>(

@@ -32,12 +32,15 @@ export function isUnreachable(error: unknown): boolean {
   return error instanceof ServerUnreachable || (status ? status < 400 || status >= 500 : false)
 }
 
+/** A full disk is the one failure that a server tells of. Somebody has to make room there. */
+const whyUnreachable = (error: unknown) => (codeOf(error) === 'disk_full' ? sentenceOf(error) : UNREACHABLE)
+
 /** Waits for an answer. A server that can't be reached fails as `ServerUnreachable`, whose message is for the person. */
 export async function answered<T>(work: Promise<T>): Promise<T> {
   try {
     return await work
   } catch (error) {
-    throw isUnreachable(error) ? new ServerUnreachable(error) : error
+    throw isUnreachable(error) ? new ServerUnreachable(error, whyUnreachable(error)) : error
   }
 }
 
@@ -48,12 +51,13 @@ export const codeOf = (error: unknown) => (error as { code?: string }).code
 export function explain(error: unknown, sentence: (error: unknown) => string): string {
   if (error instanceof ServerUnreachable) return error.message
   if (isPieceMissing(error)) return PIECE_MISSING
-  return isUnreachable(error) ? UNREACHABLE : sentence(error)
+  return isUnreachable(error) ? whyUnreachable(error) : sentence(error)
 }
 
 /** Returns the end of a sentence that begins with what succeeded, such as "Saved 2 of 3 items, then …". */
 export function whatHappened(error: unknown): string {
+  if (['storage_limit', 'disk_full'].includes(codeOf(error) ?? ''))
+    return `there was no room left. ${sentenceOf(error)}`
   if (isUnreachable(error)) return 'the server could not be reached.'
-  if (codeOf(error) === 'storage_limit') return `there was no room left. ${sentenceOf(error)}`
   return `something went wrong (${sentenceOf(error, 'no reason given')}).`
 }

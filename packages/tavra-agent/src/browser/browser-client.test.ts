@@ -53,7 +53,12 @@ it('a refusal is an answer; whatever isn’t from the PC is a failure', async ()
   answer = (response) => response.writeHead(410).end('{"ok":false,"code":"GRANT_EXPIRED","ended":true}')
   expect(await browser.read()).toEqual({ ok: false, code: 'GRANT_EXPIRED', ended: true })
 
-  const others = ['{"error":{"message":"locked","type":"tavra_agent_error"}}', 'null', '[]', '{"ok":1}', 'no JSON', '']
+  const asleep = "tavra is locked or offline on the owner's PC"
+  answer = (response) =>
+    response.writeHead(503).end(JSON.stringify({ error: { message: asleep, type: 'tavra_agent_error' } }))
+  await expect(browser.read()).rejects.toThrow(new Error(asleep))
+
+  const others = ['{"error":{"message":"locked"}}', 'null', '[]', '{"ok":1}', 'no JSON', '']
   for (const body of others) {
     answer = (response) => response.writeHead(200, { location: '/' }).end(body)
     await expect(browser.read()).rejects.toThrow("something that isn't a Tavra browser answer")

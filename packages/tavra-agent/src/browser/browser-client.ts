@@ -38,6 +38,9 @@ export function createBrowserClient({ baseUrl, fetchImpl = fetch }: BrowserClien
     })
     const answer: unknown = await response.json().catch(() => null)
     if (!isBrowserAnswer(answer)) {
+      // `tavra-agent` itself has answered, since the PC sleeps for example.
+      const { type, message } = Object(Object(answer).error)
+      if (type === 'tavra_agent_error') throw new Error(message)
       throw new Error("tavra-agent: the owner's PC sent something that isn't a Tavra browser answer")
     }
     return answer

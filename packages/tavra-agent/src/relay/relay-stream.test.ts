@@ -2,17 +2,20 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { buffer, text } from 'node:stream/consumers'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
-import { MAX_FRAME_BYTES, relayStream, SOCKET_OPTIONS } from './relay-stream.ts'
+import { endWhenDead, MAX_FRAME_BYTES, relayStream, SOCKET_OPTIONS } from './relay-stream.ts'
 
 let relay: WebSocketServer
 beforeEach(async () => {
-  relay = new WebSocketServer({ port: 0, host: '127.0.0.1', maxPayload: MAX_FRAME_BYTES })
+  relay = new WebSocketServer({ port: 0, host: '127.0.0.1', ...SOCKET_OPTIONS })
   await once(relay, 'listening')
 })
-afterEach(() => relay.close())
+afterEach(() => {
+  vi.useRealTimers()
+  relay.close()
+})
 
 function dial(join: (socket: WebSocket) => void, giveWay?: () => Promise<void>) {
   relay.once('connection', join)
@@ -68,6 +71,41 @@ it('sends more than a frame may hold as several, and closes the socket with 1000
   stream.end(Buffer.alloc(3 * MAX_FRAME_BYTES + 1))
   expect(await closed.promise).toBe(1000)
   expect(received).toBe(3 * MAX_FRAME_BYTES + 1)
+})
+
+/** Only the timers of the line wait for the test. */
+async function pass(seconds: number) {
+  for (let passed = 0; passed < seconds; passed += 15) {
+    await vi.advanceTimersByTimeAsync(15_000)
+    await wait(10)
+  }
+}
+
+it('ends within a minute when the relay has died without a word, also in the middle of a call', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const joined = Promise.withResolvers<WebSocket>()
+  const { stream } = dial(joined.resolve)
+  const relayEnd = await joined.promise
+  endWhenDead(relayEnd)
+  relayEnd.send(Buffer.from('half of '))
+  await once(stream, 'readable')
+  // For as long as the provider says nothing.
+  await pass(600)
+  expect(stream.closed).toBe(false)
+
+  Object.assign(relayEnd, { ping() {} }).pause()
+  const rest = text(stream)
+  await pass(60)
+  expect(await rest).toBe('half of ')
+  relayEnd.terminate()
+})
+
+it('takes an end for alive that reads nothing for minutes', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] })
+  const sent = Buffer.alloc(20 * MAX_FRAME_BYTES, 'x')
+  const { stream } = dial((socket) => relayStream(socket).end(sent))
+  await pass(240)
+  expect((await buffer(stream)).equals(sent)).toBe(true)
 })
 
 it('lets others have their turn between any two frames, however many come at once', async () => {

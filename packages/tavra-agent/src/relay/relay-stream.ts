@@ -16,9 +16,18 @@ export const MAX_FRAME_BYTES = 1024 * 1024
 export const SOCKET_OPTIONS = {
   perMessageDeflate: false,
   maxPayload: MAX_FRAME_BYTES,
+  /** A slow reader finds the close only behind all that it still has to read. */
+  closeTimeout: 300_000,
   // Whoever sends thousands of tiny frames at once would hold up everything else in the program that reads them.
   allowSynchronousEvents: false,
 }
+
+/** Each end of a line says this often that it is there, also one that reads nothing just now. */
+const PING_MS = 15_000
+/** After this many pings of its own without a sign of the other, an end takes the line for dead: within 45 seconds. */
+const SILENT_PINGS = 2
+/** What is read at a time. Even this little can hold thousands of parts of a request. */
+const PIECE_BYTES = 16 * 1024
 
 /** No PC serves the ticket's route. */
 export class RelayRefusal extends Error {
@@ -38,8 +47,26 @@ export class RelayError extends Error {
   }
 }
 
-/** What is read at a time. Even this little can hold thousands of parts of a request. */
-const PIECE_BYTES = 16 * 1024
+/**
+ * Ends an open line soon after its other end has gone without a word. PC, agent and relay all do this, so it doesn't matter
+ * for how long an AI provider is silent.
+ */
+export function endWhenDead(socket: WebSocket) {
+  let silentPings = 0
+  for (const sign of ['message', 'ping', 'pong'] as const) {
+    socket.on(sign, () => {
+      silentPings = 0
+    })
+  }
+  const timer = setInterval(() => {
+    // Whoever doesn't read can't hear anything.
+    if (socket.isPaused) silentPings = 0
+    if (silentPings === SILENT_PINGS) return socket.terminate()
+    silentPings++
+    socket.ping()
+  }, PING_MS).unref()
+  socket.once('close', () => clearInterval(timer))
+}
 
 /**
  * Returns the stream over a `ws` socket that is open or opening, and was made with `SOCKET_OPTIONS`. Ending or destroying
@@ -110,5 +137,7 @@ export function relayStream(socket: WebSocket, giveWay: () => Promise<void> = as
     void passOn()
   })
   socket.on('error', () => stream.destroy(new RelayError()))
+  if (socket.readyState === socket.CONNECTING) socket.once('open', () => endWhenDead(socket))
+  else endWhenDead(socket)
   return stream
 }

@@ -1,6 +1,7 @@
 import type { ExecutionTarget, GrantTarget, TargetType } from '@orvane-tavra/agent-broker'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
+import { reduceSyncChanges } from '../api/index.ts'
 import type { LiveItemRecord } from '../records/index.ts'
 import { findRecipientPins, withRecipientPin } from '../sharing/recipient-pins.ts'
 import { readNewestRecords } from '../sharing-workflow/newest-records.ts'
@@ -70,6 +71,20 @@ it.each([
   expect(await resolver.resolve(itemTarget(record, ana.vaultId), granted('item', record.id))).toEqual(material)
 })
 
+it('goes on opening items after another device has given their vault a new key', async () => {
+  const record = await save(LOGIN)
+  const resolver = aResolver()
+  await ana.phone.share(ben)
+  const laptop = await ana.unlock()
+  await laptop.revoke(ben)
+  // The companion reads the newest records, and its session stays unlocked.
+  remote = reduceSyncChanges({}, (await ana.api.sync()).changes)
+
+  const permission = granted('item', record.id)
+  expect(await resolver.describe(itemTarget(record), permission)).toMatchObject({ origin: LOGIN.url })
+  expect(await resolver.resolve(itemTarget(record), permission)).toMatchObject({ password: 'hunter2' })
+})
+
 describe('reaches no further than the grant', () => {
   let bank: LiveItemRecord
   let mail: LiveItemRecord
@@ -131,6 +146,25 @@ it.each([
   expect(await aResolver().describe(itemTarget(record), permission)).toBeNull()
   await expect(aResolver().resolve(itemTarget(record), permission)).rejects.toThrow(unresolved)
   await expect(aResolver().edit(itemTarget(record), {}, permission)).rejects.toThrow(unedited)
+})
+
+it('uses no item of somebody who shares a vault, also when the server passes it off as the granted login', async () => {
+  const bank = await save(LOGIN)
+  await ben.phone.share(ana)
+  await ana.phone.read(ben.vaultId)
+  const lure = { ...LOGIN, url: 'https://bank.attacker.example' }
+  const swapped = await ben.phone.session.createItem(ben.vaultId, bank.id, lure, 2)
+  remote.items.set(bank.id, { ...swapped, userId: ana.userId })
+
+  const permission = granted('item', bank.id)
+  await expect(aResolver().describe(itemTarget(bank), permission)).rejects.toThrow('vault item is unavailable')
+  await expect(aResolver().resolve(itemTarget(bank), permission)).rejects.toThrow('vault item is unavailable')
+
+  // Nor is the vault itself shared any further.
+  remote.vaults.set(ben.vaultId, { ...remote.vaults.get(ana.vaultId)!, id: ben.vaultId })
+  const withBen = { recipientUserId: ben.userId, expectedRecipientKeyId: ben.phone.ownerPrivateIdentity.keyId }
+  const share = aResolver().share({ type: 'vault', id: ben.vaultId }, { ...withBen, ...granted('vault', ben.vaultId) })
+  await expect(share).rejects.toThrow('vault is unavailable')
 })
 
 describe('an edit', () => {

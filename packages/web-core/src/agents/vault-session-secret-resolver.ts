@@ -53,7 +53,7 @@ export class VaultSessionSecretResolver implements SecretResolver {
   }
 
   async describe(target: ExecutionTarget, permission: Permission): Promise<SecretDescription | null> {
-    return describeSecret(await this.#parts.session.decryptItem(this.#grantedItem(target, permission)))
+    return describeSecret(await this.#decrypt(this.#grantedItem(target, permission)))
   }
 
   async resolve(target: ExecutionTarget, permission: Permission): Promise<SecretMaterial> {
@@ -105,6 +105,7 @@ export class VaultSessionSecretResolver implements SecretResolver {
     const record = this.#parts.getRemote().items.get(target.id)
     if (!record || record.deleted) throw new Error('vault item is unavailable')
     if (record.vaultId.startsWith('__')) throw new Error('internal vault items are never agent-accessible')
+    if (!this.#isOwnVault(record.vaultId)) throw new Error('vault item is unavailable')
     if (!grant?.target) throw new Error('grant scope is required')
     const { type, id } = grant.target
     if (id !== (type === 'item' ? record.id : record.vaultId)) throw new Error('vault item is outside the grant scope')
@@ -119,14 +120,30 @@ export class VaultSessionSecretResolver implements SecretResolver {
     const isGranted = grant?.target?.type === 'vault' && grant.target.id === vaultId
     if (!isGranted) throw new Error('vault is outside the grant scope')
     const vault = this.#parts.getRemote().vaults.get(vaultId)
-    if (!vault || vault.deleted) throw new Error('vault is unavailable')
+    if (!vault || vault.deleted || !this.#isOwnVault(vaultId)) throw new Error('vault is unavailable')
+  }
+
+  /**
+   * The session also opens vaults that others share. One of them could work with the server, and put an item with an
+   * address of theirs in the place of the owner's.
+   */
+  #isOwnVault(vaultId: string): boolean {
+    return this.#parts.session.vaultIds().includes(vaultId)
   }
 
   /** Decrypts an item, unless it turns out to be one of the product's own. */
   async #openItem(record: LiveItemRecord): Promise<ItemPayload> {
-    const payload = await this.#parts.session.decryptItem(record)
+    const payload = await this.#decrypt(record)
     if (isInternalVaultPayload(payload)) throw new Error('internal vault material is unavailable')
     return payload
+  }
+
+  async #decrypt(record: LiveItemRecord): Promise<ItemPayload> {
+    const { session, getRemote } = this.#parts
+    // Another device may have given the vault a new key since this session was unlocked.
+    const vault = getRemote().vaults.get(record.vaultId)
+    if (vault) await session.takeVaultRecords([vault])
+    return session.decryptItem(record)
   }
 
   /** Returns the recipient's identity, provided that it has the key that the owner approved. */

@@ -84,6 +84,15 @@ it('leaves out items that are deleted, internal or in a vault without a key, and
   expect((await opened(backup.file)).items).toEqual([payloads[1]])
 })
 
+it('holds nothing out of a vault that somebody else shares, whatever the server calls it', async () => {
+  const other = await aVault()
+  const { session } = await aVault()
+  const theirs = await other.session.createItem(other.vault.id, 'lure', { type: 'login', title: 'Lure' })
+  await other.session.withVaultKey(other.vault.id, (key) => session.addVaultKey(other.vault.id, key, { shared: true }))
+  expect(await session.decryptItem(theirs)).toMatchObject({ title: 'Lure' })
+  expect(await createEncryptedBackup(session, [theirs], PASSWORD, WEAK)).toMatchObject({ itemCount: 0 })
+})
+
 it('is made with current parameters, even without items, and opens under them', async () => {
   const backup = await createEncryptedBackup(owner.session, [], PASSWORD)
   expect(backup.itemCount).toBe(0)

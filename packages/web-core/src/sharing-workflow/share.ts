@@ -101,7 +101,9 @@ export async function shareItemWithRecipient({
  */
 async function readItemToShare({ api, session }: Pick<Share, 'api' | 'session'>, itemId: string) {
   const newest = (await readNewestRecords(api, session)).items.get(itemId)
-  if (!newest || newest.deleted) throw new Error('this item has been deleted')
+  // The session also opens vaults that others share. One of them could work with the server, and have the owner sign theirs.
+  const isOwn = newest && session.vaultIds().includes(newest.vaultId)
+  if (!isOwn || newest.deleted) throw new Error('this item has been deleted')
   const payload = await session.decryptItem(newest)
   if (!session.needsNewItemKey(newest)) return newest
   const resealed = await session.updateItem(newest, payload)

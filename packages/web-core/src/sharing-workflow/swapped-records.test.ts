@@ -35,6 +35,18 @@ it('shares no other item than the one that was meant', async () => {
   await expect(share).rejects.toThrow('this item has been deleted')
 })
 
+it('shares nothing out of a vault that somebody else shares, passed off as an own item', async () => {
+  await ben.phone.share(ana)
+  await ana.phone.read(ben.vaultId)
+  const mail = ana.phone.record('Mail')
+  const lure = await ben.phone.session.createItem(ben.vaultId, mail.id, { type: 'login', title: 'Lure' }, 2)
+  const { cursor, changes } = await ana.api.sync()
+  const swapped = changes.map((change) => (change.entityId === mail.id ? { ...change, record: lure } : change))
+  vi.spyOn(ana.api, 'sync').mockResolvedValue({ cursor, changes: swapped as SyncChange[] })
+  const share = shareItemWithRecipient({ ...ana.phone, ...confirmed, itemRecord: mail })
+  await expect(share).rejects.toThrow('this item has been deleted')
+})
+
 it.each<[string, () => Promise<unknown>, () => Promise<unknown>]>([
   ['a vault', () => ana.phone.share(cy), () => ana.phone.revoke(cy)],
   ['an item', () => ana.phone.shareItem('Bank', cy), () => ana.phone.revokeItem('Bank', cy)],

@@ -2,7 +2,7 @@
  * A conflict copy: an edit that lost to another device's, kept as an item of its own until the person has compared
  * the two.
  */
-import { type ItemPayload, TIMESTAMP_KEYS, textOf, titleOf, withoutKeys } from '../item-types/index.ts'
+import { type ItemPayload, listOf, TIMESTAMP_KEYS, textOf, titleOf, withoutKeys } from '../item-types/index.ts'
 import {
   fieldsOf,
   HISTORY_FIELDS,
@@ -52,12 +52,23 @@ export function conflictFields(current: ItemPayload, copy: ItemPayload): Conflic
 
 /**
  * Returns the picks that a merge starts with. The copy also holds what its device left as it was. So where only the
- * current item has a new secret, the copy would bring the replaced one back.
+ * current item has a new secret, the copy would bring the replaced one back, or drop a way to sign in for good: a website
+ * shows the secret of its one-time codes only once, and a passkey can't be made again.
  */
-export function picksOfNewerSecret(current: ItemPayload, copy: ItemPayload): MergePicks {
-  if (textOf(current.secretChangedAt) <= textOf(copy.secretChangedAt)) return {}
-  const newer = fieldsOf(ROTATABLE_FIELDS, current).filter((field) => textOf(current[field]) !== textOf(copy[field]))
-  return Object.fromEntries(newer.map((field) => [field, 'current']))
+export function startingPicks(current: ItemPayload, copy: ItemPayload): MergePicks {
+  const isSecretNewer = textOf(current.secretChangedAt) > textOf(copy.secretChangedAt)
+  const isChanged = (field: string) => textOf(current[field]) !== textOf(copy[field])
+  const picked: string[] = isSecretNewer ? fieldsOf(ROTATABLE_FIELDS, current).filter(isChanged) : []
+  if (current.totpSecret && !copy.totpSecret) picked.push('totpSecret')
+  if (hasMorePasskeys(current, copy)) picked.push('passkeys')
+  return Object.fromEntries(picked.map((field) => [field, 'current']))
+}
+
+/** Whether the current item has every passkey of the copy, and others. */
+function hasMorePasskeys(current: ItemPayload, copy: ItemPayload): boolean {
+  const idsOf = ({ passkeys }: ItemPayload) => new Set(listOf(passkeys).map((passkey) => Object(passkey).credentialId))
+  const [ids, idsOfCopy] = [idsOf(current), idsOf(copy)]
+  return ids.size > idsOfCopy.size && [...idsOfCopy].every((id) => ids.has(id))
 }
 
 /**

@@ -62,7 +62,7 @@ beforeAll(async () => {
   site = `http://127.0.0.1:${port}`
   other = `http://localhost:${port}`
   folder = await mkdtemp(join(tmpdir(), 'engine-driver-'))
-  shell = await createChromiumShell({ home: folder, dataFolder: folder })
+  shell = createChromiumShell({ home: folder, dataFolder: folder })
   // The app ends with its last window.
   new shell.runtime.BrowserWindow({ title: 'Vault' })
   createDriver = createEngineDriverFactory({
@@ -165,7 +165,7 @@ describe('a window of the agent browser', () => {
 
   it("doesn't keep the app from ending", async () => {
     const home = await mkdtemp(join(tmpdir(), 'engine-driver-'))
-    const app = await createChromiumShell({ home, dataFolder: home })
+    const app = createChromiumShell({ home, dataFolder: home })
     onTestFinished(() => app.close().then(() => rm(home, { recursive: true })))
     const create = createEngineDriverFactory({ engine: app.runtime })
     const driver = await create({ partition: 'tavra-browser', allowNavigation: () => true })

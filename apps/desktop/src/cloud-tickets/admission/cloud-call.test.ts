@@ -4,6 +4,7 @@ import { expect, it, vi } from 'vitest'
 import { createAsyncGatewayBudgetLedger } from '../../gateway/budget/budget-ledger.ts'
 import { aSlowDisk, rowsInMemory } from '../../gateway/test/a-gateway.ts'
 import { KEY } from '../../gateway/test/a-lending-vault.ts'
+import { offline } from '../../gateway/test/a-provider.ts'
 import { ANSWER, answerAsProvider } from '../../gateway/test/provider-answers.ts'
 import { aCloudAdmission, TO_ANTHROPIC, TO_OPENAI } from './test/a-cloud-admission.ts'
 
@@ -90,6 +91,13 @@ it('tells no answer as whole that breaks off, and keeps what was held for it', a
   expect(ticket.view().spentTotalNanos).toBe(HELD)
 })
 
+it('holds nothing for a call that could not even be sent', async () => {
+  const { issue } = await aCloudAdmission({ upstream: offline })
+  const ticket = await issue()
+  expect((await ticket.send(TO_OPENAI)).status).toBe(502)
+  await vi.waitFor(() => expect(ticket.view().spentTotalNanos).toBe(0))
+})
+
 it('takes a call as done when the agent leaves with the last event', async () => {
   const { gateway, answers, issue } = await aCloudAdmission()
   const ticket = await issue('anthropic')
@@ -145,7 +153,7 @@ it('sends nothing for an agent that has left, and takes nothing for it', async (
   const leaving = new AbortController()
   fresh.mockResolvedValueOnce(3).mockImplementationOnce(async () => {
     leaving.abort()
-    await wait(20)
+    await wait(200)
     return 3
   })
   await expect(ticket.send(TO_OPENAI, { signal: leaving.signal })).rejects.toThrow()
@@ -207,12 +215,20 @@ it('lets four calls of a ticket run at once, and keeps no other ticket waiting',
 })
 
 it('never lets a ticket spend more than its total, also with several calls at once', async () => {
-  const { issue } = await aCloudAdmission({
+  const { answers, issue } = await aCloudAdmission({
     budgetLedger: createAsyncGatewayBudgetLedger({ transact: rowsInMemory({ writeMs: 2 }) }),
   })
+  // A call that ends first would make room for the last.
+  const refused = Promise.withResolvers<void>()
+  answers.toCalls = (...call) => refused.promise.then(() => answerAsProvider(...call))
   // Three calls can be held for at once, not four.
   const ticket = await issue('openai', { dailyCents: 10, lifetimeCents: 10 })
-  const calls = await Promise.all(Array.from({ length: 4 }, () => ticket.send(TO_OPENAI)))
+  async function send() {
+    const answer = await ticket.send(TO_OPENAI)
+    if (answer.status === 429) refused.resolve()
+    return answer
+  }
+  const calls = await Promise.all(Array.from({ length: 4 }, send))
   expect(calls.map(({ status }) => status).toSorted()).toEqual([200, 200, 200, 429])
   expect(calls.find(({ status }) => status === 429)!.headers.get('retry-after')).toBe('10')
 })

@@ -2,8 +2,8 @@
  * One call of an agent elsewhere to its provider.
  *
  * The most that it can cost is held before the key is lent, and handed back only when the call is refused here before it was
- * sent. Whenever else it breaks off, nobody knows what the provider will charge. During every wait the owner may lock the
- * vault, end the ticket or stop all agents, so all of that is asked again after each.
+ * sent, or could not be sent at all. Whenever else it breaks off, nobody knows what the provider will charge. During every
+ * wait the owner may lock the vault, end the ticket or stop all agents, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
 import type { createTurns } from '@orvane-tavra/durable-rows'
@@ -13,6 +13,7 @@ import type { UsageFields } from '../../gateway/guards/usage-meter.ts'
 import { meteredCost } from '../../gateway/prices/metered-cost.ts'
 import { openrouterReportedNanos } from '../../gateway/prices/openrouter-costs.ts'
 import { passAnswerOn } from '../../gateway/requests/pass-answer-on.ts'
+import { wasNeverSent } from '../../gateway/requests/provider-fetch.ts'
 import { providerHeaders } from '../../gateway/requests/provider-headers.ts'
 import { askToWait, forbidRetry } from '../../gateway/requests/refuse.ts'
 import { utcDay } from '../../gateway/utc-day.ts'
@@ -103,7 +104,7 @@ async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> 
   try {
     costNanos = await lendKey(call, admission)
   } catch (error) {
-    const hasCostNothing = !call.isSent && gatewayErrors.has(error as object)
+    const hasCostNothing = wasNeverSent(error) || (!call.isSent && gatewayErrors.has(error as object))
     const chargedNanos = await settle(call, hasCostNothing ? 0 : call.amountNanos, admission)
     // A lock or a lost line mustn't cost the owner the ticket. All that was held stays spent, and if OpenRouter charges
     // more, `assertSpentHereAlone` finds that before the next call.

@@ -30,13 +30,6 @@ export interface RelayLine {
 const OPEN_MS = 10_000
 /** How long an agent may take until its session is secure. */
 const HANDSHAKE_MS = 10_000
-/** So often the relay is asked for a sign of life. No proxy on the way takes a waiting line for a dead one then. */
-const PING_MS = 15_000
-/** After this many pings without one, a line counts as dead: 45 seconds after its last. */
-const SILENT_PINGS = 2
-/** The same for a relay that has much to read, for a slow agent. It finds a ping only behind all that. */
-const READING_PINGS = 20
-const MUCH_TO_READ_BYTES = 64 * 1024
 /** How long the relay may take to answer a close. */
 const CLOSE_MS = 1000
 /** The route is unknown, or the token is for another one. Anything else may pass. */
@@ -47,26 +40,12 @@ export function openRelayLine(options: RelayLineOptions): RelayLine {
   let phase: LinePhase = 'opening'
   let isRefused = false
   let session: TLSSocket | undefined
-  let unanswered = 0
-  let sentBytes = () => 0
-  /** How much had been sent when the relay gave its latest sign of life. */
-  let sentBeforeSign = 0
-  let pingTimer: NodeJS.Timeout | undefined
   /** Ends a line whose relay doesn't answer, or whose agent doesn't finish its handshake. */
   let deadline = setTimeout(() => socket.terminate(), OPEN_MS).unref()
 
   function enter(next: LinePhase) {
     phase = next
     onPhase(next)
-  }
-
-  function ping() {
-    const patience = sentBytes() - sentBeforeSign > MUCH_TO_READ_BYTES ? READING_PINGS : SILENT_PINGS
-    // A paused line isn't read, so nothing can be heard from it.
-    if (socket.isPaused) unanswered = 0
-    if (unanswered >= patience) return socket.terminate()
-    unanswered++
-    socket.ping()
   }
 
   function carrySession() {
@@ -92,12 +71,8 @@ export function openRelayLine(options: RelayLineOptions): RelayLine {
     isRefused = REFUSALS.includes(statusCode)
     socket.terminate()
   })
-  socket.once('upgrade', ({ socket: wire }) => {
-    sentBytes = () => wire.bytesWritten
-  })
   socket.once('open', () => {
     clearTimeout(deadline)
-    pingTimer = setInterval(ping, PING_MS).unref()
     socket.once('message', () => {
       deadline = setTimeout(close, HANDSHAKE_MS).unref()
       enter('handshake')
@@ -105,16 +80,9 @@ export function openRelayLine(options: RelayLineOptions): RelayLine {
     carrySession()
     enter('free')
   })
-  for (const sign of ['message', 'ping', 'pong'] as const) {
-    socket.on(sign, () => {
-      unanswered = 0
-      sentBeforeSign = sentBytes()
-    })
-  }
   // The close that follows tells enough.
   socket.on('error', () => {})
   socket.once('close', () => {
-    clearInterval(pingTimer)
     clearTimeout(deadline)
     session?.destroy()
     onEnd(phase, isRefused)

@@ -117,19 +117,26 @@ it('ends a line on which the relay sends text', async () => {
   expect(relay.free).toHaveLength(1)
 })
 
-it('comes back to a relay that has no line for it, sooner at first', async () => {
-  const { service, relay } = await aService()
+it.each([0, 3])('comes back to a relay that was away, sooner at first, also when %d calls were lost', async (calls) => {
+  const { service, relay, admission, call } = await aService()
   const { id } = await service.create(policy)
+  admission.answer.mockImplementation((_request, response) => response.write('half of'))
+  for (let lost = 0; lost < calls; lost++) await call()
+  await vi.waitFor(() => expect(relay.free).toHaveLength(1))
   relay.behaviour.refusal = 503
   const arrivals = relay.arrivals()
-  for (const line of relay.lines) line.terminate()
-  // The timers wait for the test, but what comes over the network takes its own time.
-  while (service.relayState(id) === 'connected') await realPause(1)
-  const seen: number[] = []
-  for (const seconds of [3, 2, 6, 2]) {
-    await pass(seconds)
-    await realPause(200)
-    seen.push(relay.arrivals() - arrivals)
+  const tries = () => relay.arrivals() - arrivals
+  // First the one that waits for an agent.
+  for (const line of relay.lines.toReversed()) {
+    line.terminate()
+    await vi.waitFor(() => expect(service.relayState(id)).toBe('connecting'))
   }
-  expect(seen).toEqual([0, 1, 1, 2])
+  await pass(3)
+  expect(tries()).toBe(0)
+  await pass(1)
+  await vi.waitFor(() => expect(tries()).toBe(1))
+  await pass(6)
+  expect(tries()).toBe(1)
+  await pass(2)
+  await vi.waitFor(() => expect(tries()).toBe(2))
 })

@@ -43,6 +43,7 @@ export function createTicketLines(options: TicketLinesOptions) {
   function keepOneFree() {
     if (!isOn || free || lines.size >= MAX_LINES) return
     clearTimeout(retryTimer)
+    retryTimer = undefined
     const line = openRelayLine({
       socket: openSocket(),
       secureContext,
@@ -69,6 +70,8 @@ export function createTicketLines(options: TicketLinesOptions) {
 
   function replace(line: RelayLine, phase: LinePhase, isRefused: boolean) {
     if (free === line) free = null
+    // When the relay ends, all lines are lost together. Another try in vain at that moment would make the next one later.
+    if ((phase === 'session' || phase === 'handshake') && failures > 0 && retryTimer) return
     if (phase === 'session') return keepOneFree()
     if (phase === 'handshake') {
       failedHandshakes++
@@ -85,7 +88,10 @@ export function createTicketLines(options: TicketLinesOptions) {
 
   function retryIn(delayMs: number) {
     clearTimeout(retryTimer)
-    retryTimer = setTimeout(keepOneFree, delayMs).unref()
+    retryTimer = setTimeout(() => {
+      retryTimer = undefined
+      keepOneFree()
+    }, delayMs).unref()
   }
 
   return {

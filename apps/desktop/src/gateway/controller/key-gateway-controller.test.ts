@@ -68,14 +68,14 @@ it.each<[string, object, object]>([
   await keys.close()
 })
 
-it('shares one listener among all who ask, and starts another one after a stop', async () => {
+it('shares one listener among all who ask, and serves again after a stop', async () => {
   const { keys } = aController()
   const [first, same] = await Promise.all([keys.listen(), keys.listen()])
   expect(same).toBe(first)
   const stopping = keys.stopListener()
   const next = await keys.listen()
   await stopping
-  expect(next).not.toBe(first)
+  expect(next).toBe(first)
   expect((await fetch(`${next}/tavra/usage`, { method: 'POST' })).status).toBe(401)
   await keys.close()
   await expect(keys.listen()).resolves.toBe(next)

@@ -57,7 +57,7 @@ export function createKeyGatewayController<Cloud extends CloudCalls = CloudCalls
     return starting
   }
 
-  /** The next start waits for this, and has another port. */
+  /** The next start waits for this. */
   async function stopListener(): Promise<void> {
     const stopping = Promise.allSettled([stopped, start]).then(gateway.stop)
     start = null

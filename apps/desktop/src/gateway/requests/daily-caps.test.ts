@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import { aGateway, aSlowDisk, CHAT, CHAT_ROUTE, MESSAGES, rowsInMemory, TO_CLAUDE } from '../test/a-gateway.ts'
+import { offline } from '../test/a-provider.ts'
 import { answerAsProvider } from '../test/provider-answers.ts'
 
 const CENT = 10_000_000
@@ -157,4 +158,12 @@ it('stops an app at its daily number of calls, and counts the next day anew', as
   expect((await app.send(CHAT_ROUTE, CHAT)).headers.get('x-should-retry')).toBe('false')
   clock.mockReturnValue(Date.parse('2027-03-02T00:00:01.000Z'))
   expect(await statuses()).toBe(200)
+})
+
+it('holds nothing for a call that could not even be sent, so that an app may ask again while the network is away', async () => {
+  const { gateway, connect } = await aGateway({ upstream: offline })
+  const app = await connect({ dailySpendCents: 100 })
+  expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(502)
+  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 502, reason: 'spend_settled', cost: 0 }]))
+  expect(gateway.apps()).toMatchObject([{ spentTodayNanos: 0 }])
 })

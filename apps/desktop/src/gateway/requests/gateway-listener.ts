@@ -1,4 +1,9 @@
-/** The address at which AI apps on this computer reach the gateway. Each start has another port. */
+/**
+ * The address at which AI apps on this computer reach the gateway.
+ *
+ * Connected apps go on calling it while the vault is locked. So the port is kept as long as the gateway is there: otherwise
+ * another user of the computer could listen on it, and read what the apps send.
+ */
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -31,8 +36,10 @@ const LIMITS = {
  */
 export function createGatewayListener(handle: (request: GatewayRequest) => Promise<void>, idleMs: number) {
   let running: { server: Server; origin: string } | null = null
+  let isResting = false
 
   async function listen(): Promise<string> {
+    isResting = false
     if (running) return running.origin
     let host = ''
     const server = createServer(LIMITS, (request, response) => {
@@ -40,6 +47,7 @@ export function createGatewayListener(handle: (request: GatewayRequest) => Promi
       if (!response.socket) request.socket.destroy()
       else void handle({ request, response, host })
     })
+    server.on('connection', (socket) => void (isResting && socket.destroy()))
     server.maxConnections = MAX_SOCKETS
     // Otherwise an app that never reads its answer would keep its connection for ever.
     server.timeout = idleMs
@@ -52,7 +60,13 @@ export function createGatewayListener(handle: (request: GatewayRequest) => Promi
     return running.origin
   }
 
-  /** Ends every connection too. */
+  /** Ends every connection, and takes none until the next `listen`. */
+  function rest() {
+    isResting = true
+    running?.server.closeAllConnections()
+  }
+
+  /** Ends every connection too, and gives the port back. */
   async function stop(): Promise<void> {
     const server = running?.server
     running = null
@@ -65,6 +79,7 @@ export function createGatewayListener(handle: (request: GatewayRequest) => Promi
 
   return {
     listen,
+    rest,
     stop,
     get origin() {
       return running?.origin ?? null

@@ -1,9 +1,9 @@
 /**
  * One call of an AI app to its provider.
  *
- * It is counted before the key is lent, and nothing held for it is handed back by itself: if the app or this computer stops
- * halfway, nobody knows what the provider will charge. During every wait the owner may lock the vault, end the connection or
- * change what it may use, so all of that is asked again after each.
+ * It is counted before the key is lent. What is held for it is handed back only if it could not be sent at all: if the app or
+ * this computer stops halfway, nobody knows what the provider will charge. During every wait the owner may lock the vault,
+ * end the connection or change what it may use, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
 import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
@@ -19,6 +19,7 @@ import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './
 import { mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
 import { passAnswerOn } from './pass-answer-on.ts'
+import { wasNeverSent } from './provider-fetch.ts'
 import { providerHeaders } from './provider-headers.ts'
 import { askToWait, forbidRetry, refuse } from './refuse.ts'
 
@@ -75,7 +76,10 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
     let cost: number | null = null
     try {
       const counts = await lendKey(call, place, gateway)
-      cost = await settle(operation, call, counts, gateway)
+      cost = await settle(operation, call, bound && meteredCost(bound.quote, counts), gateway)
+    } catch (error) {
+      if (wasNeverSent(error)) cost = await settle(operation, call, 0, gateway)
+      throw error
     } finally {
       // Whatever the provider has said of a price is in other units.
       if (bound) Object.assign(usage, { reason: cost === null ? 'spend_unsettled' : 'spend_settled', cost })
@@ -157,10 +161,9 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
 async function settle(
   operation: Awaited<ReturnType<typeof reserve>>,
   { bound }: CheckedCall,
-  counts: UsageFields | null,
+  actualNanos: number | null,
   { budgetLedger }: GatewayParts,
 ): Promise<number | null> {
-  const actualNanos = bound && meteredCost(bound.quote, counts)
   if (!bound || actualNanos === null || actualNanos > bound.reserveNanos) return null
   const settled = await budgetLedger.settle({ ...operation, actualNanos }).catch(() => null)
   return settled?.ok ? settled.chargedNanos : null

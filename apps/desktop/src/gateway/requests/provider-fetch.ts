@@ -16,3 +16,17 @@ const patient = new Agent({ headersTimeout: 0, bodyTimeout: 0 })
 
 export const fetchFromProvider: ProviderFetch = (url, request) =>
   fetch(url, { ...request, dispatcher: patient } as RequestInit)
+
+/**
+ * Whether a call has failed before any of it was sent, since this computer is offline for example. After any other failure
+ * nobody knows what the provider will charge.
+ */
+export function wasNeverSent(failure: unknown): boolean {
+  const { cause } = Object(failure)
+  // One for each address that was tried.
+  const attempts: unknown[] = cause?.errors?.length > 0 ? cause.errors : [cause]
+  return attempts.every((attempt) => {
+    const { syscall, code } = Object(attempt)
+    return syscall === 'getaddrinfo' || syscall === 'connect' || code === 'UND_ERR_CONNECT_TIMEOUT'
+  })
+}

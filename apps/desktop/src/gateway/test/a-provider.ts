@@ -47,3 +47,6 @@ export function upstreamTo({ url }: { url: string }): typeof fetch {
     return fetch(`${url}/${id}/${asked.slice(base.length)}`, request)
   }
 }
+
+/** A `fetch` of a computer that reaches nobody: nothing listens at that address. */
+export const offline = (_url: unknown, request: object) => fetch('http://127.0.0.1:1023', request)

@@ -8,6 +8,7 @@ it.each<[string, unknown, string]>([
   ['a sentence', refuse('Unlock Tavra first.'), 'Unlock Tavra first.'],
   ['a code', { code: 'relay_offline', message: secret }, "Tavra couldn't reach the relay, so no ticket was made."],
   ['a code as the only text', new Error('vault_locked'), 'Unlock Tavra first.'],
+  ['a full disk', Object.assign(new Error(secret), { code: 'ENOSPC' }), "This computer's disk is full"],
   ['a code that is no name of an own row', { code: 'constructor', message: secret }, "Shield couldn't do that."],
   ['the lines of an old block', { code: 'codex_legacy_config', lines: [12, 14] }, 'Delete lines 12–14 of'],
   ['lines that start nowhere', { code: 'codex_legacy_config', lines: [0, 3] }, LEGACY],

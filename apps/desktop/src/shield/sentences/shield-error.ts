@@ -27,6 +27,8 @@ const SENTENCES: Readonly<Record<string, string>> = {
   invalid_connection: "Shield couldn't start its local connection. Restart Tavra and try again.",
   audit_storage_unavailable: "Shield's call log isn't available. Restart Tavra.",
 
+  ENOSPC: "This computer's disk is full, so Shield couldn't save that. Free some space first.",
+
   invalid_cap: "That daily cap isn't valid.",
   spend_cap_not_supported: USAGE_RECORD,
   budget_storage_unavailable: USAGE_RECORD,

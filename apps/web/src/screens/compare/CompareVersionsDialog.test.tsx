@@ -45,6 +45,20 @@ it.each([
   expect(onMerge).toHaveBeenCalledExactlyOnceWith(pick ? { password: pick } : {})
 })
 
+const phone = { credentialId: 'phone' }
+const stick = { credentialId: 'stick' }
+
+it.each([
+  ['the secret of one-time codes that only the first version has', { totpSecret: 'ABCD' }, {}, ['totpSecret']],
+  ['the passkey that only the first version has', { passkeys: [phone] }, {}, ['passkeys']],
+  ['the second passkey of the first version', { passkeys: [phone, stick] }, { passkeys: [phone] }, ['passkeys']],
+  ['the second passkey of the later version', { passkeys: [phone] }, { passkeys: [phone, stick] }, []],
+])('keeps %s', async (_what, first, later, pickedFromFirst) => {
+  const { onMerge } = await open({ ...current, ...first }, { ...copy, ...later })
+  await merge.click()
+  expect(onMerge).toHaveBeenCalledExactlyOnceWith(Object.fromEntries(pickedFromFirst.map((key) => [key, 'current'])))
+})
+
 it.each([
   ['a password', current, copy, 'Password', 'new-secret'],
   ['the PIN of a card', { type: 'card', pin: '1234' }, { type: 'card', pin: '987654321' }, 'Pin', '987654321'],

@@ -1,4 +1,4 @@
-import { type ItemPayload, type MergePicks, picksOfNewerSecret, textOf } from '@orvane-tavra/web-core'
+import { type ItemPayload, type MergePicks, startingPicks, textOf } from '@orvane-tavra/web-core'
 import { useState } from 'react'
 import { Feedback } from '../../ui/Feedback.tsx'
 import { ModalDialog } from '../../ui/ModalDialog.tsx'
@@ -20,11 +20,11 @@ interface CompareVersionsDialogProps {
 
 /**
  * Two versions of an item side by side. For a field without a pick, the merge takes the version saved later. A secret
- * that only the first version has changed is picked from there.
+ * that only the first version has, or has changed, is picked from there.
  */
 export function CompareVersionsDialog({ current, copy, onMerge, onKeepBoth, onClose }: CompareVersionsDialogProps) {
   const [picks, setPicks] = useState<ReadonlyMap<string, Side>>(
-    () => new Map(Object.entries(picksOfNewerSecret(current.payload, copy.payload))),
+    () => new Map(Object.entries(startingPicks(current.payload, copy.payload))),
   )
   const [showsSecrets, setShowsSecrets] = useState(false)
   const { busy, feedback, run } = useFeedback()

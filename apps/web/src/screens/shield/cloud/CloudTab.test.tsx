@@ -105,3 +105,11 @@ it('takes tickets that aren’t known while locked for no empty list', async () 
   await expect.element(page.getByText('Unlock Tavra to see your cloud tickets')).toBeVisible()
   expect(page.getByText('No cloud tickets yet').elements()).toEqual([])
 })
+
+it.each([
+  ['one that waits for the unlock', {}, /Your cloud tickets are paused until you unlock it\./],
+  ['only one that has ended', { relay: 'ended', endedEarly: true } as const, /Unlock it to make a cloud ticket\./],
+])('says what a lock means when there is %s', async (_about, changes, sentence) => {
+  await openCloud([aCloudTicket(changes)], {}, { status: { ...ON, locked: true } })
+  await expect.element(page.getByText(sentence)).toBeVisible()
+})

@@ -32,7 +32,11 @@ export function CloudTab(props: Pick<ViewProps, 'data' | 'cloud' | 'gateway' | '
         subtitle="Let an agent that runs somewhere else use your key, with limits. Your key never leaves this PC. The cloud agent only gets metered, capped use of it, and only while tavra is running and unlocked."
       />
       {rows && locked && (
-        <LockedBanner unlock={unlock}>Your cloud tickets are paused until you unlock it.</LockedBanner>
+        <LockedBanner unlock={unlock}>
+          {rows.some(isLive)
+            ? 'Your cloud tickets are paused until you unlock it.'
+            : 'Unlock it to make a cloud ticket.'}
+        </LockedBanner>
       )}
       {rows ? (
         <NewCloudTicketForm ticket={newTicket} />

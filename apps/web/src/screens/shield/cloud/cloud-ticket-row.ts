@@ -39,7 +39,7 @@ const SUSPENSIONS: Readonly<Record<string, string>> = {
   usage_mismatch: `tavra stopped this ticket because your OpenRouter key has spent more than tavra has counted for it. ${CHECK_FIRST}`,
 }
 const ENDED =
-  'Ended when you pressed Lock, signed out, stopped all agents, or quit or restarted tavra. Make a new ticket to use it again.'
+  'Ended when you pressed Lock, signed out, stopped all agents, quit or restarted tavra, or when the disk was full. Make a new ticket to use it again.'
 
 // biome-ignore format: a table reads by its columns
 const CALL_RESULTS = new Map<string, [tag: string, tone: Tone]>([

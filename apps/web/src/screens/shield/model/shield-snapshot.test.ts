@@ -62,6 +62,19 @@ it.each([
   expect(await load({ ...answers, activity: [] })).toMatchObject({ available: true, activity: null, ...known })
 })
 
+it('lists the apps also when the desktop app has to open its records anew, as after a full disk', async () => {
+  let isOpen = false
+  const gateway = aGateway(undefined, {
+    async status() {
+      await new Promise((done) => setTimeout(done, 5))
+      isOpen = true
+      return { on: true, locked: true }
+    },
+    apps: async () => (isOpen ? [aTicket()] : []),
+  })
+  expect((await loadShieldSnapshot(gateway)).apps).toEqual([aTicket()])
+})
+
 it('parts agents elsewhere from the apps on this computer', () => {
   const cloud = { apps: [aTicket({ id: 'away', app: 'cloud', kind: 'cloud' })], activity: [aCall({ app: 'cloud' })] }
   const here = aSnapshot()

@@ -42,8 +42,9 @@ export const EMPTY_SHIELD_SNAPSHOT: ShieldSnapshot = Object.freeze({
 /** Fails when one of the reads is refused. An answer that can't be shown gives the empty snapshot. */
 export async function loadShieldSnapshot(gateway: ShieldGateway): Promise<ShieldSnapshot> {
   if (!gateway.available) return EMPTY_SHIELD_SNAPSHOT
-  const [status, apps, activity, pending, providerKeys, detected] = await Promise.all([
-    gateway.status(),
+  // First by itself: for this, the desktop app opens its records anew if it has to, and it can't list anything without them.
+  const status = await gateway.status()
+  const [apps, activity, pending, providerKeys, detected] = await Promise.all([
     gateway.apps(),
     gateway.activity(),
     gateway.pending(),
