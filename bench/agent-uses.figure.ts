@@ -136,13 +136,11 @@ async function startComputers({ port, signUp, send, now }: Account) {
   return { longestStopMs, end: () => computers.terminate() }
 }
 
-let longestStopMs = Number.NaN
-
 /**
  * People save and sync while 16 agents of one account use a login, and the computers of 500 owners wait. Returns how long
- * people wait at the 99th percentile, in milliseconds. Fails when a use isn't counted.
+ * people wait at the 99th percentile, and a stop at most. Fails when a use isn't counted.
  */
-async function waitBesideAgents(folder: string): Promise<number> {
+async function waitBesideAgents(folder: string) {
   const account = await startAccount(folder, 'busy')
   const computers = await startComputers(account)
   const agents = Array.from({ length: AGENTS }, account.anAgent)
@@ -172,11 +170,12 @@ async function waitBesideAgents(folder: string): Promise<number> {
       ordinals[i]?.push(...more)
     })
   }
-  longestStopMs = await stops
+  const stopMs = await stops
   assertAllCounted(account, agents, ordinals)
   await Promise.all([people.terminate(), computers.end()])
   await account.stop()
-  return times.waits.sort((a, b) => a - b)[Math.floor(0.99 * times.waits.length)]!
+  const waitMs = times.waits.sort((a, b) => a - b)[Math.floor(0.99 * times.waits.length)]!
+  return { waitMs, stopMs }
 }
 
 function assertAllCounted({ store, accountId, grantOf }: Account, agents: Agent[], ordinals: number[][]) {
@@ -195,7 +194,7 @@ function assertAllCounted({ store, accountId, grantOf }: Account, agents: Agent[
   if (!isCounted) throw new Error('a use is missing from a count')
 }
 
-async function inFolder(measure: (folder: string) => Promise<number>): Promise<number> {
+async function inFolder<Value>(measure: (folder: string) => Promise<Value>): Promise<Value> {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-tavra-bench-'))
   try {
     return await measure(folder)
@@ -204,16 +203,23 @@ async function inFolder(measure: (folder: string) => Promise<number>): Promise<n
   }
 }
 
+let measured: ReturnType<typeof waitBesideAgents> | undefined
+/** Measured once for both figures. */
+function besideAgents() {
+  measured ??= inFolder(waitBesideAgents)
+  return measured
+}
+
 export const figures: Figure[] = [
   {
     name: 'how long 99 in 100 saves and syncs wait while 16 agents use a login and 500 computers wait for a stop, to 50 ms',
     limit: 1,
-    measure: async () => (await inFolder(waitBesideAgents)) / 50,
+    measure: async () => (await besideAgents()).waitMs / 50,
   },
   {
     name: 'how long it takes meanwhile until a computer hears that its owner stops all agents, to 50 ms',
     limit: 1,
-    measure: async () => longestStopMs / 50,
+    measure: async () => (await besideAgents()).stopMs / 50,
   },
   {
     name: 'a use with its result on an account with 100,000 of them, to one on a new account',

@@ -17,6 +17,7 @@ import { aCertificateAuthority } from '../apps/server/test/certificates.ts'
 import { freePort } from '../apps/server/test/free-port.ts'
 import { BUILT_SITE, buildSite } from '../apps/web/host/built-site.ts'
 import { anOwner } from '../journeys/support/an-owner.ts'
+import { mailedCode } from '../journeys/support/mailed-code.ts'
 import { PASSWORD } from '../journeys/support/person.ts'
 import { startProgram } from '../journeys/support/program.ts'
 import type { Callers } from './callers.worker.ts'
@@ -48,11 +49,7 @@ async function aBusyOwner(folder: string) {
     TAVRA_CLOUD_TICKETS: '1',
   })
   const origin = `http://localhost:${port}`
-  const mailedCode = async (email: string) => {
-    const answer = await fetch(`${origin}/api/dev/outbox?email=${encodeURIComponent(email)}`)
-    return ((await answer.json()) as { message: { text: string } }).message.text.match(/\b\d{6}\b/)![0]
-  }
-  const { api, session } = await anOwner({ origin, mailedCode }, EMAIL)
+  const { api, session } = await anOwner({ origin, mailedCode: (email) => mailedCode(origin, email) }, EMAIL)
   const [vaultId] = session.vaultIds()
   const key = { type: 'api_secret', title: 'Models', endpoint: 'https://api.openai.com', secret: 'sk-tidal-lantern' }
   const items = await Promise.all(
