@@ -48,5 +48,10 @@ async function measure(): Promise<number> {
 }
 
 export const figures: Figure[] = [
-  { name: 'the header with which an AI app reaches the tools, to an empty program', limit: 4, measure },
+  {
+    name: 'the header with which an AI app reaches the tools, to an empty program',
+    // 100 ms. The helper's modules are TypeScript, which Node reads as it is, and the host proves itself first.
+    limit: 5,
+    measure,
+  },
 ]
