@@ -71,8 +71,7 @@ async function describeMachines(api: OrvaneTavraApi, titles: ReadonlyMap<string,
 
 function stateOf({ revokedAt, expiresAt }: Machine): string {
   if (revokedAt) return `revoked at ${revokedAt}`
-  if (!expiresAt) return 'stopped'
-  return Date.parse(expiresAt) > Date.now() ? `can work until ${expiresAt}` : `could work until ${expiresAt}`
+  return expiresAt ? `can work until ${expiresAt}` : 'stopped'
 }
 
 async function findMachine(api: OrvaneTavraApi, machineUid: string): Promise<Machine> {
