@@ -44,7 +44,7 @@ function listenToShortcuts(app: App): () => void {
 /**
  * Browsers may keep a page that was left, and show it again on Back. Nobody must find the vault open there. Any other page
  * forgets its session, which would stay in the list of devices for a month. What was copied in it can still be pasted.
- * Chromium loses some of these sign-outs on their way through the service worker.
+ * Of the sign-outs at a reload, Chromium loses some on their way through the service worker.
  */
 function lockWhenLeft(app: App): () => void {
   const onPageHide = ({ persisted }: PageTransitionEvent) =>
