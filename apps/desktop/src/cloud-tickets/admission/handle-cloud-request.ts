@@ -30,11 +30,6 @@ const FAREWELL_MS = 1000
 
 export function createCloudRequestHandler(admission: CloudCallParts) {
   return async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // The request before this one has no answer yet. Agents wait for it, and thousands at once would stop everything.
-    if (!response.socket) {
-      request.socket.destroy()
-      return
-    }
     const exchange = { request, response }
     try {
       const ticket = await admit(request, admission)
