@@ -46,7 +46,7 @@ export interface CloudTicketView
 export interface CloudAdmission extends Required<TicketAdmission<CloudTicketPolicy>> {
   revoke(id: string): boolean
   get(id: string): CloudTicketView | null
-  /** All of an owner's tickets, also ended ones until others need the room. */
+  /** All of an owner's tickets. Ended ones are forgotten when the next is issued. */
   tickets(ownerId: string): CloudTicketView[]
   ownedBy(id: string): string | null
   /** How many tickets can be used. */
