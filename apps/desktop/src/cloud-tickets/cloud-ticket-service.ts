@@ -238,7 +238,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     if (tickets.size > 0) watch.start()
   }
 
-  /** Without a readable stop epoch, no further agent comes in. */
+  /** Without a readable stop epoch every call is refused, so no agent has to come for now. */
   function tendLines(isEpochReadable: boolean) {
     for (const ticket of tickets.values()) {
       if (!isEpochReadable) ticket.lines.closeFree()
