@@ -45,6 +45,8 @@ export interface CloudTicketView
 
 export interface CloudAdmission extends Required<TicketAdmission<CloudTicketPolicy>> {
   revoke(id: string): boolean
+  /** With a provider and an item, also says whether the ticket is for them. */
+  isLive(id: string, provider?: string, itemId?: string): boolean
   get(id: string): CloudTicketView | null
   /** All of an owner's tickets. Ended ones are forgotten when the next is issued. */
   tickets(ownerId: string): CloudTicketView[]
