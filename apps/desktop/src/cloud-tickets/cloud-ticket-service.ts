@@ -36,8 +36,6 @@ export interface CloudTicketServiceOptions<Grant> {
   /** Returns a random id of this installation, by which the vault server knows what it has left there. */
   installId: () => Promise<string>
   isUnlocked: () => boolean
-  /** The desktop's own way on which tickets end. It leads back to `revoke` and `end`. */
-  route?: (reason: CloudEndReason, ticketId?: string) => unknown
   WebSocketImpl?: typeof WebSocket
   clock?: () => number
 }
@@ -65,7 +63,7 @@ export type CloudTicketService = ReturnType<typeof createCloudTicketService<unkn
 
 export function createCloudTicketService<Grant>(options: CloudTicketServiceOptions<Grant>) {
   const { relayHost, server, stopEpoch, admission: cloud, browser, copyProtected, installId } = options
-  const { isUnlocked, route, WebSocketImpl = WebSocket, clock = Date.now } = options
+  const { isUnlocked, WebSocketImpl = WebSocket, clock = Date.now } = options
   const admissions = browser ? [cloud, browser] : [cloud]
 
   const tickets = new Map<string, LiveTicket>()
@@ -250,8 +248,6 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
       return true
     },
     revoke,
-    /** Revokes by the desktop's own way on which tickets end. */
-    revokeRouted: async (id: string) => (route ? route('revoke', id) : revoke(id)),
     /** Ends every ticket. */
     end: endAll,
     /** A request has found another stop epoch than its ticket's. */
