@@ -4,7 +4,6 @@
  * A caller proves itself with its ticket's bearer before anything else is looked at. Before each call the vault server is
  * asked whether the owner has stopped all agents since the ticket was issued.
  */
-import { createHash, randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { finished } from 'node:stream/promises'
 import { setImmediate } from 'node:timers/promises'
@@ -14,6 +13,7 @@ import {
   type StopEpochReader,
   type TicketAdmission,
 } from '../../cloud-tickets/ticket-admission.ts'
+import { bearerOf, digestOf, newBearer } from '../../gateway/connections/bearer.ts'
 import { discardRest, isJson, readBody } from '../../gateway/requests/read-body.ts'
 import type { BrowserGrantInput } from '../sessions/browser-grant.ts'
 import type { BrowserSessions } from '../sessions/browser-sessions.ts'
@@ -86,7 +86,7 @@ export function createBrowserAdmission({
     const started = await sessions.start(grant)
     if (!started.ok) throw new CloudTicketFailure(started.code.toLowerCase(), 400)
     const { sessionId: id, expiresAt } = started
-    const bearer = randomBytes(32).toString('base64url')
+    const bearer = newBearer()
     tickets.set(digestOf(bearer), { sessionId: id, epoch: epochNow })
     return { id, bearer, epoch: epochNow, expiresAt: expiresAt + END_GRACE_MS }
   }
@@ -107,18 +107,13 @@ export function createBrowserAdmission({
     const [path = ''] = (request.url ?? '').split('?')
     const [, operation] = BROWSER_PATH.exec(path) ?? []
     if (!operation || request.method !== 'POST') throw new WireRefusal(404, 'NOT_FOUND')
-    const ticket = ticketOf(request)
+    const ticket = tickets.get(digestOf(bearerOf(request)))
     if (!ticket) throw new WireRefusal(401, 'UNAUTHORIZED')
     if (!isJson(request)) throw new WireRefusal(415, 'BAD_REQUEST', { message: 'json required' })
     const args = await readArguments(request)
     await assertNotStopped(ticket)
     const body = await sessions[operation as (typeof BROWSER_OPS)[number]](ticket.sessionId, args)
     return { status: statusOf(body), body }
-  }
-
-  function ticketOf({ headers }: IncomingMessage): Ticket | undefined {
-    const [, bearer] = /^Bearer ([\w-]{43})$/.exec(headers.authorization ?? '') ?? []
-    return bearer === undefined ? undefined : tickets.get(digestOf(bearer))
   }
 
   async function assertNotStopped(ticket: Ticket) {
@@ -196,8 +191,4 @@ function send(request: IncomingMessage, response: ServerResponse, status: number
   response.write(text)
   // An agent that is still sending would lose the answer if the connection ended now.
   void discardRest(request).finally(() => response.end())
-}
-
-function digestOf(bearer: string): string {
-  return createHash('sha256').update(bearer).digest('hex')
 }
