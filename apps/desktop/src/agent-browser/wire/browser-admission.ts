@@ -7,6 +7,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { finished } from 'node:stream/promises'
 import { setImmediate } from 'node:timers/promises'
+import { readStopEpoch } from '../../cloud-tickets/stop-epoch/stop-check.ts'
 import {
   CloudTicketFailure,
   type IssuedTicket,
@@ -22,7 +23,6 @@ import { statusOf } from './answer-status.ts'
 
 export const BROWSER_OPS = ['open', 'read', 'click', 'type', 'close'] as const
 export const BROWSER_PATH = new RegExp(`^/tavra-browser/v1/(${BROWSER_OPS.join('|')})$`)
-export const EPOCH_TIMEOUT_MS = 3000
 /** A ticket outlives its grant, so that the agent can still hear that the grant has expired. */
 export const END_GRACE_MS = 120_000
 
@@ -81,7 +81,7 @@ export function createBrowserAdmission({
   const tickets = new Map<string, Ticket>()
 
   async function register(grant: BrowserGrantInput): Promise<IssuedTicket> {
-    const epochNow = await freshEpoch(epoch)
+    const epochNow = await readStopEpoch(epoch)
     if (!Number.isSafeInteger(epochNow)) throw new CloudTicketFailure('stop_epoch_unavailable', 503)
     const started = await sessions.start(grant)
     if (!started.ok) throw new CloudTicketFailure(started.code.toLowerCase(), 400)
@@ -117,7 +117,7 @@ export function createBrowserAdmission({
   }
 
   async function assertNotStopped(ticket: Ticket) {
-    const epochNow = await freshEpoch(epoch).catch(() => {
+    const epochNow = await readStopEpoch(epoch).catch(() => {
       throw new WireRefusal(503, 'STOP_EPOCH_UNAVAILABLE')
     })
     if (epochNow !== ticket.epoch) throw new WireRefusal(423, 'STOPPED_ALL', { ended: true })
@@ -155,16 +155,6 @@ export function createBrowserAdmission({
     isLive: (id: string) => sessions.isLive(id) || sessions.tombstone(id) !== null,
     now: clock,
   } satisfies TicketAdmission<BrowserGrantInput> & { now: () => number }
-}
-
-async function freshEpoch(epoch: StopEpochReader): Promise<number> {
-  const { promise: tooLate, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(reject, EPOCH_TIMEOUT_MS, new CloudTicketFailure('stop_epoch_unavailable', 503))
-  try {
-    return await Promise.race([epoch.fresh(), tooLate])
-  } finally {
-    clearTimeout(timer)
-  }
 }
 
 async function readArguments(request: IncomingMessage): Promise<Record<string, unknown>> {
