@@ -84,7 +84,11 @@ export function createBrowserAdmission({
     const epochNow = await freshEpoch(epoch)
     if (!Number.isSafeInteger(epochNow)) throw new CloudTicketFailure('stop_epoch_unavailable', 503)
     const started = await sessions.start(grant)
-    if (!started.ok) throw new CloudTicketFailure(started.code.toLowerCase(), 400)
+    if (!started.ok) {
+      // A lock or a sign-out came while the window was being made.
+      if (started.ended) throw new CloudTicketFailure('vault_locked', 423)
+      throw new CloudTicketFailure(started.code.toLowerCase(), 400)
+    }
     const { sessionId: id, expiresAt } = started
     const bearer = randomBytes(32).toString('base64url')
     tickets.set(digestOf(bearer), { sessionId: id, epoch: epochNow })
