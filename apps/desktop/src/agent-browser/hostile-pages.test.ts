@@ -278,6 +278,14 @@ it('lets the owner solve a captcha where she sees the site, and asks no second t
   expect(await read()).toMatchObject({ text: 'Shop' })
 })
 
+it('opens another place on the page that the owner has used', async () => {
+  const { open, read, ownerSays } = await aSession({ itemId: null })
+  await open('/robot-once')
+  await ownerSays('done')
+  await expect.poll(() => open('/robot-once#orders')).toEqual({ ok: true, url: `${site}/robot-once`, title: '' })
+  expect(await read()).toMatchObject({ text: expect.stringContaining('Hello') })
+})
+
 it.each([
   ['by another page that it opens', null],
   ['by a page that the owner has gone on to', '/moving'],
