@@ -47,9 +47,14 @@ export async function openPage(session: BrowserSession, args: { url?: unknown })
   }
   recordOrRefuse(session, actionClass, 'allowed', site)
 
+  // Another place on a closed page would be closed too. So the page itself is loaded anew first.
+  const page = withoutFragment(url.href)
+  const isPageFirst = page !== url.href && (await isClosedToAgent(session))
   driver.takeBlocked()
   openChangeWindow(session, { actionClass: 'read', site, linkTarget: url.href })
-  await load(session, url.href)
+  if (isPageFirst) await waitForPage(session, driver.navigate(page))
+  // Unless the site has led elsewhere.
+  if (!isPageFirst || driver.url() === page) await waitForPage(session, driver.navigate(url.href))
   session.isBarrierDue = false
   const hasSignedIn = await signInIfAsked(session)
   const { document } = await checkForOwner(session, isRisky || hasSignedIn ? null : url.href)
@@ -57,18 +62,7 @@ export async function openPage(session: BrowserSession, args: { url?: unknown })
   return viewOpened(session, document)
 }
 
-/** Another place on a page that is closed to the agent would be closed too. So the page itself is loaded anew first. */
-async function load(session: BrowserSession, address: string) {
-  const { driver } = session
-  const page = withoutFragment(address)
-  if (page !== address && (await isClosedToAgent(session))) {
-    await waitForPage(session, driver.navigate(page))
-    // The site has led elsewhere.
-    if (driver.url() !== page) return
-  }
-  await waitForPage(session, driver.navigate(address))
-}
-
+/** Whether the agent gets nothing of the page that stands in the window. */
 async function isClosedToAgent({ driver, isBarrierDue }: BrowserSession): Promise<boolean> {
   if (isBarrierDue) return true
   // Where none answers, there is none yet, or it hangs and is ended before the next one is loaded.
