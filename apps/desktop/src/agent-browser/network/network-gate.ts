@@ -48,8 +48,8 @@ export function noteRefusedWindow({ grant, services, changeWindow }: BrowserSess
   if (!isElsewhere || changeWindow.linkTarget === withoutFragment(url)) changeWindow.hasRefusedWindow = true
 }
 
-function isAskedFor(window: ChangeWindow, request: PageRequest, isChange: boolean): boolean {
-  return isChange ? isExpectedChange(window, request) : window.linkTarget === withoutFragment(request.url)
+function isAskedFor(changeWindow: ChangeWindow, request: PageRequest, isChange: boolean): boolean {
+  return isChange ? isExpectedChange(changeWindow, request) : changeWindow.linkTarget === withoutFragment(request.url)
 }
 
 /** The click was judged with this request in sight. A click that counts as reading changes nothing. */
