@@ -42,6 +42,7 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
   '/login': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>`,
   '/signin': `<form method="post" action="/who"><input name="email"><button>Next</button></form>`,
+  '/id': `<form method="post" action="/id/session">${LOGIN}<button>Sign in</button></form>`,
   '/danger': `<form method="post" action="/changed">${LOGIN}<button>Delete my account</button></form>`,
   '/turning': `<form method="post" action="/session" oninput="action = '/changed'">${LOGIN}<button>Sign in</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
@@ -77,6 +78,9 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
     const next = isRight ? '/home?code=4242' : '/login'
     return response.writeHead(303, { location: next, 'set-cookie': `in=${isRight}` }).end()
   }
+  const state = 'state=af0ifjsldkjaf0ifjsld1'
+  if (path === '/orders') return response.writeHead(302, { location: `${other}/id?nonce=7&${state}` }).end()
+  if (path === '/id/session') return response.writeHead(303, { location: `${site}/home?code=42&${state}` }).end()
   if (path === '/who') return response.writeHead(303, { location: '/login' }).end()
   if (path === '/paid') return response.writeHead(303, { location: '/checkout/confirmed?token=1' }).end()
   if (path === '/find') return response.setHeader('content-type', 'text/html').end(`Found ${url.split('=')[1]}`)
@@ -236,6 +240,11 @@ it('signs in where the site asks for the user name first', async () => {
   const { open } = await aSession()
   expect(await open('/signin')).toMatchObject({ ok: true, url: `${site}/home` })
   expect(arrived[0]).toBe('/who email=ada')
+})
+
+it('signs in at another named host, to which and from which the site leads with a token', async () => {
+  const { open } = await aSession({ allowedHosts: ['127.0.0.1', 'localhost'] })
+  expect(await open('/orders')).toEqual({ ok: true, url: `${site}/home`, title: '' })
 })
 
 it.each(['/danger', '/turning', '/by-script'])(
