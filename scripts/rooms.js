@@ -117,7 +117,7 @@ const desktop = [
   ['src/gateway',        'agent-broker local-agents/src/ids durable-rows src/vault'],
   ['src/app-settings',   'agent-broker local-agents src/vault src/gateway'],
   ['src/cloud-tickets',  'web-core tavra-agent durable-rows src/lock src/vault src/gateway'],
-  ['src/agent-browser',  'web-core durable-rows src/runtime src/vault src/gateway src/cloud-tickets'],
+  ['src/agent-browser',  'desktop-bridge web-core durable-rows src/runtime src/vault src/gateway src/cloud-tickets'],
   ['src/vault-runtime',  `web-core web-core/src/accounts tavra-agent durable-rows src/runtime src/lock src/vault src/gateway
     src/cloud-tickets src/agent-browser`],
   ['src/shield',         `desktop-bridge web-core web-core/src/accounts tavra-agent durable-rows src/runtime src/lock src/vault

@@ -44,7 +44,6 @@ export interface BrowserAdmissionOptions {
   epoch: StopEpochReader
   /** The owner has stopped all agents. Called once the agent has been told. */
   onEpochMoved?: () => unknown
-  clock?: () => number
 }
 
 interface Ticket {
@@ -68,15 +67,7 @@ class WireRefusal extends Error {
 
 export type BrowserAdmission = ReturnType<typeof createBrowserAdmission>
 
-export function createBrowserAdmission({
-  sessions,
-  epoch,
-  onEpochMoved = () => {},
-  clock = Date.now,
-}: BrowserAdmissionOptions) {
-  if (!sessions || typeof epoch?.fresh !== 'function') {
-    throw new TypeError('sessions and a stop-epoch reader are required')
-  }
+export function createBrowserAdmission({ sessions, epoch, onEpochMoved = () => {} }: BrowserAdmissionOptions) {
   /** By the digest of their bearer. */
   const tickets = new Map<string, Ticket>()
 
@@ -84,7 +75,11 @@ export function createBrowserAdmission({
     const epochNow = await readStopEpoch(epoch)
     if (!Number.isSafeInteger(epochNow)) throw new CloudTicketFailure('stop_epoch_unavailable', 503)
     const started = await sessions.start(grant)
-    if (!started.ok) throw new CloudTicketFailure(started.code.toLowerCase(), 400)
+    if (!started.ok) {
+      // A lock or a sign-out came while the window was being made.
+      if (started.ended) throw new CloudTicketFailure('vault_locked', 423)
+      throw new CloudTicketFailure(started.code.toLowerCase(), 400)
+    }
     const { sessionId: id, expiresAt } = started
     const bearer = newBearer()
     tickets.set(digestOf(bearer), { sessionId: id, epoch: epochNow })
@@ -148,13 +143,15 @@ export function createBrowserAdmission({
     handle,
     revoke,
     endAll,
-    /** The bearers stay: the agent can still learn why its session has ended. */
+    /**
+     * Ends the sessions too: nobody goes on with a signed-in page that the owner can't stop. The bearers stay, so the agent
+     * can still learn why.
+     */
     abortAll: () => sessions.endAll('LOCKED'),
     resume() {},
     /** Once nobody would learn anything any more, the ticket can go. */
     isLive: (id: string) => sessions.isLive(id) || sessions.tombstone(id) !== null,
-    now: clock,
-  } satisfies TicketAdmission<BrowserGrantInput> & { now: () => number }
+  } satisfies TicketAdmission<BrowserGrantInput>
 }
 
 async function readArguments(request: IncomingMessage): Promise<Record<string, unknown>> {
