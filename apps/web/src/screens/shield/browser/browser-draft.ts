@@ -59,7 +59,7 @@ const MAX_SITES = 64
 const LABEL = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?'
 const SITE = new RegExp(`^(?:\\*\\.)?(?:${LABEL}(?:\\.${LABEL})*|\\[[0-9a-f:]{2,45}\\])(?::\\d{1,5})?$`)
 
-export function siteList(text: string): string[] {
+function siteList(text: string): string[] {
   return [
     ...new Set(
       text
