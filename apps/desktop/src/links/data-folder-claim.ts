@@ -21,6 +21,7 @@ interface ClaimOptions {
   onSecondStart: (args: string[]) => void
 }
 
+/** How long a start waits for others that came before it. */
 const TURN_MS = 2000
 
 /** Returns how to give the folder back. Returns null if an app runs there already, which then knows of this start. */
