@@ -125,7 +125,7 @@ const desktop = [
   ['src/agent-shield',   'local-agents local-agents/src/ids src/runtime'],
   ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
   ['src/channels',       'desktop-bridge src/runtime src/app-scheme'],
-  ['src/links',          'src/runtime src/app-scheme'],
+  ['src/links',          'durable-rows src/runtime src/app-scheme'],
   ['src/menus',          'apps/mcp-native-host src/runtime'],
   ['src/unlock-window',  'tavra-ui desktop-bridge src/runtime'],
   ['src/window',         'src/runtime src/app-scheme src/settings src/links'],

@@ -45,7 +45,7 @@ export const EMPTY_BROWSER_DRAFT: BrowserDraft = {
   rules: DEFAULT_ACTION_RULES,
 }
 
-export function siteList(text: string): string[] {
+function siteList(text: string): string[] {
   return [
     ...new Set(
       text
