@@ -28,7 +28,7 @@ async function timeOfReading(): Promise<number> {
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   const folder = mkdtempSync(join(tmpdir(), 'bench-agent-browser-'))
-  const shell = await createChromiumShell({ home: folder, dataFolder: folder })
+  const shell = createChromiumShell({ home: folder, dataFolder: folder })
   try {
     const createDriver = createEngineDriverFactory({ engine: shell.runtime })
     const allowAll = { allowNavigation: () => true, allowRequest: () => true }

@@ -117,7 +117,7 @@ const desktop = [
   ['src/gateway',        'agent-broker local-agents/src/ids durable-rows src/vault'],
   ['src/app-settings',   'agent-broker local-agents src/vault src/gateway'],
   ['src/cloud-tickets',  'web-core tavra-agent durable-rows src/lock src/vault src/gateway'],
-  ['src/agent-browser',  'web-core durable-rows src/runtime src/vault src/gateway src/cloud-tickets'],
+  ['src/agent-browser',  'desktop-bridge web-core durable-rows src/runtime src/vault src/gateway src/cloud-tickets'],
   ['src/vault-runtime',  `web-core web-core/src/accounts tavra-agent durable-rows src/runtime src/lock src/vault src/gateway
     src/cloud-tickets src/agent-browser`],
   ['src/shield',         `desktop-bridge web-core web-core/src/accounts tavra-agent durable-rows src/runtime src/lock src/vault
@@ -125,7 +125,7 @@ const desktop = [
   ['src/agent-shield',   'local-agents local-agents/src/ids src/runtime'],
   ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
   ['src/channels',       'desktop-bridge src/runtime src/app-scheme'],
-  ['src/links',          'src/runtime src/app-scheme'],
+  ['src/links',          'durable-rows src/runtime src/app-scheme'],
   ['src/menus',          'apps/mcp-native-host src/runtime'],
   ['src/unlock-window',  'tavra-ui desktop-bridge src/runtime'],
   ['src/window',         'src/runtime src/app-scheme src/settings src/links'],

@@ -42,7 +42,6 @@ const host = createShieldGatewayHost({
     copyProtected: async (ticket) => {
       copied = ticket
     },
-    route: (...end) => host.endCloud(...end),
   },
   gatewayFactory: (parts) => createKeyGateway({ ...parts, upstream: upstreamTo({ url: provider }) }),
 })

@@ -189,7 +189,6 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
           relayHost: environment.TAVRA_CLOUD_RELAY_HOST,
           allowed: () => server.remoteOrigin !== null,
           copyProtected: createProtectedCopy({ clipboard: runtime.clipboard }),
-          route: desktopLock.endCloud,
         },
         browser,
         ...shieldHost,

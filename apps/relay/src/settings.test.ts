@@ -20,7 +20,7 @@ const settings = {
   TAVRA_RELAY_LISTEN: '[::]:443',
   TAVRA_RELAY_TLS_CERT_FILE: fileOf('relay.pem', relay.cert),
   TAVRA_RELAY_TLS_KEY_FILE: fileOf('relay.key', relay.key),
-  TAVRA_RELAY_VAULT: 'https://vault.example:4190',
+  TAVRA_RELAY_VAULT: 'https://vault.example:4176',
   TAVRA_RELAY_VAULT_CA_FILE: fileOf('ca.pem', relay.ca),
   TAVRA_RELAY_CLIENT_CERT_FILE: join(folder, 'relay.pem'),
   TAVRA_RELAY_CLIENT_KEY_FILE: join(folder, 'relay.key'),
@@ -32,11 +32,11 @@ it('reads the settings', () => {
   expect(readSettings(settings)).toEqual({
     listen: { host: '::', port: 443 },
     tls: { cert, key },
-    vault: { url: 'https://vault.example:4190', ca, cert, key },
+    vault: { url: 'https://vault.example:4176', ca, cert, key },
   })
 })
 
-it.each(['127.0.0.1:4180', 'localhost:4180', '[::1]:4180'])('speaks plainly to a proxy at %s', (listen) => {
+it.each(['127.0.0.1:4190', 'localhost:4190', '[::1]:4190'])('speaks plainly to a proxy at %s', (listen) => {
   expect(readSettings({ ...settings, ...withoutTls, TAVRA_RELAY_LISTEN: listen }).tls).toBeUndefined()
 })
 

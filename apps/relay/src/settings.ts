@@ -43,7 +43,7 @@ function listenAddress(env: Environment) {
   const [, ipv6, name, port] = LISTEN.exec(needed(env, 'TAVRA_RELAY_LISTEN')) ?? []
   const host = ipv6 ?? name
   if (!host || Number(port) > 65_535 || (ipv6 && isIP(ipv6) !== 6)) {
-    throw new Error('TAVRA_RELAY_LISTEN must be host:port, such as 127.0.0.1:4180')
+    throw new Error('TAVRA_RELAY_LISTEN must be host:port, such as 127.0.0.1:4190')
   }
   return { host, port: Number(port) }
 }
@@ -61,7 +61,7 @@ function vaultAddress(env: Environment): VaultAddress {
   const url = needed(env, 'TAVRA_RELAY_VAULT')
   const parsed = URL.parse(url)
   if (parsed?.protocol !== 'https:' || parsed.href !== `${parsed.origin}/`) {
-    throw new Error('TAVRA_RELAY_VAULT must be an https address, such as https://vault.example:4190')
+    throw new Error('TAVRA_RELAY_VAULT must be an https address, such as https://vault.example:4176')
   }
   const ca = fileOf(env, 'TAVRA_RELAY_VAULT_CA_FILE')
   try {

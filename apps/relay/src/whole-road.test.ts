@@ -1,58 +1,32 @@
 import { X509Certificate } from 'node:crypto'
-import { once } from 'node:events'
-import { createServer } from 'node:http'
+import { pipeline } from 'node:stream/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { createSecureContext, TLSSocket } from 'node:tls'
+import { createSecureContext } from 'node:tls'
 import { afterAll, expect, it, onTestFinished, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { createAgentProxy } from '../../../packages/tavra-agent/src/proxy/agent-proxy.ts'
 import { spkiSha256 } from '../../../packages/tavra-agent/src/proxy/connect-pinned.ts'
-import { relayStream } from '../../../packages/tavra-agent/src/relay/relay-stream.ts'
+import { createAgentServer } from '../../desktop/src/cloud-tickets/agent-server.ts'
+import { createTicketLines } from '../../desktop/src/cloud-tickets/relay/ticket-lines.ts'
+import type { TicketAdmission } from '../../desktop/src/cloud-tickets/ticket-admission.ts'
 import { aRelay, identity, type PcRoute } from '../test/a-relay.ts'
 
 const relay = await aRelay()
 afterAll(relay.close)
 
-/** Serves a route as the desktop app does: with six lines at most, of which one is free. */
-async function aPc(route: PcRoute) {
-  const secureContext = createSecureContext({ cert: identity.cert, key: identity.key, minVersion: 'TLSv1.3' })
-  const lines = new Set<WebSocket>()
-  let free: WebSocket | undefined
-  let isLocked = false
-  const http = createServer((request, response) => {
-    request.pipe(response)
+/** The PC of somebody with a ticket, for which it sends back whatever it gets. */
+async function aPc({ routeId, token }: PcRoute) {
+  const agents = createAgentServer({ onCall() {} })
+  const admission = { handle: (request, response) => pipeline(request, response) } as TicketAdmission<never>
+  const lines = createTicketLines({
+    openSocket: () => relay.connect(`/v1/pc/${routeId}`, { authorization: `Bearer ${token}` }),
+    secureContext: createSecureContext({ cert: identity.cert, key: identity.key, minVersion: 'TLSv1.3' }),
+    onSession: (session) => agents.serve(session, admission),
+    onRefused() {},
   })
-
-  async function openLine() {
-    if (isLocked || free || lines.size === 6) return
-    const line = relay.connect(`/v1/pc/${route.routeId}`, { authorization: `Bearer ${route.token}` })
-    lines.add(line)
-    free = line
-    function taken() {
-      if (free === line) free = undefined
-      openLine().catch(() => {})
-    }
-    line.once('message', taken)
-    line.once('close', () => {
-      lines.delete(line)
-      taken()
-    })
-    const session = new TLSSocket(relayStream(line), { isServer: true, secureContext })
-    http.emit(
-      'connection',
-      session.on('error', () => {}),
-    )
-    await once(line, 'open')
-  }
-  await openLine()
-
-  return {
-    async lock() {
-      isLocked = true
-      for (const line of lines) line.close(1000)
-      await Promise.all(Array.from(lines, (line) => once(line, 'close')))
-    },
-  }
+  await lines.start()
+  onTestFinished(agents.close)
+  return lines
 }
 
 it('answers fifty calls at once through the six lines of a PC, and says that a locked one is locked', async () => {
@@ -81,7 +55,8 @@ it('answers fifty calls at once through the six lines of a PC, and says that a l
 
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const refused = pc.lock().then(() => call('hello'))
+  pc.stop()
+  const refused = call('hello')
   // The relay waits some seconds for the PC to come back.
   await wait(200)
   await vi.advanceTimersByTimeAsync(8000)

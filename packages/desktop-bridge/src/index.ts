@@ -7,6 +7,7 @@
 
 import type { ShieldBrowserMethods, ShieldGatewayMethods } from './shield-gateway.ts'
 
+export * from './browser-rules.ts'
 export { validateServerUrl } from './server-url.ts'
 export * from './shield-gateway.ts'
 

@@ -4,6 +4,7 @@
  * Only plain data goes either way, and never a key or a token. Times are ISO 8601 texts, money is in dollars. What is refused
  * fails with one sentence for the owner.
  */
+import type { ActionRules } from './browser-rules.ts'
 
 /** How much an app may use in a day: so many dollars, or so many calls. */
 export interface ShieldCap {
@@ -128,9 +129,6 @@ export interface CopiedTicket {
   expiresAt: string
 }
 
-export type ActionClass = 'read' | 'form_fill' | 'send_post' | 'pay_buy' | 'account_security' | 'delete'
-export type ActionRule = 'allow' | 'ask' | 'deny'
-
 /** An agent's work in a browser on this computer, in which Tavra signs in for it. */
 export interface BrowserSession {
   id: string
@@ -181,7 +179,7 @@ export interface BrowserSessionRequest {
   /** The login with which Tavra signs in. */
   itemId?: string | null
   allowedHosts: string[]
-  actionRules?: Partial<Record<ActionClass, ActionRule>>
+  actionRules?: Partial<ActionRules>
   purpose?: string
   expiresInMinutes: number
 }

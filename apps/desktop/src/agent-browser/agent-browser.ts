@@ -13,8 +13,8 @@ import { type BrowserAdmissionOptions, createBrowserAdmission } from './wire/bro
 type LendingVault = Pick<MainGatewayVault, 'context' | 'withLogin'>
 
 export interface AgentBrowserOptions
-  extends Pick<BrowserSessionsOptions, 'driverFactory' | 'owner' | 'onChange'>,
-    Pick<BrowserAdmissionOptions, 'epoch' | 'onEpochMoved' | 'clock'> {
+  extends Pick<BrowserSessionsOptions, 'driverFactory' | 'owner' | 'onChange' | 'clock'>,
+    Pick<BrowserAdmissionOptions, 'epoch' | 'onEpochMoved'> {
   vault: LendingVault
 }
 
@@ -29,7 +29,7 @@ export function createAgentBrowser(options: AgentBrowserOptions) {
     sessions,
     audit,
     /** Issues the tickets of browser sessions, and answers what comes in on them. */
-    admission: createBrowserAdmission({ sessions, epoch, onEpochMoved, clock }),
+    admission: createBrowserAdmission({ sessions, epoch, onEpochMoved }),
     /** For the vault: a session gets the one login that the owner has chosen for it, while it lives. */
     authorizeLogin: ({ connectionId, itemId }: { connectionId: string; itemId: string }) =>
       sessions.isLive(connectionId) && sessions.itemOf(connectionId) === itemId,

@@ -42,6 +42,7 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
   '/login': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>`,
   '/signin': `<form method="post" action="/who"><input name="email"><button>Next</button></form>`,
+  '/id': `<form method="post" action="/id/session">${LOGIN}<button>Sign in</button></form>`,
   '/danger': `<form method="post" action="/changed">${LOGIN}<button>Delete my account</button></form>`,
   '/turning': `<form method="post" action="/session" oninput="action = '/changed'">${LOGIN}<button>Sign in</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
@@ -77,6 +78,9 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
     const next = isRight ? '/home?code=4242' : '/login'
     return response.writeHead(303, { location: next, 'set-cookie': `in=${isRight}` }).end()
   }
+  const state = 'state=af0ifjsldkjaf0ifjsld1'
+  if (path === '/orders') return response.writeHead(302, { location: `${other}/id?nonce=7&${state}` }).end()
+  if (path === '/id/session') return response.writeHead(303, { location: `${site}/home?code=42&${state}` }).end()
   if (path === '/who') return response.writeHead(303, { location: '/login' }).end()
   if (path === '/paid') return response.writeHead(303, { location: '/checkout/confirmed?token=1' }).end()
   if (path === '/find') return response.setHeader('content-type', 'text/html').end(`Found ${url.split('=')[1]}`)
@@ -238,6 +242,11 @@ it('signs in where the site asks for the user name first', async () => {
   expect(arrived[0]).toBe('/who email=ada')
 })
 
+it('signs in at another named host, to which and from which the site leads with a token', async () => {
+  const { open } = await aSession({ allowedHosts: ['127.0.0.1', 'localhost'] })
+  expect(await open('/orders')).toEqual({ ok: true, url: `${site}/home`, title: '' })
+})
+
 it.each(['/danger', '/turning', '/by-script'])(
   'leaves the form at %s to the owner, and sends nothing',
   async (path) => {
@@ -276,6 +285,14 @@ it('lets the owner solve a captcha where she sees the site, and asks no second t
   expect([await read(), await read()]).toMatchObject(Array(2).fill({ ok: true, phase: 'signing_in', text: '' }))
   expect(await open('/')).toMatchObject({ ok: true })
   expect(await read()).toMatchObject({ text: 'Shop' })
+})
+
+it('opens another place on the page that the owner has used', async () => {
+  const { open, read, ownerSays } = await aSession({ itemId: null })
+  await open('/robot-once')
+  await ownerSays('done')
+  await expect.poll(() => open('/robot-once#orders')).toEqual({ ok: true, url: `${site}/robot-once`, title: '' })
+  expect(await read()).toMatchObject({ text: expect.stringContaining('Hello') })
 })
 
 it.each([

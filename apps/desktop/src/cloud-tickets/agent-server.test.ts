@@ -55,6 +55,12 @@ it('limits no call by the time that its answer takes', async () => {
   expect(await say('GET / HTTP/1.0\r\n\r\n')).toMatch(/late, but whole$/)
 })
 
+it('takes an agent’s requests one after the other, whatever its ticket is for', async () => {
+  const { admission, say } = await aServer()
+  await say('GET / HTTP/1.1\r\nhost: a\r\n\r\n'.repeat(500))
+  expect(admission.answer.mock.calls.length).toBeLessThan(2)
+})
+
 it('cuts a call whose admission fails', async () => {
   const { admission, say } = await aServer()
   admission.answer.mockImplementation((_request, response) => {

@@ -31,6 +31,8 @@ export function createAgentServer({ onCall, limits = LIMITS }: { onCall: () => v
   let inFlight = 0
 
   const server = createServer(limits, async (request, response) => {
+    // The request before this one has no answer yet. Agents wait for it, and thousands at once would stop everything.
+    if (!response.socket) return void request.socket.destroy()
     inFlight++
     try {
       onCall()

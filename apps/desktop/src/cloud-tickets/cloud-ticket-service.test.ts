@@ -262,12 +262,9 @@ it.each([undefined, 'Relay.example', 'relay.example:0443'])('makes no ticket for
   expect(admission.register).not.toHaveBeenCalled()
 })
 
-it('revokes by the desktop’s own way, and ends everything with the app', async () => {
-  const route = vi.fn()
-  const { service, admission, server } = await aService({ route })
+it('revokes the one ticket that is named, and ends everything with the app', async () => {
+  const { service, admission, server } = await aService()
   const [one, two] = [await service.create(policy), await service.create(policy)]
-  await service.revokeRouted(one!.id)
-  expect(route).toHaveBeenCalledExactlyOnceWith('revoke', one!.id)
   service.revoke(one!.id)
   expect([one, two].map((ticket) => service.relayState(ticket!.id))).toEqual(['ended', 'connected'])
   service.close()

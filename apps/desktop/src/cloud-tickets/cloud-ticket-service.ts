@@ -36,8 +36,6 @@ export interface CloudTicketServiceOptions<Grant> {
   /** Returns a random id of this installation, by which the vault server knows what it has left there. */
   installId: () => Promise<string>
   isUnlocked: () => boolean
-  /** The desktop's own way on which tickets end. It leads back to `revoke` and `end`. */
-  route?: (reason: CloudEndReason, ticketId?: string) => unknown
   WebSocketImpl?: typeof WebSocket
   clock?: () => number
 }
@@ -51,11 +49,8 @@ export interface CopiedTicket {
 }
 
 interface LiveTicket extends Pick<IssuedTicket, 'id' | 'epoch'> {
-  kind: 'cloud' | 'browser'
   /** Who has issued it, and answers what comes in on its lines. */
   admission: TicketAdmission<never>
-  /** Whether the admission still knows it as live. */
-  isAdmitted: () => boolean
   routeId: string
   tls: TicketTls
   lines: TicketLines
@@ -68,7 +63,7 @@ export type CloudTicketService = ReturnType<typeof createCloudTicketService<unkn
 
 export function createCloudTicketService<Grant>(options: CloudTicketServiceOptions<Grant>) {
   const { relayHost, server, stopEpoch, admission: cloud, browser, copyProtected, installId } = options
-  const { isUnlocked, route, WebSocketImpl = WebSocket, clock = Date.now } = options
+  const { isUnlocked, WebSocketImpl = WebSocket, clock = Date.now } = options
   const admissions = browser ? [cloud, browser] : [cloud]
 
   const tickets = new Map<string, LiveTicket>()
@@ -89,23 +84,13 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
 
   // Making tickets
 
-  function create(policy: CloudTicketPolicy): Promise<CopiedTicket> {
-    const { provider, itemId } = policy
-    return make('cloud', cloud, policy, (id) => cloud.isLive(id, provider, itemId))
-  }
-
   async function createBrowserTicket(grant: Grant): Promise<CopiedTicket> {
     if (!browser) throw new CloudTicketFailure('browser_off', 404)
-    return make('browser', browser, grant, (id) => browser.isLive(id))
+    return make(browser, grant)
   }
 
   /** If anything fails on the way, nothing of the ticket stays. */
-  async function make<Input>(
-    kind: LiveTicket['kind'],
-    admission: TicketAdmission<Input>,
-    input: Input,
-    isAdmitted: (id: string) => boolean,
-  ): Promise<CopiedTicket> {
+  async function make<Input>(admission: TicketAdmission<Input>, input: Input): Promise<CopiedTicket> {
     if (isClosed) throw new CloudTicketFailure('gateway_closed', 503)
     if (!isRelayAuthority(relayHost)) throw new CloudTicketFailure('relay_not_configured', 503)
     // The admission would take tickets from before the last lock for somebody else's, and end them.
@@ -113,17 +98,15 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     const { signal } = interruption
     const { id, bearer, epoch, expiresAt } = await admission.register(input)
     // A suspended ticket serves nobody any more, and its owner can't revoke it. Its place at the relay is for the new one.
-    for (const ticket of tickets.values()) if (!ticket.isAdmitted()) closeRoad(ticket)
+    for (const ticket of tickets.values()) if (!isAdmitted(ticket)) closeRoad(ticket)
     try {
       const tls = await createTicketTls({ now: clock(), validityMs: Math.max(MIN_VALIDITY_MS, expiresAt - clock()) })
       signal.throwIfAborted()
       const { routeId, token } = await routes.create(expiresAt)
       const ticket: LiveTicket = {
         id,
-        kind,
         epoch,
         admission,
-        isAdmitted: () => isAdmitted(id),
         routeId,
         tls,
         lines: createTicketLines({
@@ -232,25 +215,25 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     for (const admission of admissions) void quietly(() => admission.resume())
     for (const ticket of tickets.values()) {
       // It has been suspended, has expired, or belongs to somebody else.
-      if (ticket.isAdmitted()) void ticket.lines.start()
+      if (isAdmitted(ticket)) void ticket.lines.start()
       else end(ticket)
     }
     if (tickets.size > 0) watch.start()
   }
 
-  /** Without a readable stop epoch, no further agent comes in. */
+  /** Without a readable stop epoch every call is refused, so no agent has to come for now. */
   function tendLines(isEpochReadable: boolean) {
     for (const ticket of tickets.values()) {
       if (!isEpochReadable) ticket.lines.closeFree()
       // A browser session that has ended needs its ticket only as long as its agent can still ask why.
-      else if (ticket.kind === 'browser' && !ticket.isAdmitted()) end(ticket)
+      else if (ticket.admission === browser && !isAdmitted(ticket)) end(ticket)
       else ticket.lines.keepOneFree()
     }
   }
 
   return Object.freeze({
     /** Fails with a `code`. Then there is no ticket. */
-    create,
+    create: (policy: CloudTicketPolicy) => make(cloud, policy),
     /** Fails with `browser_off` while there is no agent browser. */
     createBrowserTicket,
     /** For a ticket that its owner couldn't be shown. It ends as if it had never been. */
@@ -265,8 +248,6 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
       return true
     },
     revoke,
-    /** Revokes by the desktop's own way on which tickets end. */
-    revokeRouted: async (id: string) => (route ? route('revoke', id) : revoke(id)),
     /** Ends every ticket. */
     end: endAll,
     /** A request has found another stop epoch than its ticket's. */
@@ -293,6 +274,11 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
       agents.close()
     },
   })
+}
+
+/** Whether its admission still knows a ticket as live. */
+function isAdmitted({ admission, id }: LiveTicket): boolean {
+  return admission.isLive(id)
 }
 
 function failureOf(error: unknown): CloudTicketFailure {

@@ -26,7 +26,7 @@ export interface TicketAdmission<Input> {
   abortAll(): unknown
   /** After an unlock. */
   resume(): unknown
-  isLive(id: string, provider?: string, itemId?: string): boolean
+  isLive(id: string): boolean
   /** For a ticket that was issued and never given to anybody. */
   discard?(id: string): Promise<unknown>
   /** The ticket is stored, so it won't be discarded any more. */

@@ -21,16 +21,17 @@ it('a second start reaches the running app, and a later one has the folder to it
   leaveAgain!()
 })
 
-it('lets one of several in that start at once', async () => {
-  const folder = await aFolder()
+/** Returns how many of several apps run that start at once, and ends them. */
+async function startSeveral(folder: string) {
   const starts = Array.from({ length: 8 }, () => claimDataFolder(folder, { args: [], onSecondStart() {} }))
-  const first = (await Promise.all(starts)).filter((leave) => leave !== null)
-  expect(first).toHaveLength(1)
-  first[0]!()
-})
+  const running = (await Promise.all(starts)).filter((leave) => leave !== null)
+  for (const leave of running) leave()
+  return running.length
+}
 
-it('a crashed app is in nobody’s way', async () => {
+it('lets one of several in that start at once, also after a crash', async () => {
   const folder = await aFolder()
+  expect(await startSeveral(folder)).toBe(1)
   const script = `
     import { claimDataFolder } from ${JSON.stringify(join(import.meta.dirname, 'data-folder-claim.ts'))}
     await claimDataFolder(${JSON.stringify(folder)}, { args: [], onSecondStart() {} })
@@ -41,9 +42,7 @@ it('a crashed app is in nobody’s way', async () => {
   await once(program.stdout, 'data')
   program.kill('SIGKILL')
   await once(program, 'exit')
-  const leave = await claimDataFolder(folder, { args: [], onSecondStart() {} })
-  expect(leave).not.toBeNull()
-  leave!()
+  expect(await startSeveral(folder)).toBe(1)
 })
 
 it.skipIf(process.platform === 'win32')('listens where no other user of the computer can take its place', async () => {

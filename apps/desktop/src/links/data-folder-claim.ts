@@ -12,6 +12,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { connect, createServer } from 'node:net'
 import { join, resolve } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { osExclusiveLock } from '@orvane-tavra/durable-rows'
 
 interface ClaimOptions {
   /** With which this app was started. */
@@ -20,10 +21,24 @@ interface ClaimOptions {
   onSecondStart: (args: string[]) => void
 }
 
+/** How long a start waits for others that came before it. */
+const TURN_MS = 2000
+
 /** Returns how to give the folder back. Returns null if an app runs there already, which then knows of this start. */
-export async function claimDataFolder(folder: string, { args, onSecondStart }: ClaimOptions) {
+export async function claimDataFolder(folder: string, options: ClaimOptions) {
   const address = process.platform === 'win32' ? pipeOf(folder) : join(folder, 'running')
   await mkdir(folder, { recursive: true, mode: 0o700 })
+  // Of two starts after a crash, the second would remove the socket of the first. A Mac has no such lock, and anybody on the
+  // computer can hold this one, so the app starts without it, too.
+  const release = await osExclusiveLock(address, { waitMs: TURN_MS })().catch(() => null)
+  try {
+    return await claim(address, options)
+  } finally {
+    await release?.()
+  }
+}
+
+async function claim(address: string, { args, onSecondStart }: ClaimOptions) {
   const server = createServer((socket) => {
     void text(socket)
       .then(JSON.parse)

@@ -14,7 +14,7 @@ export function takeDeepLinks(app: Pick<DesktopApp, 'isPackaged' | 'setAsDefault
   app.setAsDefaultProtocolClient('orvanetavra', process.execPath, ownFolder)
 }
 
-export function parseDeepLink(value: string): URL | null {
+function parseDeepLink(value: string): URL | null {
   if (value.length > MAX_LENGTH) return null
   const url = URL.parse(value)
   return url?.protocol === 'orvanetavra:' && !url.username && !url.password ? url : null

@@ -10,7 +10,7 @@ export interface WaysOut {
 }
 
 /** Returns the address in its plain form if a browser may open it, else null. */
-export function externalLink(value: string): string | null {
+function externalLink(value: string): string | null {
   const url = URL.parse(value)
   const isWebAddress = url?.protocol === 'https:' || url?.protocol === 'http:'
   return isWebAddress && !url.username && !url.password ? url.href : null

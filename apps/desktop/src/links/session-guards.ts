@@ -4,7 +4,7 @@ import type { DesktopContents, DesktopSession } from '../runtime/desktop-runtime
 
 const CLIPBOARD_WRITES = ['clipboard-sanitized-write', 'clipboard-write']
 
-export function allowsClipboardWrite(
+function allowsClipboardWrite(
   asking: DesktopContents | null,
   permission: string,
   main: DesktopContents | null,

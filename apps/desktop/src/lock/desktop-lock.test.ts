@@ -42,8 +42,8 @@ it.each(failures)('locks on sign-out, and says when the cloud tickets could not 
 
 it('ends cloud tickets for a known reason, without a lock', async () => {
   host.endCloud.mockReturnValueOnce(true)
-  expect(await desktopLock.endCloud('revoke', 'ticket-1')).toBe(true)
-  expect(host.endCloud).toHaveBeenLastCalledWith('revoke', 'ticket-1')
+  expect(await desktopLock.endCloud('quit')).toBe(true)
+  expect(host.endCloud).toHaveBeenLastCalledWith('quit')
   await expect(desktopLock.endCloud('logout' as CloudEndReason)).rejects.toThrow('Unknown cloud end reason')
   expect(done).toEqual([])
 })

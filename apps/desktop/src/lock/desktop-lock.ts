@@ -16,7 +16,7 @@ interface LockDependencies<Keys> {
 
 interface KeyHost {
   lock(): unknown
-  endCloud?(reason: CloudEndReason, ticketId?: string): unknown
+  endCloud?(reason: CloudEndReason): unknown
 }
 
 export function createDesktopLock<Keys extends { lock(): unknown }>(dependencies: LockDependencies<Keys>) {
@@ -35,10 +35,10 @@ export function createDesktopLock<Keys extends { lock(): unknown }>(dependencies
     ])
   }
 
-  /** Ends every cloud ticket, or only the one that is named. */
-  async function endCloud(reason: CloudEndReason, ticketId?: string): Promise<unknown> {
+  /** Ends every cloud ticket. */
+  async function endCloud(reason: CloudEndReason): Promise<unknown> {
     if (!CLOUD_END_REASONS.includes(reason)) throw new TypeError('Unknown cloud end reason')
-    return shieldHost()?.endCloud?.(reason, ticketId)
+    return shieldHost()?.endCloud?.(reason)
   }
 
   async function signOut(): Promise<true> {

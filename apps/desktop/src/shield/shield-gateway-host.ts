@@ -145,12 +145,11 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
       return answer as Promise<{ status: string }>
     },
     lock,
-    async endCloud(reason: CloudEndReason, ticketId?: string): Promise<boolean> {
+    async endCloud(reason: CloudEndReason): Promise<boolean> {
       if (reason === 'sign_out' || reason === 'account_switch') owner.forget()
       const tickets = runtimes.cloud()
       if (!tickets) return false
-      if (ticketId !== undefined) return tickets.revoke(ticketId)
-      await tickets.end(reason)
+      tickets.end(reason)
       return true
     },
     async close() {

@@ -17,8 +17,8 @@ export interface ShieldHost {
   dispatchUnlock(event: Sender, command: string, input: unknown): Promise<{ status: string }>
   /** Locks at once and waits for nothing. */
   lock(): unknown
-  /** Ends every cloud ticket, or only the one that is named. */
-  endCloud?(reason: CloudEndReason, ticketId?: string): unknown
+  /** Ends every cloud ticket. */
+  endCloud?(reason: CloudEndReason): unknown
   close(): Promise<unknown>
 }
 

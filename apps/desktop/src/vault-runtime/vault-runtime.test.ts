@@ -143,7 +143,7 @@ it.each(['mutation', 'budget', 'audit'])('takes no command when its file for %s 
   }
 })
 
-it('ends the connections of AI apps at a lock, and their address with them', async () => {
+it('ends the connections of AI apps at a lock, and answers nobody at their address', async () => {
   const configWriter = vi.fn()
   const { runtime, signIn } = await aRuntime({ configWriter, clock: () => Date.parse('2027-03-01T23:59:59.999Z') })
   const { keys, usedToday, cloudUsage } = runtime
@@ -165,8 +165,6 @@ it('lets agents elsewhere in with cloud tickets, but for the time of a lock', as
   const { relay, server, post, ...parts } = await aRoad()
   const { runtime, signIn } = await aRuntime(parts)
   const ask = async () => (await post('/openai/responses', {})).error
-  // Only requests shall find out that all agents were stopped.
-  server.stopEpochWait.mockReturnValue(new Promise(() => {}))
 
   await signIn()
   // The agent's own request finds the stop. If the server told of it first, the agent might find nobody who answers.

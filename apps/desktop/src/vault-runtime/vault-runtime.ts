@@ -53,7 +53,7 @@ export interface VaultRuntimeOptions
 
 export type CloudOptions = Pick<
   CloudTicketServiceOptions<unknown>,
-  'relayHost' | 'copyProtected' | 'installId' | 'route' | 'WebSocketImpl'
+  'relayHost' | 'copyProtected' | 'installId' | 'WebSocketImpl'
 >
 
 export type BrowserOptions = Pick<AgentBrowserOptions, 'driverFactory' | 'owner' | 'onChange'>

@@ -2,8 +2,9 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { aClock } from '../../test/clock.ts'
 import { refusal } from '../accounts/test/an-account-service.ts'
 import { query } from '../database/query.ts'
+import { sha256Hex } from '../lib/tokens.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
-import { hashRegistrationToken, RelayRoutes } from './relay-routes.ts'
+import { RelayRoutes } from './relay-routes.ts'
 
 const DAY_MS = 24 * 60 * 60_000
 const ADA = { accountId: 'ada' }
@@ -34,12 +35,12 @@ it('makes a route whose token the relay can check, until it expires', () => {
     expect.stringMatching(/^[\w-]{43}$/),
     inDays(1),
   ])
-  const hash = hashRegistrationToken(token)
+  const hash = sha256Hex(token)
   expect(routes.verify(hash)).toEqual({ routeId, valid: true, expiresAt })
   expect(JSON.stringify(query(store.db, 'SELECT * FROM relay_routes').all())).not.toContain(token)
 
   const unknown = { routeId: null, valid: false, expiresAt: null }
-  expect(routes.verify(hashRegistrationToken(routeId))).toEqual(unknown)
+  expect(routes.verify(sha256Hex(routeId))).toEqual(unknown)
   clock.advance(DAY_MS)
   expect(routes.verify(hash)).toEqual(unknown)
   for (const malformed of [hash.toUpperCase(), token, undefined]) {

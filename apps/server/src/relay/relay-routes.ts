@@ -103,11 +103,13 @@ export class RelayRoutes {
     const expiresAt = Math.min(askedExpiry, now + MAX_ROUTE_LIFETIME_MS)
     const routeId = randomBytes(16).toString('hex')
     const token = randomToken()
+    // The relay makes the same digest of the token that it is shown.
+    const tokenHash = sha256Hex(token)
     immediate(this.#db, () => {
       if (this.#countActive.get(accountId, now)!.count >= this.#maxActiveRoutes) {
         throw new AuthError('too many active relay routes, remove one first', 429, 'too_many_routes')
       }
-      this.#insert.run(routeId, hashRegistrationToken(token), accountId, now, expiresAt, installId)
+      this.#insert.run(routeId, tokenHash, accountId, now, expiresAt, installId)
     })
     return { routeId, token, expiresAt: new Date(expiresAt).toISOString() }
   }
@@ -161,11 +163,6 @@ export class RelayRoutes {
 /** Deletes every route of an account, whether it has expired or not. */
 export function deleteRelayRoutes(db: Database, accountId: string) {
   query(db, 'DELETE FROM relay_routes WHERE account_id = ?').run(accountId)
-}
-
-/** The relay makes the same digest of the token that it is shown. */
-export function hashRegistrationToken(token: string): string {
-  return sha256Hex(token)
 }
 
 function newRoute(body: unknown): { askedExpiry: number; installId: string | null } {

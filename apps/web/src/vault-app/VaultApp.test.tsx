@@ -95,7 +95,8 @@ it('ends a sign-in that was cancelled while the server still checked the code', 
   await page.getByText('Cancel sign-in').click()
 
   accept(Response.json({ sessionToken: 'late', accountId: 'ada', expiresAt: '' }))
-  const logout = { method: 'POST', headers: expect.objectContaining({ authorization: 'Bearer late' }), body: '{}' }
+  const headers = expect.objectContaining({ authorization: 'Bearer late' })
+  const logout = { method: 'POST', headers, body: '{}', keepalive: true }
   await vi.waitFor(() => expect(fetch).toHaveBeenLastCalledWith(`${location.origin}/api/auth/logout`, logout), 10_000)
   expect(app).toMatchObject({ unlocked: null, api: { token: null } })
   await expect.element(page.getByRole('heading', { name: 'Sign in' })).toBeVisible()

@@ -39,6 +39,20 @@ it('locks a page that the person leaves and the browser keeps for its Back butto
   expect(app.state.get().place.view).toBe('locked')
 })
 
+it('signs a page out that is closed or reloaded, so that it doesn’t stay in the list of devices', async () => {
+  const fetch = vi.fn(async () => Response.json({ ok: true }))
+  vi.stubGlobal('fetch', fetch)
+  const app = createApp({ baseUrl: '', desktop: null })
+  listenToPage(app)
+  await app.loadAccounts()
+  app.api.token = 'mine'
+  window.dispatchEvent(Object.assign(new Event('pagehide'), { persisted: false }))
+  // A page that goes away still carries out the promises that are settled, and nothing after that.
+  await new Promise(process.nextTick)
+  const headers = expect.objectContaining({ authorization: 'Bearer mine' })
+  expect(fetch).toHaveBeenCalledWith('/api/auth/logout', expect.objectContaining({ headers, keepalive: true }))
+})
+
 it.each([
   ['an item', 'orvane://open/item/a-B_9', 'a-B_9'],
   ['something else', 'orvane://open/panel/a', null],

@@ -1,5 +1,6 @@
 /** What reaches the web vault from outside its screens: shortcuts, and the desktop's requests. */
 import { PANELS } from '../lib/places.ts'
+import { endServerSession } from './account/signed-in-session.ts'
 import { type App, updateOpen } from './app.ts'
 import { lockVault } from './lock-vault.ts'
 import { openPanel } from './open-vault/selection.ts'
@@ -40,9 +41,14 @@ function listenToShortcuts(app: App): () => void {
   return () => window.removeEventListener('keydown', onKeyDown)
 }
 
-/** Browsers may keep a page that was left, and show it again on Back. Nobody must find the vault open there. */
+/**
+ * Browsers may keep a page that was left, and show it again on Back. Nobody must find the vault open there. Any other page
+ * forgets its session, which would stay in the list of devices for a month. What was copied in it can still be pasted.
+ * Of the sign-outs at a reload, Chromium loses some on their way through the service worker.
+ */
 function lockWhenLeft(app: App): () => void {
-  const onPageHide = ({ persisted }: PageTransitionEvent) => persisted && lockVault(app)
+  const onPageHide = ({ persisted }: PageTransitionEvent) =>
+    persisted ? lockVault(app) : endServerSession(app, app.api.token)
   window.addEventListener('pagehide', onPageHide)
   return () => window.removeEventListener('pagehide', onPageHide)
 }

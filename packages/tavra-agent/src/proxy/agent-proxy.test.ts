@@ -49,7 +49,7 @@ it('a call reaches the PC as it is, but for the credentials: the ticket takes th
   expect(relay.paths).toEqual([`/v1/agent/${ticket.routeId}`])
 })
 
-it('the official libraries of OpenAI and Anthropic call the routes that the PC knows', async () => {
+it('the official libraries of OpenAI and Anthropic, and OpenCode, call the routes that the PC knows', async () => {
   const paths: string[] = []
   const { url } = await start(async (request, response) => {
     paths.push(request.url!)
@@ -68,11 +68,13 @@ it('the official libraries of OpenAI and Anthropic call the routes that the PC k
     await anthropic.messages.create({ model: 'm', max_tokens: 10, messages })
     await anthropic.beta.messages.create({ model: 'm', max_tokens: 10, messages })
   }
+  // As OpenCode writes it.
+  await fetch(`${url}/anthropic/messages?beta=true`, { method: 'POST', body: '{}' })
   expect(paths).toEqual([
     '/openai/chat/completions',
     '/openai/responses',
     '/openai/chat/completions',
-    ...Array(4).fill('/anthropic/messages'),
+    ...Array(5).fill('/anthropic/messages'),
   ])
 })
 

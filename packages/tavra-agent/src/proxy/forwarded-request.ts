@@ -17,8 +17,8 @@ const HOP_BY_HOP = new Set([
 /** The ticket takes the place of these, or they mean nothing to the PC. */
 const OWN = new Set(['host', 'authorization', 'x-api-key', 'api-key', 'cookie'])
 
-/** Anthropic's libraries add their API's version to the base address, and some calls a mark. The PC knows one path. */
-const ANTHROPIC_MESSAGES = /^(\/anthropic)?\/v1\/messages(\?beta=true)?$/
+/** Anthropic's libraries add their API's version to the base address, and like OpenCode a mark. The PC knows one path. */
+const ANTHROPIC_MESSAGES = /^(\/anthropic|\/v1|\/anthropic\/v1)\/messages(\?beta=true)?$/
 
 /** Returns the method, path and headers for the PC. */
 export function forwardedRequest({ method, url = '/', headers }: IncomingMessage, bearer: string) {

@@ -1,4 +1,4 @@
-import { type HttpTransport, sendRequest } from '../api/index.ts'
+import { type HttpTransport, type RequestOptions, sendRequest } from '../api/index.ts'
 import { DEV_API_ORIGIN } from '../egress.ts'
 import { isObject } from '../is-object.ts'
 import type { KeyBundle } from '../records/index.ts'
@@ -157,8 +157,9 @@ export class AccountClient {
     return this.call('/api/auth/session', undefined, token)
   }
 
+  /** Also reaches the server from a page that is being closed. */
   logout(token: string): Promise<Done> {
-    return this.call('/api/auth/logout', {}, token)
+    return this.call('/api/auth/logout', {}, token, { keepalive: true })
   }
 
   logoutOthers(token: string): Promise<Done> {
@@ -216,8 +217,8 @@ export class AccountClient {
     return this.call(`${route}/finish`, { loginId, finishLoginRequest }, token)
   }
 
-  private async call<Answer>(path: string, body?: object, token?: string): Promise<Answer> {
-    const reply = await sendRequest(this, path, { body: body && JSON.stringify(body), token })
+  private async call<Answer>(path: string, body?: object, token?: string, options?: RequestOptions): Promise<Answer> {
+    const reply = await sendRequest(this, path, { body: body && JSON.stringify(body), token, ...options })
     if (!reply.ok) throw refusalOf(reply)
     const { status, answer } = reply
     // A proxy's page: what the caller waits for, such as a session or recovery codes, isn't in it.

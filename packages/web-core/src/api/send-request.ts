@@ -3,7 +3,7 @@
 /** What the clients need of an HTTP client; the platform's `fetch` is one. */
 export type HttpTransport = (
   url: string,
-  init: { method: string; headers: Record<string, string>; body?: string; signal?: AbortSignal },
+  init: { method: string; headers: Record<string, string>; body?: string; signal?: AbortSignal; keepalive?: boolean },
 ) => Promise<{ ok: boolean; status: number; json(): Promise<unknown> }>
 
 export interface ServerConnection {
@@ -20,6 +20,8 @@ export interface RequestOptions {
   body?: string
   headers?: Record<string, string>
   signal?: AbortSignal
+  /** Whether the request goes on when its page is closed. */
+  keepalive?: boolean
 }
 
 export interface Reply {

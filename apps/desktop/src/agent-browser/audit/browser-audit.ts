@@ -4,8 +4,9 @@
  * A row of any other form is refused, so that no page's text, address or secret is ever kept. Rows live in memory and end
  * with the app.
  */
+import { ACTION_CLASSES } from '@orvane-tavra/desktop-bridge'
 import type { JudgedClass } from '../rules/action-rules.ts'
-import { ACTION_CLASSES } from '../rules/action-rules.ts'
+import { isId, isPurpose } from '../sessions/browser-grant.ts'
 
 export const AUDIT_CLASSES: readonly string[] = [...ACTION_CLASSES, 'unknown']
 export const AUDIT_OUTCOMES = ['allowed', 'blocked', 'asked'] as const
@@ -27,20 +28,17 @@ export interface BrowserAuditRow {
 /** The owner sees the newest 50. */
 const KEPT_ROWS = 1000
 
-const ID = /^[\w-]{1,160}$/
-const SITE = /^(?:[a-z0-9._-]{1,253}|\[[0-9a-f:]{2,45}\])(?::\d{1,5})?$/
-const PURPOSE = /^[^\p{Cc}\p{Cf}]{1,200}$/u
-
-const isText = (form: RegExp) => (value: unknown) => typeof value === 'string' && form.test(value)
+/** Pages can also stand on hosts that nobody can name as a site, such as `my_shop.example`. */
+const PAGE_SITE = /^(?:[a-z0-9._-]{1,253}|\[[0-9a-f:]{2,45}\])(?::\d{1,5})?$/
 
 const FIELDS: Record<keyof BrowserAuditRow, (value: unknown) => boolean> = {
   at: (value) => Number.isSafeInteger(value) && Number(value) > 0,
-  sessionId: isText(ID),
-  grantId: isText(ID),
-  agentId: isText(ID),
-  runId: isText(ID),
-  purpose: isText(PURPOSE),
-  site: isText(SITE),
+  sessionId: isId,
+  grantId: isId,
+  agentId: isId,
+  runId: isId,
+  purpose: isPurpose,
+  site: (value) => typeof value === 'string' && PAGE_SITE.test(value),
   actionClass: (value) => AUDIT_CLASSES.includes(value as string),
   outcome: (value) => AUDIT_OUTCOMES.includes(value as BrowserAuditRow['outcome']),
 }

@@ -5,9 +5,9 @@
  * order is cautious: deletions and security first, then payments, then sending. Only a short list of harmless labels is
  * `read` or `form_fill`; the rest is `unknown`, and the owner is asked.
  */
-
+import type { ActionClass } from '@orvane-tavra/desktop-bridge'
 import { urlRisk } from '../risk/risky-address.ts'
-import type { ActionClass, JudgedClass } from '../rules/action-rules.ts'
+import type { JudgedClass } from '../rules/action-rules.ts'
 import {
   CARD_FIELD_NAMES,
   DELETE_PATH,

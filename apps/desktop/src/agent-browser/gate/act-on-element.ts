@@ -46,27 +46,27 @@ export async function clickElement(session: BrowserSession, args: { id?: unknown
 
   session.driver.takeBlocked()
   const { hrefFull: linkTarget, submit } = element
-  const window = openChangeWindow(session, { actionClass, site, linkTarget, submit })
+  const changeWindow = openChangeWindow(session, { actionClass, site, linkTarget, submit })
   try {
-    return await click(session, action, window)
+    return await click(session, action, changeWindow)
   } catch (error) {
-    if (window.isSent) throw sentWithoutAnswer(error)
+    if (changeWindow.isSent) throw sentWithoutAnswer(error)
     // The agent will try again, so the page mustn't send it late.
     session.changeWindow = null
     throw error
   }
 }
 
-async function click(session: BrowserSession, action: Action, window: ChangeWindow): Promise<ActionView> {
+async function click(session: BrowserSession, action: Action, changeWindow: ChangeWindow): Promise<ActionView> {
   const { id, element, document, actionClass } = action
   const { error } = await askPage(session, 'click', [id, judgedView(element)], document)
   assertDone(session, action, error)
   await waitForPage(session)
   // The answer has come, and nothing that the page asks for by itself goes with it.
-  if (window.isSent) session.changeWindow = null
+  if (changeWindow.isSent) session.changeWindow = null
 
   const { document: nextDocument } = await readFromPage(session, 'probe', [])
-  const failure = nextDocument === document ? failureOf(action, window) : null
+  const failure = nextDocument === document ? failureOf(action, changeWindow) : null
   if (failure) throw new BrowserRefusal('PAGE_UNAVAILABLE', { message: failure })
   const hasSignedIn = await signInIfAsked(session)
   const isPlainRead = actionClass === 'read' && element.href !== '' && !hasSignedIn
@@ -191,13 +191,13 @@ function assertDone(session: BrowserSession, { actionClass, site }: Action, erro
  * Returns what the agent has to know of a click that came to nothing. The page may have wanted a new window, or to send its
  * change by script. And a form that lacks an answer isn't sent by the browser.
  */
-function failureOf({ element, actionClass }: Action, window: ChangeWindow): string | null {
-  if (window.isSent) return null
-  if (window.hasRefusedWindow) {
+function failureOf({ element, actionClass }: Action, changeWindow: ChangeWindow): string | null {
+  if (changeWindow.isSent) return null
+  if (changeWindow.hasRefusedWindow) {
     return 'Nothing was opened or sent, since new windows are refused. If the element has an href, open that.'
   }
   const isForSending = element.submit !== null && actionClass !== 'form_fill'
-  return window.hasRefusedChange || isForSending ? 'Nothing was sent. Read the page again.' : null
+  return changeWindow.hasRefusedChange || isForSending ? 'Nothing was sent. Read the page again.' : null
 }
 
 /** Told only that there is no page, an agent would pay again. */

@@ -1,11 +1,11 @@
 /** The agent opens an address. */
 import { openChangeWindow, withoutFragment } from '../network/change-window.ts'
+import { callPage } from '../page/page-controller.ts'
 import { urlRisk } from '../risk/risky-address.ts'
 import { decideAction } from '../rules/action-rules.ts'
 import { isAllowedUrl, parseNavigable, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
-import { closeOwnersPage } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
 import { waitForPage } from './ask-page.ts'
 import { BrowserRefusal } from './browser-refusal.ts'
@@ -47,18 +47,27 @@ export async function openPage(session: BrowserSession, args: { url?: unknown })
   }
   recordOrRefuse(session, actionClass, 'allowed', site)
 
-  // If the owner's page can't be closed to the agent, it has to go. Another place on it won't do.
-  await closeOwnersPage(session).catch(() => {
-    url.hash = ''
-  })
+  // Another place on a closed page would be closed too. So the page itself is loaded anew first.
+  const page = withoutFragment(url.href)
+  const isPageFirst = page !== url.href && (await isClosedToAgent(session))
   driver.takeBlocked()
   openChangeWindow(session, { actionClass: 'read', site, linkTarget: url.href })
-  await waitForPage(session, driver.navigate(url.href))
+  if (isPageFirst) await waitForPage(session, driver.navigate(page))
+  // Unless the site has led elsewhere.
+  if (!isPageFirst || driver.url() === page) await waitForPage(session, driver.navigate(url.href))
   session.isBarrierDue = false
   const hasSignedIn = await signInIfAsked(session)
   const { document } = await checkForOwner(session, isRisky || hasSignedIn ? null : url.href)
   if (rule === 'ask') session.readableDocument = document
   return viewOpened(session, document)
+}
+
+/** Whether the agent gets nothing of the page that stands in the window. */
+async function isClosedToAgent({ driver, isBarrierDue }: BrowserSession): Promise<boolean> {
+  if (isBarrierDue) return true
+  // Where none answers, there is none yet, or it hangs and is ended before the next one is loaded.
+  const page = await callPage(driver, 'snapshot', []).catch(() => null)
+  return page !== null && !page.error && page.signingIn === true
 }
 
 function readAddress({ services }: BrowserSession, address: unknown): URL {

@@ -40,7 +40,7 @@ export function openChangeWindow(
   session: BrowserSession,
   { actionClass, site, linkTarget, submit }: WindowOpening,
 ): ChangeWindow {
-  const window: ChangeWindow = {
+  const changeWindow: ChangeWindow = {
     untilMs: session.services.clock() + WINDOW_MS,
     actionClass,
     site,
@@ -57,16 +57,16 @@ export function openChangeWindow(
     hasRefusedChange: false,
     hasRefusedWindow: false,
   }
-  session.changeWindow = window
-  return window
+  session.changeWindow = changeWindow
+  return changeWindow
 }
 
 /** Each goes once. */
-export function letThrough(window: ChangeWindow, nowMs: number) {
-  window.expected = null
-  window.linkTarget = null
-  window.isSent = true
-  window.answerUntilMs = nowMs + ANSWER_MS
+export function letThrough(changeWindow: ChangeWindow, nowMs: number) {
+  changeWindow.expected = null
+  changeWindow.linkTarget = null
+  changeWindow.isSent = true
+  changeWindow.answerUntilMs = nowMs + ANSWER_MS
 }
 
 export function withoutFragment(address: string): string {

@@ -92,6 +92,18 @@ it('lets a page come that answers a change, also a late one, and nothing else th
   expect(ask(`${SHOP}/checkout/confirmed`, page)).toBe(false)
 })
 
+it.each<[string, string, boolean, Partial<PageRequest>]>([
+  ['to a sign-in', `https://pay.example/authorize?nonce=7&state=${'a1'.repeat(10)}`, true, {}],
+  ['to a deletion', `${SHOP}/cart/delete?token=7`, false, {}],
+  ['to an action', `${SHOP}/cart?token=7&action=empty`, false, {}],
+  ['to what once changed something', `${SHOP}/archive?token=7`, false, {}],
+  ['with what it was sent', `${SHOP}/callback?code=7`, false, { method: 'POST' }],
+  ['by a script', `${SHOP}/callback?code=7`, false, { isRedirect: undefined }],
+])('where a site leads its page on %s, by %s, the page may follow: %s', (_where, url, isAllowed, request) => {
+  const { ask } = aGate(new Set([`${SHOP}/archive?token=7`]))
+  expect(ask(url, { resourceType: 'mainFrame', navigation: true, isRedirect: true, ...request })).toBe(isAllowed)
+})
+
 it('takes nothing for the answer to a change once the page goes its own way', () => {
   const { ask, post, open } = aGate()
   const page = { resourceType: 'mainFrame', navigation: true }

@@ -2,13 +2,14 @@
  * Judges every request that a session's page makes, before it is sent.
  *
  * A page can act by itself. So nothing goes to a site that the owner hasn't named. What may change something goes only if it
- * is exactly what the agent's last action was to cause. While the owner is at work in the window, only the sites count.
+ * is exactly what the agent's last action was to cause, or what a site answers to that. While the owner is at work in the
+ * window, only the sites count.
  *
  * It answers at once, from what is known: no request waits for anything.
  */
 import type { PageRequest } from '../driver/browser-driver.ts'
 import { record } from '../gate/record-decision.ts'
-import { SAFE_METHODS, urlRisk } from '../risk/risky-address.ts'
+import { namesChange, SAFE_METHODS, urlRisk } from '../risk/risky-address.ts'
 import type { JudgedClass } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
@@ -36,6 +37,8 @@ export function allowsRequest(session: BrowserSession, request: PageRequest): bo
   }
   if (!isRisky) return true
   if (changeWindow && !isChange && isAnswer(changeWindow, request, nowMs)) return true
+  // With a token in the address, sites lead to their sign-in and back, often by way of another host.
+  if (request.isRedirect && !isChange && !namesChange(address) && !services.changeMemory.has(address)) return true
   const isAction = isChange ? !REPORTS.includes(request.resourceType) : request.resourceType === 'mainFrame'
   if (changeWindow && isAction) changeWindow.hasRefusedChange = true
   return refuse(session, 'unknown', request)
@@ -48,8 +51,8 @@ export function noteRefusedWindow({ grant, services, changeWindow }: BrowserSess
   if (!isElsewhere || changeWindow.linkTarget === withoutFragment(url)) changeWindow.hasRefusedWindow = true
 }
 
-function isAskedFor(window: ChangeWindow, request: PageRequest, isChange: boolean): boolean {
-  return isChange ? isExpectedChange(window, request) : window.linkTarget === withoutFragment(request.url)
+function isAskedFor(changeWindow: ChangeWindow, request: PageRequest, isChange: boolean): boolean {
+  return isChange ? isExpectedChange(changeWindow, request) : changeWindow.linkTarget === withoutFragment(request.url)
 }
 
 /** The click was judged with this request in sight. A click that counts as reading changes nothing. */

@@ -23,7 +23,6 @@ export const NEEDS_OWNER_TEXT = Object.freeze({
 })
 
 export type NeedsOwnerReason = keyof typeof NEEDS_OWNER_TEXT
-export const NEEDS_OWNER_REASONS = Object.freeze(Object.keys(NEEDS_OWNER_TEXT) as NeedsOwnerReason[])
 
 /** What is looked at: the page's text, its path, and what the page controller has found there. */
 export interface PageSigns {

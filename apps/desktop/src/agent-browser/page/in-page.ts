@@ -116,7 +116,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const ids = new WeakMap<Element, string>()
   const filled = new WeakSet<Element>()
   let nextId = 1
-  let hasFilled = false
+  /** The agent gets nothing of this document any more. */
+  let hasBarrier = false
 
   /** Reads a member as the browser defines it, whatever the page has put in its place. */
   function read<Node extends object, Name extends keyof Node>(node: Node, name: Name): Node[Name] {
@@ -267,7 +268,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   }
 
   function snapshot(): PageSnapshot {
-    if (!hasFilled) return snapshotInternal()
+    if (!hasBarrier) return snapshotInternal()
     return { url: pageUrl(), path: pagePath(), title: '', text: '', elements: [], truncated: false, signingIn: true }
   }
 
@@ -441,7 +442,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   }
 
   function need(id: string, isTavra = false): Element {
-    if (hasFilled && !isTavra) throw new Refusal('signing_in')
+    if (hasBarrier && !isTavra) throw new Refusal('signing_in')
     const element = elements.get(id)
     if (!element || !read(element, 'isConnected')) throw new Refusal('not_found')
     if (!isVisible(element)) throw new Refusal('not_visible')
@@ -577,22 +578,19 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       return done
     }),
     barrier() {
-      hasFilled = true
+      hasBarrier = true
       return done
     },
     tavraClick: answering((id: string) => {
       press(need(id, true))
       return done
     }),
-    submitInfo: answering((id: string) => {
-      const descriptor = descriptorOf(need(id, true), 'click')
-      return { submit: descriptor.submit, descriptor }
-    }),
+    submitInfo: answering((id: string) => ({ submit: requestOf(need(id, true), 'post') })),
     fill: answering((id: string, text: string) => {
       const element = need(id, true)
       needTypeable(element)
       filled.add(element)
-      hasFilled = true
+      hasBarrier = true
       enter(element, text)
       return done
     }),

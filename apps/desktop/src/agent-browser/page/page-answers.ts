@@ -136,8 +136,8 @@ export interface PageMethods {
   barrier(): Done
   /** Tavra's own click, never the agent's. */
   tavraClick(id: string): Done
-  /** For the button that Tavra itself is about to press. As `describe` for a click, but also behind the barrier. */
-  submitInfo(id: string): { submit: SubmitRequest | null; descriptor: ElementDescriptor }
+  /** What the button sends that Tavra itself is about to press, also behind the barrier. */
+  submitInfo(id: string): { submit: SubmitRequest | null }
   /** Tavra's own typing of a user name, a password or a code. It sets the barrier. */
   fill(id: string, text: string): Done
   probe(): PageProbe

@@ -369,8 +369,7 @@ describe("Tavra's own sign-in", () => {
 
     expect(JSON.stringify(await pages.call('snapshotInternal', []))).not.toContain('correct horse')
     expect((await probe()).login?.passwordFilled).toBe(true)
-    const info = await pages.call('submitInfo', ['e3'])
-    expect(info).toMatchObject({ descriptor: { label: 'Sign in' }, submit: { body: 'q=&email=' } })
+    expect(await pages.call('submitInfo', ['e3'])).toMatchObject({ submit: { body: 'q=&email=' } })
     expect(await pages.call('tavraClick', ['e3'])).toMatchObject({ ok: true })
     expect(await pages.sent()).toBe('q=&email=')
     await pages.show(login)

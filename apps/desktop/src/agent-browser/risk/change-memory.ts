@@ -1,8 +1,8 @@
 /**
  * Remembers addresses that changed something although they looked harmless.
  *
- * Only their shape is kept: ids and tokens in the path are left out, and so are the query's values. The next address of
- * that shape is asked about before it is loaded.
+ * Only their shape is kept: ids and tokens in the path are left out, and so are the query's values. Before the agent
+ * opens the next address of that shape, the owner is asked. A link that it clicks is judged by what stands there.
  */
 import { isTokenLike } from './risky-address.ts'
 

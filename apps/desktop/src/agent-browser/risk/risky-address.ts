@@ -16,8 +16,11 @@ const RISK_WORDS = [
 const RISKY_PATH = new RegExp(`(?:^|[/_.-])(?:${RISK_WORDS.join('|')})(?=$|[/_.-])`)
 
 // biome-ignore format: a list of words
-const RISKY_KEYS = [
+const ACTION_KEYS = [
   'action', 'act', 'op', 'do', 'cmd', 'command', 'delete', 'remove', 'cancel', 'unsubscribe', 'confirm', 'transfer',
+]
+// biome-ignore format: a list of words
+const TOKEN_KEYS = [
   'token', 'nonce', 'otp', 'csrf', 'xsrf', 'sig', 'signature', 'auth', 'authenticity_token', 'code', 'key',
 ]
 
@@ -27,7 +30,7 @@ const MAX_ADDRESS = 2 ** 14
 export type AddressRisk = 'unreadable_address' | 'path' | 'query_key' | 'query_value' | 'token_like'
 
 export function urlRisk(address: string): { risky: boolean; reason: AddressRisk | null } {
-  const reason = riskOf(address.length > MAX_ADDRESS ? null : URL.parse(address))
+  const reason = riskOf(parsed(address))
   return { risky: reason !== null, reason }
 }
 
@@ -35,12 +38,23 @@ function riskOf(url: URL | null): AddressRisk | null {
   if (!url) return 'unreadable_address'
   if (RISKY_PATH.test(plainPath(url.pathname))) return 'path'
   for (const [key, value] of url.searchParams) {
-    if (RISKY_KEYS.includes(key.toLowerCase())) return 'query_key'
+    if ([...ACTION_KEYS, ...TOKEN_KEYS].includes(key.toLowerCase())) return 'query_key'
     if (RISK_WORDS.includes(value.toLowerCase())) return 'query_value'
     if (isTokenLike(value)) return 'token_like'
   }
   return null
 }
+
+/** Whether an address names what it changes, and doesn't only carry a token: sites lead to a sign-in and back with one. */
+export function namesChange(address: string): boolean {
+  const url = parsed(address)
+  if (!url || RISKY_PATH.test(plainPath(url.pathname))) return true
+  return [...url.searchParams].some(
+    ([key, value]) => ACTION_KEYS.includes(key.toLowerCase()) || RISK_WORDS.includes(value.toLowerCase()),
+  )
+}
+
+const parsed = (address: string) => (address.length > MAX_ADDRESS ? null : URL.parse(address))
 
 /** Returns the path in lower case and without the escapes in which plain letters can hide. */
 export function plainPath(path: string): string {

@@ -1,5 +1,6 @@
+import { DEFAULT_ACTION_RULES } from '@orvane-tavra/desktop-bridge'
 import { expect, it } from 'vitest'
-import { ActionRulesError, DEFAULT_ACTION_RULES, decideAction, normalizeActionRules } from './action-rules.ts'
+import { ActionRulesError, decideAction, normalizeActionRules } from './action-rules.ts'
 
 it.each([
   ['nothing', undefined, {}],

@@ -1,9 +1,6 @@
 /** The sites that the owner has named for a browser session, and whether an address is on one of them. */
+import { MAX_SITES, SITE } from '@orvane-tavra/desktop-bridge'
 
-const MAX_SITES = 64
-const LABEL = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?'
-/** A host, or with `*.` any subdomain of it but not the host itself, and maybe a port: its three groups. */
-const SITE = new RegExp(`^(\\*\\.)?(${LABEL}(?:\\.${LABEL})*|\\[[0-9a-f:]{2,45}\\])(?::(\\d{1,5}))?$`)
 const LOOPBACK = ['localhost', '127.0.0.1', '[::1]']
 
 export interface NavigableOptions {

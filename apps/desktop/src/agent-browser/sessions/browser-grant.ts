@@ -1,5 +1,6 @@
 /** What the owner has granted for one browser session. */
-import { type ActionRules, normalizeActionRules } from '../rules/action-rules.ts'
+import type { ActionRules } from '@orvane-tavra/desktop-bridge'
+import { normalizeActionRules } from '../rules/action-rules.ts'
 import { normalizeAllowedHosts } from '../rules/allowed-sites.ts'
 
 export interface BrowserGrant {

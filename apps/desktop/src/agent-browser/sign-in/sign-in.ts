@@ -140,10 +140,10 @@ async function send(session: BrowserSession, { document, submitId, button }: Jud
   const { submit } = await readFromPage(session, 'submitInfo', [submitId], document)
   // The page has turned the form elsewhere since it was judged.
   if (!submit || submit.url !== button.submit?.url) return 'sign_in_unsupported'
-  const window = openChangeWindow(session, { actionClass: 'form_fill', site: siteOf(button.pageUrl), submit })
+  const changeWindow = openChangeWindow(session, { actionClass: 'form_fill', site: siteOf(button.pageUrl), submit })
   await readFromPage(session, 'tavraClick', [submitId], document)
   const hasSettled = await session.driver.settle()
-  if (!window.isSent) return 'sign_in_unsupported'
+  if (!changeWindow.isSent) return 'sign_in_unsupported'
   return hasSettled ? null : 'no_answer'
 }
 

@@ -95,30 +95,18 @@ it('takes JSON with a character set, and an answer is kept by nobody', async () 
 })
 
 it('serves no call that it can’t hold against the owner’s "Stop all agents"', async () => {
-  const { epoch, call, sessions } = await aWire()
-  epoch.fresh.mockRejectedValueOnce(new Error('no connection'))
+  const { epoch, call, sessions, admission } = await aWire()
+  epoch.fresh.mockRejectedValueOnce(new Error('no connection')).mockRejectedValueOnce(new Error('no connection'))
   const unavailable = [503, { ok: false, code: 'STOP_EPOCH_UNAVAILABLE' }]
   expect(await call(`${V1}/read`)).toEqual(unavailable)
+  const another = admission.register(aGrant({ grantId: 'g2' }))
+  await expect(another).rejects.toMatchObject({ status: 503, code: 'stop_epoch_unavailable' })
   expect(sessions.liveCount).toBe(1)
 
   epoch.fresh.mockResolvedValue(8)
   expect(await call(`${V1}/read`)).toEqual([423, { ok: false, code: 'STOPPED_ALL', ended: true }])
   await vi.waitFor(() => expect(sessions.liveCount).toBe(0))
   expect(await call(`${V1}/read`)).toMatchObject([401, {}])
-})
-
-it('waits three seconds for the vault server', async () => {
-  const { epoch, call, admission } = await aWire()
-  epoch.fresh.mockReturnValue(new Promise(() => {}))
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const answers = Promise.all([
-    call(`${V1}/read`),
-    admission.register(aGrant({ grantId: 'g2' })).catch((error) => error),
-  ])
-  await vi.waitFor(() => expect(epoch.fresh).toHaveBeenCalledTimes(3))
-  vi.advanceTimersByTime(3000)
-  const failure = new CloudTicketFailure('stop_epoch_unavailable', 503)
-  expect(await answers).toEqual([[503, { ok: false, code: 'STOP_EPOCH_UNAVAILABLE' }], failure])
 })
 
 it.each<[string, (admission: BrowserAdmission, id: string) => unknown, string, number]>([

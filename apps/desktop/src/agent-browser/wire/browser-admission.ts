@@ -4,16 +4,17 @@
  * A caller proves itself with its ticket's bearer before anything else is looked at. Before each call the vault server is
  * asked whether the owner has stopped all agents since the ticket was issued.
  */
-import { createHash, randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { finished } from 'node:stream/promises'
 import { setImmediate } from 'node:timers/promises'
+import { readStopEpoch } from '../../cloud-tickets/stop-epoch/stop-check.ts'
 import {
   CloudTicketFailure,
   type IssuedTicket,
   type StopEpochReader,
   type TicketAdmission,
 } from '../../cloud-tickets/ticket-admission.ts'
+import { bearerOf, digestOf, newBearer } from '../../gateway/connections/bearer.ts'
 import { discardRest, isJson, readBody } from '../../gateway/requests/read-body.ts'
 import type { BrowserGrantInput } from '../sessions/browser-grant.ts'
 import type { BrowserSessions } from '../sessions/browser-sessions.ts'
@@ -22,7 +23,6 @@ import { statusOf } from './answer-status.ts'
 
 export const BROWSER_OPS = ['open', 'read', 'click', 'type', 'close'] as const
 export const BROWSER_PATH = new RegExp(`^/tavra-browser/v1/(${BROWSER_OPS.join('|')})$`)
-export const EPOCH_TIMEOUT_MS = 3000
 /** A ticket outlives its grant, so that the agent can still hear that the grant has expired. */
 export const END_GRACE_MS = 120_000
 
@@ -44,7 +44,6 @@ export interface BrowserAdmissionOptions {
   epoch: StopEpochReader
   /** The owner has stopped all agents. Called once the agent has been told. */
   onEpochMoved?: () => unknown
-  clock?: () => number
 }
 
 interface Ticket {
@@ -68,25 +67,21 @@ class WireRefusal extends Error {
 
 export type BrowserAdmission = ReturnType<typeof createBrowserAdmission>
 
-export function createBrowserAdmission({
-  sessions,
-  epoch,
-  onEpochMoved = () => {},
-  clock = Date.now,
-}: BrowserAdmissionOptions) {
-  if (!sessions || typeof epoch?.fresh !== 'function') {
-    throw new TypeError('sessions and a stop-epoch reader are required')
-  }
+export function createBrowserAdmission({ sessions, epoch, onEpochMoved = () => {} }: BrowserAdmissionOptions) {
   /** By the digest of their bearer. */
   const tickets = new Map<string, Ticket>()
 
   async function register(grant: BrowserGrantInput): Promise<IssuedTicket> {
-    const epochNow = await freshEpoch(epoch)
+    const epochNow = await readStopEpoch(epoch)
     if (!Number.isSafeInteger(epochNow)) throw new CloudTicketFailure('stop_epoch_unavailable', 503)
     const started = await sessions.start(grant)
-    if (!started.ok) throw new CloudTicketFailure(started.code.toLowerCase(), 400)
+    if (!started.ok) {
+      // A lock or a sign-out came while the window was being made.
+      if (started.ended) throw new CloudTicketFailure('vault_locked', 423)
+      throw new CloudTicketFailure(started.code.toLowerCase(), 400)
+    }
     const { sessionId: id, expiresAt } = started
-    const bearer = randomBytes(32).toString('base64url')
+    const bearer = newBearer()
     tickets.set(digestOf(bearer), { sessionId: id, epoch: epochNow })
     return { id, bearer, epoch: epochNow, expiresAt: expiresAt + END_GRACE_MS }
   }
@@ -107,7 +102,7 @@ export function createBrowserAdmission({
     const [path = ''] = (request.url ?? '').split('?')
     const [, operation] = BROWSER_PATH.exec(path) ?? []
     if (!operation || request.method !== 'POST') throw new WireRefusal(404, 'NOT_FOUND')
-    const ticket = ticketOf(request)
+    const ticket = tickets.get(digestOf(bearerOf(request)))
     if (!ticket) throw new WireRefusal(401, 'UNAUTHORIZED')
     if (!isJson(request)) throw new WireRefusal(415, 'BAD_REQUEST', { message: 'json required' })
     const args = await readArguments(request)
@@ -116,13 +111,8 @@ export function createBrowserAdmission({
     return { status: statusOf(body), body }
   }
 
-  function ticketOf({ headers }: IncomingMessage): Ticket | undefined {
-    const [, bearer] = /^Bearer ([\w-]{43})$/.exec(headers.authorization ?? '') ?? []
-    return bearer === undefined ? undefined : tickets.get(digestOf(bearer))
-  }
-
   async function assertNotStopped(ticket: Ticket) {
-    const epochNow = await freshEpoch(epoch).catch(() => {
+    const epochNow = await readStopEpoch(epoch).catch(() => {
       throw new WireRefusal(503, 'STOP_EPOCH_UNAVAILABLE')
     })
     if (epochNow !== ticket.epoch) throw new WireRefusal(423, 'STOPPED_ALL', { ended: true })
@@ -153,23 +143,15 @@ export function createBrowserAdmission({
     handle,
     revoke,
     endAll,
-    /** The bearers stay: the agent can still learn why its session has ended. */
+    /**
+     * Ends the sessions too: nobody goes on with a signed-in page that the owner can't stop. The bearers stay, so the agent
+     * can still learn why.
+     */
     abortAll: () => sessions.endAll('LOCKED'),
     resume() {},
     /** Once nobody would learn anything any more, the ticket can go. */
     isLive: (id: string) => sessions.isLive(id) || sessions.tombstone(id) !== null,
-    now: clock,
-  } satisfies TicketAdmission<BrowserGrantInput> & { now: () => number }
-}
-
-async function freshEpoch(epoch: StopEpochReader): Promise<number> {
-  const { promise: tooLate, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(reject, EPOCH_TIMEOUT_MS, new CloudTicketFailure('stop_epoch_unavailable', 503))
-  try {
-    return await Promise.race([epoch.fresh(), tooLate])
-  } finally {
-    clearTimeout(timer)
-  }
+  } satisfies TicketAdmission<BrowserGrantInput>
 }
 
 async function readArguments(request: IncomingMessage): Promise<Record<string, unknown>> {
@@ -196,8 +178,4 @@ function send(request: IncomingMessage, response: ServerResponse, status: number
   response.write(text)
   // An agent that is still sending would lose the answer if the connection ended now.
   void discardRest(request).finally(() => response.end())
-}
-
-function digestOf(bearer: string): string {
-  return createHash('sha256').update(bearer).digest('hex')
 }

@@ -10,12 +10,12 @@ import { createCallsUnderWay } from '../../gateway/connections/calls-under-way.t
 import { fail, gatewayErrors } from '../../gateway/gateway-error.ts'
 import type { CloudParts } from '../../gateway/key-gateway.ts'
 import { utcDay } from '../../gateway/utc-day.ts'
+import { readStopEpoch } from '../stop-epoch/stop-check.ts'
 import type { IssuedTicket, StopEpochReader, TicketAdmission } from '../ticket-admission.ts'
 import { type CloudTicketPolicy, cloudTicketPolicy } from './cloud-ticket-policy.ts'
 import { type CloudTicket, createCloudTicketRecords, type Suspension } from './cloud-ticket-records.ts'
 import { createCloudRequestHandler } from './handle-cloud-request.ts'
 import { checkOpenRouterKey } from './openrouter-key.ts'
-import { readStopEpoch } from './stop-check.ts'
 
 const KEY_CHECK_MS = 15_000
 
@@ -45,8 +45,10 @@ export interface CloudTicketView
 
 export interface CloudAdmission extends Required<TicketAdmission<CloudTicketPolicy>> {
   revoke(id: string): boolean
+  /** With a provider and an item, also says whether the ticket is for them. */
+  isLive(id: string, provider?: string, itemId?: string): boolean
   get(id: string): CloudTicketView | null
-  /** All of an owner's tickets, also ended ones until others need the room. */
+  /** All of an owner's tickets. Ended ones are forgotten when the next is issued. */
   tickets(ownerId: string): CloudTicketView[]
   ownedBy(id: string): string | null
   /** How many tickets can be used. */

@@ -18,11 +18,11 @@ import { providerHeaders } from '../../gateway/requests/provider-headers.ts'
 import { askToWait, forbidRetry } from '../../gateway/requests/refuse.ts'
 import { utcDay } from '../../gateway/utc-day.ts'
 import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
+import { assertNotStopped } from '../stop-epoch/stop-check.ts'
 import type { CloudCall, PricedCall } from './check-cloud-call.ts'
 import type { CloudAdmissionOptions } from './cloud-admission.ts'
 import type { CloudTicket, CloudTicketRecords, Suspension } from './cloud-ticket-records.ts'
 import { checkOpenRouterKey } from './openrouter-key.ts'
-import { assertNotStopped } from './stop-check.ts'
 
 export interface CloudCallParts extends CloudAdmissionOptions {
   records: CloudTicketRecords

@@ -1,5 +1,4 @@
 import { request as httpRequest } from 'node:http'
-import { connect as connectTo } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { createGatewayAuditLedger } from '../../gateway/audit/audit-ledger.ts'
@@ -140,17 +139,6 @@ it('waits three seconds to hear whether all agents are stopped', async () => {
   const answer = await ticket.send({ path, body })
   expect([answer.status, await answer.json()]).toEqual([503, { error: 'stop_epoch_unavailable' }])
   expect([onEpochMoved.mock.calls.length, ticket.view().revoked]).toEqual([0, false])
-})
-
-it('takes an agent’s requests one after the other, however they are sent', async () => {
-  const { port, fresh, issue } = await aCloudAdmission()
-  const { bearer } = await issue()
-  fresh.mockClear()
-  const line = connectTo(port, '127.0.0.1')
-  const one = `POST ${path} HTTP/1.1\r\nhost: tavra\r\nauthorization: Bearer ${bearer}\r\ncontent-length: 0\r\n\r\n`
-  line.on('error', () => {}).write(one.repeat(500))
-  await vi.waitFor(() => expect(line.destroyed).toBe(true))
-  expect(fresh.mock.calls.length).toBeLessThan(2)
 })
 
 it('lets an agent that sends its request slowly hold up no other', async () => {

@@ -10,10 +10,10 @@ import { fail, GatewayError } from '../../gateway/gateway-error.ts'
 import { pinnedTarget } from '../../gateway/guards/pinned-target.ts'
 import type { Exchange } from '../../gateway/requests/gateway-listener.ts'
 import { refuse } from '../../gateway/requests/refuse.ts'
+import { assertNotStopped } from '../stop-epoch/stop-check.ts'
 import { type CloudCall, checkCloudCall } from './check-cloud-call.ts'
 import { assertGoing, type CloudCallParts, makeCloudCall } from './cloud-call.ts'
 import type { CloudTicket } from './cloud-ticket-records.ts'
-import { assertNotStopped } from './stop-check.ts'
 
 /** What an agent can show to a person, where the code alone wouldn't help. */
 const MESSAGES = new Map([
@@ -30,11 +30,6 @@ const FAREWELL_MS = 1000
 
 export function createCloudRequestHandler(admission: CloudCallParts) {
   return async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // The request before this one has no answer yet. Agents wait for it, and thousands at once would stop everything.
-    if (!response.socket) {
-      request.socket.destroy()
-      return
-    }
     const exchange = { request, response }
     try {
       const ticket = await admit(request, admission)

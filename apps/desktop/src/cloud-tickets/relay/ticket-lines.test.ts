@@ -31,8 +31,8 @@ it('notices within a minute that a waiting line has died silently', async () => 
   const { id } = await service.create(policy)
   await pass(120)
   expect(relay.lines).toHaveLength(1)
-  // It neither hears nor says anything any more.
-  Object.assign(relay.lines[0]!, { ping() {} }).pause()
+  // It doesn't hear any more, and so answers nothing.
+  relay.lines[0]!.pause()
   await pass(60)
   expect(relay.lines).toHaveLength(2)
   expect(service.relayState(id)).toBe('connected')

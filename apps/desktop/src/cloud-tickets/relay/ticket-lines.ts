@@ -117,7 +117,7 @@ export function createTicketLines(options: TicketLinesOptions) {
       for (const line of ended) line.close()
     },
     keepOneFree,
-    /** Lets no further agent in for now. */
+    /** Ends the line that waits for an agent. The next one comes some seconds later. */
     closeFree: () => free?.close(),
     get state() {
       return state

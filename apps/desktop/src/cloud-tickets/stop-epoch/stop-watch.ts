@@ -14,7 +14,7 @@ interface StopWatchOptions {
   hasCalls(): boolean
   /** Called with every stop epoch that was read. */
   onEpoch(epoch: number): void
-  /** Called every 15 seconds. Without a readable stop epoch no further agent may come in. */
+  /** Called every 15 seconds, with whether the stop epoch could be read. */
   onCheck(isReadable: boolean): void
   /** The stop epoch can't be read while calls are under way. */
   onBlindCalls(): void

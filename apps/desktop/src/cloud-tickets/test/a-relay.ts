@@ -8,8 +8,6 @@ import { onTestFinished } from 'vitest'
 import { type ClientOptions, WebSocket, WebSocketServer } from 'ws'
 import { aCertificateAuthority } from '../../../../server/test/certificates.ts'
 
-const PING_MS = 15_000
-
 export async function aRelay() {
   const authority = await aCertificateAuthority()
   const { cert, key, ca } = await authority.issue({ type: 'dns', value: 'localhost' })
@@ -36,9 +34,7 @@ export async function aRelay() {
       lines.push(webSocket)
       routeIds.set(webSocket, routeId)
       free.push({ line: webSocket, routeId })
-      const pings = setInterval(() => webSocket.ping(), PING_MS)
       webSocket.on('close', () => {
-        clearInterval(pings)
         routeIds.delete(webSocket)
         take(({ line }) => line === webSocket)
       })

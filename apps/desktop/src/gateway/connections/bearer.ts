@@ -1,4 +1,4 @@
-/** What an AI app proves itself with: 32 random bytes. Only their digest is kept here. */
+/** What an AI app or an agent elsewhere proves itself with: 32 random bytes. Only their digest is kept here. */
 import { hash, randomBytes } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 

@@ -61,7 +61,7 @@ export function createBrowserMethods(parts: BrowserParts) {
     const { browser, cloud } = unlockedOwner()?.runtime ?? {}
     if (!browser?.sessions.isLive(id)) throw refuse('That browser session has already ended.')
     // The session has the id of its ticket, and ends with it.
-    await cloud!.revokeRouted(id)
+    cloud!.revoke(id)
     return true
   }
 

@@ -73,6 +73,17 @@ it('leaves neither a window nor a question behind at a lock', async () => {
   expect(await shield.browserSessions()).toMatchObject({ sessions: [], requests: [] })
 })
 
+it('tells the owner of a lock that came while the window was being made', async () => {
+  const played = aPlayedBrowser({})
+  const driverFactory: typeof played.driverFactory = async (options) => {
+    await desktop.host.lock()
+    return played.driverFactory(options)
+  }
+  const desktop = await aCloudShield(server, { browser: { driverFactory } })
+  await expect(desktop.shield.createBrowserSession(REQUEST)).rejects.toThrow(new Error('Unlock Tavra first.'))
+  expect(played.window.shown).toEqual(['destroyed'])
+})
+
 it('starts no session with what its owner can’t choose', async () => {
   const { shield, played } = await aBrowserShield()
   const rules =

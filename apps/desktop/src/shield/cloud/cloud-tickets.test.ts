@@ -115,9 +115,9 @@ it('ends every ticket at a sign-out', async () => {
 
 it('calls no ticket revoked that has expired', async () => {
   const { shield, host } = await aShieldWithKey()
-  const { id } = await shield.createCloudTicket(REQUEST)
+  await shield.createCloudTicket(REQUEST)
   server.clock.advance(7 * DAY_MS)
-  await host.endCloud('expired', id)
+  await host.endCloud('expired')
   expect(await shield.apps()).toMatchObject([{ relay: 'ended', revokedAt: null, endedEarly: false }])
 })
 

@@ -5,7 +5,7 @@
  */
 
 /** Its message is for the owner. It has no name of its own, which would stand before the sentence on its way to the page. */
-export class ShieldError extends Error {}
+class ShieldError extends Error {}
 
 /** Makes a refusal, for the caller to throw. */
 export function refuse(sentence: string): ShieldError {

@@ -86,7 +86,6 @@ export async function aShield(server: Server, { cloud, ...changes }: Changes = {
       relayHost: undefined,
       allowed: () => true,
       copyProtected: async (ticket) => void copied.push(ticket),
-      route: (...end) => host.endCloud(...end),
       ...cloud,
     },
     gatewayFactory(parts) {

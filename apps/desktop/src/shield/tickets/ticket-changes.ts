@@ -76,7 +76,7 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
   /** Also works while the vault is locked. The lock has ended the connection then, and the ticket can't be renewed any more. */
   async function revoke(id: unknown): Promise<true> {
     assertConnectionId(id)
-    await settings.changeOwner(await endUse(id), ({ tickets }) => {
+    await settings.changeOwner(endUse(id), ({ tickets }) => {
       const ticket = tickets.find((other) => other.id === id)
       if (ticket) ticket.revokedAt ??= clock()
     })
@@ -86,21 +86,21 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
   /** The app's settings keep the token, which opens nothing any more. */
   async function disconnect(id: unknown): Promise<true> {
     assertConnectionId(id)
-    await settings.changeOwner(await endUse(id), (stored) => {
+    await settings.changeOwner(endUse(id), (stored) => {
       stored.tickets = stored.tickets.filter((ticket) => ticket.id !== id)
     })
     return true
   }
 
   /** Stops the app or the agent at once, whatever becomes of the stored ticket, and returns whose ticket it is. */
-  async function endUse(id: string): Promise<string> {
+  function endUse(id: string): string {
     const ownerId = parts.lastOwner()
     if (!ownerId) throw refuse('Unlock Tavra first.')
     const owner = parts.unlockedOwner()
     if (owner) revokeWhere(owner.runtime, (connection) => connection.id === id)
     const runtime = parts.runtime()
     // A lock has only paused an agent elsewhere.
-    if (runtime?.keys.cloudAdmission?.get(id)) await runtime.cloud?.revokeRouted(id)
+    if (runtime?.keys.cloudAdmission?.get(id)) runtime.cloud?.revoke(id)
     return ownerId
   }
 

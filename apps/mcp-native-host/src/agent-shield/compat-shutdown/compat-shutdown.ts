@@ -122,7 +122,7 @@ async function removeFiles(folder: string, isGoing: (name: string) => boolean): 
 }
 
 /** Whether something on this computer listens at the port. */
-export function probeLegacyListener(port: number, timeoutMs = 1000): Promise<boolean> {
+function probeLegacyListener(port: number, timeoutMs = 1000): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect({ host: '127.0.0.1', port, timeout: timeoutMs })
     const settle = (isLive: boolean) => {

@@ -46,6 +46,12 @@ it.each([
   expect(revoke.elements()).toHaveLength(canBeRevoked ? 1 : 0)
 })
 
+it('shows who has access now before the hundreds of grants that a year leaves behind', async () => {
+  const ended = Array.from({ length: 60 }, (_, n) => aGrant({ id: `ended-${n}`, expiresAt: inHours(0) }))
+  await render(<AccessMap data={{ grants: [...ended, aGrant()], approvals: [] }} />)
+  await expect.element(row.nth(1).getByRole('button')).toBeVisible()
+})
+
 it('names the agent, the item, what it can do and how often, and what it could cost', async () => {
   const grant = aGrant({ operations: ['USE', 'REVEAL'], usedCount: 2, target: { type: 'item', id: 'deleted' } })
   await render(<AccessMap data={{ grants: [grant], approvals: [] }} />)

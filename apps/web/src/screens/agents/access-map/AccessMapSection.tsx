@@ -1,11 +1,12 @@
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
+import { useMemo } from 'react'
 import type { AgentCalls } from '../../../lib/agent-calls.ts'
 import { inTime, SOON_MS } from '../../../lib/in-time.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { useLongList } from '../../../ui/use-long-list.tsx'
 import type { AgentActions, AgentData } from '../console/agent-data.ts'
 import { ExposureLine } from '../exposure/ExposureLine.tsx'
-import { hasAccess } from '../grants/grant-state.ts'
+import { grantState, hasAccess } from '../grants/grant-state.ts'
 import { awaitingGrants, grantStatus } from '../grants/grant-status.ts'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { GrantFacts } from './GrantFacts.tsx'
@@ -19,9 +20,13 @@ interface AccessMapSectionProps {
   now: number
 }
 
-/** Every grant of the account, also those that have ended. */
+/** Every grant of the account, also those that have ended. These come last: an app gets new ones almost daily. */
 export function AccessMapSection({ data, targets, calls, actions, now }: AccessMapSectionProps) {
-  const { shown, showMore } = useLongList(data.grants, 50)
+  const grants = useMemo(() => {
+    const hasEnded = (grant: AgentGrantView) => Number(grantState(grant, now) !== 'active')
+    return data.grants.toSorted((one, other) => hasEnded(one) - hasEnded(other))
+  }, [data.grants, now])
+  const { shown, showMore } = useLongList(grants, 50)
   const awaiting = awaitingGrants(data.approvals)
 
   /** Returns what there is to tell: the agent may have asked twice, and have the same access by another grant. */

@@ -19,7 +19,7 @@ export function ShieldActivityView(props: Pick<ViewProps, 'data' | 'cloud' | 'no
     <>
       <section className="group">
         {data.activity ? (
-          <Calls calls={data.activity} now={now} onConnect={() => go('connect')} />
+          <Calls calls={data.activity} cutAt={data.activityCutAt} now={now} onConnect={() => go('connect')} />
         ) : (
           <>
             <ShieldHead title="Activity" />
@@ -38,13 +38,17 @@ export function ShieldActivityView(props: Pick<ViewProps, 'data' | 'cloud' | 'no
 
 interface CallsProps {
   calls: readonly ShieldCall[]
+  cutAt: string | undefined
   now: number
   onConnect: () => void
 }
 
-function Calls({ calls, now, onConnect }: CallsProps) {
+function Calls({ calls, cutAt, now, onConnect }: CallsProps) {
   const [chosen, setChosen] = useState('all')
-  const { agents, filter, summary, rows } = useMemo(() => shieldActivityRows(calls, chosen, now), [calls, chosen, now])
+  const { agents, filter, summary, rows } = useMemo(
+    () => shieldActivityRows(calls, chosen, now, cutAt),
+    [calls, chosen, now, cutAt],
+  )
   // The calls of the chosen app have all left the log.
   if (filter !== chosen) setChosen(filter)
   return (

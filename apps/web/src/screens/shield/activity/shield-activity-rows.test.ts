@@ -22,7 +22,7 @@ it('lists the newest call first, and gives those of other days their date', () =
   expect(rows.map(({ app, date, time }) => [app, date, time])).toEqual([
     ['OpenCode', '', clockTime(today.time)],
     ['Codex', '', clockTime(at(-9 * MINUTE))],
-    ['OpenCode', '30 December', '2:41 pm'],
+    ['OpenCode', '30 December 2025', '2:41 pm'],
   ])
 })
 

@@ -8,7 +8,7 @@ import { describeResult } from './call-results.ts'
 export interface ActivityRow {
   /** Tells the call from all others, also when newer ones have come. */
   id: string
-  /** "30 December", or an empty text for a call of today. */
+  /** "30 December", with its year where that is another one, or an empty text for a call of today. */
   date: string
   time: string
   app: string
@@ -21,7 +21,7 @@ export interface ActivityRow {
 }
 
 /** The calls of one app, or of `all`, the newest first. */
-export function shieldActivityRows(calls: readonly ShieldCall[], filter: string, now: number) {
+export function shieldActivityRows(calls: readonly ShieldCall[], filter: string, now: number, cutAt?: string) {
   const agents = agentsOf(calls)
   const inForce = agents.some(({ value }) => value === filter) ? filter : 'all'
   const shown = calls
@@ -33,7 +33,7 @@ export function shieldActivityRows(calls: readonly ShieldCall[], filter: string,
     agents,
     /** The given one, or `all` where that app has made no call. */
     filter: inForce,
-    summary: summaryOf(calls, now),
+    summary: summaryOf(calls, now, cutAt),
     rows: withIds(shown.map(({ call }) => call)).map(({ id, call }) => ({ id, ...rowOf(call, now) })),
   }
 }
@@ -46,10 +46,10 @@ function agentsOf(calls: readonly ShieldCall[]) {
     .sort((one, other) => one.label.localeCompare(other.label))
 }
 
-function summaryOf(activity: readonly ShieldCall[], now: number): string {
+function summaryOf(activity: readonly ShieldCall[], now: number, cutAt?: string): string {
   if (activity.length === 0) return 'Nothing has gone through Shield yet.'
-  const { calls, spent, uncosted } = callsToday(activity, now)
-  return `Today: ${calls.length} calls, ${spent} spent${uncosted && `, ${uncosted}`}. Newest first.`
+  const { count, spent, uncosted } = callsToday(activity, now, cutAt)
+  return `Today: ${count} calls, ${spent} spent${uncosted && `, ${uncosted}`}. Newest first.`
 }
 
 /** Calls have no ids. Of those at the same time, each gets a number. */
@@ -65,7 +65,7 @@ function withIds(calls: readonly ShieldCall[]) {
 function rowOf({ time, app, provider, result, costUsd }: ShieldCall, now: number): Omit<ActivityRow, 'id'> {
   const { tag, tone, why } = describeResult(result)
   return {
-    date: sameDay(time, now) ? '' : DATE.format(Date.parse(time)),
+    date: sameDay(time, now) ? '' : dayText(time, now),
     time: clockTime(time),
     app: shieldAppName(app),
     provider: shieldProviderName(provider),
@@ -77,7 +77,13 @@ function rowOf({ time, app, provider, result, costUsd }: ShieldCall, now: number
 }
 
 const DATE = new Intl.DateTimeFormat('en-AU', { day: 'numeric', month: 'long' })
+const DATE_OF_OTHER_YEAR = new Intl.DateTimeFormat('en-AU', { day: 'numeric', month: 'long', year: 'numeric' })
 const CLOCK = new Intl.DateTimeFormat('en-AU', { hour: 'numeric', minute: '2-digit' })
+
+function dayText(time: string, now: number): string {
+  const at = new Date(time)
+  return (at.getFullYear() === new Date(now).getFullYear() ? DATE : DATE_OF_OTHER_YEAR).format(at)
+}
 
 /** "2:41 pm". Browsers differ in the space before "pm". */
 export function clockTime(time: string): string {

@@ -45,7 +45,7 @@ async function openEditor({
     ...flow,
   })
   const data = aSnapshot({ apps, status })
-  await render(<ShieldScreen gateway={gateway} items={[]} now={NOW} initialData={data} initialView="passport" />)
+  await render(<ShieldScreen gateway={gateway} items={[]} now={NOW} initialData={data} initialView="ticket" />)
   return { gateway, flowPolicy, apps }
 }
 

@@ -19,7 +19,7 @@ type TicketEditorProps = TicketEditorOptions & Pick<ViewProps, 'report' | 'go' |
 
 /** What one app may use through Shield, and what that comes to. */
 export function TicketEditor(props: TicketEditorProps) {
-  const { data, now, gateway, run, report, go, vaultKeys, unlock, setAppId } = props
+  const { data, now, gateway, run, report, go, vaultKeys, unlock, setTicketId } = props
   const editor = useTicketEditor(props)
   const ticket = editor?.ticket
   const mode = ticket && ticketMode(ticket, { locked: data.status?.locked === true, now })
@@ -61,7 +61,7 @@ export function TicketEditor(props: TicketEditorProps) {
               value={ticket.id}
               // A renewal ends at the ticket that it has made.
               isDisabled={busy === 'renew'}
-              onPick={setAppId}
+              onPick={setTicketId}
             />
           )
         }

@@ -45,7 +45,7 @@ function endsText({ revokedAt, expiresAt }: ShieldTicket, state: TicketState, { 
 }
 
 /** How much of its daily cap an app has used. */
-export function ticketMeter({ dailyCap, spentToday }: ShieldTicket, state: TicketState) {
+function ticketMeter({ dailyCap, spentToday }: ShieldTicket, state: TicketState) {
   const used = state === 'revoked' ? 0 : spentToday
   const pct = dailyCap.amount > 0 ? Math.min(100, Math.round((100 * used) / dailyCap.amount)) : 0
   const cap = capText(dailyCap)

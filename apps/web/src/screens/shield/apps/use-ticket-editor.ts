@@ -8,11 +8,11 @@ import type { ViewProps } from '../shell/view-props.ts'
 import type { TicketAction } from './ticket-buttons.ts'
 import { draftOf, type TicketChanges, ticketUpdate, withMore } from './ticket-changes.ts'
 
-export type TicketEditorOptions = Pick<ViewProps, 'data' | 'now' | 'gateway' | 'run' | 'appId' | 'setAppId'>
+export type TicketEditorOptions = Pick<ViewProps, 'data' | 'now' | 'gateway' | 'run' | 'ticketId' | 'setTicketId'>
 
 /** What the owner changes about the tickets before they save them. All of it is kept by app: a renewed ticket has a new id. */
-export function useTicketEditor({ data, now, gateway, run, appId, setAppId }: TicketEditorOptions) {
-  const ticket = useTicketShown(data.apps ?? [], appId)
+export function useTicketEditor({ data, now, gateway, run, ticketId, setTicketId }: TicketEditorOptions) {
+  const ticket = useTicketShown(data.apps ?? [], ticketId)
   const [allChanges, setAllChanges] = useState<Readonly<Record<string, TicketChanges>>>({})
   const [busy, setBusy] = useState<TicketAction | null>(null)
   const [result, setResult] = useState<{ app: string; action: TicketAction; line: FeedbackLine } | null>(null)
@@ -56,7 +56,7 @@ export function useTicketEditor({ data, now, gateway, run, appId, setAppId }: Ti
         async () => {
           const renewed = await gateway.renew(id)
           // The owner may have gone on to another app's ticket.
-          setAppId((shown) => (shown === null || shown === id ? renewed.id : shown))
+          setTicketId((shown) => (shown === null || shown === id ? renewed.id : shown))
         },
         `${shieldAppName(app)} renewed for 7 days. If it's open, start it again.`,
       ),

@@ -1,7 +1,7 @@
-import type { ActionRule } from '@orvane-tavra/desktop-bridge'
+import { ACTION_CLASSES, type ActionRule, type ActionRules, RULE_CHOICES } from '@orvane-tavra/desktop-bridge'
 import { useId } from 'react'
 import { Labelled } from '../../../ui/Labelled.tsx'
-import { ACTION_CHOICES, type ActionRules, RULE_LABELS } from './browser-draft.ts'
+import { ACTION_LABELS, RULE_LABELS } from './browser-draft.ts'
 
 interface ActionRulesFieldsetProps {
   rules: ActionRules
@@ -14,8 +14,10 @@ export function ActionRulesFieldset({ rules, onChange }: ActionRulesFieldsetProp
     <fieldset className="group">
       <legend>What your agent may do</legend>
       <div className="field-row may">
-        {ACTION_CHOICES.map(({ id, label, choices }) =>
-          choices.length === 1 ? (
+        {ACTION_CLASSES.map((id) => {
+          const label = ACTION_LABELS[id]
+          const choices = RULE_CHOICES[id]
+          return choices.length === 1 ? (
             <div key={id} className="field">
               <span className="label">{label}</span>
               <span className="fixed">{RULE_LABELS[choices[0]!]}</span>
@@ -35,8 +37,8 @@ export function ActionRulesFieldset({ rules, onChange }: ActionRulesFieldsetProp
                 ))}
               </select>
             </Labelled>
-          ),
-        )}
+          )
+        })}
       </div>
       <p className="note">
         If Tavra can't tell what an action does, it asks you. Payments always ask, and show you the amount Tavra read

@@ -1,8 +1,14 @@
 /** What the owner fills in for a new browser session, and what is wrong with it. */
-import type { ActionClass, ActionRule, BrowserSessionRequest } from '@orvane-tavra/desktop-bridge'
+import {
+  type ActionClass,
+  type ActionRule,
+  type ActionRules,
+  type BrowserSessionRequest,
+  DEFAULT_ACTION_RULES,
+  MAX_SITES,
+  SITE,
+} from '@orvane-tavra/desktop-bridge'
 import type { LoginChoices } from './login-choices.ts'
-
-export type ActionRules = Readonly<Record<ActionClass, ActionRule>>
 
 export interface BrowserDraft {
   sites: string
@@ -13,23 +19,14 @@ export interface BrowserDraft {
   rules: ActionRules
 }
 
-interface ActionChoice {
-  id: ActionClass
-  label: string
-  /** Where there is only one, nobody can choose another. */
-  choices: readonly ActionRule[]
+export const ACTION_LABELS: Readonly<Record<ActionClass, string>> = {
+  read: 'Read pages',
+  form_fill: 'Fill in forms',
+  send_post: 'Send or post',
+  pay_buy: 'Pay or buy',
+  account_security: 'Change account settings or security',
+  delete: 'Delete',
 }
-
-const ANY: readonly ActionRule[] = ['allow', 'ask', 'deny']
-
-export const ACTION_CHOICES: readonly ActionChoice[] = [
-  { id: 'read', label: 'Read pages', choices: ANY },
-  { id: 'form_fill', label: 'Fill in forms', choices: ANY },
-  { id: 'send_post', label: 'Send or post', choices: ANY },
-  { id: 'pay_buy', label: 'Pay or buy', choices: ['ask', 'deny'] },
-  { id: 'account_security', label: 'Change account settings or security', choices: ['deny'] },
-  { id: 'delete', label: 'Delete', choices: ['deny'] },
-]
 
 export const RULE_LABELS: Readonly<Record<ActionRule, string>> = { allow: 'Allow', ask: 'Ask me', deny: 'Never' }
 
@@ -45,21 +42,10 @@ export const EMPTY_BROWSER_DRAFT: BrowserDraft = {
   login: '',
   purpose: '',
   minutes: 60,
-  rules: {
-    read: 'allow',
-    form_fill: 'allow',
-    send_post: 'ask',
-    pay_buy: 'ask',
-    account_security: 'deny',
-    delete: 'deny',
-  },
+  rules: DEFAULT_ACTION_RULES,
 }
 
-const MAX_SITES = 64
-const LABEL = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?'
-const SITE = new RegExp(`^(?:\\*\\.)?(?:${LABEL}(?:\\.${LABEL})*|\\[[0-9a-f:]{2,45}\\])(?::\\d{1,5})?$`)
-
-export function siteList(text: string): string[] {
+function siteList(text: string): string[] {
   return [
     ...new Set(
       text

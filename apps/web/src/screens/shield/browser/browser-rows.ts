@@ -2,7 +2,7 @@
 import type { BrowserDecision, BrowserSession } from '@orvane-tavra/desktop-bridge'
 import { UNKNOWN } from '../pieces/calls-today.ts'
 import type { Tone } from '../pieces/ShieldTag.tsx'
-import { ACTION_CHOICES } from './browser-draft.ts'
+import { ACTION_LABELS } from './browser-draft.ts'
 
 type Label = readonly [label: string, tone: Tone]
 
@@ -16,7 +16,7 @@ const OUTCOMES = new Map<string, Label>([
   ['blocked', ['Blocked', 'danger']],
   ['asked', ['Asked you', 'warn']],
 ])
-const ACTIONS = new Map<string, string>(ACTION_CHOICES.map(({ id, label }) => [id, label]))
+const ACTIONS = new Map<string, string>(Object.entries(ACTION_LABELS))
 
 export function sessionRow({ site, allowedHosts, state, expiresAt }: BrowserSession, now: number) {
   const [stateLabel, tone] = STATES.get(state) ?? ACTIVE

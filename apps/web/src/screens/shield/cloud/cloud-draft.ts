@@ -36,7 +36,7 @@ const MAX_MODELS = 32
 const MAX_LABEL = 60
 
 /** Returns the amount if it is whole cents up to a thousand dollars. */
-export function wholeCents(text: string): number | null {
+function wholeCents(text: string): number | null {
   const dollars = Number(text)
   const isAmount = dollars > 0 && dollars <= 1000
   return isAmount && Math.abs(dollars * 100 - Math.round(dollars * 100)) < 0.000_001 ? dollars : null

@@ -55,7 +55,7 @@ const CALL_RESULTS = new Map<string, [tag: string, tone: Tone]>([
   ['no_output_limit', ['NO LIMIT SET',   'warn']],
 ])
 
-export function cloudTicketState(ticket: CloudTicket, now: number): CloudTicketState {
+function cloudTicketState(ticket: CloudTicket, now: number): CloudTicketState {
   const { suspended, revokedAt, expiresAt, endedEarly, relay } = ticket
   if (suspended) return 'suspended'
   if (revokedAt) return 'revoked'

@@ -32,7 +32,7 @@ it.each<[string, ShieldTicket[], string]>([
   ['apps that use it', [opencode, codex], 'Used by OpenCode and Codex'],
   ['an app with another key', [{ ...opencode, items: { anthropic: 'former' } }], 'Not used by any app yet'],
   ['an app that may not', [{ ...opencode, rules: { anthropic: 'never' } }], 'Not used by any app yet'],
-  ['an app whose access has ended', [{ ...opencode, expiresAt: at(0) }], 'Not used by any app yet'],
+  ['an app whose access has ended', [{ ...opencode, expiresAt: at(0) }], 'Not used by any app now'],
   ['an agent elsewhere with the former key', [cloud], STILL_USES],
   [
     'such an agent without a name',

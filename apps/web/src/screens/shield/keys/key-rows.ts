@@ -28,16 +28,21 @@ export function keyRows({ items, tickets, now, ...data }: KeyRowsOptions): KeyRo
   const assigned = assignedVaultKeys(items, data)
   const held = vaultKeysByProvider(items)
   const live = tickets.filter((ticket) => !['revoked', 'expired'].includes(ticketState(ticket, { now })))
+  const ofApps = tickets.filter((ticket) => !isOfCloud(ticket))
   const [cloud, local] = [live.filter(isOfCloud), live.filter((ticket) => !isOfCloud(ticket))]
 
   return SHIELD_PROVIDERS.toSorted((a, b) => a.name.localeCompare(b.name)).map(({ id, name }) => {
     const [key] = assigned[id]
-    const allowed = local.filter(({ rules }) => (rules[id] ?? 'never') !== 'never')
-    const users = allowed.filter(({ items }) => key && items?.[id] === key.id)
+    const isAllowed = ({ rules }: ShieldTicket) => (rules[id] ?? 'never') !== 'never'
+    const hasKey = ({ items }: ShieldTicket) => key !== undefined && items?.[id] === key.id
+    const allowed = local.filter(isAllowed)
+    const users = allowed.filter(hasKey)
     const elsewhere = cloud
       .filter(({ relay, rules, items }) => relay !== 'ended' && rules[id] === 'allowed' && items?.[id])
       .map(({ label, items }) => usedElsewhere(label, name, items?.[id] === key?.id))
-    const usedBy = users.length > 0 ? `Used by ${appNames(users)}` : 'Not used by any app yet'
+    // A lock ends the access of every app, and a renewal gives the same key back.
+    const unused = ofApps.filter(isAllowed).some(hasKey) ? 'Not used by any app now' : 'Not used by any app yet'
+    const usedBy = users.length > 0 ? `Used by ${appNames(users)}` : unused
     return {
       id,
       name,

@@ -17,6 +17,8 @@ export interface ShieldSnapshot {
   readonly apps: readonly ShieldTicket[] | null
   /** The oldest call first. Null: not known until the vault is unlocked. */
   readonly activity: readonly ShieldCall[] | null
+  /** The time of the oldest call, where earlier ones have made room for it. */
+  readonly activityCutAt?: string | undefined
   readonly pending: readonly ShieldRequest[]
   readonly providerKeys: ProviderKeys | null
   /** By the ids of apps. */
@@ -82,12 +84,16 @@ export interface CloudPart {
   readonly activity: readonly ShieldCall[] | null
 }
 
+/** The desktop app keeps so many calls, those of agents elsewhere among them. */
+const KEPT_CALLS = 1000
+
 /** Parts what belongs to the apps on this computer from what belongs to agents elsewhere. */
 export function splitShieldSnapshot({ apps, activity, ...rest }: ShieldSnapshot) {
   const local: ShieldSnapshot = {
     ...rest,
     apps: apps?.filter((ticket) => !isOfCloud(ticket)) ?? null,
     activity: activity?.filter(({ app }) => app !== 'cloud') ?? null,
+    activityCutAt: activity && activity.length >= KEPT_CALLS ? activity[0]!.time : undefined,
   }
   const cloud: CloudPart = {
     apps: apps?.filter(isOfCloud) ?? null,

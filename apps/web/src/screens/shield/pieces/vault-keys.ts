@@ -17,13 +17,13 @@ export interface ShieldVaultKey {
 export type VaultKeys = Readonly<Record<ShieldProvider['id'], readonly ShieldVaultKey[]>>
 
 /** The host in an address that can be a provider's, or an empty text. */
-export function providerKeyHost(endpoint: string): string {
+function providerKeyHost(endpoint: string): string {
   const url = URL.parse(endpoint)
   return url?.protocol === 'https:' && !url.port && !url.username && !url.password ? url.hostname : ''
 }
 
 /** A short secret would be half told. */
-export const keyTail = (secret: string) => (secret.length >= 12 ? `…${secret.slice(-4)}` : '')
+const keyTail = (secret: string) => (secret.length >= 12 ? `…${secret.slice(-4)}` : '')
 
 export function vaultKeysByProvider(items: readonly DecryptedItem[]): VaultKeys {
   const secrets = items.filter(({ payload }) => payload.type === 'api_secret')

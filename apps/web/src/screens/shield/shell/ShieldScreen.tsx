@@ -39,7 +39,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
   const { gateway, items, switcher, onBack, initialView = 'status', initialRequest = null } = props
   const { snapshot, notice, report, refresh, run, now } = useShield(props)
   const place = useShieldPlace({ initialView, onMove: () => report({ type: 'dismiss' }) })
-  const [appId, setAppId] = useState<string | null>(null)
+  const [ticketId, setTicketId] = useState<string | null>(null)
   const [request, setRequest] = useState(initialRequest)
   const panelId = useId()
   const panel = useKeptFocus<HTMLDivElement>()
@@ -65,11 +65,11 @@ export function ShieldScreen(props: ShieldScreenProps) {
   }, [notice])
 
   const viewProps: ViewProps = {
-    ...{ data, cloud, now, gateway, items, go, run, report, unlock, appId, setAppId, vaultKeys },
+    ...{ data, cloud, now, gateway, items, go, run, report, unlock, ticketId, setTicketId, vaultKeys },
     allApps: snapshot?.apps ?? null,
-    openTicket(ticketId) {
-      setAppId(ticketId || null)
-      go('passport')
+    openTicket(id) {
+      setTicketId(id)
+      go('ticket')
     },
     openRequest: setRequest,
     keyFlows: props.keyFlows,

@@ -12,6 +12,11 @@ it.each([
   ['Tavra locked while connecting. Unlock and connect again.', 'Unlock Tavra', 'unlock'],
   ['Choose a provider key first: paste one or pick one from your vault.', 'Go to Shield keys', 'keys'],
   ["That openai key has changed and no longer fits. Pick it again in Shield's Keys.", 'Go to Shield keys', 'keys'],
+  [
+    "Shield couldn't change that key consistently. Check the ticket in Keys and try again.",
+    'Go to Shield keys',
+    'keys',
+  ],
   ["That app's access has ended. Renew it first.", 'See connected apps', 'apps'],
   ["That app can't be renewed. Connect it again.", 'See connected apps', 'apps'],
   ["Shield can't connect that app yet.", 'Choose another app', 'connect'],

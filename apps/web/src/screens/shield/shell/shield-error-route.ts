@@ -16,7 +16,7 @@ const ROUTES: readonly [words: RegExp, label: string, to: ErrorRoute['to']][] = 
   [/old local gateway block|BEGIN TAVRA LOCAL GATEWAY/, 'Check again', 'connect'],
   [/^Unlock Tavra first|Tavra locked while connecting/, 'Unlock Tavra', 'unlock'],
   [
-    /key first|needs an OpenAI key|isn't set up for|isn't an API key|isn't a key in your vault|no longer fits|Shield's Keys|can only use OpenAI/,
+    /key first|needs an OpenAI key|isn't set up for|isn't an API key|isn't a key in your vault|no longer fits|Shield's Keys|in Keys|can only use OpenAI/,
     'Go to Shield keys',
     'keys',
   ],

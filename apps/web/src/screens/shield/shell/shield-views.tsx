@@ -28,7 +28,7 @@ export const SHIELD_VIEWS: Record<ShieldView, ViewRow> = {
   turnon:   { label: 'Turn on Shield',    tab: null,       View: ShieldIntroView },
   connect:  { label: 'Connect an AI app', tab: 'apps',     View: ConnectAppFlow },
   apps:     { label: 'Connected apps',    tab: 'apps',     View: ConnectedAppsView },
-  passport: { label: 'Ticket',            tab: 'apps',     View: TicketEditor },
+  ticket:   { label: 'Ticket',            tab: 'apps',     View: TicketEditor },
   keys:     { label: 'API keys',          tab: 'keys',     View: ApiKeysView },
   activity: { label: 'Activity',          tab: 'activity', View: ShieldActivityView },
   access:   { label: 'AI access',         tab: null,       View: ShieldAccessView },

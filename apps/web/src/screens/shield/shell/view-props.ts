@@ -9,7 +9,7 @@ import type { VaultKeys } from '../pieces/vault-keys.ts'
 import type { NoticeEvent } from './notice.ts'
 
 export type ShieldView =
-  'status' | 'turnon' | 'connect' | 'apps' | 'passport' | 'keys' | 'activity' | 'access' | 'cloud' | 'browser'
+  'status' | 'turnon' | 'connect' | 'apps' | 'ticket' | 'keys' | 'activity' | 'access' | 'cloud' | 'browser'
 
 /** A view's props name what it needs of this: `Pick<ViewProps, 'data' | 'now' | 'go'>`. */
 export interface ViewProps {
@@ -43,8 +43,8 @@ export interface ViewProps {
   /** Shows what one app may use, by the id of its ticket. */
   openTicket: (ticketId: string) => void
   /** The ticket that the ticket editor shows, or null for the first. */
-  appId: string | null
-  setAppId: Dispatch<SetStateAction<string | null>>
+  ticketId: string | null
+  setTicketId: Dispatch<SetStateAction<string | null>>
   /** Asks the owner what an app waits for. */
   openRequest: (request: ShieldRequest) => void
 

@@ -1,5 +1,6 @@
 import type { ShieldStatus } from '@orvane-tavra/desktop-bridge'
 import { expect, it } from 'vitest'
+import { splitShieldSnapshot } from '../model/shield-snapshot.ts'
 import { aCall, aSnapshot, aTicket, at, DAY, MINUTE, NOW } from '../test/shield-records.ts'
 import { shieldStatusSummary } from './shield-status-summary.ts'
 
@@ -119,4 +120,11 @@ it('counts the calls of today, and says when the last one was', () => {
   const activity = [aCall({ time: at(-DAY) }), aCall({ time: at(-4 * MINUTE) }), aCall({ time: at(-9 * MINUTE) })]
   expect(summaryOf({ activity })).toMatchObject({ calls: '2', callsSub: 'Last call 4 minutes ago' })
   expect(summaryOf({ activity: [activity[0]!] })).toMatchObject({ calls: '0', callsSub: 'No calls yet today' })
+})
+
+it('counts no fewer calls than there were when the desktop app has forgotten the first ones of today', () => {
+  const busy = [aCall({ app: 'cloud' }), ...Array.from({ length: 999 }, () => aCall())]
+  const summaryAt = (now: number) => shieldStatusSummary(splitShieldSnapshot(aSnapshot({ activity: busy })).local, now)
+  expect(summaryAt(NOW)).toMatchObject({ calls: '999+', spent: '$399.60+' })
+  expect(summaryAt(NOW + DAY)).toMatchObject({ calls: '0', spent: '$0.00' })
 })

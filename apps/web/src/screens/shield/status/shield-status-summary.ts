@@ -65,7 +65,13 @@ const SHIELD_LOCKED = {
 } as const satisfies Partial<StatusSummary>
 
 export function shieldStatusSummary(
-  { available, status, apps, activity }: Pick<ShieldSnapshot, 'available' | 'status' | 'apps' | 'activity'>,
+  {
+    available,
+    status,
+    apps,
+    activity,
+    activityCutAt,
+  }: Pick<ShieldSnapshot, 'available' | 'status' | 'apps' | 'activity' | 'activityCutAt'>,
   now: number,
 ): StatusSummary {
   if (!available || !status?.on) return SHIELD_OFF
@@ -83,7 +89,7 @@ export function shieldStatusSummary(
 
   const isPaused = status.accessOn === false
   const isWarned = live.some(hasWarning)
-  const { calls, spent, uncosted } = callsToday(activity ?? [], now)
+  const { calls, count, spent, uncosted } = callsToday(activity ?? [], now, activityCutAt)
   const lastCall = Math.max(...calls.map(({ time }) => Date.parse(time)))
   let next: StatusSummary['next'] = live.length > 0 ? null : 'connect'
   if (ended.length > 0) next = 'apps'
@@ -97,7 +103,7 @@ export function shieldStatusSummary(
     next,
     apps: `${live.length}`,
     appsSub: namesOf(live) || (ended.length > 0 ? `${namesOf(ended)} to renew` : 'None connected yet'),
-    calls: `${calls.length}`,
+    calls: count,
     callsSub: calls.length > 0 ? `Last call ${durationText(now - lastCall)} ago` : 'No calls yet today',
     spent,
     ...dollarCaps(live),
