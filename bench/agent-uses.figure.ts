@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { verifyAccountChain } from '../apps/server/src/agents/evidence/receipts/receipt-chain.ts'
 import { aSigner } from '../apps/server/src/agents/evidence/receipts/test/sample-receipts.ts'
@@ -22,6 +23,8 @@ const USES_IN_A_TURN = 5
 const AGENTS = 16
 const PEOPLE = 2
 const REQUESTS_OF_PEOPLE = 2000
+const OWNERS = 500
+const STOPS = 20
 
 const signer = aSigner()
 
@@ -31,7 +34,7 @@ type Account = Awaited<ReturnType<typeof startAccount>>
 async function startAccount(folder: string, name: string) {
   // Far more uses than an account may make in a day.
   const store = new CiphertextStore(join(folder, `${name}.sqlite`), undefined, { maxMegabytes: 10_000 })
-  const server = await startAgentServer({}, { store, receiptSigner: signer })
+  const server = await startAgentServer({}, { store, receiptSigner: signer, cloudTickets: true })
   const { accountId } = server
   const port = Number(new URL(server.url).port)
   const worker = new Worker(new URL('./agents.worker.ts', import.meta.url))
@@ -97,12 +100,49 @@ async function pastRatio(folder: string): Promise<number> {
   return median(ratios)
 }
 
+/** Other owners, each with a computer that agents elsewhere can reach. It waits to hear of "Stop all agents". */
+async function startComputers({ port, signUp, send, now }: Account) {
+  const expiresAt = new Date(now() + 60 * 60_000).toISOString()
+  const sessions: string[] = []
+  while (sessions.length < OWNERS) {
+    const n = sessions.length
+    // Sign-ups from one address are limited.
+    const { sessionToken } = await signUp(`owner-${n}@example.org`, undefined, `192.0.${n >> 8}.${n & 255}`)
+    const { status } = await send(sessionToken, 'POST', '/api/agent/v1/relay-routes', { version: 1, expiresAt })
+    if (status !== 201) throw new Error(`the route was answered with ${status}`)
+    sessions.push(sessionToken)
+  }
+  const path = '/api/agent/v1/stop-epoch?wait=25&since=0'
+  const waits = sessions.map((token) => ({ method: 'GET', path, headers: { authorization: `Bearer ${token}` } }))
+  const computers = new Worker(new URL('./load.worker.ts', import.meta.url))
+  computers.postMessage({ port, headers: {}, callers: OWNERS, requests: Array(10).fill(waits).flat() } satisfies Load)
+  // Until all of them are connected.
+  await wait(1000)
+
+  /** Lets some owners stop their agents. Returns how long it took at most until another of their computers heard of it. */
+  async function longestStopMs(): Promise<number> {
+    let longest = 0
+    for (const session of sessions.slice(0, STOPS)) {
+      const heard = send(session, 'GET', path)
+      await wait(50)
+      const stoppedAt = performance.now()
+      const stopped = send(session, 'POST', '/api/agent/v1/stop-all', { version: 1 })
+      if ((await heard).body.epoch !== 1) throw new Error('the stop was not heard of')
+      longest = Math.max(longest, performance.now() - stoppedAt)
+      await stopped
+    }
+    return longest
+  }
+  return { longestStopMs, end: () => computers.terminate() }
+}
+
 /**
- * People save and sync while 16 agents of one account use a login. Returns how long they wait at the 99th percentile, in
- * milliseconds. Fails when a use isn't counted.
+ * People save and sync while 16 agents of one account use a login, and the computers of 500 owners wait. Returns how long
+ * people wait at the 99th percentile, and a stop at most. Fails when a use isn't counted.
  */
-async function waitBesideAgents(folder: string): Promise<number> {
+async function waitBesideAgents(folder: string) {
   const account = await startAccount(folder, 'busy')
+  const computers = await startComputers(account)
   const agents = Array.from({ length: AGENTS }, account.anAgent)
   const { accountId: userId, port, sessionToken } = account
   const requests = Array.from({ length: REQUESTS_OF_PEOPLE }, (_, i) => {
@@ -122,6 +162,7 @@ async function waitBesideAgents(folder: string): Promise<number> {
     times = message
   })
 
+  const stops = computers.longestStopMs()
   const ordinals = agents.map((): number[] => [])
   while (!times) {
     const made = await account.useLogin(agents, 5)
@@ -129,10 +170,12 @@ async function waitBesideAgents(folder: string): Promise<number> {
       ordinals[i]?.push(...more)
     })
   }
+  const stopMs = await stops
   assertAllCounted(account, agents, ordinals)
-  await people.terminate()
+  await Promise.all([people.terminate(), computers.end()])
   await account.stop()
-  return times.waits.sort((a, b) => a - b)[Math.floor(0.99 * times.waits.length)]!
+  const waitMs = times.waits.sort((a, b) => a - b)[Math.floor(0.99 * times.waits.length)]!
+  return { waitMs, stopMs }
 }
 
 function assertAllCounted({ store, accountId, grantOf }: Account, agents: Agent[], ordinals: number[][]) {
@@ -151,7 +194,7 @@ function assertAllCounted({ store, accountId, grantOf }: Account, agents: Agent[
   if (!isCounted) throw new Error('a use is missing from a count')
 }
 
-async function inFolder(measure: (folder: string) => Promise<number>): Promise<number> {
+async function inFolder<Value>(measure: (folder: string) => Promise<Value>): Promise<Value> {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-tavra-bench-'))
   try {
     return await measure(folder)
@@ -160,11 +203,23 @@ async function inFolder(measure: (folder: string) => Promise<number>): Promise<n
   }
 }
 
+let measured: ReturnType<typeof waitBesideAgents> | undefined
+/** Measured once for both figures. */
+function besideAgents() {
+  measured ??= inFolder(waitBesideAgents)
+  return measured
+}
+
 export const figures: Figure[] = [
   {
-    name: 'how long 99 in 100 saves and syncs wait while 16 agents of an account use a login, to 50 ms',
+    name: 'how long 99 in 100 saves and syncs wait while 16 agents use a login and 500 computers wait for a stop, to 50 ms',
     limit: 1,
-    measure: async () => (await inFolder(waitBesideAgents)) / 50,
+    measure: async () => (await besideAgents()).waitMs / 50,
+  },
+  {
+    name: 'how long it takes meanwhile until a computer hears that its owner stops all agents, to 50 ms',
+    limit: 1,
+    measure: async () => (await besideAgents()).stopMs / 50,
   },
   {
     name: 'a use with its result on an account with 100,000 of them, to one on a new account',

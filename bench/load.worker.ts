@@ -5,7 +5,8 @@ import { parentPort } from 'node:worker_threads'
 import { type Sent, send } from './send.ts'
 
 export interface Load extends Pick<Sent, 'port' | 'headers'> {
-  requests: Pick<Sent, 'method' | 'path' | 'body' | 'isForbidden'>[]
+  /** Their headers take the place of those of the load. */
+  requests: (Pick<Sent, 'method' | 'path' | 'body' | 'isForbidden'> & Partial<Pick<Sent, 'headers'>>)[]
   /** How many requests are under way at the same time. */
   callers: number
 }

@@ -1,7 +1,8 @@
-/** Stands in for an AI provider, in a thread of its own: it answers after 5 ms, or with 300 MB of events. */
+/** Stands in for an AI provider, in a thread of its own: it answers after 5 ms, with 300 MB of events, or word by word. */
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
 
 const EVENT = `data: ${JSON.stringify({ choices: [{ delta: { content: 'word '.repeat(20) } }] })}\n\n`
@@ -15,11 +16,23 @@ function* events() {
   for (let sent = 0; sent < 300 * 2 ** 20; sent += MANY.length) yield MANY
 }
 
+/** Words as a quick model writes them, for two seconds. */
+async function* words() {
+  for (let sent = 0; sent < 200; sent++) {
+    yield EVENT
+    await wait(10)
+  }
+  yield `data: ${ANSWER}\n\ndata: [DONE]\n\n`
+}
+
 const server = createServer((request, response) => {
   request.resume().on('end', () => {
-    const isLong = request.url!.endsWith('/responses')
-    response.writeHead(200, { 'content-type': isLong ? 'text/event-stream' : 'application/json' })
-    if (isLong) Readable.from(events()).pipe(response)
+    const stream = request.url!.endsWith('/responses') ? events : request.url!.endsWith('/completions') && words
+    response.writeHead(200, { 'content-type': stream ? 'text/event-stream' : 'application/json' })
+    if (stream)
+      Readable.from(stream())
+        .on('error', () => {})
+        .pipe(response)
     else setTimeout(() => response.end(ANSWER), ANSWER_MS)
   })
 })

@@ -52,13 +52,13 @@ function openPcLine(port: number, routeId = randomBytes(16).toString('hex')) {
 /** As much as a TLS record of the PC takes. */
 const PAYLOAD = randomBytes(16_384)
 const MASK = randomBytes(4)
-/** What a client sends for it: the frame's header, its mask, and the payload under the mask. */
-const FRAME = Buffer.concat([
-  Buffer.from([0x82, 0xfe, PAYLOAD.length >> 8, PAYLOAD.length & 0xff]),
-  MASK,
-  PAYLOAD.map((byte, at) => byte ^ MASK[at % 4]!),
-])
 const FRAMES = 8000
+
+/** What a client sends: the frame's header, its mask, and the payload under the mask. */
+function frameOf(payload: Buffer): Buffer {
+  const header = [0x82, 0xfe, payload.length >> 8, payload.length & 0xff]
+  return Buffer.concat([Buffer.from(header), MASK, payload.map((byte, at) => byte ^ MASK[at % 4]!)])
+}
 
 /** Sends 130 MB from one socket and waits until the other has them. */
 async function transfer(from: TLSSocket, to: TLSSocket, piece: Buffer, arrivingBytes: number) {
@@ -75,21 +75,68 @@ async function transfer(from: TLSSocket, to: TLSSocket, piece: Buffer, arrivingB
   await arrived
 }
 
-async function timeToForward(): Promise<number> {
-  const { ports, end } = await aRelayProcess()
+/** An agent and a PC, each at its end. */
+type Pair = readonly [agent: TLSSocket, pc: TLSSocket]
+
+async function joinedLines(port: number): Promise<Pair> {
   const routeId = randomBytes(16).toString('hex')
-  const pc = await openPcLine(ports.relay, routeId)
-  const agent = await openLine(ports.relay, `/v1/agent/${routeId}`)
+  const pc = await openPcLine(port, routeId)
+  const agent = await openLine(port, `/v1/agent/${routeId}`)
   // One empty frame takes the line.
   agent.write(Buffer.from([0x82, 0x80, 0, 0, 0, 0]))
   await once(pc, 'data')
+  return [agent, pc]
+}
+
+async function timeToForward(): Promise<number> {
+  const { ports, end } = await aRelayProcess()
+  const [agent, pc] = await joinedLines(ports.relay)
   const bare = [await connectTo(ports.forwarder), await connectTo(ports.forwarder)] as const
 
   const value = await ratio(
-    () => transfer(pc, agent, FRAME, PAYLOAD.length + 4),
+    () => transfer(pc, agent, frameOf(PAYLOAD), PAYLOAD.length + 4),
     () => transfer(...bare, PAYLOAD, PAYLOAD.length),
   )
   for (const socket of [pc, agent, ...bare]) socket.destroy()
+  end()
+  return value
+}
+
+const PAIRS = 1000
+const QUESTIONS = 10
+/** As much as a model writes at a time. */
+const WORDS = PAYLOAD.subarray(0, 300)
+
+/** Each agent asks its PC one question after another, all at the same time. */
+async function talk(pairs: readonly Pair[], piece: Buffer, arrivingBytes: number) {
+  await Promise.all(
+    pairs.map(async ([agent, pc]) => {
+      for (let asked = 0; asked < QUESTIONS; asked++) {
+        for (const [from, to] of [
+          [agent, pc],
+          [pc, agent],
+        ] as const) {
+          from.write(piece)
+          for (let arrived = 0; arrived < arrivingBytes; ) arrived += (await once(to, 'data'))[0].length
+        }
+      }
+    }),
+  )
+}
+
+async function timeToTalk(): Promise<number> {
+  const { ports, end } = await aRelayProcess()
+  const relayed: Pair[] = []
+  const bare: Pair[] = []
+  while (bare.length < PAIRS) {
+    relayed.push(await joinedLines(ports.relay))
+    bare.push([await connectTo(ports.forwarder), await connectTo(ports.forwarder)])
+  }
+  const value = await ratio(
+    () => talk(relayed, frameOf(WORDS), WORDS.length + 4),
+    () => talk(bare, WORDS, WORDS.length),
+  )
+  for (const socket of [...relayed, ...bare].flat()) socket.destroy()
   end()
   return value
 }
@@ -151,6 +198,11 @@ export const figures: Figure[] = [
     // Each frame is unmasked and gets another header.
     limit: 3,
     measure: timeToForward,
+  },
+  {
+    name: 'relay: 1,000 agents that talk with their PCs at once, to a bare TLS forwarder',
+    limit: 2,
+    measure: timeToTalk,
   },
   {
     name: 'relay: megabytes that 1,000 waiting PCs take',

@@ -19,7 +19,10 @@ const SIGN_IN_PAGE = `
   </form>`
 
 /** Somebody with an unlocked vault that holds one login. */
-export async function anOwner({ origin, mailedCode }: RunningVault, email = 'maya@example.org') {
+export async function anOwner(
+  { origin, mailedCode }: Pick<RunningVault, 'origin' | 'mailedCode'>,
+  email = 'maya@example.org',
+) {
   const accounts = new AccountClient({ baseUrl: origin })
   await accounts.startSignup(email)
   const signedIn = await accounts.finishSignup({ email, code: await mailedCode(email), password: PASSWORD })

@@ -1,9 +1,9 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout } from 'node:timers/promises'
 import { inject } from 'vitest'
 import { freePort } from '../../apps/server/test/free-port.ts'
+import { mailedCode } from './mailed-code.ts'
 import { startProgram } from './program.ts'
 
 export type RunningVault = Awaited<ReturnType<typeof startVault>>
@@ -22,14 +22,6 @@ export async function startVault(env: Record<string, string> = {}) {
   })
   const origin = `http://localhost:${port}`
 
-  /** Waits for a message to an address, and returns the code in the newest one. */
-  async function mailedCode(email: string): Promise<string> {
-    const answer = await fetch(`${origin}/api/dev/outbox?email=${encodeURIComponent(email)}`)
-    const { message } = (await answer.json()) as { message: { text: string } | null }
-    const code = message?.text.match(/\b\d{6}\b/)?.[0]
-    return code ?? setTimeout(100).then(() => mailedCode(email))
-  }
-
   /** Everything that the server wrote: its database, its logs. */
   function written() {
     const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'latin1'))
@@ -44,5 +36,6 @@ export async function startVault(env: Record<string, string> = {}) {
     rmSync(folder, { recursive: true })
   }
   const { output, kill, restart } = program
-  return { origin, output, mailedCode, written, passTime, stop, kill, restart }
+  const codeFor = (email: string) => mailedCode(origin, email)
+  return { origin, output, mailedCode: codeFor, written, passTime, stop, kill, restart }
 }

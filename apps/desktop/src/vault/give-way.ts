@@ -13,7 +13,8 @@ let lastWaiting: Promise<unknown> = Promise.resolve()
  */
 export async function giveWay(): Promise<void> {
   if (performance.now() < turnEndsAt) return
-  lastWaiting = lastWaiting.then(() => nextTurn())
+  // After data has arrived, the first turn still comes before anything else that has. The second doesn't.
+  lastWaiting = lastWaiting.then(() => nextTurn()).then(() => nextTurn())
   await lastWaiting
   turnEndsAt = performance.now() + TURN_MS
 }

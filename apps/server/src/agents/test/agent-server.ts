@@ -83,6 +83,7 @@ export async function startAgentServer(
     advance: clock.advance,
     anOldAndAFreshSession,
     signIn,
+    signUp: accounts.signUp,
     anAgent,
     aRequestOf,
     send,
