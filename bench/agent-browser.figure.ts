@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { createChromiumShell } from '../apps/desktop/chromium-shell/chromium-shell.ts'
 import { createEngineDriverFactory } from '../apps/desktop/src/agent-browser/driver/engine-driver.ts'
 import { callPage } from '../apps/desktop/src/agent-browser/page/page-controller.ts'
+import { createDigestRedactor, redactAnswer } from '../apps/desktop/src/agent-browser/redaction/digest-redactor.ts'
 import { type Figure, median } from './compare.ts'
 
 const TURNS = 7
@@ -50,10 +51,30 @@ async function timeOfReading(): Promise<number> {
   }
 }
 
+/** Returns for how long the main process looks through the fullest answer for a password and two codes. */
+async function timeOfHiding(): Promise<number> {
+  const text = 'Order 481-553 was sent. '.repeat(1000).slice(0, 20_000)
+  const element = { id: 'e1', tag: 'a', label: text.slice(0, 120), href: `https://shop.example/${text.slice(0, 100)}` }
+  const answer = { title: 'Orders', text, elements: Array(300).fill(element) }
+  const redactor = createDigestRedactor()
+  for (const typed of ['a long secret of the owner', '481553', '907214']) redactor.add(typed)
+  const times = Array.from({ length: TURNS }, () => {
+    const start = performance.now()
+    redactAnswer(redactor, answer)
+    return performance.now() - start
+  })
+  return median(times)
+}
+
 export const figures: Figure[] = [
   {
     name: 'agent browser: milliseconds in which a page of 20,000 links is read',
     limit: 500,
     measure: timeOfReading,
+  },
+  {
+    name: 'agent browser: milliseconds for which hiding three typed values in a full page holds up the main process',
+    limit: 50,
+    measure: timeOfHiding,
   },
 ]
