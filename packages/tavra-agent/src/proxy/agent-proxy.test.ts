@@ -122,6 +122,14 @@ it.each<[string, (played: Played) => void, number, string]>([
   },
 )
 
+it('a pin of the wrong length fits no key', async () => {
+  const { ticket, WebSocketImpl } = await start()
+  const proxy = createAgentProxy({ ticket: { ...ticket, pin: ticket.pin.subarray(1) }, WebSocketImpl })
+  stops.push(proxy.close)
+  const answer = await fetch(`http://127.0.0.1:${await proxy.listen()}`)
+  expect(await answer.json()).toEqual(refusal(IMPOSTOR))
+})
+
 it('a caller who reads only once everything is sent hears a refusal too', async () => {
   const { port, relay } = await start()
   relay.join = (socket) => socket.close(4404)

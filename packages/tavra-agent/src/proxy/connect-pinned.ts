@@ -50,7 +50,8 @@ export function connectPinned(stream: Duplex, pin: Uint8Array, { timeoutMs = 15_
     session.once('close', closed)
     session.once('secureConnect', () => {
       const certificate = session.getPeerX509Certificate()
-      if (!certificate || !timingSafeEqual(spkiSha256(certificate), pin)) return fail(new PinMismatch())
+      const key = certificate && spkiSha256(certificate)
+      if (key?.length !== pin.length || !timingSafeEqual(key, pin)) return fail(new PinMismatch())
       clearTimeout(timer)
       session.off('close', closed)
       resolve(session)

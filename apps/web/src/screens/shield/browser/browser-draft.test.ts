@@ -42,7 +42,7 @@ it('calls no two logins the same', () => {
     aLogin('a', { title: 'Shop', username: 'ada' }),
     aLogin('b', { title: 'Shop', username: 'ben' }),
     aLogin('c', { title: 'Bank' }),
-    aLogin('d', { title: 'Bank' }),
+    aLogin('d', { title: 'Bank ' }),
     aLogin('note', { title: 'Note', type: 'secure_note' }),
   ]
   const names = { 'Shop, ada': 'a', 'Shop, ben': 'b', Bank: 'c', 'Bank (2)': 'd' }

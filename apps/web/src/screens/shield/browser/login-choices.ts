@@ -8,7 +8,9 @@ export type LoginChoices = ReadonlyMap<string, string>
 export function loginChoices(items: readonly DecryptedItem[]): LoginChoices {
   const logins = items.filter(({ payload }) => itemTypeOf(payload) === 'login')
   const choices = new Map<string, string>()
-  for (const [id, name] of itemNames(logins, loginTitle)) {
+  for (const [id, storedName] of itemNames(logins, loginTitle)) {
+    // The form drops the blanks around what was typed.
+    const name = storedName.trim() || 'Untitled login'
     let ownName = name
     for (let count = 2; choices.has(ownName); count++) ownName = `${name} (${count})`
     choices.set(ownName, id)

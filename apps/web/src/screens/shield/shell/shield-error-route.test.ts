@@ -30,6 +30,13 @@ it.each([
   expect(shieldErrorRoute(sentence, 'status')).toEqual({ label, to })
 })
 
+it('leads back to the cloud ticket that was being typed when the refusal names no other place', () => {
+  expect(shieldErrorRoute("Those settings aren't valid.", 'cloud')).toMatchObject({ to: 'cloud' })
+  expect(shieldErrorRoute('Choose a provider key first: paste one or pick one from your vault.', 'cloud').to).toBe(
+    'keys',
+  )
+})
+
 it('leads nobody away from a browser session that they were about to start', () => {
   const routeOf = (sentence: string) => shieldErrorRoute(sentence, 'browser')
   const stay = { label: 'Back to the browser', to: 'browser' }

@@ -35,5 +35,6 @@ const ROUTES: readonly [words: RegExp, label: string, to: ErrorRoute['to']][] = 
 export function shieldErrorRoute(message: string, from: ShieldView): ErrorRoute {
   const [, label = 'Back to Shield', to = 'status'] = ROUTES.find(([words]) => words.test(message)) ?? []
   // Some sentences are the same as for a cloud ticket. But what was typed for a browser session is still there.
-  return from === 'browser' && to !== 'unlock' ? { label: 'Back to the browser', to: from } : { label, to }
+  if (from === 'browser' && to !== 'unlock') return { label: 'Back to the browser', to: from }
+  return from === 'cloud' && to === 'status' ? { label: 'Back to cloud tickets', to: from } : { label, to }
 }
