@@ -141,3 +141,13 @@ it.each([
   service.call('useCredential', USE).catch(() => {})
   await vi.waitFor(() => expect(connect.mock.calls.length).toBeGreaterThan(triedSoFar))
 })
+
+it('takes no activity for read that the app has given up', async () => {
+  const activity = result({ auditEvents: [], executionReceipts: [] })
+  const { service, listen } = await aPipe((request) => (request.method === 'recentActivity' ? activity(request) : null))
+  await listen()
+  await expect(service.call('useCredential', USE)).rejects.toMatchObject({ code: 'USE_RESULT_UNKNOWN' })
+  // Given up while the host answers.
+  await service.call('recentActivity', {}, vi.fn(() => true).mockReturnValueOnce(false))
+  await expect(service.call('useCredential', USE)).rejects.toMatchObject({ code: 'USE_BLOCKED_UNKNOWN' })
+})

@@ -1,5 +1,6 @@
 /** Answers an agent's tool calls by asking the owner's browser, through the pipe of Agent Shield. */
 import { randomUUID } from 'node:crypto'
+import { createTurns } from '@orvane-tavra/durable-rows'
 import {
   assertTavraBridgeParams,
   sanitizeTavraBridgeResult,
@@ -16,7 +17,7 @@ export type ShieldPipeService = ReturnType<typeof createShieldPipeService>
 export function createShieldPipeService(pipe: ShieldPipe) {
   /** Whether a login may have been used without the agent knowing. */
   let hasLostUse = false
-  let last: Promise<unknown> = Promise.resolve()
+  const inTurn = createTurns()
 
   /** Makes one call after the other: the pipe takes no second connection. One that is given up before its turn isn't made. */
   function call<Method extends TavraBridgeMethod>(
@@ -24,15 +25,14 @@ export function createShieldPipeService(pipe: ShieldPipe) {
     args: object,
     isGivenUp = () => false,
   ): Promise<TavraBridgeResults[Method]> {
-    const result = last.then(async () => {
+    return inTurn(async () => {
       if (isGivenUp()) throw new Error('given up')
       const answer = await callNow(method, args)
-      // The agent never reads this answer.
-      hasLostUse ||= method === 'useCredential' && isGivenUp()
+      // The agent never reads an answer that it has given up.
+      if (method === 'useCredential') hasLostUse ||= isGivenUp()
+      if (method === 'recentActivity') hasLostUse &&= isGivenUp()
       return answer
     })
-    last = result.catch(() => {})
-    return result
   }
 
   async function callNow<Method extends TavraBridgeMethod>(method: Method, args: object) {
@@ -45,9 +45,7 @@ export function createShieldPipeService(pipe: ShieldPipe) {
       const reply = await askShield(pipe, frame)
       if (!isReplyTo(requestId, reply)) throw new LostAnswer()
       if (!reply.ok) throw isUse ? deniedUse() : new ShieldAdapterError('DENIED')
-      const result = checkedResult(method, reply.result)
-      if (method === 'recentActivity') hasLostUse = false
-      return result
+      return checkedResult(method, reply.result)
     } catch (error) {
       if (!(error instanceof LostAnswer)) throw error
       hasLostUse ||= isUse
