@@ -1,15 +1,9 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { expect, it } from 'vitest'
-import { createShieldGatewayHost } from '../apps/desktop/src/shield/shield-gateway-host.ts'
 import { createBrowserClient, waitForOwner } from '../packages/tavra-agent/src/browser/browser-client.ts'
-import { aComputer, EMAIL, startApp, unlockForAiApps } from './support/a-desktop.ts'
-import { aRemoteVault } from './support/a-remote-vault.ts'
+import { aCloudDesktop } from './support/a-cloud-desktop.ts'
 import { aShop } from './support/a-shop.ts'
-import { anOwner, SECRETS } from './support/an-owner.ts'
-import { startAgent, startRelay } from './support/cloud-road.ts'
-import { PASSWORD } from './support/person.ts'
+import { SECRETS } from './support/an-owner.ts'
+import { startAgent } from './support/cloud-road.ts'
 
 interface Element {
   id: string
@@ -17,31 +11,8 @@ interface Element {
 }
 
 it('lets an agent elsewhere work on a signed-in page, where the owner decides what is sent', async () => {
-  const computer = aComputer()
-  const vault = await aRemoteVault(computer.home)
-  const relay = await startRelay(vault)
-  setDefaultCACertificates([...getCACertificates(), vault.authority.pem])
-  const [{ api, session }, shop] = await Promise.all([anOwner(vault, EMAIL), aShop(SECRETS)])
-  const login = { ...SECRETS, type: 'login', title: 'Shop', url: shop.orders }
-  await api.putItem(await session.createItem(session.vaultIds()[0]!, crypto.randomUUID(), login))
-  const settings = { serverChoice: { mode: 'remote', url: vault.origin }, serverConfirmed: true }
-  mkdirSync(join(computer.dataFolder, 'vault'), { recursive: true })
-  writeFileSync(join(computer.dataFolder, 'vault/desktop-settings.json'), JSON.stringify(settings))
-
-  const app = await startApp(computer, {
-    environment: { TAVRA_CLOUD_TICKETS: '1', TAVRA_AGENT_BROWSER: '1', TAVRA_CLOUD_RELAY_HOST: relay.host },
-    createShieldHost: createShieldGatewayHost,
-  })
-  const page = await app.page()
-  await page.getByLabel('Email').fill(EMAIL)
-  await page.getByLabel('Vault password').fill(PASSWORD)
-  await page.getByRole('button', { name: 'Sign in' }).click()
-  await page.getByRole('button', { name: 'Agents view' }).click()
-  // Otherwise the dock's menu stays open under the pointer.
-  await page.mouse.move(900, 700)
-  await page.getByText('Shield', { exact: true }).click()
-  await page.getByRole('button', { name: 'Unlock Tavra' }).first().click()
-  await unlockForAiApps(app)
+  const shop = await aShop(SECRETS)
+  const { app, page, vault } = await aCloudDesktop({ ...SECRETS, type: 'login', title: 'Shop', url: shop.orders })
   await page.getByRole('tab', { name: 'Browser' }).click()
 
   /** Returns what the agent works with, on the page with the orders. */
