@@ -84,13 +84,13 @@ it('leaves out items that are deleted, internal or in a vault without a key, and
   expect((await opened(backup.file)).items).toEqual([payloads[1]])
 })
 
-it('holds nothing out of a vault that somebody else shares, whatever the server calls it', async () => {
+it('holds the items of a vault that somebody else shares too', async () => {
   const other = await aVault()
   const { session } = await aVault()
-  const theirs = await other.session.createItem(other.vault.id, 'lure', { type: 'login', title: 'Lure' })
+  const theirs = await other.session.createItem(other.vault.id, 'theirs', { type: 'login', title: 'Theirs' })
   await other.session.withVaultKey(other.vault.id, (key) => session.addVaultKey(other.vault.id, key, { shared: true }))
-  expect(await session.decryptItem(theirs)).toMatchObject({ title: 'Lure' })
-  expect(await createEncryptedBackup(session, [theirs], PASSWORD, WEAK)).toMatchObject({ itemCount: 0 })
+  const { file } = await createEncryptedBackup(session, [theirs], PASSWORD, WEAK)
+  expect((await opened(file)).items).toMatchObject([{ title: 'Theirs' }])
 })
 
 it('is made with current parameters, even without items, and opens under them', async () => {

@@ -31,7 +31,7 @@ export interface BackupOptions {
   allowInsecureTestKdf?: boolean
 }
 
-/** Puts every item of the person's own vaults that opens into one file, sealed under a password of its own. */
+/** Puts every item that the session can open, shared ones too, into one file, sealed under a password of its own. */
 export async function createEncryptedBackup(
   session: VaultSession,
   records: readonly ItemRecord[],
@@ -41,9 +41,7 @@ export async function createEncryptedBackup(
   if (typeof password !== 'string' || password.length < MIN_BACKUP_PASSWORD_LENGTH) {
     throw new Error('backup password must be at least 12 characters')
   }
-  // The session may also have keys of vaults that others share.
-  const ownVaultIds = new Set(session.vaultIds())
-  const exportable = records.filter(({ vaultId }) => ownVaultIds.has(vaultId) && !isInternal(vaultId))
+  const exportable = records.filter(({ vaultId }) => !isInternal(vaultId))
   let unreadableCount = 0
   const onUnreadable = () => unreadableCount++
   const decrypted = await decryptItemRecords(session, exportable, { onUnreadable })
