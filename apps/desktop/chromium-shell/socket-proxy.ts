@@ -22,7 +22,8 @@ export async function openSocketProxy(isAllowed: (url: string) => Promise<boolea
     page.write('HTTP/1.1 200 OK\r\n\r\n')
     const [first] = (await once(page, 'data').catch(() => [])) as [Buffer?]
     page.pause()
-    if (!first || !(await isAllowed(addressOf(authority, first)))) return page.destroy()
+    const address = first && addressOf(authority, first)
+    if (!address || !(await isAllowed(address))) return page.destroy()
     const { hostname, port } = new URL(`http://${authority}`)
     const site = connect(Number(port || 80), hostname.replace(/^\[|\]$/g, ''))
     keep(site)
@@ -43,9 +44,10 @@ export async function openSocketProxy(isAllowed: (url: string) => Promise<boolea
   }
 }
 
-/** Of an encrypted one only the site can be seen. */
-function addressOf(authority: string, first: Buffer): string {
-  if (first[0] === HANDSHAKE) return new URL(`wss://${authority}`).href
+/** Of an encrypted one only the site can be seen. Any program on this computer can ask, also for what is no address. */
+function addressOf(authority: string, first: Buffer): string | undefined {
+  if (first[0] === HANDSHAKE) return URL.parse(`wss://${authority}`)?.href
   const [, path = '/'] = first.toString('latin1').split(' ', 2)
-  return new URL(path, `ws://${authority}`).href
+  // A path can begin with two slashes, and would then pass for another site.
+  return URL.parse(`ws://${authority}${path}`)?.href
 }

@@ -113,6 +113,8 @@ it('ends a ticket that the relay refuses after an unlock, and one that was anoth
   admission.live.delete(id)
   service.resume()
   expect(service.relayState(id)).toBe('ended')
+  // Its admission keeps it as it is: the owner still sees why a ticket was suspended.
+  expect(admission.revoke).toHaveBeenCalledOnce()
   await vi.waitFor(() => expect(server.routes.size).toBe(0))
 })
 
@@ -229,7 +231,7 @@ it('gives the place of a ticket that serves nobody any more to the next one', as
     throw new ApiRequestError(429, { error: 'too_many_routes' })
   })
   await expect(service.create(policy)).rejects.toMatchObject({ code: 'ticket_limit' })
-  expect(admission.revoke).not.toHaveBeenCalledWith(id)
+  expect(admission.revoke).not.toHaveBeenCalled()
 })
 
 it('judges a ticket for the browser by its own admission, and ends it once its session is forgotten', async () => {

@@ -216,7 +216,7 @@ export function createCloudTicketService<Grant>(options: CloudTicketServiceOptio
     for (const ticket of tickets.values()) {
       // It has been suspended, has expired, or belongs to somebody else.
       if (isAdmitted(ticket)) void ticket.lines.start()
-      else end(ticket)
+      else closeRoad(ticket)
     }
     if (tickets.size > 0) watch.start()
   }

@@ -24,7 +24,7 @@ const PAGES: Record<string, string> = {
   '/framed': '<h1>Framed</h1><iframe src="OTHER/frame"></iframe>',
   '/curious': `<h1>Curious</h1><iframe src="/inner"></iframe><img src="OTHER/image"><script>
     navigator.serviceWorker.register('/worker.js')
-    new WebSocket('ws://' + new URL('OTHER').host + '/socket')
+    new WebSocket('ws://' + new URL('OTHER').host + '//[socket')
     navigator.sendBeacon('OTHER/beacon', 'x')
     fetch('data:,x')</script>`,
   '/inner': `<script>fetch('OTHER/from-frame', { mode: 'no-cors' })</script>`,
@@ -213,7 +213,7 @@ describe('what a page sends', () => {
     const { driver, requests, read } = await aDriver()
     expect(await driver.navigate(`${site}/curious`)).toBe(true)
     const asked = () => requests.filter(({ url }) => !url.startsWith(site)).map(({ url }) => new URL(url).pathname)
-    const all = ['/beacon', '/from-frame', '/from-worker', '/image', '/socket']
+    const all = ['//[socket', '/beacon', '/from-frame', '/from-worker', '/image']
     await expect.poll(() => asked().sort()).toEqual(all)
     expect(await read()).toMatchObject({ text: 'Curious' })
     expect(reached.filter((address) => !address.startsWith('127.0.0.1'))).toEqual([])

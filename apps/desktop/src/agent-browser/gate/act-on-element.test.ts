@@ -13,6 +13,7 @@ async function onPage(
   const [grant, options] = rest
   const session = await aSession({ '/': { elements }, '/next': { text: 'Next' }, ...more }, grant, options)
   await session.open('/')
+  await session.read()
   return session
 }
 
@@ -34,7 +35,7 @@ it.each([
 
 it('sends what the owner has approved, once', async () => {
   const { submit, request, press } = posting('/comments', 'text=Hi', '/next')
-  const { click, ownerSays, window, rows, open } = await onPage({
+  const { click, ownerSays, window, rows, open, read } = await onPage({
     e1: { label: 'Post reply', form: NO_FORM, formActionFull: submit.url, submit, press },
   })
   expect([await click('e1'), await click('e1')]).toMatchObject([asked, asked])
@@ -44,6 +45,7 @@ it('sends what the owner has approved, once', async () => {
   expect(window.sent.slice(1)).toEqual([`POST ${SHOP}/comments`, `GET ${SHOP}/next`])
   expect(window.send(request)).toBe(false)
   await open('/')
+  await read()
   expect(await click('e1')).toMatchObject(asked)
   expect(rows().filter((row) => row.includes('send_post'))).toEqual([
     'shop.example send_post asked',
@@ -136,12 +138,14 @@ it('does nothing when the element changes between its judgement and the click', 
 })
 
 it('takes no id of one page for an element of the next', async () => {
-  const { click, read, window } = await onPage(
+  const { click, open, read, window } = await onPage(
     { e1: { label: 'View' } },
     { '/next': { elements: { e1: { label: 'OK' } } } },
   )
   window.go(`${SHOP}/next`)
   const notFound = { ok: false, code: 'ELEMENT_NOT_FOUND', message: 'read() again to get current element ids' }
+  expect(await click('e1')).toEqual(notFound)
+  await open('/next')
   expect(await click('e1')).toEqual(notFound)
   await read()
   expect(await click('e1')).toMatchObject({ ok: true })
@@ -222,10 +226,11 @@ it('asks before it types where the agent may bring what it has read elsewhere', 
   const field = { tag: 'input', label: 'Your text' }
   const other = 'https://other.example/'
   const allowedHosts = ['shop.example', 'other.example']
-  const { type, open, ownerSays } = await onPage({ e1: field }, { [other]: {} }, { allowedHosts })
+  const { type, open, read, ownerSays } = await onPage({ e1: field }, { [other]: {} }, { allowedHosts })
   expect(await type('e1', 'Hi')).toEqual({ ok: true, class: 'form_fill', url: `${SHOP}/` })
   await open(other)
   await open('/')
+  await read()
   expect(await type('e1', 'Hi')).toMatchObject({ ...asked, class: 'form_fill' })
   expect(await ownerSays('approved')).toContain('typing "Hi". It read from other.example first.')
   expect(await type('e1', 'Hi')).toMatchObject({ ok: true })

@@ -23,6 +23,8 @@ export type ReadView =
 
 export async function viewOpened(session: BrowserSession, document: string): Promise<OpenView> {
   const { url, title, signingIn } = await snapshot(session, document)
+  // Only reading hands out element ids.
+  session.agentsDocument = null
   return redactAnswer(
     session.redactor,
     signingIn ? { ok: true, phase: 'signing_in', url, title: '' } : { ok: true, url, title },

@@ -30,7 +30,8 @@ export async function readPage(session: BrowserSession): Promise<ReadView> {
 
   await signInIfAsked(session)
   const { document } = await checkForOwner(session)
-  if (rule === 'ask' && document !== session.readableDocument) throw new BrowserRefusal('PAGE_UNAVAILABLE')
+  // Tavra's sign-in has led to another page.
+  if (rule === 'ask') await assertReadable(session)
   return viewWhole(session, document)
 }
 

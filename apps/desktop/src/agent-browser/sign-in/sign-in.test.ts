@@ -170,3 +170,25 @@ it('types nothing where the owner has ruled out forms', async () => {
   expect(await open('/login')).toEqual({ ok: false, code: 'ACTION_DENIED', class: 'form_fill' })
   expect(window.typed).toEqual([])
 })
+
+it('takes no way that a page was refused earlier for one of the sign-in', async () => {
+  const { open, read, window } = await withLogin({ '/': {}, '/login': loginPage() })
+  await open('/')
+  window.go('https://adverts.example/')
+  window.go(`${SHOP}/login`)
+  expect(await read()).toMatchObject({ ok: true, text: 'Hello Ada' })
+})
+
+it('asks at once for the page behind the sign-in, where each reading needs a yes', async () => {
+  const grant = { actionRules: { read: 'ask' } }
+  const { open, read, window, ownerSays } = await withLogin({ '/': {}, '/login': loginPage() }, { grant })
+  await open('/')
+  await ownerSays('approved')
+  await open('/')
+  window.go(`${SHOP}/login`)
+  await read()
+  await ownerSays('approved')
+  expect(await read()).toMatchObject(needsOwner('approval'))
+  expect(await ownerSays('approved')).toContain('page shop.example/home')
+  expect(await read()).toMatchObject({ ok: true, text: 'Hello Ada' })
+})

@@ -55,6 +55,8 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
   const form = asksForLogin(page) ? await judgeLogin(session, page) : (userNameForm ?? (await judgeCode(session, page)))
   if (!form) return handOver(session, 'sign_in_unsupported')
 
+  // Where the page wanted to go before has nothing to do with the sign-in.
+  session.driver.takeBlocked()
   session.signIns++
   const { origin, host: site } = new URL(form.button.pageUrl)
   record(session, 'form_fill', 'allowed', site)
