@@ -35,6 +35,7 @@ it('lets an agent elsewhere work in the browser, and do what its owner approves'
   expect(copied).toHaveLength(1)
 
   expect(await askAsAgent('open', { url: `${SHOP}/` })).toMatchObject({ ok: true })
+  expect(await askAsAgent('read', {})).toMatchObject({ ok: true })
   expect(await askAsAgent('click', { id: 'e1' })).toMatchObject({ code: 'NEEDS_OWNER' })
   const { sessions, requests, activity, on } = await shield.browserSessions()
   expect(on).toBe(true)
@@ -42,6 +43,7 @@ it('lets an agent elsewhere work in the browser, and do what its owner approves'
   expect(sessions).toMatchObject([{ ...session, state: 'waiting_for_you' }])
   expect(activity).toMatchObject([
     { actionClass: 'send_post', outcome: 'asked', agentId: 'owner-started', purpose: 'Browser session' },
+    { actionClass: 'read', outcome: 'allowed' },
     { actionClass: 'read', outcome: 'allowed' },
   ])
   const [request] = requests
@@ -63,6 +65,7 @@ it('leaves neither a window nor a question behind at a lock', async () => {
   const { shield, host, played, askAsAgent } = await aBrowserShield()
   await shield.createBrowserSession(REQUEST)
   await askAsAgent('open', { url: `${SHOP}/` })
+  await askAsAgent('read', {})
   await askAsAgent('click', { id: 'e1' })
   const [request] = (await shield.browserSessions()).requests
   await host.lock()
