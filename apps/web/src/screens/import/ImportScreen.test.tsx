@@ -91,6 +91,7 @@ it('saves nothing twice after an import that stopped halfway', async () => {
     .mockRejectedValueOnce(new Error('Saved 1 of 2 items, then there was no room left.'))
   await render(<Import onImport={onImport} onFindMissing={onFindMissing} />)
   await choose(anExport(2))
+  await expect.element(button('Continue the import')).toBeVisible()
   onFindMissing.mockResolvedValue(missing)
   await button('Continue the import').click()
   await expect.element(page.getByText(/^1 item imported/)).toBeVisible()
