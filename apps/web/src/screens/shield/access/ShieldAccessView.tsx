@@ -7,7 +7,7 @@ import type { ViewProps } from '../shell/view-props.ts'
 
 /** The switch that stops every AI app from using the owner's keys. */
 export function ShieldAccessView({ data, gateway, run }: Pick<ViewProps, 'data' | 'gateway' | 'run'>) {
-  const { on, line } = accessSummary(data)
+  const { on, isKnown, word, line } = accessSummary(data)
   const [keepOff, setKeepOff] = useState(data.status?.accessKeepOff ?? 'manual')
   const toggle = () => void run(() => gateway.setAccess(!on, { keepOff }))
   return (
@@ -18,14 +18,14 @@ export function ShieldAccessView({ data, gateway, run }: Pick<ViewProps, 'data' 
           <p className="quiet">{line}</p>
         </div>
         <span className="master-end">
-          <code>{on ? 'On' : 'Off'}</code>
+          <code>{word}</code>
           <button
             type="button"
-            className="switch switch-large"
+            className={isKnown ? 'switch switch-large' : 'switch switch-large switch-unknown'}
             role="switch"
             aria-checked={on}
             aria-labelledby="ai-access"
-            disabled={!data.available}
+            disabled={!isKnown}
             onClick={toggle}
           />
         </span>
@@ -46,7 +46,7 @@ export function ShieldAccessView({ data, gateway, run }: Pick<ViewProps, 'data' 
           </section>
         </>
       )}
-      {!on && data.available && (
+      {!on && isKnown && (
         <p className="banner banner-warn">
           <OffWarning data={data} />
           <button type="button" className="button button-main" onClick={toggle}>
