@@ -43,6 +43,7 @@ export function ShieldAccessView({ data, gateway, run }: Pick<ViewProps, 'data' 
           <section className="card">
             <h3>When you turn it off, keep it off</h3>
             <ChoiceGroup label="Keep it off" options={KEEP_OFF_CHOICES} value={keepOff} onPick={setKeepOff} />
+            <p className="note">Whatever you choose, it ends when you quit tavra.</p>
           </section>
         </>
       )}
@@ -69,7 +70,7 @@ function OffWarning({ data }: Pick<ViewProps, 'data'>) {
   const isOnlyLocked = data.status?.locked && !data.status.accessKeepOff
   return (
     <span>
-      <b>AI access is off {isOnlyLocked ? 'while tavra is locked' : offFor}.</b> Calls from {names} are refused.{' '}
+      <b>AI access is off {isOnlyLocked ? 'while tavra is locked' : `${offFor} or quit tavra`}.</b> Calls from {names} are refused.{' '}
       {data.status?.locked
         ? 'Each connected app has to be renewed after you unlock.'
         : `${refused} refused since you turned it off.`}
