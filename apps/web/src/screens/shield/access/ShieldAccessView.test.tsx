@@ -30,7 +30,7 @@ it.each<[string, ShieldSnapshot['status'], ShieldSnapshot['apps'], string]>([
     'the owner has turned it off',
     { ...off, accessKeepOff: 'hour', refusedSinceOff: 12 },
     apps,
-    'AI access is off for the next hour. Calls from OpenCode, Codex are refused. 12 refused since you turned it off.',
+    'AI access is off for the next hour, or until you quit tavra. Calls from OpenCode, Codex are refused. 12 refused since you turned it off.',
   ],
   [
     'the vault is locked',
