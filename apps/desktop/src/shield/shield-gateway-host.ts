@@ -38,7 +38,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
 
   /** Asked anew each time, since the owner may choose another server. */
   function cloudOffer(): CloudOffer {
-    if (!options.cloud.enabled) return 'off'
+    if (!options.cloud?.enabled) return 'off'
     return options.cloud.allowed() ? 'on' : 'elsewhere'
   }
   const isCloudOffered = () => cloudOffer() === 'on'

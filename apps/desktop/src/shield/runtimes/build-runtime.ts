@@ -52,7 +52,7 @@ export async function buildRuntime(origin: string, options: BuildOptions): Promi
     cancelTransport: transport.cancelAll,
     gatewayFactory,
     clock,
-    ...(isCloudOffered() && { cloud: { ...cloud, installId }, browser }),
+    ...(cloud && isCloudOffered() && { cloud: { ...cloud, installId }, browser }),
   })
   try {
     await runtime.ready
