@@ -33,7 +33,7 @@ it.each<[string, number, string, RequestInit, { path?: string; body?: unknown },
   expect(ticket.view().spentTotalNanos).toBe(0)
   const row = { app: 'cloud', ticketId: ticket.id, provider: expect.any(String), status, model: null, cost: null }
   const rows = isRecorded ? [expect.objectContaining(row)] : []
-  await vi.waitFor(() => expect(gateway.activity()).toEqual(rows))
+  await expect.poll(() => gateway.activity()).toEqual(rows)
 })
 
 it.each<[string, object, number, object]>([
@@ -69,7 +69,7 @@ it.each<[string, object, number, object]>([
   expect(answer.headers.get('x-should-retry')).toBe(status === 429 ? 'false' : null)
   expect([provider.requests, ticket.view().spentTotalNanos]).toEqual([[], 0])
   const { error: reason } = refusal as { error: string }
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status, reason, cost: null }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status, reason, cost: null }])
 })
 
 it('refuses everybody once the record of calls has stopped', async () => {
@@ -78,7 +78,7 @@ it('refuses everybody once the record of calls has stopped', async () => {
   const ticket = await issue()
   transact.mockRejectedValueOnce(new Error('ENOSPC'))
   expect((await ticket.send({ path, body })).status).toBe(200)
-  await vi.waitFor(() => expect(gateway.auditStatus().state).toBe('faulted'))
+  await expect.poll(() => gateway.auditStatus().state).toBe('faulted')
   expect(await (await ticket.send({ path, body })).json()).toEqual({ error: 'audit_storage_unavailable' })
 })
 
@@ -126,7 +126,7 @@ it.each<[string, () => Promise<number>, object, boolean]>([
   const answer = await ticket.send({ path, body })
   expect({ status: answer.status, code: (await answer.json()).error }).toEqual(refusal)
   const { status } = answer
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status, reason: 'stop_epoch_moved', cost: null }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status, reason: 'stop_epoch_moved', cost: null }])
   expect([provider.requests, ticket.view().spentTotalNanos]).toEqual([[], 0])
   await wait(20)
   expect(onEpochMoved).toHaveBeenCalledTimes(ends ? 1 : 0)

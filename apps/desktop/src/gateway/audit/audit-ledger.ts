@@ -6,7 +6,7 @@
  * stored again, and the ledger stops for good.
  */
 import { createLedgerWriter, LedgerError, type Transact } from '@orvane-tavra/durable-rows'
-import { isWithin } from '../../vault/plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 import type { AuditEntry } from '../call-usage.ts'
 import { type AuditRow, auditRow, isOwnerId, storedAuditRow } from './audit-rows.ts'
 

@@ -3,7 +3,7 @@
  *
  * Nothing in a row was written by an app or a provider. Even a model's name can be any text, so it is never kept.
  */
-import { isWithin, plainRecord } from '../../vault/plain-records.ts'
+import { isWithin, plainRecord } from '../../lib/plain-records.ts'
 import { isGatewayApp, isKeyProvider } from '../apps-and-providers.ts'
 import { AUDIT_REASONS, type AuditEntry, type AuditReason } from '../call-usage.ts'
 

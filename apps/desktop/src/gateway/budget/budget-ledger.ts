@@ -8,7 +8,7 @@
  * It holds ids, days and amounts, and nothing of a key, a request or a model.
  */
 import { createLedgerWriter, LedgerError, type Transact } from '@orvane-tavra/durable-rows'
-import { isWithin } from '../../vault/plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 import { capOf, createAppBudget } from './app-budget.ts'
 import { createBudgetRoom } from './budget-room.ts'
 import { appRow, type BudgetRows, readBudget, ticketRows } from './budget-rows.ts'

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { createGatewayAuditLedger } from '../audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import { aGateway, aSlowDisk, CHAT, CHAT_ROUTE, MESSAGES, rowsInMemory, TO_CLAUDE } from '../test/a-gateway.ts'
@@ -27,7 +27,7 @@ it.each<[string, Partial<GatewayConnectionPolicy>]>([
   }
   const statuses = await Promise.all([worker(), worker(), worker(), worker()])
   expect(new Set(statuses.flat())).toEqual(new Set([200]))
-  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(60))
+  await expect.poll(() => gateway.activity()).toHaveLength(60)
 })
 
 it('serves an app that has just given up four calls', async () => {
@@ -47,7 +47,7 @@ it('refuses a fifth call while four wait for their answers, without a look at it
   const app = await connect()
   provider.answer = () => new Promise(() => {})
   for (let n = 0; n < 4; n++) void app.send(CHAT_ROUTE, CHAT).catch(() => {})
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(4))
+  await expect.poll(() => provider.requests).toHaveLength(4)
   const refused = await app.send(CHAT_ROUTE, '{')
   expect(await refused.json()).toEqual({ error: 'gateway_busy' })
   // Otherwise Codex gives up at once.
@@ -60,12 +60,12 @@ it('counts no call that was given up before there was a place for it', async () 
   const answers: ServerResponse[] = []
   provider.answer = (_request, response) => answers.push(response)
   const answered = Array.from({ length: 4 }, () => app.send(CHAT_ROUTE, CHAT))
-  await vi.waitFor(() => expect(answers).toHaveLength(4))
+  await expect.poll(() => answers).toHaveLength(4)
   await expect(app.send(CHAT_ROUTE, CHAT, { signal: AbortSignal.timeout(50) })).rejects.toThrow()
   await wait(20)
   for (const response of answers) response.writeHead(200, { 'content-type': 'application/json' }).end('{}')
   await Promise.all(answered)
-  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(4))
+  await expect.poll(() => gateway.activity()).toHaveLength(4)
   expect(gateway.apps()).toMatchObject([{ requests: 4 }])
 })
 
@@ -109,6 +109,6 @@ it.each([
   await wait(20)
   goOn()
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
-  await vi.waitFor(() => expect(gateway.auditStatus().state).toBe('ready'))
+  await expect.poll(() => gateway.auditStatus().state).toBe('ready')
   expect([gateway.activity().length, provider.requests.length]).toEqual([before + 1, asked + 1])
 })

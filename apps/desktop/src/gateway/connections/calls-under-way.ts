@@ -6,7 +6,7 @@
  */
 import type { ServerResponse } from 'node:http'
 import { setTimeout as pause } from 'node:timers/promises'
-import { fail } from '../gateway-error.ts'
+import { refuse } from '../gateway-error.ts'
 
 export interface CallPlace {
   /** Aborted when the call has to end. */
@@ -49,10 +49,10 @@ export function createCallsUnderWay() {
   ): Promise<CallPlace> {
     const deadline = performance.now() + WAIT_MS
     for (;;) {
-      if (response.destroyed) throw fail(423, 'gateway_interrupted')
+      if (response.destroyed) refuse(423, 'gateway_interrupted')
       if (hasPlaceFor(connectionId, most)) return place(connectionId)
       const waitMs = deadline - performance.now()
-      if (waitMs <= 0) throw fail(429, 'gateway_busy')
+      if (waitMs <= 0) refuse(429, 'gateway_busy')
       await Promise.race([placeLeft.promise, pause(waitMs, undefined, { ref: false })])
     }
   }

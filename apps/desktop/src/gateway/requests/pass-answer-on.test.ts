@@ -86,12 +86,12 @@ it('ends a call at its provider when the app leaves, and when it takes too long'
   provider.answer = (_request, response) => new Promise(() => response.once('close', left))
   const leaving = new AbortController()
   const call = app.send(CHAT_ROUTE, CHAT, { signal: leaving.signal })
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  await expect.poll(() => provider.requests).toHaveLength(1)
   leaving.abort()
   await expect(call).rejects.toThrow()
-  await vi.waitFor(() => expect(left).toHaveBeenCalledTimes(1))
+  await expect.poll(() => left).toHaveBeenCalledTimes(1)
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(502)
-  await vi.waitFor(() => expect(left).toHaveBeenCalledTimes(2))
+  await expect.poll(() => left).toHaveBeenCalledTimes(2)
 })
 
 it.each<[string, (response: ServerResponse) => unknown]>([
@@ -109,11 +109,11 @@ it.each<[string, (response: ServerResponse) => unknown]>([
   }
   const leaving = new AbortController()
   const call = app.send(CHAT_ROUTE, CHAT, { signal: leaving.signal }).then((answer) => answer.text())
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  await expect.poll(() => provider.requests).toHaveLength(1)
   await wait(20)
   leaving.abort()
   await expect(call).rejects.toThrow()
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 423 }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 423 }])
 })
 
 it('takes a call as done when the app leaves with the last event, before the answer has ended', async () => {
@@ -126,7 +126,7 @@ it('takes a call as done when the app leaves with the last event, before the ans
   }
   const { body } = await app.send(MESSAGES, { ...TO_CLAUDE, stream: true })
   for await (const chunk of body!) if (Buffer.from(chunk).includes('message_stop')) break
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 200, reason: 'spend_settled' }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 200, reason: 'spend_settled' }])
 })
 
 it('cuts an answer at a lock', async () => {

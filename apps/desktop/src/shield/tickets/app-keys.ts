@@ -20,14 +20,14 @@ export function providersIn(items: ProviderItems): KeyProvider[] {
 /** Returns those keys that the app can use. */
 export function keysFor(app: GatewayApp, keys: ProviderItems): ProviderItems {
   const usable = keysOf(app === 'codex' ? ['openai'] : PROVIDER_IDS, keys)
-  if (providersIn(usable).length === 0) throw refuse(app === 'codex' ? NO_KEY_FOR_CODEX : NO_KEY)
+  if (providersIn(usable).length === 0) refuse(app === 'codex' ? NO_KEY_FOR_CODEX : NO_KEY)
   return usable
 }
 
 /** Returns the keys of the providers that the page has named. */
 export function chosenKeys(providers: unknown, keys: ProviderItems): ProviderItems {
-  if (!Array.isArray(providers) || providers.length === 0) throw refuse("That isn't a valid request.")
+  if (!Array.isArray(providers) || providers.length === 0) refuse("That isn't a valid request.")
   providers.forEach(assertProvider)
-  if (!providers.every((provider) => keys[provider as KeyProvider])) throw refuse(NO_KEY)
+  if (!providers.every((provider) => keys[provider as KeyProvider])) refuse(NO_KEY)
   return keysOf(providers, keys)
 }

@@ -8,7 +8,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { createLedgerWriter, LedgerError, type Transact } from '@orvane-tavra/durable-rows'
 import type { ItemRecord } from '@orvane-tavra/web-core/records'
-import { isVaultId, isWithin } from '../plain-records.ts'
+import { isVaultId, isWithin } from '../../lib/plain-records.ts'
 import { isAttemptId, itemRecord, type JournalRow, journalRow } from './journal-rows.ts'
 
 interface JournalOptions {
