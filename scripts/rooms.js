@@ -117,12 +117,12 @@ const desktop = [
   ['src/lock',           'desktop-bridge src/runtime'],
   ['src/vault',          'agent-broker web-core web-core/src/records web-core/src/accounts durable-rows src/lib src/lending src/lock src/runtime'],
   ['src/gateway',        'agent-broker local-agents/src/ids durable-rows src/lib src/lending'],
-  ['src/app-settings',   'agent-broker local-agents src/gateway'],
+  ['src/app-settings',   'agent-broker local-agents local-agents/src/ids src/gateway'],
   ['src/cloud-tickets',  'web-core tavra-agent durable-rows src/lib src/lending src/lock src/gateway'],
   ['src/agent-browser',  'desktop-bridge web-core durable-rows src/lib src/lending src/runtime src/gateway src/cloud-tickets'],
   ['src/vault-runtime',  `web-core web-core/src/accounts tavra-agent durable-rows src/lib src/runtime src/lock src/vault src/gateway
     src/cloud-tickets src/agent-browser`],
-  ['src/shield',         `desktop-bridge web-core web-core/src/accounts tavra-agent durable-rows src/lib src/lending src/runtime src/lock
+  ['src/shield',         `desktop-bridge web-core web-core/src/accounts tavra-agent durable-rows local-agents/src/ids src/lib src/lending src/runtime src/lock
     src/vault src/gateway src/app-settings src/cloud-tickets src/agent-browser src/vault-runtime`],
   ['src/agent-shield',   'local-agents local-agents/src/ids src/runtime'],
   ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
