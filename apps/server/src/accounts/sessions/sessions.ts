@@ -5,24 +5,18 @@
  * digest. Lists and revocations name a session by a second random id. Whatever depends on a session ends in the same
  * transaction.
  */
+import type { Done, IssuedSession, SessionMethod } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { joinOrBegin } from '../../database/transaction.ts'
 import { AuthError } from '../../http/auth-error.ts'
 import { hasReservedPrefix } from '../../http/bearer.ts'
-import type { AccountSession, SessionMethod } from '../../http/callers.ts'
+import type { AccountSession } from '../../http/callers.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { ValidationError } from '../../validate/checks.ts'
 import { type AccountSteps, runSteps } from '../account-steps.ts'
 import type { AccountLimits } from '../limits.ts'
 import { UNKNOWN_DEVICE } from './device-label.ts'
-
-/** What the answers of sign-up and sign-in hand to the client. */
-export interface IssuedSession {
-  sessionToken: string
-  accountId: string
-  expiresAt: string
-}
 
 /** What other services may know of a session on which something of theirs depends. */
 export interface KnownSession {
@@ -143,7 +137,7 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
   }
 
   /** Ends sessions of an account, and whatever depends on them. */
-  function endSessions(accountId: string, revokeSome: (at: number) => void) {
+  function endSessions(accountId: string, revokeSome: (at: number) => void): Done {
     joinOrBegin(db, () => {
       const at = now()
       revokeSome(at)
