@@ -62,7 +62,7 @@ export function createCloudAdmission(options: CloudAdmissionOptions): CloudAdmis
   if (!epoch) throw new TypeError('A stop-epoch reader is required for cloud tickets')
   const records = createCloudTicketRecords({ clock })
   const calls = createCallsUnderWay()
-  /** The owners of the tickets whose limits go if the ticket is given to nobody. */
+  /** Tickets that nobody has been handed yet, with their owners. If one ends before that, its limits leave the budget too. */
   const unsettled = new Map<string, string>()
 
   // Issuing

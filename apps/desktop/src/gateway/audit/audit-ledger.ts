@@ -40,7 +40,7 @@ export function createGatewayAuditLedger({
     failure: (reason) => new LedgerError(`audit_${reason}`),
   })
   const ready = writer.change(() => ({ ok: true }) as const)
-  // Whoever needs the ledger waits for it, maybe much later.
+  // Whoever waits for it gets the failure. Until then it must not end the process as one that nobody looks at.
   ready.catch(() => {})
 
   function read(stored: unknown[]): AuditRow[] {

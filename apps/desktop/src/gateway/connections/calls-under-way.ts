@@ -1,8 +1,8 @@
 /**
  * The places for calls under way: 4 for each connection, 16 in all.
  *
- * A call keeps its place until it has been charged and recorded. Its app knows nothing of that: as soon as it has its answer,
- * or has given up, it may send the next call. So that waits a moment for a place.
+ * A call keeps its place until it has been charged and recorded, which is a moment after its app has the answer. An app that
+ * sends its next call at once would find no place, so a new call waits up to a second for one.
  */
 import type { ServerResponse } from 'node:http'
 import { setTimeout as pause } from 'node:timers/promises'
