@@ -6,6 +6,7 @@ import { createRoot } from 'react-dom/client'
 import { createDisplayPreferences } from './lib/display-preferences.ts'
 import { savePendingConsent } from './lib/pending-consent.ts'
 import { captureInstallPrompt } from './screens/shell/get-app/install-prompt.ts'
+import { ignoreStrayPresses } from './ui/stray-presses.ts'
 import { createApp } from './vault-app/app.ts'
 import { bootVaultApp } from './vault-app/entry/boot-vault-app.ts'
 import { fetchLatePieces } from './vault-app/late-pieces.ts'
@@ -15,6 +16,7 @@ const app = createApp()
 const preferences = createDisplayPreferences()
 preferences.start()
 captureInstallPrompt()
+ignoreStrayPresses()
 savePendingConsent(location.pathname, location.search)
 
 // Browsers offer to install the app only if it has a service worker. The desktop window needs none.

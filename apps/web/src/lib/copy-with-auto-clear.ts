@@ -22,6 +22,9 @@ export async function copyWithAutoClear(text: string): Promise<void> {
   newestCopy = { text }
   clearTimeout(timer)
   timer = setTimeout(clearCopyNow, CLEAR_AFTER_MS)
+  // The desktop app still wipes it if this page hangs or is gone by then.
+  const told = desktopBridge()?.clearClipboard(text, CLEAR_AFTER_MS)
+  told?.catch(() => console.error('The desktop app could not be told of a copy.'))
 }
 
 /** Wipes what `copyWithAutoClear` copied last, if that hasn't begun yet. Returns at once and never fails. */

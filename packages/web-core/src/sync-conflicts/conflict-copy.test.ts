@@ -126,6 +126,19 @@ it.each<[string, ItemPayload, ItemPayload, MergePicks, object]>([
   expect(mergeConflictPayload(first, later, picks, now)).toEqual({ ...common, ...merged })
 })
 
+it.each<MergePicks>([{}, { passkeys: 'current' }, { passkeys: 'copy' }])(
+  'keeps every website passkey of both versions, whatever is picked: %o',
+  (picks) => {
+    const passkey = (credentialId: string) => ({ credentialId, privateKey: `key of ${credentialId}` })
+    const [old, phone, laptop] = ['old', 'phone', 'laptop'].map(passkey)
+    const merge = (first?: unknown[], later?: unknown[]) =>
+      mergeConflictPayload({ type: 'login', passkeys: first }, { type: 'login', passkeys: later }, picks).passkeys
+    expect(merge([old, phone], [laptop, old])).toEqual([old, phone, laptop])
+    expect(merge(undefined, [laptop])).toEqual([laptop])
+    expect(merge([phone], undefined)).toEqual([phone])
+  },
+)
+
 it('turns a conflict copy into an ordinary item', () => {
   const { title, type, password } = detachConflictCopy(copy, 'other device')
   expect({ title, type, password }).toEqual({ title: 'Bank (other device)', type: 'login', password: 'later' })

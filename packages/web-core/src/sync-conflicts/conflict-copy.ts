@@ -2,7 +2,7 @@
  * A conflict copy: an edit that lost to another device's, kept as an item of its own until the person has compared
  * the two.
  */
-import { type ItemPayload, listOf, TIMESTAMP_KEYS, textOf, titleOf, withoutKeys } from '../item-types/index.ts'
+import { type ItemPayload, TIMESTAMP_KEYS, textOf, titleOf, withoutKeys } from '../item-types/index.ts'
 import {
   fieldsOf,
   HISTORY_FIELDS,
@@ -52,23 +52,29 @@ export function conflictFields(current: ItemPayload, copy: ItemPayload): Conflic
 
 /**
  * Returns the picks that a merge starts with. The copy also holds what its device left as it was. So where only the
- * current item has a new secret, the copy would bring the replaced one back, or drop a way to sign in for good: a website
- * shows the secret of its one-time codes only once, and a passkey can't be made again.
+ * current item has a value, the copy would drop what the other device has added, and where only the current item has a
+ * new secret, the copy would bring the replaced one back.
  */
 export function startingPicks(current: ItemPayload, copy: ItemPayload): MergePicks {
   const isSecretNewer = textOf(current.secretChangedAt) > textOf(copy.secretChangedAt)
-  const isChanged = (field: string) => textOf(current[field]) !== textOf(copy[field])
-  const picked: string[] = isSecretNewer ? fieldsOf(ROTATABLE_FIELDS, current).filter(isChanged) : []
-  if (current.totpSecret && !copy.totpSecret) picked.push('totpSecret')
-  if (hasMorePasskeys(current, copy)) picked.push('passkeys')
-  return Object.fromEntries(picked.map((field) => [field, 'current']))
+  const newerSecrets: readonly string[] = isSecretNewer ? fieldsOf(ROTATABLE_FIELDS, current) : []
+  const picked = conflictFields(current, copy).filter((field) => {
+    const isOnlyInCurrent = textOf(field.copy) === ''
+    return !field.same && textOf(field.current) !== '' && (isOnlyInCurrent || newerSecrets.includes(field.key))
+  })
+  return Object.fromEntries(picked.map(({ key }) => [key, 'current']))
 }
 
-/** Whether the current item has every passkey of the copy, and others. */
-function hasMorePasskeys(current: ItemPayload, copy: ItemPayload): boolean {
-  const idsOf = ({ passkeys }: ItemPayload) => new Set(listOf(passkeys).map((passkey) => Object(passkey).credentialId))
-  const [ids, idsOfCopy] = [idsOf(current), idsOf(copy)]
-  return ids.size > idsOfCopy.size && [...idsOfCopy].every((id) => ids.has(id))
+/**
+ * Returns every website passkey of both versions, or null if another client has written something else there. A merge
+ * keeps them all whatever was picked, since a passkey can't be made again.
+ */
+export function passkeysOfBoth(current: ItemPayload, copy: ItemPayload): unknown[] | null {
+  const [first, later] = [current.passkeys ?? [], copy.passkeys ?? []]
+  if (!Array.isArray(first) || !Array.isArray(later)) return null
+  const idOf = (passkey: unknown) => textOf(Object(passkey).credentialId) || textOf(passkey)
+  const firstIds = new Set(first.map(idOf))
+  return [...first, ...later.filter((passkey) => !firstIds.has(idOf(passkey)))]
 }
 
 /**
@@ -83,7 +89,9 @@ export function mergeConflictPayload(
 ): ItemPayload {
   if (current.type !== copy.type) throw new Error('cannot merge items of different types')
   const picked = new Map(Object.entries(picks))
+  const passkeys = passkeysOfBoth(current, copy)
   const fields = conflictFields(current, copy).map((field) => {
+    if (field.key === 'passkeys' && passkeys) return [field.key, passkeys]
     const takesCopy = !field.same && (picked.get(field.key) ?? 'copy') === 'copy'
     return [field.key, takesCopy ? field.copy : field.current]
   })
