@@ -50,6 +50,8 @@ export interface KeyGatewayOptions<Cloud extends CloudCalls = CloudCalls> {
   clock?: () => number
   /** How long one call may take. Models write for minutes. */
   timeoutMs?: number
+  /** How long a call waits while others have all places. */
+  placeWaitMs?: number
   /** What the owner lets flow out through a connection. Without it, nothing is checked. */
   flowPolicy?: (connectionId: string) => FlowPolicySettings
   /** Makes the admission of cloud tickets. Without it there are none. */
@@ -67,11 +69,12 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
   upstream = fetchFromProvider,
   clock = Date.now,
   timeoutMs = 600_000,
+  placeWaitMs = 1000,
   flowPolicy,
   makeCloudAdmission,
 }: KeyGatewayOptions<Cloud> = {}) {
   const connections = createConnections({ clock })
-  const calls = createCallsUnderWay()
+  const calls = createCallsUnderWay(placeWaitMs)
   const audit = auditLedger ? createDurableTrail(auditLedger, stopForGood) : createMemoryTrail()
   const parts: CallParts = {
     vault: vault!,
@@ -80,6 +83,7 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
     upstream,
     clock,
     timeoutMs,
+    placeWaitMs,
     isCurrent: (other) => isSame(other, context()),
     isPaused: () => isPaused,
   }

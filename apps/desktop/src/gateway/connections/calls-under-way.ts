@@ -25,11 +25,11 @@ interface Call {
 
 const MAX_CALLS = 16
 const MAX_PER_CONNECTION = 4
-const WAIT_MS = 1000
 
 export type CallsUnderWay = ReturnType<typeof createCallsUnderWay>
 
-export function createCallsUnderWay() {
+/** A call waits for a place for `placeWaitMs`. */
+export function createCallsUnderWay(placeWaitMs: number) {
   const calls = new Set<Call>()
   let placeLeft = Promise.withResolvers<void>()
 
@@ -47,7 +47,7 @@ export function createCallsUnderWay() {
     response: Pick<ServerResponse, 'destroyed'>,
     most = MAX_PER_CONNECTION,
   ): Promise<CallPlace> {
-    const deadline = performance.now() + WAIT_MS
+    const deadline = performance.now() + placeWaitMs
     for (;;) {
       if (response.destroyed) refuse(423, 'gateway_interrupted')
       if (hasPlaceFor(connectionId, most)) return place(connectionId)

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import { aGateway, aSlowDisk, CHAT, CHAT_ROUTE, MESSAGES, rowsInMemory, TO_CLAUDE } from '../test/a-gateway.ts'
@@ -130,12 +129,13 @@ it('prices only what every reader understands alike', async () => {
 
 it('lets an app try again when its cap has changed during the call, and not when it is used up', async () => {
   const disk = aSlowDisk()
-  const { gateway, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger(disk) })
+  const budgetLedger = createAsyncGatewayBudgetLedger(disk)
+  const { gateway, connect } = await aGateway({ budgetLedger })
   const app = await connect()
   const goOn = disk.holdUp()
   const changed = gateway.setCap(app.id, 1)
   const call = app.send(CHAT_ROUTE, CHAT)
-  await wait(50)
+  await expect.poll(() => budgetLedger.pending).toBe(2)
   goOn()
   await changed
   const answers = [await call, await app.send(CHAT_ROUTE, CHAT), await app.send(CHAT_ROUTE, CHAT)]
