@@ -12,8 +12,8 @@ import { record } from '../gate/record-decision.ts'
 import { namesChange, SAFE_METHODS, urlRisk } from '../risk/risky-address.ts'
 import type { JudgedClass } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
-import type { BrowserSession } from '../sessions/browser-session.ts'
-import { type ChangeWindow, letThrough, withoutFragment } from './change-window.ts'
+import type { BrowserSession, ChangeWindow } from '../sessions/browser-session.ts'
+import { letThrough, withoutFragment } from './change-window.ts'
 
 /** A page tells of itself in these. Nobody waits for what comes of them. */
 const REPORTS = ['ping', 'cspReport']
