@@ -40,7 +40,7 @@ const server = [
   ['lib',                    'agent-broker'],
   ['validate',               SHARED],
   ['database',               'lib'],
-  ['http',                   'validate'],
+  ['http',                   'lib validate'],
   ['oauth',                  'agent-broker lib validate database'],
   ['accounts/state',         'database',
     'accounts'],

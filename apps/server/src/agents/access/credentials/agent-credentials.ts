@@ -154,6 +154,11 @@ export class AgentCredentials {
     return this.#installs.live(accountId, agentId, this.#now())
   }
 
+  /** Returns whether the install has a credential that works. */
+  isInstallLive(accountId: string, agentUid: string): boolean {
+    return this.#installs.isInstallLive(accountId, agentUid, this.#now())
+  }
+
   /** Returns the agents of all credentials that work. An install can be there several times. */
   liveAgents(accountId: string): AgentIdentity[] {
     return this.#installs.liveCredentials(accountId, undefined, this.#now()).map(identityOf)

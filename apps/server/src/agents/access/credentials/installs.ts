@@ -48,6 +48,10 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
   const unended = `${SELECT_CREDENTIALS} WHERE account_id = ? AND revoked_at IS NULL AND expires_at > ?`
   const findUnended = query<CredentialRow>(db, unended)
   const findUnendedOfName = query<CredentialRow>(db, `${unended} AND agent_id = ?`)
+  const findUnendedOfInstall = query<CredentialRow>(
+    db,
+    `${unended} AND agent_id = (SELECT agent_id FROM v1_agents WHERE agent_uid = ?3) AND agent_uid = ?3`,
+  )
 
   function find(accountId: string, agentUid: string): Install | null {
     const row = findOne.get(accountId, agentUid)
@@ -76,6 +80,11 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
     return [...new Set(liveCredentials(accountId, agentId, now).map(({ agent_uid }) => agent_uid))]
   }
 
+  /** Returns whether the install has a credential that works. */
+  function isInstallLive(accountId: string, agentUid: string, now: number): boolean {
+    return findUnendedOfInstall.all(accountId, now, agentUid).some((row) => isLive(row, now))
+  }
+
   /** Returns the install that a new credential for the name joins or begins. */
   function choose(accountId: string, agentId: string, now: number): string {
     const current = findCurrent.get(accountId, agentId)?.agent_uid
@@ -88,5 +97,5 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
     return begun
   }
 
-  return { find, all, names, live, liveCredentials, choose }
+  return { find, all, names, live, liveCredentials, isInstallLive, choose }
 }
