@@ -81,7 +81,12 @@ export class AgentCredentials {
   }
 
   /** Returns every credential of the account, newest first. Those that no longer work are included. */
-  list({ accountId }: Pick<OwnerSession, 'accountId'>): AgentCredentialRecord[] {
+  list(session: Pick<OwnerSession, 'accountId'>): AgentCredentialRecord[] {
+    return [...this.records(session)]
+  }
+
+  /** The same, one after the other. */
+  records({ accountId }: Pick<OwnerSession, 'accountId'>): IteratorObject<AgentCredentialRecord> {
     const now = this.#now()
     return this.#rows.all(accountId).map((row) => recordOf(row, now))
   }

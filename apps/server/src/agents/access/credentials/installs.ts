@@ -44,13 +44,13 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
   )
   const retire = query(db, 'UPDATE v1_agents SET retired_at = ? WHERE agent_uid = ?')
   const add = query(db, 'INSERT INTO v1_agents (agent_uid, account_id, agent_id, created_at) VALUES (?, ?, ?, ?)')
-  // Credentials are never deleted while the account lives, so the dead ones stay out of the answer from the start.
+  // Most credentials of an account can have ended long ago, so these stay out of the answer from the start.
   const unended = `${SELECT_CREDENTIALS} WHERE account_id = ? AND revoked_at IS NULL AND expires_at > ?`
   const findUnended = query<CredentialRow>(db, unended)
   const findUnendedOfName = query<CredentialRow>(db, `${unended} AND agent_id = ?`)
-  const findUnendedOfInstall = query<CredentialRow>(
+  const findUnrevoked = query<CredentialRow>(
     db,
-    `${unended} AND agent_id = (SELECT agent_id FROM v1_agents WHERE agent_uid = ?3) AND agent_uid = ?3`,
+    `${SELECT_CREDENTIALS} WHERE account_id = ? AND agent_uid = ? AND revoked_at IS NULL`,
   )
 
   function find(accountId: string, agentUid: string): Install | null {
@@ -82,7 +82,7 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
 
   /** Returns whether the install has a credential that works. */
   function isInstallLive(accountId: string, agentUid: string, now: number): boolean {
-    return findUnendedOfInstall.all(accountId, now, agentUid).some((row) => isLive(row, now))
+    return findUnrevoked.all(accountId, agentUid).some((row) => isLive(row, now))
   }
 
   /** Returns the install that a new credential for the name joins or begins. */
