@@ -40,7 +40,7 @@ const server = [
   ['lib',                    'agent-broker'],
   ['validate',               SHARED],
   ['database',               'lib'],
-  ['http',                   'web-core/src/records validate'],
+  ['http',                   'web-core/src/records lib validate'],
   ['oauth',                  'agent-broker lib validate database'],
   ['accounts/state',         'database',
     'accounts'],

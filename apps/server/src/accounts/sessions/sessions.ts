@@ -17,6 +17,7 @@ import { ValidationError } from '../../validate/checks.ts'
 import { type AccountSteps, runSteps } from '../account-steps.ts'
 import type { AccountLimits } from '../limits.ts'
 import { UNKNOWN_DEVICE } from './device-label.ts'
+import { createSessionLimit } from './session-limit.ts'
 
 /** What other services may know of a session on which something of theirs depends. */
 export interface KnownSession {
@@ -51,6 +52,7 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
        (token_hash, session_id, account_id, method, device_label, created_at, last_used_at, expires_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
   )
+  const makeRoomForSession = createSessionLimit(db)
   const touch = query(db, 'UPDATE account_sessions SET last_used_at = ? WHERE token_hash = ?')
   const markEstablished = query(
     db,
@@ -71,7 +73,10 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     const at = now()
     const expiresAt = at + limits.sessionTtlMs
     const label = deviceLabel || UNKNOWN_DEVICE
-    save.run(sha256Hex(sessionToken), randomToken(), accountId, method, label, at, at, expiresAt)
+    joinOrBegin(db, () => {
+      if (makeRoomForSession(accountId)) runSteps(steps.sessionEnd, db, accountId, at)
+      save.run(sha256Hex(sessionToken), randomToken(), accountId, method, label, at, at, expiresAt)
+    })
     return { sessionToken, accountId, expiresAt: new Date(expiresAt).toISOString() }
   }
 
