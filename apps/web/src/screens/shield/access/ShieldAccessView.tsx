@@ -70,7 +70,8 @@ function OffWarning({ data }: Pick<ViewProps, 'data'>) {
   const isOnlyLocked = data.status?.locked && !data.status.accessKeepOff
   return (
     <span>
-      <b>AI access is off {isOnlyLocked ? 'while tavra is locked' : `${offFor} or quit tavra`}.</b> Calls from {names} are refused.{' '}
+      <b>AI access is off {isOnlyLocked ? 'while tavra is locked' : `${offFor} or quit tavra`}.</b> Calls from {names}{' '}
+      are refused.{' '}
       {data.status?.locked
         ? 'Each connected app has to be renewed after you unlock.'
         : `${refused} refused since you turned it off.`}
