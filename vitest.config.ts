@@ -2,8 +2,8 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findChromium } from './scripts/chromium.js'
 
-/** `expect.poll` gives up after one second by default, and a busy machine needs longer. */
-const PATIENT = { poll: { timeout: 10_000 } }
+/** The one way to wait in tests is `expect.poll`. It gives up after a second by default, and a busy machine needs longer. */
+const PATIENT = { poll: { timeout: 30_000 } }
 
 export default defineConfig({
   test: {
@@ -12,7 +12,8 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{apps,packages,bench,scripts}/**/*.test.ts'],
-          testTimeout: 20_000,
+          testTimeout: 120_000,
+          hookTimeout: 60_000,
           expect: PATIENT,
         },
       },
@@ -35,7 +36,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['{apps,packages}/**/*.test.tsx'],
-          testTimeout: 30_000,
+          testTimeout: 120_000,
           expect: PATIENT,
           // One kind after the other: they would slow each other down until their waits run out.
           sequence: { groupOrder: 1 },

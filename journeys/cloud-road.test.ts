@@ -1,6 +1,6 @@
 import Anthropic from '@anthropic-ai/sdk'
 import OpenAI from 'openai'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { aProvider } from '../apps/desktop/src/gateway/test/a-provider.ts'
 import { ANSWER, answerAsProvider } from '../apps/desktop/src/gateway/test/provider-answers.ts'
 import { aFolder } from '../packages/local-agents/test/a-folder.ts'
@@ -70,7 +70,7 @@ it('tells no call as whole whose road breaks, keeps to the limit, and works agai
   for (const program of [agent, vault, relay]) {
     await loseCallTo(program)
     await program.restart()
-    await vi.waitFor(() => ask(), 30_000)
+    await expect.poll(() => ask(), { timeout: 30_000 }).toBeTruthy()
   }
   await loseCallTo(pc)
   const charged = provider.requests.length * COST_NANOS

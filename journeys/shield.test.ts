@@ -26,8 +26,6 @@ async function addApiKey(page: Page) {
 
 async function openShield(page: Page) {
   await page.getByRole('button', { name: 'Agents view' }).click()
-  // Otherwise the dock's menu stays open under the pointer.
-  await page.mouse.move(900, 700)
   await page.getByText('Shield', { exact: true }).click()
 }
 

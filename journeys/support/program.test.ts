@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { startProgram } from './program.ts'
 
 it.each([
@@ -14,6 +14,6 @@ it.each([
   writeFileSync(file, `${before} process.kill(process.pid, 'SIGKILL')`)
 
   const { program, stop } = await startProgram(file, {})
-  await vi.waitFor(() => expect(program.signalCode).toBe('SIGKILL'))
+  await expect.poll(() => program.signalCode).toBe('SIGKILL')
   await stop()
 })

@@ -5,7 +5,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
-import { expect, onTestFinished, vi } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { createFrameReader, encodeFrame } from '../../../packages/local-agents/src/native-messaging/frames.ts'
 import { endpointUrl } from '../src/config/native-host-config.ts'
 import { aHome } from './a-home.ts'
@@ -15,7 +15,7 @@ const EXTENSION_ID = 'a'.repeat(32)
 const CODEX = 'codex-orvane-tavra'
 
 /** A busy machine takes long to start a program. */
-const WAIT = { timeout: 15_000 }
+const WAIT_MS = 15_000
 
 interface HostOptions {
   /** The agents with their tokens. */
@@ -62,14 +62,13 @@ export async function aNativeHost({
   })
 
   const says = (message: object) => host.stdin.write(encodeFrame({ version: 1, ...message }))
-  const logs = (line: string) => vi.waitFor(() => expect(log).toContain(line), WAIT)
+  const logs = (line: string) => expect.poll(() => log, { timeout: WAIT_MS }).toContain(line)
   /** Waits for what the host sends next of this kind or method. */
-  const receives = (what: string) =>
-    vi.waitFor(() => {
-      const index = received.findIndex(({ kind, method }) => kind === what || method === what)
-      expect(index, `${what} among what the host has sent`).not.toBe(-1)
-      return received.splice(index, 1)[0]!
-    }, WAIT)
+  async function receives(what: string) {
+    const next = () => received.findIndex(({ kind, method }) => kind === what || method === what)
+    await expect.poll(next, { timeout: WAIT_MS, message: `${what} among what the host has sent` }).not.toBe(-1)
+    return received.splice(next(), 1)[0]!
+  }
 
   async function connects() {
     const agentIds = Object.keys(tokens)

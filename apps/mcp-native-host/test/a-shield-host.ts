@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { Client } from '@modelcontextprotocol/client'
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio'
-import { expect, onTestFinished, vi } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { createFrameReader, encodeFrame } from '../../../packages/local-agents/src/native-messaging/frames.ts'
 
 export const HOST = join(import.meta.dirname, 'played-shield-host.ts')
@@ -11,7 +11,7 @@ const ADAPTER = join(import.meta.dirname, '../bin/shield-mcp-agent.ts')
 export const PIPE_NAME = 'OrvaneTavra.Played'
 
 /** A busy machine takes long to start a program. */
-const WAIT = { timeout: 15_000 }
+const WAIT_MS = 15_000
 
 type Message = Record<string, unknown>
 
@@ -31,11 +31,10 @@ export async function aShieldHost(folder: string, agentIds: string[], ...options
     log += chunk
   })
   const says = (message: object) => host.stdin.write(encodeFrame({ version: 1, ...message }))
-  const receives = () =>
-    vi.waitFor(() => {
-      expect(received, 'what the extension gets').not.toEqual([])
-      return received.shift()!
-    }, WAIT)
+  async function receives() {
+    await expect.poll(() => received, { timeout: WAIT_MS, message: 'what the extension gets' }).not.toEqual([])
+    return received.shift()!
+  }
   says({ kind: 'orvane-tavra-mcp-extension-ready', allowedAgentIds: agentIds })
   await receives()
   says({ kind: 'orvane-tavra-mcp-hello', agentIds, unlocked: true })

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { expect, onTestFinished, vi } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { createNativeIpcReader, encodeNativeIpcFrame } from '../src/agent-shield/native-ipc-frame.ts'
 
 const PROGRAM = join(import.meta.dirname, '../bin/isolated-owner-worker.ts')
@@ -9,7 +9,7 @@ export const OWNER_SID = 'S-1-5-21-1-2-3-1001'
 const sidOf = (index: number) => `S-1-15-2-1-2-3-4-5-6-${index + 1}`
 
 /** A busy machine takes long to start a program. */
-const WAIT = { timeout: 15_000 }
+const WAIT_MS = 15_000
 
 type Message = Record<string, unknown>
 
@@ -31,12 +31,11 @@ export function anOwnerWorker(replayStore: string, agentIds = ['codex', 'claude'
   const says = (...messages: object[]) =>
     worker.stdin.write(Buffer.concat(messages.map((message) => encodeNativeIpcFrame(message, 'response'))))
   /** Waits for what the worker sends next of this kind. */
-  const receives = (kind: string) =>
-    vi.waitFor(() => {
-      const index = received.findIndex((message) => message.kind === kind)
-      expect(index, `${kind} among what the worker has sent`).not.toBe(-1)
-      return received.splice(index, 1)[0]!
-    }, WAIT)
+  async function receives(kind: string) {
+    const next = () => received.findIndex((message) => message.kind === kind)
+    await expect.poll(next, { timeout: WAIT_MS, message: `${kind} among what the worker has sent` }).not.toBe(-1)
+    return received.splice(next(), 1)[0]!
+  }
 
   const agents = agentIds.map((agentId, index) => ({ appContainerSid: sidOf(index), agentId }))
   async function begins() {

@@ -47,7 +47,7 @@ export function createRelay({ tls, registrations, maxHeldBytes = MAX_HELD_BYTES 
     // Until it is a line, a connection that breaks off is nobody's business.
     socket.on('error', () => socket.destroy())
     const [, end, routeId] = PATH.exec(request.url!) ?? []
-    if (!routeId) refuse(socket, '404 Not Found')
+    if (!routeId) answerRefusal(socket, '404 Not Found')
     else if (end === 'pc') admitPc(routeId, request, socket, head).catch(() => socket.destroy())
     else admitAgent(routeId, request, socket, head)
   })
@@ -55,11 +55,11 @@ export function createRelay({ tls, registrations, maxHeldBytes = MAX_HELD_BYTES 
   /** Refuses with an answer to the upgrade, since an open line would look like success to the PC. */
   async function admitPc(routeId: string, request: IncomingMessage, socket: Socket, head: Buffer) {
     const [, token] = REGISTRATION.exec(request.headers.authorization ?? '') ?? []
-    if (!token) return refuse(socket, '401 Unauthorized')
+    if (!token) return answerRefusal(socket, '401 Unauthorized')
     const registration = await registrations.find(token).catch(() => undefined)
-    if (registration === undefined) return refuse(socket, '503 Service Unavailable')
-    if (registration === null) return refuse(socket, '401 Unauthorized')
-    if (registration.routeId !== routeId) return refuse(socket, '403 Forbidden')
+    if (registration === undefined) return answerRefusal(socket, '503 Service Unavailable')
+    if (registration === null) return answerRefusal(socket, '401 Unauthorized')
+    if (registration.routeId !== routeId) return answerRefusal(socket, '403 Forbidden')
     webSockets.handleUpgrade(request, socket, head, (ws) => {
       routes.addPc(routeId, open(createLine(ws, socket, registration.expiresAtMs + EXPIRY_LEEWAY_MS)))
     })
@@ -114,7 +114,7 @@ function answerPlainRequest(_request: IncomingMessage, response: ServerResponse)
   response.writeHead(426, { connection: 'close', upgrade: 'websocket' }).end()
 }
 
-function refuse(socket: Socket, status: string) {
+function answerRefusal(socket: Socket, status: string) {
   socket.once('finish', () => socket.destroy())
   socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`)
 }

@@ -162,7 +162,7 @@ it('ends its own work first, and tells the vault of its end while the front stil
   vault.server.emit('request', request, response)
   const [answer] = await once(asked, 'response')
   expect(answer.resume().statusCode).toBe(204)
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0))
+  await expect.poll(() => exit).toHaveBeenCalledWith(0)
   expect([...timers]).toEqual([])
 })
 

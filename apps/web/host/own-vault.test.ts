@@ -64,6 +64,6 @@ it('lets other applications in only once the web app is ready', async () => {
 
   const [, stop] = signals.mock.calls.find(([signal]) => signal === 'SIGTERM')!
   stop()
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0))
+  await expect.poll(() => exit).toHaveBeenCalledWith(0)
   vi.restoreAllMocks()
 })

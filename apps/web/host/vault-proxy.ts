@@ -38,7 +38,7 @@ export function createVaultProxy(vaultServer: string, { trustProxy = false } = {
     const headers = trustProxy ? { ...caller, ...message } : { ...message, ...caller }
     const forwarded = send({ protocol, hostname, port, servername, method, path, headers })
     forwarded.on('response', (answer) => passOn(answer, response))
-    forwarded.on('error', () => refuse(response))
+    forwarded.on('error', () => answerRefusal(response))
     response.on('close', () => forwarded.destroy())
     request.on('error', () => forwarded.destroy())
     request.pipe(forwarded)
@@ -55,7 +55,7 @@ function passOn(answer: IncomingMessage, response: ServerResponse) {
   answer.pipe(response)
 }
 
-function refuse(response: ServerResponse) {
+function answerRefusal(response: ServerResponse) {
   if (response.headersSent) return response.destroy()
   response.writeHead(502, { 'content-type': 'application/json; charset=utf-8', 'cache-control': 'no-store' })
   response.end(JSON.stringify({ error: 'server_unavailable', message: "the vault server can't be reached" }))

@@ -4,18 +4,16 @@
  * Everything is put together here, for one vault. It sees nothing of the vault but single logins, lent for one sign-in.
  */
 import { generateTotp } from '@orvane-tavra/web-core/vault'
-import type { MainGatewayVault } from '../vault/session/main-gateway-vault.ts'
+import type { LendingVault } from '../lending/lending-vault.ts'
 import { createBrowserAudit } from './audit/browser-audit.ts'
 import { type BrowserSessionsOptions, createBrowserSessions } from './sessions/browser-sessions.ts'
 import type { LoginLender } from './sign-in/login-lender.ts'
 import { type BrowserAdmissionOptions, createBrowserAdmission } from './wire/browser-admission.ts'
 
-type LendingVault = Pick<MainGatewayVault, 'context' | 'withLogin'>
-
 export interface AgentBrowserOptions
   extends Pick<BrowserSessionsOptions, 'driverFactory' | 'owner' | 'onChange' | 'clock'>,
     Pick<BrowserAdmissionOptions, 'epoch' | 'onEpochMoved'> {
-  vault: LendingVault
+  vault: Pick<LendingVault, 'context' | 'withLogin'>
 }
 
 export type AgentBrowser = ReturnType<typeof createAgentBrowser>
@@ -36,7 +34,7 @@ export function createAgentBrowser(options: AgentBrowserOptions) {
   }
 }
 
-function lenderOf(vault: LendingVault): LoginLender {
+function lenderOf(vault: Pick<LendingVault, 'context' | 'withLogin'>): LoginLender {
   return {
     async withLogin({ sessionId, ...place }, callback) {
       const context = vault.context()

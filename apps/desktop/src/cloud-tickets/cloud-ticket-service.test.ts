@@ -29,7 +29,7 @@ it('lets an agent elsewhere in, by the ticket alone', async () => {
   expect(await textOf(await call())).toBe('hello')
   expect(copied).toHaveLength(1)
   expect(admission.answer).toHaveBeenCalledOnce()
-  await vi.waitFor(() => expect([relay.free.length, service.inFlight()]).toEqual([1, 0]))
+  await expect.poll(() => [relay.free.length, service.inFlight()]).toEqual([1, 0])
 })
 
 type Service = Awaited<ReturnType<typeof aService>>
@@ -73,7 +73,7 @@ it.each<[string, string, (parts: Service) => unknown]>([
   await expect(service.create(policy)).rejects.toMatchObject({ code, cloud: true })
   expect([service.liveCount(), admission.live.size, copied.length]).toEqual([0, 0, 0])
   expect(admission.discard).toHaveBeenCalledOnce()
-  await vi.waitFor(() => expect(server.routes.size).toBe(0))
+  await expect.poll(() => server.routes.size).toBe(0)
 })
 
 it('serves again after a lock, also when the relay was away at the unlock', async () => {
@@ -82,7 +82,7 @@ it('serves again after a lock, also when the relay was away at the unlock', asyn
   takeTheClock()
   vault.isUnlocked = false
   service.suspend()
-  await vi.waitFor(() => expect(relay.free).toHaveLength(0))
+  await expect.poll(() => relay.free).toHaveLength(0)
   service.resume()
   await vi.advanceTimersByTimeAsync(60 * SECOND)
   expect(relay.arrivals()).toBe(1)
@@ -104,7 +104,7 @@ it('ends a ticket that the relay refuses after an unlock, and one that was anoth
   service.suspend()
   relay.behaviour.refusal = 403
   service.resume()
-  await vi.waitFor(() => expect(service.relayState(refused.id)).toBe('ended'))
+  await expect.poll(() => service.relayState(refused.id)).toBe('ended')
   expect(admission.live.size).toBe(0)
 
   relay.behaviour.refusal = 0
@@ -115,7 +115,7 @@ it('ends a ticket that the relay refuses after an unlock, and one that was anoth
   expect(service.relayState(id)).toBe('ended')
   // Its admission keeps it as it is: the owner still sees why a ticket was suspended.
   expect(admission.revoke).toHaveBeenCalledOnce()
-  await vi.waitFor(() => expect(server.routes.size).toBe(0))
+  await expect.poll(() => server.routes.size).toBe(0)
 })
 
 it('keeps older tickets when the next one is made right after an unlock', async () => {
@@ -127,7 +127,7 @@ it('keeps older tickets when the next one is made right after an unlock', async 
     throw Object.assign(new Error('ticket_limit'), { status: 429 })
   })
   await expect(service.create(policy)).rejects.toMatchObject({ message: 'ticket_limit', status: 429 })
-  await vi.waitFor(() => expect(relay.free).toHaveLength(1))
+  await expect.poll(() => relay.free).toHaveLength(1)
 })
 
 it('ends a ticket whose requests find an older number of stops, and its route with it', async () => {
@@ -138,7 +138,7 @@ it('ends a ticket whose requests find an older number of stops, and its route wi
   server.state.epoch = 1
   await service.endStopped()
   expect(service.relayState(id)).toBe('ended')
-  await vi.waitFor(() => expect(server.routes.size).toBe(0))
+  await expect.poll(() => server.routes.size).toBe(0)
 })
 
 it('ends only the tickets that were there when the owner stopped all agents', async () => {
@@ -151,7 +151,7 @@ it('ends only the tickets that were there when the owner stopped all agents', as
   expect([before, after].map(({ id }) => service.relayState(id))).toEqual(['ended', 'connected'])
   expect(admission.revoke).toHaveBeenCalledExactlyOnceWith(before.id, 'STOPPED_ALL')
   // The server deletes the routes that it has at the stop. One that is just being made comes later.
-  await vi.waitFor(() => expect(server.routes.size).toBe(1))
+  await expect.poll(() => server.routes.size).toBe(1)
 })
 
 it('looks every 15 seconds whether all agents were stopped', async () => {
@@ -161,11 +161,11 @@ it('looks every 15 seconds whether all agents were stopped', async () => {
   // A restored server counts from an older number on.
   server.state.epoch = -1
   await vi.advanceTimersByTimeAsync(15 * SECOND)
-  await vi.waitFor(() => expect(server.stopEpoch).toHaveBeenCalled())
+  await expect.poll(() => server.stopEpoch).toHaveBeenCalled()
   expect(service.relayState(id)).toBe('connected')
   server.state.epoch = 1
   await vi.advanceTimersByTimeAsync(15 * SECOND)
-  await vi.waitFor(() => expect(service.relayState(id)).toBe('ended'))
+  await expect.poll(() => service.relayState(id)).toBe('ended')
 
   server.stopEpoch.mockClear()
   await vi.advanceTimersByTimeAsync(60 * SECOND)
@@ -178,7 +178,7 @@ it('cuts a running call within moments when the owner stops all agents, and ever
   admission.answer.mockImplementation((_request, response) => void response.writeHead(200).write('some'))
   const blind = await call()
   server.state.isAway = true
-  await vi.waitFor(() => expect(admission.abortAll).toHaveBeenCalled())
+  await expect.poll(() => admission.abortAll).toHaveBeenCalled()
   expect(service.relayState(id)).toBe('connected')
 
   server.state.isAway = false
@@ -200,7 +200,7 @@ it('deletes the route of a ticket that was revoked while the vault was locked', 
   service.suspend()
   server.state.isAway = true
   service.revoke(revoked!.id)
-  await vi.waitFor(() => expect(server.deleteRelayRoute).toHaveBeenCalled())
+  await expect.poll(() => server.deleteRelayRoute).toHaveBeenCalled()
   server.state.isAway = false
   await service.reclaim()
   expect(server.routes.size).toBe(1)
@@ -245,11 +245,11 @@ it('judges a ticket for the browser by its own admission, and ends it once its s
   expect(await textOf(await call(copied[0]))).toBe('hello')
   expect(browser.answer).toHaveBeenCalledOnce()
 
-  await vi.waitFor(() => expect(relay.free).toHaveLength(2))
+  await expect.poll(() => relay.free).toHaveLength(2)
   // A suspended ticket for a key stays in sight, with the reason.
   for (const { live } of [admission, browser]) live.clear()
   await vi.advanceTimersByTimeAsync(15 * SECOND)
-  await vi.waitFor(() => expect(service.relayState(id)).toBe('ended'))
+  await expect.poll(() => service.relayState(id)).toBe('ended')
   expect(service.relayState(key.id)).toBe('connected')
 })
 
@@ -271,6 +271,6 @@ it('revokes the one ticket that is named, and ends everything with the app', asy
   expect([one, two].map((ticket) => service.relayState(ticket!.id))).toEqual(['ended', 'connected'])
   service.close()
   expect([service.liveCount(), admission.endAll.mock.calls]).toEqual([0, [['quit']]])
-  await vi.waitFor(() => expect(server.routes.size).toBe(0))
+  await expect.poll(() => server.routes.size).toBe(0)
   await expect(service.create(policy)).rejects.toMatchObject({ code: 'gateway_closed' })
 })

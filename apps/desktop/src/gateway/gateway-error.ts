@@ -14,8 +14,13 @@ export class GatewayError extends Error {
 /** The refusals that the gateway has made itself. Any other failure tells an app only that the provider can't be reached. */
 export const gatewayErrors = new WeakSet<object>()
 
-/** Makes a refusal, for the caller to throw. */
-export function fail(status: number, code: string): GatewayError {
+/** Refuses by throwing. */
+export function refuse(status: number, code: string): never {
+  throw refusal(status, code)
+}
+
+/** Makes a refusal for somebody else to throw or to answer with. */
+export function refusal(status: number, code: string): GatewayError {
   const error = new GatewayError(status, code)
   gatewayErrors.add(error)
   return error

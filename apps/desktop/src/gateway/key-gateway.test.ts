@@ -26,7 +26,7 @@ it('shows its owner what each app may use and has used', async () => {
       requests: 1,
     },
   ])
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ id: app.id, provider: 'openai', status: 200 }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ id: app.id, provider: 'openai', status: 200 }])
   expect(gateway.auditStatus()).toEqual({ mode: 'durable', state: 'ready', pending: 0 })
 })
 
@@ -94,7 +94,7 @@ it('ends everything at a lock, even if the vault itself fails to lock', async ()
   const app = await connect()
   provider.answer = () => new Promise(() => {})
   const waiting = app.send(CHAT_ROUTE, CHAT)
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  await expect.poll(() => provider.requests).toHaveLength(1)
   vault.lock = () => {
     throw new Error('stuck')
   }
@@ -122,7 +122,7 @@ it('keeps apps out while access is off, and lets the same tokens in again', asyn
   const app = await connect()
   provider.answer = () => new Promise(() => {})
   const waiting = app.send(CHAT_ROUTE, CHAT)
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  await expect.poll(() => provider.requests).toHaveLength(1)
   expect(gateway.setPaused(true)).toBe(true)
   expect((await waiting).ok).toBe(false)
   expect(await (await app.send(CHAT_ROUTE, CHAT)).json()).toEqual({ error: 'access_off' })
@@ -138,7 +138,7 @@ it('serves nobody once a row of its record may be missing', async () => {
   const app = await connect()
   transact.mockRejectedValueOnce(new Error('ENOSPC'))
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
-  await vi.waitFor(() => expect(gateway.auditStatus()).toEqual({ mode: 'durable', state: 'faulted', pending: 0 }))
+  await expect.poll(() => gateway.auditStatus()).toEqual({ mode: 'durable', state: 'faulted', pending: 0 })
   expect(await (await app.send(CHAT_ROUTE, CHAT)).json()).toEqual({ error: 'audit_storage_unavailable' })
   await expect(connect()).rejects.toMatchObject({ status: 503, code: 'audit_storage_unavailable' })
 })
@@ -147,7 +147,7 @@ it('keeps the latest calls in memory when it has no ledger for them', async () =
   const { gateway, connect } = await aGateway({ auditLedger: undefined })
   const app = await connect()
   await app.send(CHAT_ROUTE, CHAT)
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 200, model: 'gpt-5' }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 200, model: 'gpt-5' }])
   expect(gateway.auditStatus()).toEqual({ mode: 'memory', state: 'volatile', pending: 0 })
 })
 

@@ -7,8 +7,8 @@
  * Without a vault, nobody can be connected.
  */
 
-import { isVaultId } from '../vault/plain-records.ts'
-import type { MainGatewayVault } from '../vault/session/main-gateway-vault.ts'
+import type { LendingVault, LiveContext } from '../lending/lending-vault.ts'
+import { isVaultId } from '../lib/plain-records.ts'
 import { PROVIDER_IDS } from './apps-and-providers.ts'
 import type { GatewayAuditLedger } from './audit/audit-ledger.ts'
 import { createDurableTrail, createMemoryTrail } from './audit/audit-trail.ts'
@@ -21,8 +21,8 @@ import {
   givenCap,
   policyCap,
 } from './connections/connection-policy.ts'
-import { createConnections, type GatewayConnection, type LiveContext } from './connections/connections.ts'
-import { fail } from './gateway-error.ts'
+import { createConnections, type GatewayConnection } from './connections/connections.ts'
+import { refusal, refuse } from './gateway-error.ts'
 import type { FlowPolicySettings } from './requests/flow-check.ts'
 import { createGatewayListener } from './requests/gateway-listener.ts'
 import type { CallParts } from './requests/gateway-parts.ts'
@@ -42,7 +42,7 @@ export interface CloudCalls {
 }
 
 export interface KeyGatewayOptions<Cloud extends CloudCalls = CloudCalls> {
-  vault?: Pick<MainGatewayVault, 'isUnlocked' | 'context' | 'lock' | 'withApiSecret'>
+  vault?: Pick<LendingVault, 'isUnlocked' | 'context' | 'lock' | 'withApiSecret'>
   budgetLedger?: GatewayBudgetLedger
   /** Without it, the latest calls are kept in memory. */
   auditLedger?: GatewayAuditLedger
@@ -50,6 +50,8 @@ export interface KeyGatewayOptions<Cloud extends CloudCalls = CloudCalls> {
   clock?: () => number
   /** How long one call may take. Models write for minutes. */
   timeoutMs?: number
+  /** How long a call waits while others have all places. */
+  placeWaitMs?: number
   /** What the owner lets flow out through a connection. Without it, nothing is checked. */
   flowPolicy?: (connectionId: string) => FlowPolicySettings
   /** Makes the admission of cloud tickets. Without it there are none. */
@@ -67,11 +69,12 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
   upstream = fetchFromProvider,
   clock = Date.now,
   timeoutMs = 600_000,
+  placeWaitMs = 1000,
   flowPolicy,
   makeCloudAdmission,
 }: KeyGatewayOptions<Cloud> = {}) {
   const connections = createConnections({ clock })
-  const calls = createCallsUnderWay()
+  const calls = createCallsUnderWay(placeWaitMs)
   const audit = auditLedger ? createDurableTrail(auditLedger, stopForGood) : createMemoryTrail()
   const parts: CallParts = {
     vault: vault!,
@@ -80,6 +83,7 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
     upstream,
     clock,
     timeoutMs,
+    placeWaitMs,
     isCurrent: (other) => isSame(other, context()),
     isPaused: () => isPaused,
   }
@@ -130,28 +134,28 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
 
   /** Hands out the token of the new connection, this once. */
   async function register(policy: GatewayConnectionPolicy) {
-    if (isClosed) throw fail(503, 'gateway_closed')
+    if (isClosed) refuse(503, 'gateway_closed')
     await audit.ready()
     const owner = context()
-    if (!owner) throw fail(423, 'vault_locked')
-    if (!budgetLedger) throw fail(503, 'budget_storage_unavailable')
+    if (!owner) refuse(423, 'vault_locked')
+    if (!budgetLedger) refuse(503, 'budget_storage_unavailable')
     const allowed = connectionPolicy(policy)
     const cap = policyCap(policy)
-    if (allowed.expiresAt <= clock()) throw fail(400, 'expired_policy')
+    if (allowed.expiresAt <= clock()) refuse(400, 'expired_policy')
 
     for (const connection of connections.all()) if (!isSame(connection, owner)) end(connection)
     assertRoom()
     // If the app has a cap already, that one stays.
     const configured = await budgetLedger.configure({ ownerId: owner.ownerId, app: allowed.app, day: today(), ...cap })
-    if (!configured.ok) throw fail(503, 'invalid_budget_storage')
-    if (isClosed || !isSame(owner, context())) throw fail(423, 'vault_locked')
+    if (!configured.ok) refuse(503, 'invalid_budget_storage')
+    if (isClosed || !isSame(owner, context())) refuse(423, 'vault_locked')
     assertRoom()
     const { connection, token } = connections.add(allowed, owner)
     return { id: connection.id, token, baseUrl: listener.origin }
   }
 
   function assertRoom() {
-    if (!connections.makeRoom(calls.has)) throw fail(429, 'app_limit')
+    if (!connections.makeRoom(calls.has)) refuse(429, 'app_limit')
   }
 
   function end(connection: GatewayConnection) {
@@ -177,17 +181,17 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
 
   function ownConnection(id: unknown): GatewayConnection {
     const connection = connections.get(id)
-    if (!connection || connection.ownerId !== context()?.ownerId) throw fail(403, 'app_not_owned')
+    if (!connection || connection.ownerId !== context()?.ownerId) refuse(403, 'app_not_owned')
     return connection
   }
 
   /** Changes what a live connection may use from its next call on. */
   function update(id: string, change: Partial<Pick<ConnectionPolicy, 'providers' | 'items' | 'expiresAt'>>) {
     const connection = ownConnection(id)
-    if (connections.isDead(connection)) throw fail(401, 'app_unauthorized')
+    if (connections.isDead(connection)) refuse(401, 'app_unauthorized')
     const { providers, items = connection.items, expiresAt = connection.expiresAt } = change
     const next = providers === undefined ? connection : connectionPolicy({ ...connection, providers, items })
-    if (!(Number.isFinite(expiresAt) && expiresAt > clock())) throw fail(400, 'expired_policy')
+    if (!(Number.isFinite(expiresAt) && expiresAt > clock())) refuse(400, 'expired_policy')
     Object.assign(connection, { providers: next.providers, items: next.items, expiresAt })
     return view(connection)
   }
@@ -195,16 +199,16 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
   /** Replaces the daily cap of a connection's app, which all of that app's connections share. */
   async function setCap(id: unknown, value: unknown) {
     const cap = givenCap(value)
-    if (!cap) throw fail(400, 'invalid_cap')
+    if (!cap) refuse(400, 'invalid_cap')
     const connection = ownConnection(id)
     const owner = context()
     const { ownerId, app } = connection
     const configured = await budgetLedger!.configure({ ownerId, app, day: today(), ...cap }, { replace: true })
     if (!configured.ok) {
       const isMoneySpent = configured.reason === 'budget_kind_change_today'
-      throw isMoneySpent ? fail(409, configured.reason) : fail(503, 'invalid_budget_storage')
+      throw isMoneySpent ? refusal(409, configured.reason) : refusal(503, 'invalid_budget_storage')
     }
-    if (!isSame(owner, context())) throw fail(423, 'vault_locked')
+    if (!isSame(owner, context())) refuse(423, 'vault_locked')
     return view(connection)
   }
 
@@ -239,7 +243,7 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
 
   /** Keeps every app out without ending its connection, or lets them in again. */
   function setPaused(value: boolean): boolean {
-    if (typeof value !== 'boolean') throw fail(400, 'invalid_pause')
+    if (typeof value !== 'boolean') refuse(400, 'invalid_pause')
     isPaused = value
     if (isPaused) calls.abort()
     return isPaused
@@ -248,11 +252,11 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
   // The listener
 
   async function listen(): Promise<string> {
-    if (isClosed) throw fail(503, 'gateway_closed')
+    if (isClosed) refuse(503, 'gateway_closed')
     const origin = await listener.listen()
     if (!isClosed) return origin
     await listener.stop()
-    throw fail(503, 'gateway_closed')
+    refuse(503, 'gateway_closed')
   }
 
   /** Serves nobody until the next `listen`. */

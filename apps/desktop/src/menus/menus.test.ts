@@ -59,7 +59,7 @@ it('the message about the version stands on the window', () => {
 it('a privacy policy that does not open ends nothing', async () => {
   const reported = vi.spyOn(console, 'error').mockReturnValue()
   aMenu().choose('Privacy Policy')
-  await vi.waitFor(() => expect(reported).toHaveBeenCalledWith('The system could not open the privacy policy.'))
+  await expect.poll(() => reported).toHaveBeenCalledWith('The system could not open the privacy policy.')
 })
 
 it.each([true, false])('the page can be loaded again from the menu only in development: %s', (isDevelopment) => {

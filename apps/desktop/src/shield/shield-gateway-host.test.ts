@@ -102,7 +102,7 @@ it('lets the owner sign in again while an unlock that a lock has ended is still 
   const windowClosed = Promise.withResolvers<undefined>()
   promptUnlock.mockReturnValueOnce(windowClosed.promise)
   const first = shield.unlock()
-  await vi.waitFor(() => expect(promptUnlock).toHaveBeenCalledOnce())
+  await expect.poll(() => promptUnlock).toHaveBeenCalledOnce()
   host.lock()
   promptUnlock.mockImplementationOnce(async () => {
     const signedIn = signIn()
@@ -273,7 +273,7 @@ async function aConnectedAppOnADisk(record: 'budget' | 'audit') {
     disk.isFull = true
     await (await callAsOpenCode()).text()
     disk.isFull = false
-    await vi.waitFor(async () => expect(await shield.status()).toMatchObject({ on: true, locked: true }))
+    await expect.poll(() => shield.status()).toMatchObject({ on: true, locked: true })
   }
   return { ...desktop, id, callOnFullDisk }
 }

@@ -7,9 +7,9 @@ import { isAbsolute, join } from 'node:path'
 import type { ShieldBrowserMethods, ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
 import { createDurableRowsStore, createTurns } from '@orvane-tavra/durable-rows'
 import { createOwnerQueue } from '../agent-browser/owner/owner-queue.ts'
+import { giveWay } from '../lib/give-way.ts'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
-import { giveWay } from '../vault/give-way.ts'
 import { createAccessMethods } from './access/access-methods.ts'
 import { createAccessSwitch } from './access/access-switch.ts'
 import { createAppConfigs } from './app-configs.ts'
@@ -131,7 +131,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
     ...createBrowserMethods({ ...parts, isBrowserOffered, ownerQueue }),
     unlock: owner.unlock,
     async answer(..._request: unknown[]): Promise<never> {
-      throw refuse('There is nothing waiting for an answer.')
+      refuse('There is nothing waiting for an answer.')
     },
   } satisfies ShieldGatewayMethods & ShieldBrowserMethods
 

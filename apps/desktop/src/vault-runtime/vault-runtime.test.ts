@@ -99,7 +99,7 @@ it('closes the key dialog and ends every request at a lock, whatever fails of th
   expect(runtime.state).toMatchObject({ unlocked: true, context: { ownerId: 'ada' } })
 
   const save = runtime.commands.dispatch(event, 'items.save', { vaultId: vault.id, metadata: {} })
-  await vi.waitFor(() => expect(nativeDialog.prompt).toHaveBeenCalledOnce())
+  await expect.poll(() => nativeDialog.prompt).toHaveBeenCalledOnce()
   nativeDialog.cancel.mockImplementation(() => {
     throw new Error('no dialog')
   })
@@ -183,17 +183,17 @@ it('lets agents elsewhere in with cloud tickets, but for the time of a lock', as
   expect(await ask()).toBe('model_not_allowed')
 
   runtime.lock()
-  await vi.waitFor(() => expect(relay.free).toHaveLength(0))
+  await expect.poll(() => relay.free).toHaveLength(0)
   await expect(ask()).rejects.toThrow('locked or offline')
   await signIn()
   runtime.cloud!.resume()
-  await vi.waitFor(() => expect(runtime.cloud!.relayState(id)).toBe('connected'))
+  await expect.poll(() => runtime.cloud!.relayState(id)).toBe('connected')
   expect(await ask()).toBe('model_not_allowed')
 
   server.state.epoch = 1
   // Its line may be cut before it gets to hear why.
   expect(await ask().catch(() => 'stopped')).toBe('stopped')
-  await vi.waitFor(() => expect(runtime.cloud!.relayState(id)).toBe('ended'))
+  await expect.poll(() => runtime.cloud!.relayState(id)).toBe('ended')
   await runtime.close()
 })
 
@@ -218,7 +218,7 @@ it('lets an agent elsewhere work in the browser, signed in with the login that t
   expect(played.window.shown).toEqual(['destroyed'])
   await signIn()
   runtime.cloud!.resume()
-  await vi.waitFor(() => expect(runtime.cloud!.relayState(id)).toBe('connected'))
+  await expect.poll(() => runtime.cloud!.relayState(id)).toBe('connected')
   expect(await post('/tavra-browser/v1/read', {})).toEqual({ ok: false, code: 'LOCKED', ended: true })
   await runtime.close()
 })
@@ -230,7 +230,7 @@ it('has ended only when the server has ended the session', async () => {
   await signIn()
   const closed = vi.fn()
   const closing = runtime.close().then(closed)
-  await vi.waitFor(() => expect(logout).toHaveBeenCalledWith('token'))
+  await expect.poll(() => logout).toHaveBeenCalledWith('token')
   expect([runtime.state, closed.mock.calls.length]).toEqual([locked, 0])
   answer.resolve({ ok: true })
   await closing

@@ -159,7 +159,7 @@ it('loads a page again whose process has gone, and asks when it soon goes again'
   expect(window.loadURL).toHaveBeenCalledTimes(2)
 
   closeMessage()
-  await vi.waitFor(() => expect(window.loadURL).toHaveBeenCalledTimes(3))
+  await expect.poll(() => window.loadURL).toHaveBeenCalledTimes(3)
   vi.advanceTimersByTime(60_000)
   endPage()
   expect(window.loadURL).toHaveBeenCalledTimes(4)

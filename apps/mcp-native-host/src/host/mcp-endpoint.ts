@@ -76,8 +76,8 @@ export function createNativeHostMcpServer({
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const { method = '', url = '', headersDistinct, signal, socket } = request
-    if (url.split('?', 1)[0] !== '/mcp') return refuse(response, 404, 'Not found')
-    if (!isForThisComputer(request)) return refuse(response, 403, 'Forbidden')
+    if (url.split('?', 1)[0] !== '/mcp') return answerRefusal(response, 404, 'Not found')
+    if (!isForThisComputer(request)) return answerRefusal(response, 403, 'Forbidden')
 
     const headers = Object.entries(headersDistinct).flatMap(([name, values = []]) =>
       values.map((value): [string, string] => [name, value]),
@@ -86,7 +86,7 @@ export function createNativeHostMcpServer({
     if (method !== 'GET' && method !== 'HEAD') {
       // What a stranger sends takes up no memory.
       const body = await readBody(request, { keep: authenticate(asked) !== null })
-      if (!body) return refuse(response, 413, 'Request too large')
+      if (!body) return answerRefusal(response, 413, 'Request too large')
       asked = new Request(asked, { body })
     }
 
@@ -132,7 +132,7 @@ async function readBody(request: IncomingMessage, { keep }: { keep: boolean }): 
   return size > MAX_HTTP_BODY ? null : Buffer.concat(pieces)
 }
 
-function refuse(response: ServerResponse, status: number, text: string) {
+function answerRefusal(response: ServerResponse, status: number, text: string) {
   response.statusCode = status
   response.setHeader('content-type', 'text/plain').end(text)
 }
@@ -140,5 +140,5 @@ function refuse(response: ServerResponse, status: number, text: string) {
 function fail(response: ServerResponse) {
   // A second set of headers would end the process.
   if (response.headersSent) response.destroy()
-  else refuse(response, 500, 'Orvane Tavra MCP host error')
+  else answerRefusal(response, 500, 'Orvane Tavra MCP host error')
 }

@@ -59,7 +59,7 @@ it('ends the process when work goes on after the deadline', async () => {
   const { process, response } = await busyServer([{ stop() {}, drain: () => new Promise(() => {}) }])
   response.end()
   process.emit('SIGTERM')
-  await vi.waitFor(() => expect(process.exit).toHaveBeenCalledWith(1), 2000)
+  await expect.poll(() => process.exit).toHaveBeenCalledWith(1)
 })
 
 it('goes on after a failure, and reports it', async () => {

@@ -359,8 +359,8 @@ export class CiphertextStore implements AgentStore {
   }
 
   /** Returns, by the ids of approvals that were asked for through the hosted endpoint, the installs that did. */
-  approvalOrigins(accountId: string) {
-    return approvalOrigins(this.db, accountId)
+  approvalOrigins(accountId: string, approvalIds: readonly string[]) {
+    return approvalOrigins(this.db, accountId, approvalIds)
   }
 
   isAskedByOther(agent: Pick<AgentPrincipal, 'userId' | 'agentUid'>, approvalId: string) {

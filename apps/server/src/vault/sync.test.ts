@@ -91,7 +91,7 @@ describe('a feed of many megabytes', () => {
     expect(pieces).toBeGreaterThan(0)
     expect(finished).toBe(false)
     client.resetAndDestroy()
-    await vi.waitFor(() => expect(finished).toBe(true), 10_000)
+    await expect.poll(() => finished).toBe(true)
     expect(pieces).toBeLessThan(20)
   })
 

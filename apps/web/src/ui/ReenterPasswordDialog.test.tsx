@@ -19,7 +19,7 @@ it('hands on only the right password, and nothing on Escape', async () => {
   await field.fill('right')
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'Continue' }).click()
-  await vi.waitFor(() => expect(onDone).toHaveBeenCalledWith('right'), 10_000)
+  await expect.poll(() => onDone).toHaveBeenCalledWith('right')
 
   await userEvent.keyboard('{Escape}')
   expect(onCancel).toHaveBeenCalledOnce()

@@ -91,13 +91,13 @@ it('ends a sign-in that was cancelled while the server still checked the code', 
   const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
   await page.getByLabelText('Authenticator or recovery code').fill('123456')
   await userEvent.keyboard('{Enter}')
-  await vi.waitFor(() => expect(fetch).toHaveBeenCalled(), 10_000)
+  await expect.poll(() => fetch).toHaveBeenCalled()
   await page.getByText('Cancel sign-in').click()
 
   accept(Response.json({ sessionToken: 'late', accountId: 'ada', expiresAt: '' }))
   const headers = expect.objectContaining({ authorization: 'Bearer late' })
   const logout = { method: 'POST', headers, body: '{}', keepalive: true }
-  await vi.waitFor(() => expect(fetch).toHaveBeenLastCalledWith(`${location.origin}/api/auth/logout`, logout), 10_000)
+  await expect.poll(() => fetch).toHaveBeenLastCalledWith(`${location.origin}/api/auth/logout`, logout)
   expect(app).toMatchObject({ unlocked: null, api: { token: null } })
   await expect.element(page.getByRole('heading', { name: 'Sign in' })).toBeVisible()
 })

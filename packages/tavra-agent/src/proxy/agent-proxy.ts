@@ -76,7 +76,7 @@ export function createAgentProxy(options: AgentProxyOptions) {
       answer.once('error', () => response.socket?.resetAndDestroy())
       await pipeline(answer, response)
     } catch (error) {
-      refuse(request, response, call.signal.aborted ? call.signal.reason : error)
+      answerRefusal(request, response, call.signal.aborted ? call.signal.reason : error)
     } finally {
       // An answer can come before the whole request was sent.
       request.unpipe()
@@ -132,7 +132,7 @@ export function createAgentProxy(options: AgentProxyOptions) {
   }
 }
 
-function refuse(request: IncomingMessage, response: ServerResponse, error: Error) {
+function answerRefusal(request: IncomingMessage, response: ServerResponse, error: Error) {
   if (response.destroyed) return
   if (response.headersSent) return response.destroy()
   const [, status, message] = REFUSALS.find(([kind]) => error instanceof kind)!

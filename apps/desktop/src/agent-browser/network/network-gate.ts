@@ -12,8 +12,8 @@ import { record } from '../gate/record-decision.ts'
 import { namesChange, SAFE_METHODS, urlRisk } from '../risk/risky-address.ts'
 import type { JudgedClass } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
-import type { BrowserSession } from '../sessions/browser-session.ts'
-import { type ChangeWindow, letThrough, withoutFragment } from './change-window.ts'
+import type { BrowserSession, ChangeWindow } from '../sessions/browser-session.ts'
+import { letThrough, withoutFragment } from './change-window.ts'
 
 /** A page tells of itself in these. Nobody waits for what comes of them. */
 const REPORTS = ['ping', 'cspReport']
@@ -21,7 +21,7 @@ const REPORTS = ['ping', 'cspReport']
 export function allowsRequest(session: BrowserSession, request: PageRequest): boolean {
   const { grant, services, changeWindow } = session
   const address = request.url.replace(/^ws(?=s?:)/i, 'http')
-  if (!isAllowedUrl(grant.allowedHosts, address, services)) return refuse(session, 'read', request)
+  if (!isAllowedUrl(grant.allowedHosts, address, services)) return block(session, 'read', request)
   if (session.handOver) return true
 
   // The page goes its own way, and no longer where the site's answer leads.
@@ -41,7 +41,7 @@ export function allowsRequest(session: BrowserSession, request: PageRequest): bo
   if (request.isRedirect && !isChange && !namesChange(address) && !services.changeMemory.has(address)) return true
   const isAction = isChange ? !REPORTS.includes(request.resourceType) : request.resourceType === 'mainFrame'
   if (changeWindow && isAction) changeWindow.hasRefusedChange = true
-  return refuse(session, 'unknown', request)
+  return block(session, 'unknown', request)
 }
 
 /** A window for a site that nobody has named is taken for an advert, unless the clicked link itself leads there. */
@@ -75,7 +75,7 @@ function isAnswer({ answerUntilMs, site }: ChangeWindow, request: PageRequest, n
 /** A page can make up as many as it likes. */
 const MAX_REFUSED_SITES = 100
 
-function refuse(session: BrowserSession, actionClass: JudgedClass, { url }: PageRequest): false {
+function block(session: BrowserSession, actionClass: JudgedClass, { url }: PageRequest): false {
   const site = siteOf(url)
   const { refusedSites } = session
   if (!refusedSites.has(site) && refusedSites.size < MAX_REFUSED_SITES) {

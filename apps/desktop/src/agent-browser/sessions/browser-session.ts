@@ -2,13 +2,12 @@
 import { randomUUID } from 'node:crypto'
 import type { BrowserAudit } from '../audit/browser-audit.ts'
 import type { BrowserDriver } from '../driver/browser-driver.ts'
-import type { OwnerApproval } from '../gate/owner-approval.ts'
-import type { ChangeWindow } from '../network/change-window.ts'
-import type { Owner } from '../owner/owner-queue.ts'
+import type { NeedsOwnerReason } from '../owner/needs-owner.ts'
+import type { AskedOwner, Owner } from '../owner/owner-queue.ts'
 import { createDigestRedactor, type DigestRedactor } from '../redaction/digest-redactor.ts'
 import type { ChangeMemory } from '../risk/change-memory.ts'
+import type { JudgedClass } from '../rules/action-rules.ts'
 import type { NavigableOptions } from '../rules/allowed-sites.ts'
-import type { HandOver } from '../sign-in/hand-over.ts'
 import type { LoginLender } from '../sign-in/login-lender.ts'
 import type { BrowserGrant } from './browser-grant.ts'
 import type { EndCode } from './end-codes.ts'
@@ -24,6 +23,37 @@ export interface SessionServices extends NavigableOptions {
   /** Tells whoever shows the sessions that one of them is in another state. */
   changed(): void
   end(session: BrowserSession, code: EndCode): Promise<unknown>
+}
+
+/** The owner's answer to one question of the agent. */
+export interface OwnerApproval {
+  /** What the agent wants to act on. It has one question at a time. */
+  subject: string
+  status: 'pending' | 'approved' | 'declined' | 'expired'
+  asked: AskedOwner
+}
+
+/** The window is in the owner's hands. */
+export interface HandOver {
+  reason: NeedsOwnerReason
+  asked: AskedOwner
+}
+
+/** What the page may send because of one action. */
+export interface ChangeWindow {
+  untilMs: number
+  actionClass: JudgedClass
+  site: string
+  linkTarget: string | null
+  expected: { method: string; url: string; bodyDigest: string } | null
+  /** The change, or the address that was asked for, has been let through. */
+  isSent: boolean
+  /** Until when the site may lead on to the page that answers it. */
+  answerUntilMs: number
+  /** The page wanted to change something and wasn't let. */
+  hasRefusedChange: boolean
+  /** The page wanted to open another window, and that was what the action was for. */
+  hasRefusedWindow: boolean
 }
 
 export interface BrowserSession {

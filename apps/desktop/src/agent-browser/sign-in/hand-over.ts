@@ -7,15 +7,9 @@
 import { assertLive, BrowserRefusal, ownerIsNeeded } from '../gate/browser-refusal.ts'
 import { record } from '../gate/record-decision.ts'
 import type { NeedsOwnerReason } from '../owner/needs-owner.ts'
-import type { AskedOwner } from '../owner/owner-queue.ts'
 import { callPage } from '../page/page-controller.ts'
 import { siteOf } from '../rules/allowed-sites.ts'
-import type { BrowserSession } from '../sessions/browser-session.ts'
-
-export interface HandOver {
-  reason: NeedsOwnerReason
-  asked: AskedOwner
-}
+import type { BrowserSession, HandOver } from '../sessions/browser-session.ts'
 
 /** Always fails, with what the agent is to hear. */
 export function handOver(session: BrowserSession, reason: NeedsOwnerReason): never {

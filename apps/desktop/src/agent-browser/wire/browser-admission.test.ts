@@ -105,7 +105,7 @@ it('serves no call that it can’t hold against the owner’s "Stop all agents"'
 
   epoch.fresh.mockResolvedValue(8)
   expect(await call(`${V1}/read`)).toEqual([423, { ok: false, code: 'STOPPED_ALL', ended: true }])
-  await vi.waitFor(() => expect(sessions.liveCount).toBe(0))
+  await expect.poll(() => sessions.liveCount).toBe(0)
   expect(await call(`${V1}/read`)).toMatchObject([401, {}])
 })
 

@@ -1,15 +1,15 @@
 /** What an agent with a cloud ticket asks for, before anything is held for it and any key is lent. */
 
 import type { createTurns } from '@orvane-tavra/durable-rows'
-import type { LiveContext } from '../../gateway/connections/connections.ts'
-import { fail } from '../../gateway/gateway-error.ts'
+import { refusal, refuse } from '../../gateway/gateway-error.ts'
 import { MAX_BODY, parseStrictJsonBody } from '../../gateway/guards/strict-json.ts'
 import { openrouterProviderCeiling, quoteCloudRequest } from '../../gateway/prices/openrouter-costs.ts'
 import type { Quote } from '../../gateway/prices/request-bound.ts'
 import { type Call, refuseFor } from '../../gateway/requests/check-call.ts'
 import type { Exchange } from '../../gateway/requests/gateway-listener.ts'
 import { isJson, readBody } from '../../gateway/requests/read-body.ts'
-import { giveWay } from '../../vault/give-way.ts'
+import type { LiveContext } from '../../lending/lending-vault.ts'
+import { giveWay } from '../../lib/give-way.ts'
 import type { CloudTicket } from './cloud-ticket-records.ts'
 
 export interface CloudCall extends Exchange, Pick<Call, 'target' | 'usage'> {
@@ -31,9 +31,9 @@ export async function checkCloudCall(call: CloudCall, inTurn: ReturnType<typeof 
   const { ticket, request, target } = call
   const { provider, route } = target
   // A ticket names no routes but those of its provider.
-  if (!ticket.routes.includes(`${provider}/${route}`)) throw fail(403, 'route_not_allowed')
-  if (!isJson(request)) throw fail(415, 'json_required')
-  const body = await readBody(request, MAX_BODY, () => fail(413, 'request_too_large'))
+  if (!ticket.routes.includes(`${provider}/${route}`)) refuse(403, 'route_not_allowed')
+  if (!isJson(request)) refuse(415, 'json_required')
+  const body = await readBody(request, MAX_BODY, () => refusal(413, 'request_too_large'))
   return inTurn(() => price(call, body))
 }
 
@@ -43,11 +43,11 @@ async function price(call: CloudCall, received: Buffer<ArrayBuffer>): Promise<Pr
   await giveWay()
   const asked = parseStrictJsonBody(received)
   await giveWay()
-  if (!ticket.models.some((model) => model === asked.model)) throw fail(403, 'model_not_allowed')
+  if (!ticket.models.some((model) => model === asked.model)) refuse(403, 'model_not_allowed')
 
   const { body, fields } = provider === 'openrouter' ? withCostsBounded(asked) : { body: received, fields: asked }
   const quoted = quoteCloudRequest({ provider, route, bytes: body.length, request: fields })
-  if (!quoted.ok) throw refuseFor(400, quoted.code, usage)
+  if (!quoted.ok) refuseFor(400, quoted.code, usage)
   const { reserveNanos: amountNanos, quote } = quoted
   return { ...call, body, wantsStream: Boolean(asked.stream), amountNanos, quote }
 }

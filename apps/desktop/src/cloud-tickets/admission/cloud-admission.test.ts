@@ -81,7 +81,7 @@ it.each<[string, (setup: Awaited<ReturnType<typeof aCloudAdmission>>) => unknown
   const setup = await aCloudAdmission({ budgetLedger: createAsyncGatewayBudgetLedger(disk) })
   const goOn = disk.holdUp()
   const issuing = setup.issue()
-  await vi.waitFor(() => expect(setup.admission.tickets('ada')).toHaveLength(1))
+  await expect.poll(() => setup.admission.tickets('ada')).toHaveLength(1)
   happen(setup)
   goOn()
   await expect(issuing).rejects.toMatchObject({ code })

@@ -7,7 +7,7 @@
  */
 import { createTurns } from '@orvane-tavra/durable-rows'
 import { createCallsUnderWay } from '../../gateway/connections/calls-under-way.ts'
-import { fail, gatewayErrors } from '../../gateway/gateway-error.ts'
+import { gatewayErrors, refusal, refuse } from '../../gateway/gateway-error.ts'
 import type { CloudParts } from '../../gateway/key-gateway.ts'
 import { utcDay } from '../../gateway/utc-day.ts'
 import { readStopEpoch } from '../stop-epoch/stop-check.ts'
@@ -61,21 +61,21 @@ export function createCloudAdmission(options: CloudAdmissionOptions): CloudAdmis
   const { vault, budgetLedger, upstream, clock, context, isCurrent, epoch } = options
   if (!epoch) throw new TypeError('A stop-epoch reader is required for cloud tickets')
   const records = createCloudTicketRecords({ clock })
-  const calls = createCallsUnderWay()
-  /** The owners of the tickets whose limits go if the ticket is given to nobody. */
+  const calls = createCallsUnderWay(options.placeWaitMs)
+  /** Tickets that nobody has been handed yet, with their owners. If one ends before that, its limits leave the budget too. */
   const unsettled = new Map<string, string>()
 
   // Issuing
 
   async function register(input: CloudTicketPolicy): Promise<IssuedTicket> {
-    if (!budgetLedger) throw fail(503, 'budget_storage_unavailable')
+    if (!budgetLedger) refuse(503, 'budget_storage_unavailable')
     const owner = context()
-    if (!owner) throw fail(423, 'vault_locked')
+    if (!owner) refuse(423, 'vault_locked')
     const policy = cloudTicketPolicy(input, clock())
     for (const ticket of records.all()) if (!isCurrent(ticket)) end(ticket)
     assertRoom()
     const baseline = await readStopEpoch(epoch)
-    if (!Number.isSafeInteger(baseline)) throw fail(503, 'stop_epoch_unavailable')
+    if (!Number.isSafeInteger(baseline)) refuse(503, 'stop_epoch_unavailable')
     // Others may have been issued meanwhile.
     assertRoom()
     assertKeyIsFree(policy)
@@ -84,9 +84,9 @@ export function createCloudAdmission(options: CloudAdmissionOptions): CloudAdmis
     try {
       await setLimits(ticket)
       if (policy.provider === 'openrouter') ticket.usageBase = await checkKey(ticket)
-      if (!isCurrent(owner)) throw fail(423, 'vault_locked')
+      if (!isCurrent(owner)) refuse(423, 'vault_locked')
       // The owner has ended all tickets meanwhile.
-      if (ticket.revokedAt !== null) throw fail(403, 'cloud_ticket_refused')
+      if (ticket.revokedAt !== null) refuse(403, 'cloud_ticket_refused')
     } catch (error) {
       records.remove(ticket.id)
       await dropLimits(ticket.id)
@@ -96,20 +96,20 @@ export function createCloudAdmission(options: CloudAdmissionOptions): CloudAdmis
   }
 
   function assertRoom() {
-    if (!records.makeRoom(calls.has)) throw fail(429, 'ticket_limit')
+    if (!records.makeRoom(calls.has)) refuse(429, 'ticket_limit')
   }
 
   /** With one key of OpenRouter, each ticket would take for strangers' what the other spends, and be suspended. */
   function assertKeyIsFree({ provider, itemId }: CloudTicketPolicy) {
     if (provider !== 'openrouter') return
     const isTaken = records.all().some((ticket) => ticket.itemId === itemId && records.isUsable(ticket))
-    if (isTaken) throw fail(409, 'openrouter_key_in_use')
+    if (isTaken) refuse(409, 'openrouter_key_in_use')
   }
 
   async function setLimits({ ownerId, id: ticketId, dailyCents, lifetimeCents }: CloudTicket) {
     const limits = { ownerId, ticketId, day: utcDay(clock()), dailyCents, lifetimeCents }
     const configured = await budgetLedger.configureCloud(limits)
-    if (!configured.ok) throw fail(503, 'invalid_budget_storage')
+    if (!configured.ok) refuse(503, 'invalid_budget_storage')
     unsettled.set(ticketId, ownerId)
   }
 
@@ -128,7 +128,7 @@ export function createCloudAdmission(options: CloudAdmissionOptions): CloudAdmis
     try {
       return await vault.withApiSecret(use, (key) => checkOpenRouterKey(key, { lifetimeCents, upstream, signal }))
     } catch (error) {
-      throw gatewayErrors.has(error as object) ? error : fail(403, 'cloud_ticket_refused')
+      throw gatewayErrors.has(error as object) ? error : refusal(403, 'cloud_ticket_refused')
     }
   }
 

@@ -1,5 +1,4 @@
 import type { ServerResponse } from 'node:http'
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { createAsyncGatewayBudgetLedger } from '../../gateway/budget/budget-ledger.ts'
 import { aSlowDisk, rowsInMemory } from '../../gateway/test/a-gateway.ts'
@@ -36,7 +35,7 @@ it.each<[string, 'openai' | 'anthropic', { path: string; body: object }, number]
   const ticket = await issue(provider)
   await (await ticket.send(question)).text()
   const row = { status: 200, reason: 'spend_settled', cost, model: null, tokens: expect.any(Number) }
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([row]))
+  await expect.poll(() => gateway.activity()).toMatchObject([row])
   expect(ticket.view()).toMatchObject({ spentTodayNanos: cost, spentTotalNanos: cost })
 })
 
@@ -47,7 +46,7 @@ it('charges also what a call has cost beyond what was held for it', async () => 
   answers.toCalls = (request, response) => answerAsProvider(request, response, { tokens })
   await (await ticket.send(TO_OPENAI)).text()
   const cost = 200_000 * 1250 + 34 * 10_000
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ reason: 'spend_settled', cost }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ reason: 'spend_settled', cost }])
   expect(ticket.view()).toMatchObject({ spentTodayNanos: cost, spentTotalNanos: cost })
 })
 
@@ -62,7 +61,7 @@ it.each<[string, (response: ServerResponse) => unknown, number, string]>([
   answers.toCalls = (_request, response) => misbehave(response)
   const answer = await ticket.send(TO_OPENAI)
   expect([answer.status, await answer.json()]).toEqual([status, { error: code }])
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status, reason: 'spend_unsettled', cost: null }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status, reason: 'spend_unsettled', cost: null }])
   expect(ticket.view().spentTotalNanos).toBe(HELD)
 })
 
@@ -73,20 +72,22 @@ it('takes any number of calls whose cost nobody knows, as long as there is money
   const ticket = await issue()
   for (let calls = 1; calls <= 4; calls++) {
     expect((await ticket.send(TO_OPENAI)).status).toBe(502)
-    await vi.waitFor(() => expect(ticket.view().spentTotalNanos).toBe(calls * HELD))
+    await expect.poll(() => ticket.view().spentTotalNanos).toBe(calls * HELD)
   }
 })
 
 it('tells no answer as whole that breaks off, and keeps what was held for it', async () => {
   const { answers, issue } = await aCloudAdmission()
   const ticket = await issue()
+  const begun = Promise.withResolvers<void>()
   answers.toCalls = async (_request, response) => {
     response.writeHead(200, { 'content-type': 'text/event-stream' }).write('data: {}\n\n')
-    await wait(20)
+    await begun.promise
     response.destroy()
   }
   const answer = await ticket.send(TO_OPENAI)
   expect(answer.status).toBe(200)
+  begun.resolve()
   await expect(answer.text()).rejects.toThrow()
   expect(ticket.view().spentTotalNanos).toBe(HELD)
 })
@@ -95,7 +96,7 @@ it('holds nothing for a call that could not even be sent', async () => {
   const { issue } = await aCloudAdmission({ upstream: offline })
   const ticket = await issue()
   expect((await ticket.send(TO_OPENAI)).status).toBe(502)
-  await vi.waitFor(() => expect(ticket.view().spentTotalNanos).toBe(0))
+  await expect.poll(() => ticket.view().spentTotalNanos).toBe(0)
 })
 
 it('takes a call as done when the agent leaves with the last event', async () => {
@@ -108,7 +109,7 @@ it('takes a call as done when the agent leaves with the last event', async () =>
   }
   const { body } = await ticket.send({ ...TO_ANTHROPIC, body: { ...TO_ANTHROPIC.body, stream: true } })
   for await (const chunk of body!) if (Buffer.from(chunk).includes('message_stop')) break
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 200, reason: 'spend_settled' }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 200, reason: 'spend_settled' }])
 })
 
 type Setup = Awaited<ReturnType<typeof aCloudAdmission>>
@@ -148,29 +149,27 @@ it.each<[string, (setup: Setup, id: string) => unknown]>([
 })
 
 it('sends nothing for an agent that has left, and takes nothing for it', async () => {
-  const { gateway, callsReceived, fresh, issue } = await aCloudAdmission()
+  const { gateway, callsReceived, fresh, arrived, issue } = await aCloudAdmission()
   const ticket = await issue()
   const leaving = new AbortController()
   fresh.mockResolvedValueOnce(3).mockImplementationOnce(async () => {
     leaving.abort()
-    await wait(200)
+    await expect.poll(() => arrived[0]!.destroyed).toBe(true)
     return 3
   })
   await expect(ticket.send(TO_OPENAI, { signal: leaving.signal })).rejects.toThrow()
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 423, cost: null }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 423, cost: null }])
   expect([callsReceived(), ticket.view().spentTotalNanos]).toEqual([[], 0])
 })
 
 it('hands back what was held when the owner ends the ticket before the key is fetched', async () => {
   const disk = aSlowDisk()
-  const { admission, callsReceived, issue } = await aCloudAdmission({
-    budgetLedger: createAsyncGatewayBudgetLedger(disk),
-  })
+  const budgetLedger = createAsyncGatewayBudgetLedger(disk)
+  const { admission, callsReceived, issue } = await aCloudAdmission({ budgetLedger })
   const ticket = await issue()
   const goOn = disk.holdUp()
   const call = ticket.send(TO_OPENAI)
-  await vi.waitFor(() => expect(admission.inFlight()).toBe(1))
-  await wait(10)
+  await expect.poll(() => budgetLedger.pending).toBe(1)
   admission.revoke(ticket.id)
   goOn()
   expect(await (await call).json()).toEqual({ error: 'gateway_interrupted' })
@@ -193,12 +192,12 @@ it.each<[string, (setup: Setup, id: string) => unknown, number]>([
   const answer = await ticket.send(TO_OPENAI)
   await end(setup, ticket.id)
   await expect(answer.text()).rejects.toThrow()
-  await vi.waitFor(() => expect(left).toHaveBeenCalled())
+  await expect.poll(() => left).toHaveBeenCalled()
   expect((await ticket.send(TO_OPENAI)).status).toBe(statusAfter)
 })
 
 it('lets four calls of a ticket run at once, and keeps no other ticket waiting', async () => {
-  const { admission, answers, callsReceived, issue } = await aCloudAdmission()
+  const { admission, answers, callsReceived, issue } = await aCloudAdmission({ placeWaitMs: 50 })
   const [busy, other] = [await issue(), await issue()]
   const rest = Promise.withResolvers<void>()
   answers.toCalls = async (request, response) => {
@@ -206,7 +205,7 @@ it('lets four calls of a ticket run at once, and keeps no other ticket waiting',
     await answerAsProvider(request, response)
   }
   const running = Array.from({ length: 4 }, () => busy.send(TO_OPENAI))
-  await vi.waitFor(() => expect([admission.inFlight(), callsReceived().length]).toEqual([4, 4]))
+  await expect.poll(() => [admission.inFlight(), callsReceived().length]).toEqual([4, 4])
   const [fifth, others] = await Promise.all([busy.send(TO_OPENAI), other.send(TO_OPENAI)])
   expect([fifth.status, fifth.headers.get('retry-after'), others.status]).toEqual([429, '10', 200])
   expect(await fifth.json()).toEqual({ error: 'gateway_busy' })

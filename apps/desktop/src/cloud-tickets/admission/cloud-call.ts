@@ -8,16 +8,16 @@
 import { randomUUID } from 'node:crypto'
 import type { createTurns } from '@orvane-tavra/durable-rows'
 import type { CallPlace, CallsUnderWay } from '../../gateway/connections/calls-under-way.ts'
-import { fail, gatewayErrors } from '../../gateway/gateway-error.ts'
+import { gatewayErrors, refuse } from '../../gateway/gateway-error.ts'
 import type { UsageFields } from '../../gateway/guards/usage-meter.ts'
 import { meteredCost } from '../../gateway/prices/metered-cost.ts'
 import { openrouterReportedNanos } from '../../gateway/prices/openrouter-costs.ts'
+import { askToWait, forbidRetry } from '../../gateway/requests/answer-refusal.ts'
 import { passAnswerOn } from '../../gateway/requests/pass-answer-on.ts'
 import { wasNeverSent } from '../../gateway/requests/provider-fetch.ts'
 import { providerHeaders } from '../../gateway/requests/provider-headers.ts'
-import { askToWait, forbidRetry } from '../../gateway/requests/refuse.ts'
 import { utcDay } from '../../gateway/utc-day.ts'
-import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
+import type { ApiSecret } from '../../lending/lending-vault.ts'
 import { assertNotStopped } from '../stop-epoch/stop-check.ts'
 import type { CloudCall, PricedCall } from './check-cloud-call.ts'
 import type { CloudAdmissionOptions } from './cloud-admission.ts'
@@ -52,7 +52,7 @@ export function assertGoing(call: CloudCall & { signal?: AbortSignal }, admissio
   const { ticket, session, response, signal } = call
   const { records, isCurrent, isPaused } = admission
   const hasEnded = signal?.aborted || response.destroyed || !records.isUsable(ticket) || !isCurrent(session)
-  if (hasEnded || isPaused()) throw fail(423, 'gateway_interrupted')
+  if (hasEnded || isPaused()) refuse(423, 'gateway_interrupted')
 }
 
 export async function makeCloudCall(priced: PricedCall, place: CallPlace, admission: CloudCallParts): Promise<void> {
@@ -90,7 +90,7 @@ async function hold({ ticket, response, usage, amountNanos }: PricedCall, admiss
     // The owner reads of a limit only where waiting doesn't help.
     usage.reason = isLimitReached ? reason : 'spend_cap_reached'
   }
-  throw fail(429, isLimitReached ? reason : 'budget_refused')
+  refuse(429, isLimitReached ? reason : 'budget_refused')
 }
 
 function newOperation({ ownerId, id: ticketId }: CloudTicket, { clock }: CloudCallParts) {
@@ -192,7 +192,7 @@ async function assertSpentHereAlone(call: HeldCall, key: ApiSecret, admission: C
   const chargedNanos = Math.ceil((usage - usageBase) * 1e9 - 1e-6)
   if (chargedNanos <= spentBeforeNanos + RECONCILE_SLACK_NANOS) return
   admission.suspend(ticket, 'usage_mismatch')
-  throw fail(403, 'ticket_suspended')
+  refuse(403, 'ticket_suspended')
 }
 
 /** Returns null when the answer doesn't tell, or OpenRouter claims more than was held. */

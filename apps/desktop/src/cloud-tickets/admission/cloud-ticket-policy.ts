@@ -2,10 +2,10 @@
 
 import { isKeyProvider, type KeyProvider } from '../../gateway/apps-and-providers.ts'
 import { isCap } from '../../gateway/budget/budget-rows.ts'
-import { fail } from '../../gateway/gateway-error.ts'
+import { refusal, refuse } from '../../gateway/gateway-error.ts'
 import { pinnedTarget } from '../../gateway/guards/pinned-target.ts'
 import { modelPrice, openrouterPrice } from '../../gateway/prices/price-tables.ts'
-import { isVaultId } from '../../vault/plain-records.ts'
+import { isVaultId } from '../../lib/plain-records.ts'
 
 export interface CloudTicketPolicy {
   label: string
@@ -44,13 +44,13 @@ export function cloudTicketPolicy(input: unknown, now: number): CloudTicketPolic
   for (const model of models) {
     if (!MODEL.test(model)) throw invalidPolicy()
     const price = provider === 'openrouter' ? openrouterPrice(model) : modelPrice(provider, model)
-    if (!price) throw fail(400, 'model_unpriced')
+    if (!price) refuse(400, 'model_unpriced')
   }
   if (!isCap(dailyCents) || !isCap(lifetimeCents) || dailyCents > lifetimeCents) throw invalidPolicy()
-  if (!Number.isFinite(expiresAt) || Number(expiresAt) <= now) throw fail(400, 'expired_policy')
-  if (Number(expiresAt) > now + CLOUD_MAX_DAYS * DAY_MS) throw fail(400, 'expiry_too_long')
+  if (!Number.isFinite(expiresAt) || Number(expiresAt) <= now) refuse(400, 'expired_policy')
+  if (Number(expiresAt) > now + CLOUD_MAX_DAYS * DAY_MS) refuse(400, 'expiry_too_long')
   const noPaidDefaultsConfirmed = fields.noPaidDefaultsConfirmed === true
-  if (provider === 'openrouter' && !noPaidDefaultsConfirmed) throw fail(400, 'paid_defaults_unconfirmed')
+  if (provider === 'openrouter' && !noPaidDefaultsConfirmed) refuse(400, 'paid_defaults_unconfirmed')
 
   return {
     label,
@@ -65,7 +65,7 @@ export function cloudTicketPolicy(input: unknown, now: number): CloudTicketPolic
   }
 }
 
-const invalidPolicy = () => fail(400, 'invalid_policy')
+const invalidPolicy = () => refusal(400, 'invalid_policy')
 
 /** Whether a value is a list of texts that has some, not too many, and none of them twice. */
 function isSetOf(value: unknown, most: number): value is string[] {

@@ -6,7 +6,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { digestOf, newBearer } from '../../gateway/connections/bearer.ts'
-import type { LiveContext } from '../../gateway/connections/connections.ts'
+import type { LiveContext } from '../../lending/lending-vault.ts'
 import type { CloudTicketPolicy } from './cloud-ticket-policy.ts'
 
 /** Why a ticket serves nobody any more, though its owner hasn't ended it. */

@@ -1,5 +1,4 @@
 import { request as httpRequest } from 'node:http'
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { createGatewayAuditLedger } from '../../gateway/audit/audit-ledger.ts'
 import { rowsInMemory } from '../../gateway/test/a-gateway.ts'
@@ -33,7 +32,7 @@ it.each<[string, number, string, RequestInit, { path?: string; body?: unknown },
   expect(ticket.view().spentTotalNanos).toBe(0)
   const row = { app: 'cloud', ticketId: ticket.id, provider: expect.any(String), status, model: null, cost: null }
   const rows = isRecorded ? [expect.objectContaining(row)] : []
-  await vi.waitFor(() => expect(gateway.activity()).toEqual(rows))
+  await expect.poll(() => gateway.activity()).toEqual(rows)
 })
 
 it.each<[string, object, number, object]>([
@@ -69,7 +68,7 @@ it.each<[string, object, number, object]>([
   expect(answer.headers.get('x-should-retry')).toBe(status === 429 ? 'false' : null)
   expect([provider.requests, ticket.view().spentTotalNanos]).toEqual([[], 0])
   const { error: reason } = refusal as { error: string }
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status, reason, cost: null }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status, reason, cost: null }])
 })
 
 it('refuses everybody once the record of calls has stopped', async () => {
@@ -78,7 +77,7 @@ it('refuses everybody once the record of calls has stopped', async () => {
   const ticket = await issue()
   transact.mockRejectedValueOnce(new Error('ENOSPC'))
   expect((await ticket.send({ path, body })).status).toBe(200)
-  await vi.waitFor(() => expect(gateway.auditStatus().state).toBe('faulted'))
+  await expect.poll(() => gateway.auditStatus().state).toBe('faulted')
   expect(await (await ticket.send({ path, body })).json()).toEqual({ error: 'audit_storage_unavailable' })
 })
 
@@ -126,9 +125,10 @@ it.each<[string, () => Promise<number>, object, boolean]>([
   const answer = await ticket.send({ path, body })
   expect({ status: answer.status, code: (await answer.json()).error }).toEqual(refusal)
   const { status } = answer
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status, reason: 'stop_epoch_moved', cost: null }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status, reason: 'stop_epoch_moved', cost: null }])
   expect([provider.requests, ticket.view().spentTotalNanos]).toEqual([[], 0])
-  await wait(20)
+  // Before this answer comes, whoever is to hear of the one above has heard.
+  expect((await ticket.send({ path, body })).status).toBe(200)
   expect(onEpochMoved).toHaveBeenCalledTimes(ends ? 1 : 0)
 })
 
@@ -142,7 +142,7 @@ it('waits three seconds to hear whether all agents are stopped', async () => {
 })
 
 it('lets an agent that sends its request slowly hold up no other', async () => {
-  const { port, issue } = await aCloudAdmission()
+  const { port, arrived, issue } = await aCloudAdmission()
   const [slow, other] = [await issue(), await issue()]
   const headers = { 'content-type': 'application/json', authorization: `Bearer ${slow.bearer}`, 'content-length': 9999 }
   const requests = Array.from({ length: 20 }, () => {
@@ -150,7 +150,7 @@ it('lets an agent that sends its request slowly hold up no other', async () => {
     request.write('{')
     return request
   })
-  await wait(50)
+  await expect.poll(() => arrived).toHaveLength(20)
   expect((await other.send({ path, body })).status).toBe(200)
   for (const request of requests) request.destroy()
 })

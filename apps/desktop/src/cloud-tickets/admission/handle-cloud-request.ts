@@ -6,10 +6,10 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AuditEntry } from '../../gateway/call-usage.ts'
 import { bearerOf } from '../../gateway/connections/bearer.ts'
 import type { CallPlace } from '../../gateway/connections/calls-under-way.ts'
-import { fail, GatewayError } from '../../gateway/gateway-error.ts'
+import { GatewayError, refusal, refuse } from '../../gateway/gateway-error.ts'
 import { pinnedTarget } from '../../gateway/guards/pinned-target.ts'
+import { answerRefusal } from '../../gateway/requests/answer-refusal.ts'
 import type { Exchange } from '../../gateway/requests/gateway-listener.ts'
-import { refuse } from '../../gateway/requests/refuse.ts'
 import { assertNotStopped } from '../stop-epoch/stop-check.ts'
 import { type CloudCall, checkCloudCall } from './check-cloud-call.ts'
 import { assertGoing, type CloudCallParts, makeCloudCall } from './cloud-call.ts'
@@ -40,7 +40,7 @@ export function createCloudRequestHandler(admission: CloudCallParts) {
       const usage = { model: null, tokens: null, cost: null }
       await callProvider({ ...exchange, ticket, session, target, usage }, admission)
     } catch (error) {
-      answerRefusal(exchange, error, admission)
+      answerAgent(exchange, error, admission)
     }
   }
 }
@@ -48,12 +48,12 @@ export function createCloudRequestHandler(admission: CloudCallParts) {
 /** Returns the ticket that a request shows, if it may be used just now. */
 async function admit(request: IncomingMessage, admission: CloudCallParts): Promise<CloudTicket> {
   const { records, audit, epoch, isPaused, isCurrent } = admission
-  if (request.method !== 'POST') throw fail(405, 'method_not_allowed')
+  if (request.method !== 'POST') refuse(405, 'method_not_allowed')
   await audit.ready()
   const ticket = records.withBearer(bearerOf(request))
-  if (!ticket || !records.isUsable(ticket)) throw fail(401, 'ticket_unauthorized')
-  if (isPaused()) throw fail(423, 'access_off')
-  if (!isCurrent(ticket)) throw fail(423, 'vault_locked')
+  if (!ticket || !records.isUsable(ticket)) refuse(401, 'ticket_unauthorized')
+  if (isPaused()) refuse(423, 'access_off')
+  if (!isCurrent(ticket)) refuse(423, 'vault_locked')
   await assertNotStopped(ticket, epoch)
   return ticket
 }
@@ -74,7 +74,7 @@ async function callProvider(call: CloudCall, admission: CloudCallParts): Promise
   } catch (error) {
     // The provider may still be sending.
     place?.abort()
-    status = answerRefusal(call, error, admission)
+    status = answerAgent(call, error, admission)
   }
   await admission.audit.add(entryOf(call, status, admission))
   place?.leave()
@@ -88,9 +88,13 @@ function entryOf({ ticket, target, usage }: CloudCall, status: number, { clock }
   return { ...call, model: null, tokens, cost, ...(reason && { reason }) }
 }
 
-function answerRefusal(exchange: Exchange, error: unknown, { onEpochMoved }: CloudCallParts): number {
+function answerAgent(exchange: Exchange, error: unknown, { onEpochMoved }: CloudCallParts): number {
   // A call that its agent gives up breaks off like one whose provider fails.
-  const status = refuse(exchange, exchange.response.destroyed ? fail(423, 'gateway_interrupted') : error, MESSAGES)
+  const status = answerRefusal(
+    exchange,
+    exchange.response.destroyed ? refusal(423, 'gateway_interrupted') : error,
+    MESSAGES,
+  )
   if (error instanceof GatewayError && error.code === 'stopped') {
     void answered(exchange.response)
       .then(onEpochMoved)

@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { aCloudAdmission, TO_OPENROUTER } from './test/a-cloud-admission.ts'
 
 const { path, body } = TO_OPENROUTER
@@ -19,7 +19,7 @@ it('has OpenRouter report its charge and keep to the listed price, whatever the 
   const own = { usage: { include: false }, provider: { max_price: { prompt: 99 }, order: ['dearest'] } }
   expect((await ticket.send({ path, body: { ...own, ...body } })).status).toBe(200)
   expect(JSON.parse(callsReceived()[0]!.body)).toEqual({ ...body, usage: { include: true }, provider: CEILING })
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ reason: 'spend_settled', cost: 1_250_000 }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ reason: 'spend_settled', cost: 1_250_000 }])
   expect(ticket.view().spentTotalNanos).toBe(1_250_000)
 })
 
@@ -39,7 +39,7 @@ it.each<[string, object, number, string, string | null]>([
   answers.toCalls = answerWith(usage)
   const answer = await ticket.send(TO_OPENROUTER)
   expect((await answer.json()).choices).toEqual([])
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 200, reason }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 200, reason }])
   expect(ticket.view()).toMatchObject({ suspended, spentTotalNanos })
   expect(admission.isLive(ticket.id)).toBe(suspended === null)
   const next = await ticket.send(TO_OPENROUTER)
@@ -54,12 +54,12 @@ it.each<[string, object, number, string, string | null]>([
   const { gateway, callsReceived, keyInfo, issue } = await aCloudAdmission()
   const ticket = await issue('openrouter')
   await (await ticket.send(TO_OPENROUTER)).text()
-  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(1))
+  await expect.poll(() => gateway.activity()).toHaveLength(1)
   const before = ticket.view().spentTotalNanos
   Object.assign(keyInfo, changes)
   const answer = await ticket.send(TO_OPENROUTER)
   expect([answer.status, (await answer.json()).error ?? '']).toEqual([status, code])
-  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(2))
+  await expect.poll(() => gateway.activity()).toHaveLength(2)
   expect(callsReceived()).toHaveLength(status === 200 ? 2 : 1)
   expect(ticket.view()).toMatchObject({ suspended, spentTotalNanos: status === 200 ? 2 * before : before })
 })
@@ -82,7 +82,7 @@ it.each<[string, (setup: Setup, agent: AbortController) => unknown]>([
   const answer = await ticket.send(TO_OPENROUTER, { signal: agent.signal })
   cut(setup, agent)
   await expect(answer.text()).rejects.toThrow()
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ reason: 'spend_unsettled', cost: null }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ reason: 'spend_unsettled', cost: null }])
   admission.resume()
   answers.toCalls = toCalls
   expect(ticket.view().spentTotalNanos).toBe(HELD)
@@ -95,13 +95,12 @@ it.each<[string, (setup: Setup, agent: AbortController) => unknown]>([
 })
 
 it('makes one call after the other, so that each is settled before the next', async () => {
-  const { answers, callsReceived, issue } = await aCloudAdmission()
+  const { answers, callsReceived, issue } = await aCloudAdmission({ placeWaitMs: 3000 })
   const ticket = await issue('openrouter')
   // An agent that has its answer may call again at once.
   for (let n = 0; n < 3; n++) expect((await ticket.send(TO_OPENROUTER)).status).toBe(200)
   answers.toCalls = () => new Promise(() => {})
-  const running = ticket.send(TO_OPENROUTER, { signal: AbortSignal.timeout(2000) })
-  running.catch(() => {})
-  await vi.waitFor(() => expect(callsReceived()).toHaveLength(4))
+  void ticket.send(TO_OPENROUTER).catch(() => {})
+  await expect.poll(() => callsReceived()).toHaveLength(4)
   expect(await (await ticket.send(TO_OPENROUTER)).json()).toEqual({ error: 'gateway_busy' })
 })

@@ -5,10 +5,10 @@
  * its own there, no higher than the ticket's total, which never refills and also counts what is paid with other keys.
  */
 import { KEY_PROVIDERS } from '../../gateway/apps-and-providers.ts'
-import { fail } from '../../gateway/gateway-error.ts'
+import { refuse } from '../../gateway/gateway-error.ts'
 import type { ProviderFetch } from '../../gateway/requests/provider-fetch.ts'
 import { keyHeaders } from '../../gateway/requests/provider-headers.ts'
-import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
+import type { ApiSecret } from '../../lending/lending-vault.ts'
 
 interface KeyCheck {
   lifetimeCents: number
@@ -36,22 +36,21 @@ async function readKeyInfo(ask: () => Promise<Response>): Promise<unknown> {
   } catch {
     // Refused below, like an answer that says nothing of the key.
   }
-  throw fail(502, 'openrouter_key_unreadable')
+  refuse(502, 'openrouter_key_unreadable')
 }
 
 /** Returns the `usage` of a key that a ticket with such a total limit may use. */
 export function judgeKeyInfo(info: unknown, lifetimeCents: number): number {
   const data = fieldsOf(fieldsOf(info)?.data)
-  if (!data) throw fail(403, 'openrouter_key_unreadable')
+  if (!data) refuse(403, 'openrouter_key_unreadable')
   const { limit, usage, limit_reset: reset, include_byok_in_limit: countsOtherKeys } = data
-  if (!isAmount(limit) || limit <= 0) throw fail(403, 'openrouter_key_limit_missing')
+  if (!isAmount(limit) || limit <= 0) refuse(403, 'openrouter_key_limit_missing')
   const cents = limit * 100
   // The product of a whole number of cents may lie a little beside it.
-  if (Math.round(cents) > lifetimeCents || cents > lifetimeCents + 1e-6)
-    throw fail(403, 'openrouter_key_limit_too_high')
-  if (!isAmount(usage) || usage < 0) throw fail(403, 'openrouter_key_unreadable')
-  if (reset !== null) throw fail(403, 'openrouter_key_resets')
-  if (countsOtherKeys !== true) throw fail(403, 'openrouter_key_byok_unlimited')
+  if (Math.round(cents) > lifetimeCents || cents > lifetimeCents + 1e-6) refuse(403, 'openrouter_key_limit_too_high')
+  if (!isAmount(usage) || usage < 0) refuse(403, 'openrouter_key_unreadable')
+  if (reset !== null) refuse(403, 'openrouter_key_resets')
+  if (countsOtherKeys !== true) refuse(403, 'openrouter_key_byok_unlimited')
   return usage
 }
 

@@ -7,7 +7,7 @@
 import { type SecureContext, TLSSocket } from 'node:tls'
 import { relayStream } from '@orvane-tavra/tavra-agent/relay-stream'
 import type { WebSocket } from 'ws'
-import { giveWay } from '../../vault/give-way.ts'
+import { giveWay } from '../../lib/give-way.ts'
 
 /** In this order. A line is `free` while it waits for an agent. */
 export type LinePhase = 'opening' | 'free' | 'handshake' | 'session'

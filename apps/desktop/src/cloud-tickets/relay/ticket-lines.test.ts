@@ -3,11 +3,11 @@ import { setTimeout as realPause } from 'node:timers/promises'
 import { relayStream } from '@orvane-tavra/tavra-agent/relay-stream'
 import { parseTicket } from '@orvane-tavra/tavra-agent/ticket'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { giveWay } from '../../vault/give-way.ts'
+import { giveWay } from '../../lib/give-way.ts'
 import { aService, policy } from '../test/a-service.ts'
 import { callThrough, textOf } from '../test/an-agent.ts'
 
-vi.mock(import('../../vault/give-way.ts'), { spy: true })
+vi.mock(import('../../lib/give-way.ts'), { spy: true })
 
 const SECOND = 1000
 const MEGABYTE = 2 ** 20
@@ -95,10 +95,10 @@ it('has six lines at the most while agents come and say nothing sensible, and th
     relayStream(socket)
       .on('error', () => {})
       .write(Buffer.of(22))
-    await vi.waitFor(() => expect(socket.readyState).toBe(socket.OPEN))
+    await expect.poll(() => socket.readyState).toBe(socket.OPEN)
   }
   for (let agent = 1; agent <= 6; agent++) {
-    await vi.waitFor(() => expect(relay.free).toHaveLength(1))
+    await expect.poll(() => relay.free).toHaveLength(1)
     await stall()
   }
   await pass(3)
@@ -112,7 +112,7 @@ it('ends a line on which the relay sends text', async () => {
   const { service, relay } = await aService()
   await service.create(policy)
   relay.lines[0]!.send('hello')
-  await vi.waitFor(() => expect(relay.lines[0]!.readyState).toBe(WebSocket.CLOSED))
+  await expect.poll(() => relay.lines[0]!.readyState).toBe(WebSocket.CLOSED)
   await pass(1)
   expect(relay.free).toHaveLength(1)
 })
@@ -122,21 +122,21 @@ it.each([0, 3])('comes back to a relay that was away, sooner at first, also when
   const { id } = await service.create(policy)
   admission.answer.mockImplementation((_request, response) => response.write('half of'))
   for (let lost = 0; lost < calls; lost++) await call()
-  await vi.waitFor(() => expect(relay.free).toHaveLength(1))
+  await expect.poll(() => relay.free).toHaveLength(1)
   relay.behaviour.refusal = 503
   const arrivals = relay.arrivals()
   const tries = () => relay.arrivals() - arrivals
   // First the one that waits for an agent.
   for (const line of relay.lines.toReversed()) {
     line.terminate()
-    await vi.waitFor(() => expect(service.relayState(id)).toBe('connecting'))
+    await expect.poll(() => service.relayState(id)).toBe('connecting')
   }
   await pass(3)
   expect(tries()).toBe(0)
   await pass(1)
-  await vi.waitFor(() => expect(tries()).toBe(1))
+  await expect.poll(() => tries()).toBe(1)
   await pass(6)
   expect(tries()).toBe(1)
   await pass(2)
-  await vi.waitFor(() => expect(tries()).toBe(2))
+  await expect.poll(() => tries()).toBe(2)
 })

@@ -3,7 +3,7 @@
  *
  * Nothing in a row was written by an app or a provider. Even a model's name can be any text, so it is never kept.
  */
-import { isWithin, plainRecord } from '../../vault/plain-records.ts'
+import { isWithin, plainRecord } from '../../lib/plain-records.ts'
 import { isGatewayApp, isKeyProvider } from '../apps-and-providers.ts'
 import { AUDIT_REASONS, type AuditEntry, type AuditReason } from '../call-usage.ts'
 
@@ -46,6 +46,25 @@ export function storedAuditRow(stored: unknown): AuditRow | null {
   if (!fields || !row || fields.model !== null) return null
   const isSame = row.tokens === fields.tokens && row.cost === fields.cost && row.reason === (fields.reason ?? undefined)
   return isSame ? row : null
+}
+
+/** Whether a row of the file says exactly what a sound one does. */
+export function isSameRow(stored: unknown, row: AuditRow | undefined): boolean {
+  if (!row || typeof stored !== 'object' || stored === null) return false
+  const fields = Object.entries(row)
+  return (
+    Object.keys(stored).length === fields.length &&
+    fields.every(([name, value]) => (stored as Record<string, unknown>)[name] === value)
+  )
+}
+
+const lengths = new WeakMap<AuditRow, number>()
+
+/** Returns how long a row is in the file. All its texts are ASCII, and rows are never changed in place. */
+export function lengthOf(row: AuditRow): number {
+  const length = lengths.get(row) ?? JSON.stringify(row).length
+  lengths.set(row, length)
+  return length
 }
 
 export function isOwnerId(value: unknown): value is string {

@@ -6,7 +6,7 @@
  */
 
 import type { AuditEntry } from '../call-usage.ts'
-import { fail } from '../gateway-error.ts'
+import { refuse } from '../gateway-error.ts'
 import type { GatewayAuditLedger } from './audit-ledger.ts'
 
 export interface AuditStatus {
@@ -60,7 +60,7 @@ export function createDurableTrail(ledger: GatewayAuditLedger, onFault: () => vo
     await checked
     while (pending >= MAX_PENDING && !isFaulted) await rowWritten.promise
     if (ledger.faulted) fault()
-    if (isFaulted) throw fail(503, 'audit_storage_unavailable')
+    if (isFaulted) refuse(503, 'audit_storage_unavailable')
   }
 
   async function add(entry: AuditEntry) {

@@ -7,7 +7,7 @@
 
 import { isDeepStrictEqual } from 'node:util'
 import { LedgerError, type LedgerWriter } from '@orvane-tavra/durable-rows'
-import { isRevision } from '../../vault/plain-records.ts'
+import { isRevision } from '../../lib/plain-records.ts'
 import { type GatewayApp, isGatewayApp } from '../apps-and-providers.ts'
 import { NANOS_PER_CENT } from '../prices/nano-dollars.ts'
 import type { BudgetRoom } from './budget-room.ts'
@@ -104,24 +104,24 @@ export function createAppBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change'>
     }
     return writer.change((rows) => {
       const stored = appRow(rows, ownerId, app)
-      const refuse = (reason: ReserveRefusal) => {
+      const refused = (reason: ReserveRefusal) => {
         const row = appRow(rows, ownerId, app)
         return { ok: false, operationId, ...(row ? useOf(row) : NO_USE), reason } as const
       }
-      if (!stored) return refuse('budget_policy_missing')
-      if (stored.policyRevision !== expectedRevision) return refuse('stale_policy_revision')
-      if (day < stored.day) return refuse('backward_budget_day')
+      if (!stored) return refused('budget_policy_missing')
+      if (stored.policyRevision !== expectedRevision) return refused('stale_policy_revision')
+      if (day < stored.day) return refused('backward_budget_day')
       const isCapInMoney = 'kind' in stored
-      if (isCapInMoney !== (amountNanos !== undefined)) return refuse('budget_kind_mismatch')
+      if (isCapInMoney !== (amountNanos !== undefined)) return refused('budget_kind_mismatch')
 
       const row = rolledOver(stored, day)
       // Under a cap of money, a refusal leaves the row as it was.
       if (!('kind' in row)) rows.set(keyOf(row), row)
-      if (hasCall(row, operationId)) return refuse('operation_replayed')
+      if (hasCall(row, operationId)) return refused('operation_replayed')
       const next = 'kind' in row ? withHold(row, operationId, amountNanos!) : withRequest(row, operationId)
-      if ('kind' in next && next.spentNanos > next.limitCents * NANOS_PER_CENT) return refuse('spend_cap_reached')
-      if ('count' in next && next.count > next.limit) return refuse('budget_exhausted')
-      if (!room.put(rows, [next], day)) return refuse('operation_capacity')
+      if ('kind' in next && next.spentNanos > next.limitCents * NANOS_PER_CENT) return refused('spend_cap_reached')
+      if ('count' in next && next.count > next.limit) return refused('budget_exhausted')
+      if (!room.put(rows, [next], day)) return refused('operation_capacity')
       return { ok: true, operationId, ...useOf(next) }
     })
   }

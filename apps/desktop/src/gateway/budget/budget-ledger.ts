@@ -8,7 +8,7 @@
  * It holds ids, days and amounts, and nothing of a key, a request or a model.
  */
 import { createLedgerWriter, LedgerError, type Transact } from '@orvane-tavra/durable-rows'
-import { isWithin } from '../../vault/plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 import { capOf, createAppBudget } from './app-budget.ts'
 import { createBudgetRoom } from './budget-room.ts'
 import { appRow, type BudgetRows, readBudget, ticketRows } from './budget-rows.ts'
@@ -55,7 +55,7 @@ export function createAsyncGatewayBudgetLedger({
     failure: (reason) => new LedgerError(`budget_${reason}`),
   })
   const ready = writer.change(() => true as const)
-  // Whoever needs the ledger waits for it, maybe much later.
+  // Whoever waits for it gets the failure. Until then it must not end the process as one that nobody looks at.
   ready.catch(() => {})
 
   function read(stored: Iterable<unknown>): BudgetRows {

@@ -5,7 +5,7 @@
  * are made, charged and removed together. A row is never changed in place: another takes its place, or none does.
  */
 
-import { isRevision, isWithin, plainRecord } from '../../vault/plain-records.ts'
+import { isRevision, isWithin, plainRecord } from '../../lib/plain-records.ts'
 import { type GatewayApp, isGatewayApp } from '../apps-and-providers.ts'
 import { NANOS_PER_CENT } from '../prices/nano-dollars.ts'
 

@@ -109,20 +109,20 @@ export function createCloudBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change
     if (!isValid) throw new LedgerError('invalid_budget_reservation')
 
     return writer.change((rows) => {
-      const refuse = (reason: ReserveCloudRefusal) => ({ ok: false, operationId, reason }) as const
+      const refused = (reason: ReserveCloudRefusal) => ({ ok: false, operationId, reason }) as const
       const stored = ticketRows(rows, ownerId, ticketId)
-      if (!stored.daily || !stored.lifetime) return refuse('budget_policy_missing')
-      if (day < stored.daily.day || day < stored.lifetime.day) return refuse('backward_budget_day')
+      if (!stored.daily || !stored.lifetime) return refused('budget_policy_missing')
+      if (day < stored.daily.day || day < stored.lifetime.day) return refused('backward_budget_day')
 
       const pair = [rolledOver(stored.daily, day), rolledOver(stored.lifetime, day)] as const
-      if (pair.some((row) => hasCall(row, operationId))) return refuse('operation_replayed')
+      if (pair.some((row) => hasCall(row, operationId))) return refused('operation_replayed')
       const [daily, lifetime] = [
         withHold(pair[0], operationId, amountNanos),
         withHold(pair[1], operationId, amountNanos),
       ]
-      if (daily.spentNanos > daily.limitNanos) return refuse('spend_cap_reached')
-      if (lifetime.spentNanos > lifetime.limitNanos) return refuse('lifetime_limit_reached')
-      if (!room.put(rows, [daily, lifetime], day)) return refuse('operation_capacity')
+      if (daily.spentNanos > daily.limitNanos) return refused('spend_cap_reached')
+      if (lifetime.spentNanos > lifetime.limitNanos) return refused('lifetime_limit_reached')
+      if (!room.put(rows, [daily, lifetime], day)) return refused('operation_capacity')
       return { ok: true, operationId, spentTodayNanos: daily.spentNanos, spentTotalNanos: lifetime.spentNanos }
     })
   }

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { createGatewayAuditLedger } from '../audit/audit-ledger.ts'
 import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import { aGateway, aSlowDisk, CHAT, CHAT_ROUTE, MESSAGES, rowsInMemory, TO_CLAUDE } from '../test/a-gateway.ts'
@@ -27,27 +27,32 @@ it.each<[string, Partial<GatewayConnectionPolicy>]>([
   }
   const statuses = await Promise.all([worker(), worker(), worker(), worker()])
   expect(new Set(statuses.flat())).toEqual(new Set([200]))
-  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(60))
+  await expect.poll(() => gateway.activity()).toHaveLength(60)
 })
 
 it('serves an app that has just given up four calls', async () => {
-  const budgetLedger = createAsyncGatewayBudgetLedger({ transact: rowsInMemory({ writeMs: 20 }) })
-  const { connect } = await aGateway({ budgetLedger })
+  const disk = aSlowDisk()
+  const budgetLedger = createAsyncGatewayBudgetLedger(disk)
+  const { arrived, connect } = await aGateway({ budgetLedger })
   const app = await connect()
+  const goOn = disk.holdUp()
   const ending = new AbortController()
   const givenUp = Array.from({ length: 4 }, () => app.send(CHAT_ROUTE, CHAT, { signal: ending.signal }))
-  await wait(10)
+  await expect.poll(() => budgetLedger.pending).toBe(4)
   ending.abort()
   await Promise.allSettled(givenUp)
-  expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
+  const next = app.send(CHAT_ROUTE, CHAT)
+  await expect.poll(() => arrived).toHaveLength(5)
+  goOn()
+  expect((await next).status).toBe(200)
 })
 
 it('refuses a fifth call while four wait for their answers, without a look at its body', async () => {
-  const { provider, connect } = await aGateway()
+  const { provider, connect } = await aGateway({ placeWaitMs: 50 })
   const app = await connect()
   provider.answer = () => new Promise(() => {})
   for (let n = 0; n < 4; n++) void app.send(CHAT_ROUTE, CHAT).catch(() => {})
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(4))
+  await expect.poll(() => provider.requests).toHaveLength(4)
   const refused = await app.send(CHAT_ROUTE, '{')
   expect(await refused.json()).toEqual({ error: 'gateway_busy' })
   // Otherwise Codex gives up at once.
@@ -55,17 +60,21 @@ it('refuses a fifth call while four wait for their answers, without a look at it
 })
 
 it('counts no call that was given up before there was a place for it', async () => {
-  const { gateway, provider, connect } = await aGateway()
+  const { gateway, provider, arrived, connect } = await aGateway()
   const app = await connect()
   const answers: ServerResponse[] = []
   provider.answer = (_request, response) => answers.push(response)
   const answered = Array.from({ length: 4 }, () => app.send(CHAT_ROUTE, CHAT))
-  await vi.waitFor(() => expect(answers).toHaveLength(4))
-  await expect(app.send(CHAT_ROUTE, CHAT, { signal: AbortSignal.timeout(50) })).rejects.toThrow()
-  await wait(20)
+  await expect.poll(() => answers).toHaveLength(4)
+  const leaving = new AbortController()
+  const fifth = app.send(CHAT_ROUTE, CHAT, { signal: leaving.signal })
+  await expect.poll(() => arrived).toHaveLength(5)
+  leaving.abort()
+  await expect(fifth).rejects.toThrow()
+  await expect.poll(() => arrived[4]!.destroyed).toBe(true)
   for (const response of answers) response.writeHead(200, { 'content-type': 'application/json' }).end('{}')
   await Promise.all(answered)
-  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(4))
+  await expect.poll(() => gateway.activity()).toHaveLength(4)
   expect(gateway.apps()).toMatchObject([{ requests: 4 }])
 })
 
@@ -95,7 +104,7 @@ it.each([
   ['for a place', 4, CHAT_ROUTE],
 ])('forgets calls whose apps have left while they waited %s', async (_what, before, path) => {
   const disk = aSlowDisk()
-  const { gateway, provider, connect } = await aGateway({ auditLedger: createGatewayAuditLedger(disk) })
+  const { gateway, provider, arrived, connect } = await aGateway({ auditLedger: createGatewayAuditLedger(disk) })
   const app = await connect()
   const goOn = disk.holdUp()
   for (let n = 0; n < before; n++) await (await app.send(path, CHAT)).text()
@@ -103,12 +112,13 @@ it.each([
   const asked = provider.requests.length
   const leaving = new AbortController()
   const calls = Array.from({ length: 20 }, () => app.send(CHAT_ROUTE, CHAT, { signal: leaving.signal }).catch(() => {}))
-  await wait(100)
+  await expect.poll(() => arrived).toHaveLength(before + 20)
   leaving.abort()
   await Promise.all(calls)
-  await wait(20)
+  await expect.poll(() => arrived.slice(before).every(({ destroyed }) => destroyed)).toBe(true)
   goOn()
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
-  await vi.waitFor(() => expect(gateway.auditStatus().state).toBe('ready'))
+  await expect.poll(() => gateway.activity().length).toBeGreaterThan(before)
+  await expect.poll(() => gateway.auditStatus().state).toBe('ready')
   expect([gateway.activity().length, provider.requests.length]).toEqual([before + 1, asked + 1])
 })

@@ -1,9 +1,9 @@
 /** What the owner lets an app use, and what it may use a day. */
-import { isVaultId } from '../../vault/plain-records.ts'
+import { isVaultId } from '../../lib/plain-records.ts'
 import { type GatewayApp, isGatewayApp, isKeyProvider, type KeyProvider } from '../apps-and-providers.ts'
 import type { AppCap } from '../budget/app-budget.ts'
 import { isCap } from '../budget/budget-rows.ts'
-import { fail } from '../gateway-error.ts'
+import { refuse } from '../gateway-error.ts'
 
 /** For each provider the item that has its key. */
 export type ProviderItems = Readonly<Partial<Record<KeyProvider, string>>>
@@ -28,11 +28,11 @@ export interface GatewayConnectionPolicy extends Omit<ConnectionPolicy, 'items'>
 export function connectionPolicy(input: unknown): ConnectionPolicy {
   const { app, providers, items, itemId, expiresAt } = fieldsOf(input)
   const areProviders = Array.isArray(providers) && providers.length > 0 && providers.every(isKeyProvider)
-  if (!isGatewayApp(app) || !areProviders || !Number.isFinite(expiresAt)) throw fail(400, 'invalid_policy')
+  if (!isGatewayApp(app) || !areProviders || !Number.isFinite(expiresAt)) refuse(400, 'invalid_policy')
 
   const ids = new Set<KeyProvider>(providers)
   const itemsById = [...ids].map((provider) => [provider, fieldsOf(items)[provider] ?? itemId] as const)
-  if (!itemsById.every(([, item]) => isVaultId(item))) throw fail(400, 'invalid_policy')
+  if (!itemsById.every(([, item]) => isVaultId(item))) refuse(400, 'invalid_policy')
   return { app, providers: [...ids], items: Object.fromEntries(itemsById), expiresAt: expiresAt as number }
 }
 
@@ -41,9 +41,9 @@ export function policyCap(input: unknown): AppCap {
   const { dailyRequests, dailySpendCents, dailySpend } = fieldsOf(input)
   const isMoney = dailySpendCents !== undefined
   const amount = isMoney ? dailySpendCents : dailyRequests
-  if (!isCap(amount) || (isMoney && dailyRequests !== undefined)) throw fail(400, 'invalid_policy')
+  if (!isCap(amount) || (isMoney && dailyRequests !== undefined)) refuse(400, 'invalid_policy')
   // An older field, whose amount could mean anything.
-  if (dailySpend !== undefined && dailySpend !== null) throw fail(400, 'spend_cap_not_supported')
+  if (dailySpend !== undefined && dailySpend !== null) refuse(400, 'spend_cap_not_supported')
   return isMoney ? { kind: 'usd', cents: amount } : { kind: 'requests', limit: amount }
 }
 

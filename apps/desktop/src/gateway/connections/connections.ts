@@ -5,16 +5,12 @@
  * revoked no token leads to it any more, though its owner still sees it in the list.
  */
 import { randomUUID } from 'node:crypto'
+import type { LiveContext } from '../../lending/lending-vault.ts'
 import type { KeyProvider } from '../apps-and-providers.ts'
 import { digestOf, newBearer } from './bearer.ts'
 import type { ConnectionPolicy, ProviderItems } from './connection-policy.ts'
 
-/** The unlocked vault that a connection belongs to. Each lock begins another generation. */
-export interface LiveContext {
-  ownerId: string
-  generation: number
-}
-
+/** It belongs to one unlocked vault. */
 export interface GatewayConnection extends LiveContext {
   readonly id: string
   readonly app: ConnectionPolicy['app']

@@ -6,7 +6,7 @@
  *
  * Built with nothing, it has no vault, so nobody can be connected. The window's older calls get their answers from such a one.
  */
-import { isWithin } from '../../vault/plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 import type { GatewayApp, KeyProvider } from '../apps-and-providers.ts'
 import { connectionPolicy, type GatewayConnectionPolicy } from '../connections/connection-policy.ts'
 import { type CloudCalls, createKeyGateway, type KeyGatewayOptions } from '../key-gateway.ts'

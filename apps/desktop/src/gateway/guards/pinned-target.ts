@@ -1,5 +1,5 @@
 import { KEY_PROVIDERS, PROVIDER_IDS, type ProviderTarget, ROUTES } from '../apps-and-providers.ts'
-import { fail } from '../gateway-error.ts'
+import { refuse } from '../gateway-error.ts'
 
 /** Every path that the gateway serves, and where its calls go. */
 const TARGETS = new Map<string, ProviderTarget>(
@@ -14,6 +14,6 @@ const TARGETS = new Map<string, ProviderTarget>(
 /** Returns where a call to this path goes. The path is compared as received, so no way of writing it leads anywhere else. */
 export function pinnedTarget(path: string): ProviderTarget {
   const target = TARGETS.get(path)
-  if (!target) throw fail(400, 'unsupported_route')
+  if (!target) refuse(400, 'unsupported_route')
   return target
 }

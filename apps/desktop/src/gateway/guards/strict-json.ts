@@ -1,4 +1,4 @@
-import { fail } from '../gateway-error.ts'
+import { refuse } from '../gateway-error.ts'
 
 /** The longest body of a request, in bytes. */
 export const MAX_BODY = 1024 * 1024
@@ -26,7 +26,7 @@ export function parseStrictJsonBody(bytes: Uint8Array): Record<string, unknown> 
   } catch {
     // Refused below, like a body that is no object.
   }
-  throw fail(400, 'invalid_json')
+  refuse(400, 'invalid_json')
 }
 
 /**

@@ -1,4 +1,4 @@
-import { isWithin } from '../../vault/plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 
 export const NANOS_PER_CENT = 10_000_000
 

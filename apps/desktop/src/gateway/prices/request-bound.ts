@@ -6,7 +6,7 @@
  */
 
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
-import { isWithin } from '../../vault/plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 import type { KeyProvider } from '../apps-and-providers.ts'
 import { isCount, nanos, type TokensAtRate } from './nano-dollars.ts'
 import {

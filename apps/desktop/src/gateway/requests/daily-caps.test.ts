@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import { aGateway, aSlowDisk, CHAT, CHAT_ROUTE, MESSAGES, rowsInMemory, TO_CLAUDE } from '../test/a-gateway.ts'
@@ -28,7 +27,7 @@ it.each<[string, object, object | undefined, object]>([
   const body = JSON.stringify({ ...TO_CLAUDE, ...changes })
   const sent = await app.send(MESSAGES, body)
   await sent.text()
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 200, ...row }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 200, ...row }])
   const held = (body.length + 16_000) * 10_000 + 1000 * 25_000
   const { spentTodayNanos } = gateway.apps()[0] as unknown as { spentTodayNanos: number }
   expect(spentTodayNanos).toBe((row as { cost: number | null }).cost ?? held)
@@ -73,7 +72,7 @@ it.each<[string, string, object, number, { error: string; message: string }]>([
   const answer = await app.send(path, { ...TO_CLAUDE, ...changes })
   expect([answer.status, await answer.json()]).toEqual([status, refusal])
   expect(provider.requests).toEqual([])
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status, reason: refusal.error, cost: null }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status, reason: refusal.error, cost: null }])
   expect(gateway.apps()).toMatchObject([{ spentTodayNanos: 0 }])
 })
 
@@ -86,13 +85,13 @@ it('lets an app ask again when only its other calls are in the way, which hold m
     await answerAsProvider(request, response)
   }
   const first = app.send(MESSAGES, TO_CLAUDE)
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(1))
+  await expect.poll(() => provider.requests).toHaveLength(1)
   const refused = await app.send(MESSAGES, TO_CLAUDE)
   expect([refused.status, refused.headers.get('retry-after')]).toEqual([429, '10'])
   rest.resolve()
   await (await first).text()
   expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(200)
-  await vi.waitFor(() => expect(gateway.activity()).toHaveLength(3))
+  await expect.poll(() => gateway.activity()).toHaveLength(3)
   expect(gateway.activity().find(({ status }) => status === 429)).not.toHaveProperty('reason')
   const tooDear = await app.send(MESSAGES, { ...TO_CLAUDE, max_tokens: 100_000 })
   expect([tooDear.status, tooDear.headers.get('x-should-retry')]).toEqual([429, 'false'])
@@ -130,12 +129,13 @@ it('prices only what every reader understands alike', async () => {
 
 it('lets an app try again when its cap has changed during the call, and not when it is used up', async () => {
   const disk = aSlowDisk()
-  const { gateway, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger(disk) })
+  const budgetLedger = createAsyncGatewayBudgetLedger(disk)
+  const { gateway, connect } = await aGateway({ budgetLedger })
   const app = await connect()
   const goOn = disk.holdUp()
   const changed = gateway.setCap(app.id, 1)
   const call = app.send(CHAT_ROUTE, CHAT)
-  await wait(50)
+  await expect.poll(() => budgetLedger.pending).toBe(2)
   goOn()
   await changed
   const answers = [await call, await app.send(CHAT_ROUTE, CHAT), await app.send(CHAT_ROUTE, CHAT)]
@@ -154,7 +154,7 @@ it('stops an app at its daily number of calls, and counts the next day anew', as
   const statuses = async () => (await app.send(CHAT_ROUTE, CHAT)).status
   expect([await statuses(), await statuses(), await statuses()]).toEqual([200, 200, 429])
   // Without the reason, the owner couldn't tell it from a call that only has to wait for others.
-  await vi.waitFor(() => expect(gateway.activity()[2]).toMatchObject({ status: 429, reason: 'spend_cap_reached' }))
+  await expect.poll(() => gateway.activity()[2]).toMatchObject({ status: 429, reason: 'spend_cap_reached' })
   expect((await app.send(CHAT_ROUTE, CHAT)).headers.get('x-should-retry')).toBe('false')
   clock.mockReturnValue(Date.parse('2027-03-02T00:00:01.000Z'))
   expect(await statuses()).toBe(200)
@@ -164,6 +164,6 @@ it('holds nothing for a call that could not even be sent, so that an app may ask
   const { gateway, connect } = await aGateway({ upstream: offline })
   const app = await connect({ dailySpendCents: 100 })
   expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(502)
-  await vi.waitFor(() => expect(gateway.activity()).toMatchObject([{ status: 502, reason: 'spend_settled', cost: 0 }]))
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 502, reason: 'spend_settled', cost: 0 }])
   expect(gateway.apps()).toMatchObject([{ spentTodayNanos: 0 }])
 })

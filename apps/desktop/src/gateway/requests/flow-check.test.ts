@@ -30,7 +30,7 @@ it.each<[string, object[], string, number]>([
   expect((await app.send(path, CHAT)).status).toBe(status)
   expect(provider.requests).toHaveLength(status === 200 ? 1 : 0)
   const reason = status === 403 ? 'flow_policy_denied' : undefined
-  await vi.waitFor(() => expect(gateway.activity()[0]).toMatchObject({ status, ...(reason && { reason }) }))
+  await expect.poll(() => gateway.activity()[0]).toMatchObject({ status, ...(reason && { reason }) })
 })
 
 it('notices a change in the very settings that it has read', async () => {

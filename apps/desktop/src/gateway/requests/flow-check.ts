@@ -1,6 +1,6 @@
 /** What the owner lets flow out through a connection, beside its providers and items. */
 import { destinationMatchesMaterial } from '@orvane-tavra/agent-broker'
-import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
+import type { ApiSecret } from '../../lending/lending-vault.ts'
 import type { ProviderTarget } from '../apps-and-providers.ts'
 import { buildFrozenFlowSnapshot, decideFlowPolicy, type FlowSnapshot } from '../flow-policy/flow-policy.ts'
 import { KEY_GATEWAY_ROUTE_REGISTRY } from '../flow-policy/route-registry.ts'
@@ -14,7 +14,7 @@ export interface FlowPolicySettings {
 }
 
 /** What holds for a connection until its owner has decided something. */
-export const NOTHING_CHECKED: FlowPolicySettings = Object.freeze({ strict: false, allowedProviders: [], revision: 0 })
+export const NOTHING_CHECKED = Object.freeze({ strict: false, allowedProviders: [] as string[], revision: 0 })
 
 /** Returns the settings of a connection, or null when they can't be trusted. */
 export function readFlowPolicy(

@@ -1,22 +1,23 @@
 /** What requests need of the gateway. */
-import type { MainGatewayVault } from '../../vault/session/main-gateway-vault.ts'
+import type { LendingVault, LiveContext } from '../../lending/lending-vault.ts'
 import type { AuditTrail } from '../audit/audit-trail.ts'
 import type { GatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import type { CallsUnderWay } from '../connections/calls-under-way.ts'
-import type { Connections, GatewayConnection, LiveContext } from '../connections/connections.ts'
-import { fail } from '../gateway-error.ts'
+import type { Connections, GatewayConnection } from '../connections/connections.ts'
+import { refusal } from '../gateway-error.ts'
 import type { FlowPolicySettings } from './flow-check.ts'
 import type { GatewayRequest } from './gateway-listener.ts'
 import type { ProviderFetch } from './provider-fetch.ts'
 
 /** What a call needs of the gateway, whoever makes it: an AI app on this computer, or an agent with a cloud ticket. */
 export interface CallParts {
-  vault: Pick<MainGatewayVault, 'withApiSecret'>
+  vault: Pick<LendingVault, 'withApiSecret'>
   budgetLedger: GatewayBudgetLedger
   audit: AuditTrail
   upstream: ProviderFetch
   clock: () => number
   timeoutMs: number
+  placeWaitMs: number
   /** Whether that vault is still the one that is unlocked. */
   isCurrent: (vault: LiveContext) => boolean
   isPaused: () => boolean
@@ -35,9 +36,9 @@ export interface AppRequest extends GatewayRequest {
 
 /** Returns why a connection can't be used just now, or null. */
 export function refusalOf(connection: GatewayConnection, { connections, isCurrent, isPaused }: GatewayParts) {
-  if (!isCurrent(connection)) return fail(423, 'vault_locked')
-  if (connections.isDead(connection)) return fail(401, 'app_unauthorized')
-  return isPaused() ? fail(423, 'access_off') : null
+  if (!isCurrent(connection)) return refusal(423, 'vault_locked')
+  if (connections.isDead(connection)) return refusal(401, 'app_unauthorized')
+  return isPaused() ? refusal(423, 'access_off') : null
 }
 
 export function assertUsable(connection: GatewayConnection, gateway: GatewayParts) {

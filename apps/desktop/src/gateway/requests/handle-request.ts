@@ -2,11 +2,11 @@
 import type { IncomingMessage } from 'node:http'
 import { bearerOf } from '../connections/bearer.ts'
 import type { GatewayConnection } from '../connections/connections.ts'
-import { fail } from '../gateway-error.ts'
+import { refuse } from '../gateway-error.ts'
+import { answerRefusal } from './answer-refusal.ts'
 import type { GatewayRequest } from './gateway-listener.ts'
 import type { GatewayParts } from './gateway-parts.ts'
 import { callProvider } from './provider-call.ts'
-import { refuse } from './refuse.ts'
 import { reportUsage } from './usage-report.ts'
 
 const USAGE_PATH = '/tavra/usage'
@@ -22,7 +22,7 @@ export function createRequestHandler(gateway: GatewayParts) {
       const connection = connectionOf(incoming.request, gateway)
       await (isUsage ? reportUsage : callProvider)({ ...incoming, connection }, gateway)
     } catch (error) {
-      refuse(incoming, error)
+      answerRefusal(incoming, error)
     }
   }
 }
@@ -31,11 +31,11 @@ export function createRequestHandler(gateway: GatewayParts) {
 function assertLocal({ request, host }: GatewayRequest) {
   const { method, headers, socket } = request
   const isLocal = socket.remoteAddress === '127.0.0.1' && headers.host === host && headers.origin === undefined
-  if (!isLocal || method !== 'POST') throw fail(403, 'local_app_only')
+  if (!isLocal || method !== 'POST') refuse(403, 'local_app_only')
 }
 
 function connectionOf(request: IncomingMessage, { connections }: GatewayParts): GatewayConnection {
   const connection = connections.withToken(bearerOf(request))
-  if (!connection || connections.isDead(connection)) throw fail(401, 'app_unauthorized')
+  if (!connection || connections.isDead(connection)) refuse(401, 'app_unauthorized')
   return connection
 }

@@ -1,12 +1,12 @@
 /** The provider's answer on its way to the app: without the key, and read for what it has cost. */
 import { once } from 'node:events'
 import type { ServerResponse } from 'node:http'
-import { giveWay } from '../../vault/give-way.ts'
-import { fail } from '../gateway-error.ts'
+import { giveWay } from '../../lib/give-way.ts'
+import { refuse } from '../gateway-error.ts'
 import { createSecretRedactor } from '../guards/secret-redactor.ts'
 import { createUsageMeter, type UsageFields } from '../guards/usage-meter.ts'
+import { forbidRetry } from './answer-refusal.ts'
 import type { Call } from './check-call.ts'
-import { forbidRetry } from './refuse.ts'
 
 interface Road {
   key: string
@@ -28,11 +28,11 @@ export async function passAnswerOn(
     const seconds = answer.headers.get('retry-after') ?? ''
     if (/^\d{1,4}$/.test(seconds)) response.setHeader('retry-after', seconds)
     // Errors of a provider may repeat what it was sent, so the app reads nothing else of them.
-    throw fail(502, 'provider_refused')
+    refuse(502, 'provider_refused')
   }
   const type = answer.headers.get('content-type') ?? ''
   const isStream = type.startsWith('text/event-stream')
-  if (!isStream && !type.startsWith('application/json')) throw fail(502, 'unsupported_response')
+  if (!isStream && !type.startsWith('application/json')) refuse(502, 'unsupported_response')
   response.writeHead(answer.status, {
     'content-type': isStream ? 'text/event-stream' : 'application/json',
     'cache-control': 'no-store',

@@ -6,22 +6,22 @@
  * end the connection or change what it may use, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
-import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
+import type { ApiSecret } from '../../lending/lending-vault.ts'
 import type { AuditEntry } from '../call-usage.ts'
 import type { CallPlace } from '../connections/calls-under-way.ts'
 import { rememberOperation } from '../connections/connections.ts'
-import { fail } from '../gateway-error.ts'
+import { refusal, refuse } from '../gateway-error.ts'
 import { pinnedTarget } from '../guards/pinned-target.ts'
 import type { UsageFields } from '../guards/usage-meter.ts'
 import { meteredCost } from '../prices/metered-cost.ts'
 import { utcDay } from '../utc-day.ts'
+import { answerRefusal, askToWait, forbidRetry } from './answer-refusal.ts'
 import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './check-call.ts'
 import { mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
 import { passAnswerOn } from './pass-answer-on.ts'
 import { wasNeverSent } from './provider-fetch.ts'
 import { providerHeaders } from './provider-headers.ts'
-import { askToWait, forbidRetry, refuse } from './refuse.ts'
 
 /** How Anthropic's client library and OpenCode write its one route. Any other query is refused, and none is passed on. */
 const OTHER_FORMS_OF_MESSAGES = [
@@ -52,7 +52,7 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
     // The provider may still be sending.
     place?.abort()
     // A call that its app gives up breaks off like one whose provider fails.
-    status = refuse(incoming, hasLeft ? fail(423, 'gateway_interrupted') : error)
+    status = answerRefusal(incoming, hasLeft ? refusal(423, 'gateway_interrupted') : error)
   }
   await gateway.audit.add(entryOf(call, status, gateway))
   place?.leave()
@@ -66,7 +66,7 @@ function entryOf({ connection, target, usage }: Call, status: number, { clock }:
 async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<void> {
   const { connection, response, usage, bound } = call
   // The app may have given up since. Then nothing is counted.
-  if (response.destroyed) throw fail(423, 'gateway_interrupted')
+  if (response.destroyed) refuse(423, 'gateway_interrupted')
   const limitMs = Math.min(gateway.timeoutMs, connection.expiresAt - gateway.clock())
   const timer = setTimeout(place.abort, limitMs).unref()
   response.once('close', place.abort)
@@ -116,7 +116,7 @@ async function reserve(
       // The owner reads of the cap only where waiting doesn't help. A cap of calls has the same reason.
       usage.reason = 'spend_cap_reached'
     }
-    throw fail(429, isCapReached ? 'spend_cap_reached' : 'budget_refused')
+    refuse(429, isCapReached ? 'spend_cap_reached' : 'budget_refused')
   }
   response.setHeader('x-tavra-operation', operation.operationId)
   rememberOperation(connection, day, operation.operationId)
@@ -128,7 +128,7 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
   const { connection, target, body, policy, usage } = call
   const { signal } = place
   function assertGoing() {
-    if (signal.aborted || refusalOf(connection, gateway)) throw fail(423, 'gateway_interrupted')
+    if (signal.aborted || refusalOf(connection, gateway)) refuse(423, 'gateway_interrupted')
   }
 
   async function send(key: ApiSecret) {
@@ -136,7 +136,7 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
     const headers = providerHeaders(key, call)
     const latest = readFlowPolicy(gateway.flowPolicy, connection.id)
     const isSamePolicy = latest?.revision === policy.revision && mayFlow(latest, target, key)
-    if (!isSamePolicy) throw refuseFor(403, 'flow_policy_denied', usage)
+    if (!isSamePolicy) refuseFor(403, 'flow_policy_denied', usage)
     assertGoing()
     const answer = await gateway.upstream(target.url, { method: 'POST', headers, body, redirect: 'manual', signal })
     assertGoing()

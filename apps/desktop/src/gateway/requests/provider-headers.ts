@@ -1,6 +1,6 @@
-import type { ApiSecret } from '../../vault/session/lent-secrets.ts'
+import type { ApiSecret } from '../../lending/lending-vault.ts'
 import type { ProviderTarget } from '../apps-and-providers.ts'
-import { fail } from '../gateway-error.ts'
+import { refuse } from '../gateway-error.ts'
 import { isForProvider } from './flow-check.ts'
 
 interface CallToSend {
@@ -31,5 +31,5 @@ export function keyHeaders(key: ApiSecret, target: CallToSend['target']): Record
 function assertFits(key: ApiSecret, target: CallToSend['target']) {
   const isEncrypted = URL.parse(key.endpoint)?.protocol === 'https:'
   const isKey = /^[^\r\n]{8,8192}$/.test(key.secret)
-  if (!isEncrypted || !isKey || !isForProvider(key, target)) throw fail(403, 'item_destination_mismatch')
+  if (!isEncrypted || !isKey || !isForProvider(key, target)) refuse(403, 'item_destination_mismatch')
 }

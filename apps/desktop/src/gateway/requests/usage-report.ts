@@ -1,10 +1,10 @@
 /** An app may ask what it has used today, and what became of calls of its own. */
 import { isUtf8 } from 'node:buffer'
 import type { IncomingMessage } from 'node:http'
-import { plainRecord } from '../../vault/plain-records.ts'
+import { plainRecord } from '../../lib/plain-records.ts'
 import { OPERATION } from '../budget/budget-rows.ts'
 import { operationsOf } from '../connections/connections.ts'
-import { fail } from '../gateway-error.ts'
+import { refusal, refuse } from '../gateway-error.ts'
 import { NANOS_PER_CENT } from '../prices/nano-dollars.ts'
 import { utcDay } from '../utc-day.ts'
 import { type AppRequest, assertUsable, type GatewayParts } from './gateway-parts.ts'
@@ -28,7 +28,7 @@ export async function reportUsage({ request, response, connection }: AppRequest,
   }
 }
 
-const invalidRequest = () => fail(400, 'invalid_usage_request')
+const invalidRequest = () => refusal(400, 'invalid_usage_request')
 
 /** Returns the ids that are asked for. None means all. */
 function askedOperations(request: IncomingMessage, body: Buffer): string[] {
@@ -54,7 +54,7 @@ function usageOf(connection: AppRequest['connection'], asked: string[], { budget
   const { ownerId, app } = connection
   const day = utcDay(clock())
   const cap = budgetLedger.cap(ownerId, app)
-  if (!cap || budgetLedger.faulted) throw fail(503, 'budget_storage_unavailable')
+  if (!cap || budgetLedger.faulted) refuse(503, 'budget_storage_unavailable')
   const used = budgetLedger.used(ownerId, app, day)
   const most = cap.kind === 'usd' ? cap.cents * NANOS_PER_CENT : cap.limit
 

@@ -37,7 +37,7 @@ export function createAccessMethods({ runtimes, owner, access, ...offers }: Acce
   }
 
   async function setAccess(isOn: unknown, choice?: unknown): Promise<true> {
-    if (typeof isOn !== 'boolean') throw refuse("That isn't a valid request.")
+    if (typeof isOn !== 'boolean') refuse("That isn't a valid request.")
     if (isOn) {
       await owner.requireUnlocked()
       access.turnOn()

@@ -5,9 +5,9 @@ import type { OwnerQueue } from '../../agent-browser/owner/owner-queue.ts'
 import { normalizeActionRules } from '../../agent-browser/rules/action-rules.ts'
 import { normalizeAllowedHosts } from '../../agent-browser/rules/allowed-sites.ts'
 import { type BrowserGrant, isId, isPurpose } from '../../agent-browser/sessions/browser-grant.ts'
-import { isWithin } from '../../vault/plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 import { fieldsOf } from '../page-input.ts'
-import { refuse } from '../sentences/shield-error.ts'
+import { refusal, refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts } from '../shield-parts.ts'
 import { isoTime } from '../tickets/ticket-view.ts'
 
@@ -25,7 +25,7 @@ export function createBrowserMethods(parts: BrowserParts) {
   const { isBrowserOffered, ownerQueue, unlockedOwner, requireUnlocked, clock } = parts
 
   function assertOffered() {
-    if (!isBrowserOffered()) throw refuse("The Tavra browser isn't switched on.")
+    if (!isBrowserOffered()) refuse("The Tavra browser isn't switched on.")
   }
 
   async function browserSessions(): Promise<BrowserState> {
@@ -57,9 +57,9 @@ export function createBrowserMethods(parts: BrowserParts) {
 
   async function endBrowserSession(id: unknown): Promise<true> {
     assertOffered()
-    if (!isId(id)) throw refuse("That isn't a browser session.")
+    if (!isId(id)) refuse("That isn't a browser session.")
     const { browser, cloud } = unlockedOwner()?.runtime ?? {}
-    if (!browser?.sessions.isLive(id)) throw refuse('That browser session has already ended.')
+    if (!browser?.sessions.isLive(id)) refuse('That browser session has already ended.')
     // The session has the id of its ticket, and ends with it.
     cloud!.revoke(id)
     return true
@@ -67,9 +67,9 @@ export function createBrowserMethods(parts: BrowserParts) {
 
   async function answerBrowser(id: unknown, answer: unknown): Promise<true> {
     assertOffered()
-    const nothingWaits = refuse('There is nothing waiting for that answer.')
+    const nothingWaits = refusal('There is nothing waiting for that answer.')
     if (!isId(id) || typeof answer !== 'string') throw nothingWaits
-    if (!unlockedOwner()) throw refuse('Unlock Tavra first.')
+    if (!unlockedOwner()) refuse('Unlock Tavra first.')
     if (!ownerQueue.answer(id, answer)) throw nothingWaits
     return true
   }
@@ -79,11 +79,11 @@ export function createBrowserMethods(parts: BrowserParts) {
     const request = fieldsOf(input, "That isn't a valid browser session.")
     const owner = await requireUnlocked()
     const { browser, cloud } = owner.runtime
-    if (!browser || !cloud) throw refuse("Cloud tickets aren't available.")
+    if (!browser || !cloud) refuse("Cloud tickets aren't available.")
     const grant = { grantId: `tb_${randomBytes(12).toString('hex')}`, ...grantIn(request, clock()) }
     const { id } = await cloud.createBrowserTicket(grant)
     // A lock has ended the session.
-    if (!owner.isCurrent()) throw refuse('Unlock Tavra first.')
+    if (!owner.isCurrent()) refuse('Unlock Tavra first.')
     return { id, copied: true, expiresAt: isoTime(grant.expiresAt) }
   }
 
@@ -98,16 +98,16 @@ export function createBrowserMethods(parts: BrowserParts) {
 /** Checks what the owner has filled in. Each refusal is a sentence for her. */
 function grantIn(request: Record<string, unknown>, now: number): Omit<BrowserGrant, 'grantId' | 'runId'> {
   const itemId = request.itemId ?? null
-  if (itemId !== null && !isId(itemId)) throw refuse('Choose a saved login from your vault.')
+  if (itemId !== null && !isId(itemId)) refuse('Choose a saved login from your vault.')
   const allowedHosts = orRefuse(() => normalizeAllowedHosts(request.allowedHosts), 'Add at least one site.')
   const actionRules = orRefuse(
     () => normalizeActionRules(request.actionRules),
     "Those action rules aren't valid. Security changes and delete can't be switched on, and payments always ask.",
   )
   const purpose = request.purpose || 'Browser session'
-  if (!isPurpose(purpose)) throw refuse('Say what the session is for in up to 200 characters.')
+  if (!isPurpose(purpose)) refuse('Say what the session is for in up to 200 characters.')
   const { expiresInMinutes } = request
-  if (!isWithin(expiresInMinutes, MAX_MINUTES, 5)) throw refuse('A browser session lasts from 5 minutes to 24 hours.')
+  if (!isWithin(expiresInMinutes, MAX_MINUTES, 5)) refuse('A browser session lasts from 5 minutes to 24 hours.')
   const expiresAt = now + expiresInMinutes * MINUTE_MS
   return { agentId: 'owner-started', itemId, allowedHosts, actionRules, purpose, expiresAt }
 }
@@ -116,6 +116,6 @@ function orRefuse<Checked>(check: () => Checked, sentence: string): Checked {
   try {
     return check()
   } catch {
-    throw refuse(sentence)
+    refuse(sentence)
   }
 }

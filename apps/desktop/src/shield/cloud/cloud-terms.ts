@@ -1,6 +1,6 @@
 /** What the owner wants an agent elsewhere to have, checked. Each refusal is a sentence for the owner. */
 import type { KeyProvider } from '../../gateway/apps-and-providers.ts'
-import { isWithin } from '../../vault/plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import { centsOf } from '../tickets/daily-cap.ts'
 
@@ -19,12 +19,12 @@ const CLOUD_ROUTES = {
 
 export function cloudTerms(request: Record<string, unknown>, provider: KeyProvider, now: number) {
   const dailyCents = centsOf(Object(request.dailyCap).amount)
-  if (!dailyCents) throw refuse('Choose a daily limit in whole cents, from $0.01 to $1000.')
+  if (!dailyCents) refuse('Choose a daily limit in whole cents, from $0.01 to $1000.')
   const lifetimeCents = centsOf(Object(request.lifetimeCap).amount)
-  if (!lifetimeCents) throw refuse('Choose a total limit in whole cents, from $0.01 to $1000.')
-  if (dailyCents > lifetimeCents) throw refuse("The daily limit can't be more than the total limit.")
+  if (!lifetimeCents) refuse('Choose a total limit in whole cents, from $0.01 to $1000.')
+  if (dailyCents > lifetimeCents) refuse("The daily limit can't be more than the total limit.")
   const { expiresInDays, models } = request
-  if (!isWithin(expiresInDays, MAX_DAYS)) throw refuse('A cloud ticket lasts from 1 to 30 days.')
+  if (!isWithin(expiresInDays, MAX_DAYS)) refuse('A cloud ticket lasts from 1 to 30 days.')
   return {
     label: labelIn(request),
     provider,
@@ -39,7 +39,7 @@ export function cloudTerms(request: Record<string, unknown>, provider: KeyProvid
 
 function labelIn({ label }: Record<string, unknown>): string {
   const trimmed = typeof label === 'string' ? label.trim() : ''
-  if (!trimmed || trimmed.length > MAX_LABEL) throw refuse('Give the ticket a name of up to 60 characters.')
+  if (!trimmed || trimmed.length > MAX_LABEL) refuse('Give the ticket a name of up to 60 characters.')
   return trimmed
 }
 
@@ -48,6 +48,6 @@ function routesIn({ routes }: Record<string, unknown>, provider: KeyProvider): s
   const offered: readonly string[] = CLOUD_ROUTES[provider]
   if (routes === undefined) return [...offered]
   const isNarrower = Array.isArray(routes) && routes.length > 0 && routes.every((route) => offered.includes(route))
-  if (!isNarrower) throw refuse(INVALID_CLOUD_TICKET)
+  if (!isNarrower) refuse(INVALID_CLOUD_TICKET)
   return [...new Set(routes)]
 }

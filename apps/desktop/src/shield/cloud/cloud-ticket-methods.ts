@@ -3,7 +3,7 @@ import type { CopiedTicket, ShieldGatewayMethods } from '@orvane-tavra/desktop-b
 import { isKeyProvider, type KeyProvider } from '../../gateway/apps-and-providers.ts'
 import { fieldsOf } from '../page-input.ts'
 import { recheckItems } from '../provider-keys/provider-items.ts'
-import { refuse } from '../sentences/shield-error.ts'
+import { refusal, refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
 import { keysOf, NO_KEY } from '../tickets/app-keys.ts'
 import { isoTime } from '../tickets/ticket-view.ts'
@@ -11,36 +11,36 @@ import { cloudTerms, INVALID_CLOUD_TICKET } from './cloud-terms.ts'
 
 export function createCloudTicketMethods({ settings, clock, cloudOffer, requireUnlocked }: ShieldParts) {
   async function createCloudTicket(input: unknown): Promise<CopiedTicket> {
-    if (cloudOffer() === 'off') throw refuse("Cloud tickets aren't switched on.")
+    if (cloudOffer() === 'off') refuse("Cloud tickets aren't switched on.")
     if (cloudOffer() === 'elsewhere') {
-      throw refuse("Cloud tickets aren't offered on a local server. Switch to the Orvane server to use them.")
+      refuse("Cloud tickets aren't offered on a local server. Switch to the Orvane server to use them.")
     }
     const request = fieldsOf(input, INVALID_CLOUD_TICKET)
     const { provider } = request
-    if (!isKeyProvider(provider)) throw refuse(INVALID_CLOUD_TICKET)
+    if (!isKeyProvider(provider)) refuse(INVALID_CLOUD_TICKET)
     const owner = await requireUnlocked()
     try {
       return await issue(request, provider, owner)
     } catch (error) {
       // What a lock has interrupted fails in many ways.
-      throw owner.isCurrent() ? error : refuse('Unlock Tavra first.')
+      throw owner.isCurrent() ? error : refusal('Unlock Tavra first.')
     }
   }
 
   async function issue(request: Record<string, unknown>, provider: KeyProvider, owner: UnlockedOwner) {
     const { cloud } = owner.runtime
-    if (!cloud) throw refuse("Cloud tickets aren't available.")
+    if (!cloud) refuse("Cloud tickets aren't available.")
     const { tickets, providerKeys } = await settings.readOwner(owner.ownerId)
     settings.assertRoom(tickets)
     const items = keysOf([provider], providerKeys)
     const itemId = items[provider]
-    if (!itemId) throw refuse(NO_KEY)
+    if (!itemId) refuse(NO_KEY)
     await recheckItems(owner, items)
     const { routes, ...terms } = cloudTerms(request, provider, clock())
 
     const { id } = await cloud.create({ ...terms, routes, itemId })
     try {
-      if (!owner.isCurrent()) throw refuse('Unlock Tavra first.')
+      if (!owner.isCurrent()) refuse('Unlock Tavra first.')
       const ticket = { ...terms, id, kind: 'cloud' as const, items, createdAt: clock(), endedAt: null, revokedAt: null }
       await settings.changeOwner(owner.ownerId, (stored) => {
         settings.assertRoom(stored.tickets)

@@ -79,7 +79,7 @@ export function createVaultOwner({ runtimes, getOrigin, promptUnlock, onUnlock }
   async function requireUnlocked(): Promise<UnlockedOwner> {
     await unlock()
     const owner = unlocked()
-    if (!owner) throw refuse('Unlock Tavra first.')
+    if (!owner) refuse('Unlock Tavra first.')
     return owner
   }
 

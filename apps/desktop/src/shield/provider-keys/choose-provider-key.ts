@@ -1,5 +1,5 @@
 import type { KeyProvider } from '../../gateway/apps-and-providers.ts'
-import { isVaultId } from '../../vault/plain-records.ts'
+import { isVaultId } from '../../lib/plain-records.ts'
 import { liveConnections } from '../owner-connections.ts'
 import { assertProvider } from '../page-input.ts'
 import { refuse } from '../sentences/shield-error.ts'
@@ -11,7 +11,7 @@ export function createKeyChoice({ settings, clock, requireUnlocked, inTurn }: Sh
   /** Makes an item of the vault the key of a provider, also for the apps that are connected now. */
   async function setProviderKey(provider: unknown, itemId: unknown): Promise<true> {
     assertProvider(provider)
-    if (!isVaultId(itemId)) throw refuse("That isn't a key in your vault.")
+    if (!isVaultId(itemId)) refuse("That isn't a key in your vault.")
     const owner = await requireUnlocked()
     await inTurn(() => choose(owner, provider, itemId))
     return true
@@ -19,11 +19,11 @@ export function createKeyChoice({ settings, clock, requireUnlocked, inTurn }: Sh
 
   async function choose(owner: UnlockedOwner, provider: KeyProvider, itemId: string) {
     if (!providerItemFits(await describeKey(owner, itemId), provider)) {
-      throw refuse(`That key isn't set up for ${provider}. Its address must be ${hostOf(provider)}.`)
+      refuse(`That key isn't set up for ${provider}. Its address must be ${hostOf(provider)}.`)
     }
     const { [provider]: chosenBefore } = (await settings.readOwner(owner.ownerId)).providerKeys
     // A lock wins over what waits for its turn, also when the owner has unlocked again since.
-    if (!owner.isCurrent()) throw refuse('Unlock Tavra first.')
+    if (!owner.isCurrent()) refuse('Unlock Tavra first.')
     /** The key that each connection has until now. */
     const before = new Map(connectionsTo(provider, owner).map(({ id, items }) => [id, items[provider]]))
     try {
@@ -47,7 +47,7 @@ export function createKeyChoice({ settings, clock, requireUnlocked, inTurn }: Sh
           moveStored(stored, provider, chosenBefore, (id) => before.get(id)),
         )
       } catch {
-        throw refuse("Shield couldn't change that key consistently. Check the ticket in Keys and try again.")
+        refuse("Shield couldn't change that key consistently. Check the ticket in Keys and try again.")
       }
     }
   }

@@ -1,7 +1,7 @@
 /** Which items of the vault count as the API key of a provider. */
 import { KEY_PROVIDERS, type KeyProvider } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
-import type { ProviderItem } from '../../vault/session/lent-secrets.ts'
+import type { ProviderItem } from '../../lending/lending-vault.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { UnlockedOwner } from '../shield-parts.ts'
 
@@ -21,7 +21,7 @@ export async function describeKey(owner: UnlockedOwner, itemId: string): Promise
   try {
     return await owner.runtime.describeProviderItem(itemId)
   } catch {
-    throw refuse(owner.isCurrent() ? "That isn't an API key in your vault." : 'Unlock Tavra first.')
+    refuse(owner.isCurrent() ? "That isn't an API key in your vault." : 'Unlock Tavra first.')
   }
 }
 
@@ -29,6 +29,6 @@ export async function describeKey(owner: UnlockedOwner, itemId: string): Promise
 export async function recheckItems(owner: UnlockedOwner, items: ProviderItems): Promise<void> {
   for (const [provider, itemId] of Object.entries(items) as [KeyProvider, string][]) {
     if (providerItemFits(await describeKey(owner, itemId), provider)) continue
-    throw refuse(`That ${provider} key has changed and no longer fits. Pick it again in Shield's Keys.`)
+    refuse(`That ${provider} key has changed and no longer fits. Pick it again in Shield's Keys.`)
   }
 }

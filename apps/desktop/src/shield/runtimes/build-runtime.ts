@@ -2,7 +2,7 @@ import type { RowsStore } from '@orvane-tavra/durable-rows'
 import type { KeyProvider } from '../../gateway/apps-and-providers.ts'
 import type { AppConfig } from '../../gateway/controller/key-gateway-controller.ts'
 import type { FlowPolicySettings } from '../../gateway/requests/flow-check.ts'
-import type { KeyUse } from '../../vault/session/main-gateway-vault.ts'
+import type { KeyUse } from '../../lending/lending-vault.ts'
 import { finishProofElsewhere } from '../../vault/session/password-work.ts'
 import { createDesktopVaultFetch } from '../../vault/transport/desktop-vault-fetch.ts'
 import { type BrowserOptions, createDesktopVaultRuntime } from '../../vault-runtime/vault-runtime.ts'
@@ -58,7 +58,7 @@ export async function buildRuntime(origin: string, options: BuildOptions): Promi
     await runtime.ready
   } catch {
     await closeQuietly(runtime)
-    throw refuse("Shield's local records aren't available. Restart Tavra.")
+    refuse("Shield's local records aren't available. Restart Tavra.")
   }
   return runtime
 }

@@ -31,7 +31,7 @@ export function createVaultRuntimes({ getOrigin, build, onClose }: VaultRuntimes
   /** Whoever asks while one is being made waits for the same one. */
   async function ensure(): Promise<VaultRuntime> {
     if (isClosed) throw new Error('the app is closing')
-    if (!getOrigin()) throw refuse('Tavra has no server to sign in to yet.')
+    if (!getOrigin()) refuse('Tavra has no server to sign in to yet.')
     const runtime = chosen()
     if (runtime) return runtime
     replacing ??= replace().finally(() => {

@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest'
-import { friendly, refuse } from './shield-error.ts'
+import { friendly, refusal } from './shield-error.ts'
 
 const LEGACY = 'delete everything from # BEGIN TAVRA LOCAL GATEWAY'
 const secret = 'sk-secret in /home/ada'
 
 it.each<[string, unknown, string]>([
-  ['a sentence', refuse('Unlock Tavra first.'), 'Unlock Tavra first.'],
+  ['a sentence', refusal('Unlock Tavra first.'), 'Unlock Tavra first.'],
   ['a code', { code: 'relay_offline', message: secret }, "Tavra couldn't reach the relay, so no ticket was made."],
   ['a code as the only text', new Error('vault_locked'), 'Unlock Tavra first.'],
   ['a full disk', Object.assign(new Error(secret), { code: 'ENOSPC' }), "This computer's disk is full"],

@@ -7,8 +7,13 @@
 /** Its message is for the owner. It has no name of its own, which would stand before the sentence on its way to the page. */
 class ShieldError extends Error {}
 
-/** Makes a refusal, for the caller to throw. */
-export function refuse(sentence: string): ShieldError {
+/** Refuses by throwing. */
+export function refuse(sentence: string): never {
+  throw refusal(sentence)
+}
+
+/** Makes a refusal for somebody else to throw. */
+export function refusal(sentence: string): ShieldError {
   return new ShieldError(sentence)
 }
 
@@ -105,15 +110,15 @@ export function friendly(error: unknown): ShieldError {
   const text = typeof message === 'string' ? message : ''
   const name = typeof code === 'string' ? code : text
   if (name === 'codex_legacy_config' && areLines(lines)) {
-    return refuse(
+    return refusal(
       `Your Codex config.toml still has Shield's old local gateway block. Delete lines ${lines.join('–')} of ~/.codex/config.toml (from # BEGIN TAVRA LOCAL GATEWAY to # END TAVRA LOCAL GATEWAY), save it, then check again.`,
     )
   }
-  if (Object.hasOwn(SENTENCES, name)) return refuse(SENTENCES[name]!)
+  if (Object.hasOwn(SENTENCES, name)) return refusal(SENTENCES[name]!)
   if (text.startsWith('App configuration')) {
-    return refuse('App configuration was not saved. The new connection has been revoked. Try again, or restart Tavra.')
+    return refusal('App configuration was not saved. The new connection has been revoked. Try again, or restart Tavra.')
   }
-  return refuse("Shield couldn't do that.")
+  return refusal("Shield couldn't do that.")
 }
 
 function areLines(value: unknown): value is number[] {

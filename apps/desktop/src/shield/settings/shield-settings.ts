@@ -6,7 +6,7 @@ import type { FlowPolicy, ShieldCap } from '@orvane-tavra/desktop-bridge'
 import type { RowsStore } from '@orvane-tavra/durable-rows'
 import type { GatewayApp, KeyProvider } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
-import { refuse } from '../sentences/shield-error.ts'
+import { refusal } from '../sentences/shield-error.ts'
 
 /** One connection of an app. Times are milliseconds. */
 export interface StoredTicket {
@@ -135,7 +135,7 @@ export function isOfApp(ticket: AnyTicket): ticket is StoredTicket {
 }
 
 function tooManyTickets() {
-  return refuse('Too many tickets are live. Revoke or disconnect one first.')
+  return refusal('Too many tickets are live. Revoke or disconnect one first.')
 }
 
 /** Returns what an owner has who has set nothing yet. */

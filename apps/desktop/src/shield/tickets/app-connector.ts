@@ -50,7 +50,7 @@ export function createAppConnector(parts: ShieldParts) {
       const app = connectableApp(renewed.app, launcher)
       // A key that the owner has replaced or taken away doesn't come back with an old ticket.
       const items = keysOf(renewed.providers, providerKeys)
-      if (providersIn(items).length === 0) throw refuse("Choose a provider key in Shield's Keys first.")
+      if (providersIn(items).length === 0) refuse("Choose a provider key in Shield's Keys first.")
       return { app, items, dailyCap: renewed.dailyCap, renewedId: id, flowPolicy: flowPolicies[id] }
     })
   }
@@ -125,7 +125,7 @@ export function createAppConnector(parts: ShieldParts) {
 }
 
 function assertUnlocked(owner: UnlockedOwner) {
-  if (!owner.isCurrent()) throw refuse('Tavra locked while connecting. Unlock and connect again.')
+  if (!owner.isCurrent()) refuse('Tavra locked while connecting. Unlock and connect again.')
 }
 
 /** Returns the tickets that stay when an app gets a new one. */
@@ -135,7 +135,7 @@ function otherTickets({ tickets }: OwnerSettings, app: GatewayApp): AnyTicket[] 
 
 function renewableTicket(tickets: readonly AnyTicket[], id: string): StoredTicket {
   const ticket = tickets.filter(isOfApp).find((other) => other.id === id)
-  if (!ticket || ticket.revokedAt !== null) throw refuse("That app can't be renewed. Connect it again.")
+  if (!ticket || ticket.revokedAt !== null) refuse("That app can't be renewed. Connect it again.")
   return ticket
 }
 

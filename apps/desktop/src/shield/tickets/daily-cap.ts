@@ -3,7 +3,7 @@ import type { ShieldCap } from '@orvane-tavra/desktop-bridge'
 import type { ConnectableApp } from '../../app-settings/launcher/gateway-config-paths.ts'
 import type { AppCap } from '../../gateway/budget/app-budget.ts'
 import { NANOS_PER_CENT } from '../../gateway/prices/nano-dollars.ts'
-import { isWithin } from '../../vault/plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 import { fieldsOf } from '../page-input.ts'
 import { refuse } from '../sentences/shield-error.ts'
 
@@ -22,12 +22,12 @@ export const NANOS_PER_DOLLAR = 100 * NANOS_PER_CENT
 export function gatewayCap(cap: unknown): AppCap {
   const { kind, amount } = fieldsOf(cap, "That daily cap isn't valid.")
   if (kind === 'requests') {
-    if (!Number.isSafeInteger(amount)) throw refuse('Choose a whole number of requests.')
+    if (!Number.isSafeInteger(amount)) refuse('Choose a whole number of requests.')
     return { kind, limit: Number(amount) }
   }
-  if (kind !== 'usd') throw refuse("That daily cap isn't valid.")
+  if (kind !== 'usd') refuse("That daily cap isn't valid.")
   const cents = centsOf(amount)
-  if (!cents) throw refuse('Choose a daily cap in whole cents, from $0.01 to $1000.')
+  if (!cents) refuse('Choose a daily cap in whole cents, from $0.01 to $1000.')
   return { kind, cents }
 }
 

@@ -5,9 +5,9 @@ import type { GatewayConnectionView } from '../../gateway/key-gateway.ts'
 import { liveConnections, revokeWhere } from '../owner-connections.ts'
 import { assertConnectionId, fieldsOf } from '../page-input.ts'
 import { recheckItems } from '../provider-keys/provider-items.ts'
-import { refuse } from '../sentences/shield-error.ts'
+import { refusal, refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
-import { keysOf, providersIn } from './app-keys.ts'
+import { assertCanCall, keysOf, providersIn } from './app-keys.ts'
 import { gatewayCap, shownCap } from './daily-cap.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -27,7 +27,7 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
         await update(id, fields, owner)
       } catch (error) {
         // A lock ends the connection, and its own sentence would lead the owner nowhere.
-        throw owner.isCurrent() ? error : refuse('Unlock Tavra first.')
+        throw owner.isCurrent() ? error : refusal('Unlock Tavra first.')
       }
     })
     return true
@@ -69,7 +69,7 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
 
   function liveConnection(id: string, owner: UnlockedOwner): GatewayConnectionView {
     const connection = findLive(id, owner)
-    if (!connection) throw refuse("That app's access has ended. Renew it first.")
+    if (!connection) refuse("That app's access has ended. Renew it first.")
     return connection
   }
 
@@ -95,7 +95,7 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
   /** Stops the app or the agent at once, whatever becomes of the stored ticket, and returns whose ticket it is. */
   function endUse(id: string): string {
     const ownerId = parts.lastOwner()
-    if (!ownerId) throw refuse('Unlock Tavra first.')
+    if (!ownerId) refuse('Unlock Tavra first.')
     const owner = parts.unlockedOwner()
     if (owner) revokeWhere(owner.runtime, (connection) => connection.id === id)
     const runtime = parts.runtime()
@@ -111,20 +111,20 @@ export function createTicketChanges({ settings, clock, ...parts }: ShieldParts) 
 function itemsUnder(input: unknown, { app, items }: GatewayConnectionView, keys: ProviderItems): ProviderItems {
   const rules = fieldsOf(input, "Those rules aren't valid.")
   const chosen = Object.values(rules)
-  if (chosen.includes('ask')) throw refuse("Asking each time isn't available yet. Choose Allowed or Never.")
-  if (!chosen.every((rule) => rule === 'allowed' || rule === 'never')) throw refuse("Those rules aren't valid.")
+  if (chosen.includes('ask')) refuse("Asking each time isn't available yet. Choose Allowed or Never.")
+  if (!chosen.every((rule) => rule === 'allowed' || rule === 'never')) refuse("Those rules aren't valid.")
 
   const allowed = PROVIDER_IDS.filter((provider) => rules[provider] === 'allowed')
-  if (allowed.length === 0) throw refuse('Use Revoke to stop an app completely.')
-  if (app === 'codex' && allowed.join() !== 'openai') throw refuse('Codex can only use OpenAI here.')
+  if (allowed.length === 0) refuse('Use Revoke to stop an app completely.')
+  assertCanCall(app, allowed)
   const available = { ...keys, ...items }
   const missing = allowed.find((provider: KeyProvider) => !available[provider])
-  if (missing) throw refuse(`Choose a ${missing} key in Shield's Keys first.`)
+  if (missing) refuse(`Choose a ${missing} key in Shield's Keys first.`)
   return keysOf(allowed, available)
 }
 
 function spanMs(expiresIn: unknown): number {
   const span = SPANS_MS.get(expiresIn)
-  if (!span) throw refuse("Access can't be set to never end yet. Pick up to 30 days.")
+  if (!span) refuse("Access can't be set to never end yet. Pick up to 30 days.")
   return span
 }

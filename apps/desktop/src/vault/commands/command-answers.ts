@@ -4,11 +4,11 @@
  * An answer with a wrong value is refused as a whole, and whatever else it holds is left out.
  */
 import { isItemType } from '@orvane-tavra/web-core/vault'
+import { isRevision, isVaultId } from '../../lib/plain-records.ts'
 import type { RemoveAnswer, RevealAnswer, SaveAnswer } from '../items/desktop-vault-items.ts'
 import { date, ITEM_FIELDS, type ItemField, mapEntries, PASSKEY_FIELDS } from '../items/item-fields.ts'
 import { AGENT, type ItemView, MAX_AGENTS, OPERATIONS, REPLACED_PASSWORD } from '../items/item-view.ts'
 import { type PasskeyView, readPasskeys } from '../items/passkeys.ts'
-import { isRevision, isVaultId } from '../plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 
 const TIME = date()

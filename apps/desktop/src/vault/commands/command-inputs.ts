@@ -1,8 +1,8 @@
 /** What the vault's commands take. Each function returns a copy of its input, or refuses it. */
 
+import { plainRecord } from '../../lib/plain-records.ts'
 import { text } from '../items/item-fields.ts'
 import { readMetadata, readSaveRequest, type SaveRequest } from '../items/save-request.ts'
-import { plainRecord } from '../plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/

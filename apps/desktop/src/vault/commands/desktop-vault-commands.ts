@@ -5,11 +5,12 @@
  * window has gone meanwhile, or the vault was locked. Passwords and codes are only lent to the sign-in. Every refusal has
  * the same text.
  */
+
+import { isWithin } from '../../lib/plain-records.ts'
 import type { Sender } from '../../runtime/desktop-runtime.ts'
 import type { DesktopVaultItems, RemoveAnswer, RevealAnswer, SaveAnswer } from '../items/desktop-vault-items.ts'
 import type { ItemView } from '../items/item-view.ts'
 import { readItemVersion } from '../items/save-request.ts'
-import { isWithin } from '../plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 import { itemAnswer, removeAnswer, revealAnswer, saveAnswer } from './command-answers.ts'
 import { readCredentials, readNothing, readSave, readSecondFactor } from './command-inputs.ts'

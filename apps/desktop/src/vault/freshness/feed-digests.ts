@@ -2,9 +2,9 @@
 import { createHash } from 'node:crypto'
 import { canonicalJson } from '@orvane-tavra/agent-broker'
 import type { SyncChange } from '@orvane-tavra/web-core/records'
+import { giveWay } from '../../lib/give-way.ts'
+import { isRevision } from '../../lib/plain-records.ts'
 import { withTexts } from '../feed-bounds.ts'
-import { giveWay } from '../give-way.ts'
-import { isRevision } from '../plain-records.ts'
 import { isAltered, isWatermarkId, type SeenRecord, type SeenRecords } from './watermark-rows.ts'
 
 const ENTITY_TYPES = ['userKeyBundle', 'vault', 'item']

@@ -7,7 +7,7 @@
  */
 import { createLedgerWriter, type Transact } from '@orvane-tavra/durable-rows'
 import type { ItemRecord, SyncAnswer } from '@orvane-tavra/web-core/records'
-import { isWithin } from '../plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 import { digestFeed, type KnownRecords } from './feed-digests.ts'
 import { addRecord, assertWithinBounds, moveOn, readWatermark, type WatermarkRow } from './watermark-rows.ts'
 

@@ -1,6 +1,6 @@
 /** The rows of the watermark's file, and the rule by which they move on: never back. */
 import { checkFreshness, type Revisions } from '@orvane-tavra/web-core/api'
-import { isRevision, plainRecord } from '../plain-records.ts'
+import { isRevision, plainRecord } from '../../lib/plain-records.ts'
 
 /** The highest revision of a record that was seen, and the SHA-256 of its canonical JSON. */
 export interface SeenRecord {

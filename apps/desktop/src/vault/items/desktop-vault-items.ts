@@ -14,10 +14,10 @@ import {
   saveItemKeepingBoth,
   stampPayload,
 } from '@orvane-tavra/web-core/vault'
-import { giveWay } from '../give-way.ts'
+import { giveWay } from '../../lib/give-way.ts'
+import { isVaultId } from '../../lib/plain-records.ts'
 import type { KeyPromptAnswer, KeyPromptRequest } from '../key-prompt/secure-key-prompt.ts'
 import type { OwnerView } from '../owner-view.ts'
-import { isVaultId } from '../plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 import { editedPayload } from './edited-payload.ts'
 import { MAX_SECRET_LENGTH } from './hidden-secrets.ts'

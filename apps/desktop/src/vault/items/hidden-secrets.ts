@@ -6,7 +6,7 @@
  */
 import { secretVariants } from '@orvane-tavra/agent-broker'
 import { type ItemPayload, listOf } from '@orvane-tavra/web-core/vault'
-import { giveWay } from '../give-way.ts'
+import { giveWay } from '../../lib/give-way.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 
 export const MAX_SECRET_LENGTH = 65_536

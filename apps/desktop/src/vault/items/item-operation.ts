@@ -5,8 +5,8 @@
  */
 import type { LiveItemRecord } from '@orvane-tavra/web-core/records'
 import { ITEM_TYPE_ORDER, type ItemPayload, listOf, secretFieldKeys } from '@orvane-tavra/web-core/vault'
+import { isVaultId } from '../../lib/plain-records.ts'
 import type { LatestRecords, OwnerView } from '../owner-view.ts'
-import { isVaultId } from '../plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 
 export interface ItemPermission {

@@ -4,7 +4,7 @@
  * Of an API key there is everything but its value. The texts of the other items are shown, their passwords included.
  */
 import { type ItemPayload, type ItemType, itemTypeOf, listOf, type NeededRotation } from '@orvane-tavra/web-core/vault'
-import { isVaultId } from '../plain-records.ts'
+import { isVaultId } from '../../lib/plain-records.ts'
 import { hideSecrets } from './hidden-secrets.ts'
 import { ITEM_FIELDS, isoDate, mapEntries, text } from './item-fields.ts'
 import { isPasskey, MAX_PASSKEYS, type PasskeyView, passkeyView } from './passkeys.ts'

@@ -1,6 +1,6 @@
 /** The passkeys of a login: as they are shown, and as a save hands them back. */
 import { type ItemPayload, listOf } from '@orvane-tavra/web-core/vault'
-import { plainRecord } from '../plain-records.ts'
+import { plainRecord } from '../../lib/plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 import { mapEntries, PASSKEY_FIELDS, readFields } from './item-fields.ts'
 

@@ -1,6 +1,6 @@
 /** What a save may ask for. */
 import { type ItemType, isItemType } from '@orvane-tavra/web-core/vault'
-import { isRevision, isVaultId, plainRecord } from '../plain-records.ts'
+import { isRevision, isVaultId, plainRecord } from '../../lib/plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 import { ITEM_FIELDS, readFields } from './item-fields.ts'
 import { type PasskeyView, readPasskeys } from './passkeys.ts'

@@ -4,7 +4,7 @@
  * A row holds ciphertext only. What is checked here is its form; whether the ciphertext opens is for the vault to say.
  */
 import type { Envelope, ItemRecord } from '@orvane-tavra/web-core/records'
-import { isRevision, isVaultId, plainRecord } from '../plain-records.ts'
+import { isRevision, isVaultId, plainRecord } from '../../lib/plain-records.ts'
 
 export interface JournalRow {
   ownerId: string

@@ -8,7 +8,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { createLedgerWriter, LedgerError, type Transact } from '@orvane-tavra/durable-rows'
 import type { ItemRecord } from '@orvane-tavra/web-core/records'
-import { isVaultId, isWithin } from '../plain-records.ts'
+import { isVaultId, isWithin } from '../../lib/plain-records.ts'
 import { isAttemptId, itemRecord, type JournalRow, journalRow } from './journal-rows.ts'
 
 interface JournalOptions {
@@ -49,7 +49,7 @@ export function createDesktopMutationJournal({
     failure: (reason) => new LedgerError(`mutation_${reason}`),
   })
   const ready = change(() => null)
-  // Whoever needs the journal waits for it, maybe much later.
+  // Whoever waits for it gets the failure. Until then it must not end the process as one that nobody looks at.
   ready.catch(() => {})
 
   function read(stored: unknown[]): Writes {

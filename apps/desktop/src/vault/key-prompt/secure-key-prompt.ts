@@ -4,7 +4,7 @@
  * One dialog is open at a time, and not for long. A lock closes it, and then nobody learns what was typed. Every refusal
  * has the same text.
  */
-import { isWithin } from '../plain-records.ts'
+import { isWithin } from '../../lib/plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 
 export type KeyPromptRequest =

@@ -1,37 +1,7 @@
 /** What callers get of one opened item, and for how long. */
 import type { ItemPayload } from '@orvane-tavra/web-core/vault'
+import type { ApiSecret, Login, LoginPlace, ProviderItem } from '../../lending/lending-vault.ts'
 import { refuseUnless } from '../refuse-unless.ts'
-
-/** One API key, lent for one callback. */
-export interface ApiSecret {
-  kind: 'api_secret'
-  endpoint: string
-  service: string
-  secret: string
-}
-
-/** One login, lent for one callback. */
-export interface Login {
-  username: string
-  password: string
-  /** Returns the code of two-step sign-in, or null when the login has none. Its seed is never handed out. */
-  totp(): unknown
-}
-
-export interface LoginPlace {
-  /** Of the page that is signed in to. */
-  origin: string
-  /** Turns the seed of two-step sign-in into the current code. */
-  makeTotp?: (seed: string) => unknown
-}
-
-/** What may be shown of an API key. */
-export interface ProviderItem {
-  title: string
-  service: string
-  endpoint: string
-  hasSecret: boolean
-}
 
 const SHOWN_LENGTH = 200
 /** A number behind the colon is a port: `bank.example:8443`. */

@@ -7,7 +7,8 @@ import { rawKeyAdapter } from '../../../../../packages/web-core/src/vault/raw-ke
 import { onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
 import { anItem } from '../../../../server/src/store/test/records.ts'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
-import { createMainGatewayVault, type KeyUse } from './main-gateway-vault.ts'
+import type { KeyUse } from '../../lending/lending-vault.ts'
+import { createMainGatewayVault } from './main-gateway-vault.ts'
 import { finishProofElsewhere } from './password-work.ts'
 import { aMainVault, anOwner, type Step } from './test/an-owner.ts'
 
@@ -149,7 +150,7 @@ describe('a lock at any moment', () => {
     expect(isStepOver).toBe(false)
     expect([vault.isUnlocked(), vault.context()]).toEqual([false, null])
     // Also the session that comes only now ends on the server.
-    await vi.waitFor(async () => expect([isStepOver, await ada.countDevices()]).toEqual([true, before]))
+    await expect.poll(async () => [isStepOver, await ada.countDevices()]).toEqual([true, before])
   })
 
   it.each<[string, Step, number]>([
@@ -296,7 +297,7 @@ it('locks when the server ends the session, and when the sign-in expires', async
   })
   await short.vault.signIn(ada.credentials)
   expect(short.vault.isUnlocked()).toBe(true)
-  await vi.waitFor(() => expect([short.vault.context(), onLock.mock.calls.length]).toEqual([null, 2]))
+  await expect.poll(() => [short.vault.context(), onLock.mock.calls.length]).toEqual([null, 2])
 })
 
 it('is locked for everybody once the sign-in has expired, also in the middle of a use', async () => {

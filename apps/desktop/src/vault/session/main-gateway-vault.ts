@@ -12,21 +12,14 @@ import type { AccountClient, IssuedSession } from '@orvane-tavra/web-core/accoun
 import type { OrvaneTavraApi, SyncState } from '@orvane-tavra/web-core/api'
 import type { SyncAnswer } from '@orvane-tavra/web-core/records'
 import type { ItemPayload, unlockVault, VaultSession } from '@orvane-tavra/web-core/vault'
-import { giveWay } from '../give-way.ts'
+import type { ApiSecret, ItemUse, KeyUse, Login, LoginUse, ProviderItem } from '../../lending/lending-vault.ts'
+import { giveWay } from '../../lib/give-way.ts'
+import { isVaultId } from '../../lib/plain-records.ts'
+import { unlessAborted } from '../../lib/unless-aborted.ts'
 import { blankSecrets } from '../items/item-operation.ts'
 import type { OwnerView } from '../owner-view.ts'
-import { isVaultId } from '../plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
-import { unlessAborted } from '../unless-aborted.ts'
-import {
-  type ApiSecret,
-  apiSecretIn,
-  describeItem,
-  type Login,
-  type LoginPlace,
-  loginIn,
-  type ProviderItem,
-} from './lent-secrets.ts'
+import { apiSecretIn, describeItem, loginIn } from './lent-secrets.ts'
 import { createLogouts } from './logouts.ts'
 import { isKdfWithinBounds, newestRecords } from './newest-records.ts'
 import { derivePasswordKeyElsewhere } from './password-work.ts'
@@ -35,27 +28,6 @@ import { createRecordSteps } from './record-steps.ts'
 const CHALLENGE_MS = 120_000
 /** A longer timer would fire at once. A sign-in that lasts longer ends after these 24.9 days. */
 const MAX_TIMER_MS = 2 ** 31 - 1
-
-/** Who wants to use an item. The caller has `ownerId` and `sessionGeneration` from `context`. */
-interface ItemUse {
-  ownerId: string
-  sessionGeneration: number
-  itemId: string
-  signal?: AbortSignal
-}
-
-interface ConnectionUse extends ItemUse {
-  connectionId: string
-  app: string
-}
-
-export interface KeyUse extends ConnectionUse {
-  provider: string
-}
-
-export interface LoginUse extends ConnectionUse, LoginPlace {
-  site: string
-}
 
 /**
  * Answers true when that connection may use that item now. It is asked before the records are read, and again with the

@@ -1,7 +1,7 @@
 import { MAX_VAULT_REVISION, reduceSyncChanges, type SyncState } from '@orvane-tavra/web-core/api'
 import type { KdfParameters, SyncChange } from '@orvane-tavra/web-core/records'
+import { isRevision, isWithin } from '../../lib/plain-records.ts'
 import { assertFits } from '../feed-bounds.ts'
-import { isRevision, isWithin } from '../plain-records.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 
 /** The highest parameters for which the main process derives a key. They come from the server. */

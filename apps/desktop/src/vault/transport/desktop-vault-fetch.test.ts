@@ -172,7 +172,7 @@ describe('a server that hangs', () => {
     const send = aTransport({ timeoutMs: 200 })
     const caller = new AbortController()
     const byCaller = send(`${origin}/api/sync`, { signal: caller.signal })
-    await vi.waitFor(() => expect(requests).toHaveLength(1))
+    await expect.poll(() => requests).toHaveLength(1)
     caller.abort()
     await expect(byCaller).rejects.toEqual(UNAVAILABLE)
 

@@ -4,8 +4,8 @@
  * The server is fixed when the transport is made. Whatever the server does, it costs the main process no more than a few
  * requests at a time, so many bytes and so much time, and nothing but its status and the bytes of its answer gets through.
  */
-import { isWithin } from '../plain-records.ts'
-import { unlessAborted } from '../unless-aborted.ts'
+import { isWithin } from '../../lib/plain-records.ts'
+import { unlessAborted } from '../../lib/unless-aborted.ts'
 
 const MAX_BYTES = 16 * 1024 * 1024
 const MAX_PENDING = 16

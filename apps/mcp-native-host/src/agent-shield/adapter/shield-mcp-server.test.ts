@@ -70,14 +70,14 @@ it('runs no call twice, and takes 10,000 of them', async () => {
   profile(10_000)
   expect(answers.at(-1)).toEqual(error(-32600, 'Too many calls on this connection; restart the agent', 10_000))
   expect(call).toHaveBeenCalledTimes(10_000)
-  await vi.waitFor(() => expect(answers).toHaveLength(10_002))
+  await expect.poll(() => answers).toHaveLength(10_002)
 })
 
 it('gives the result as text too, and takes null for no arguments', async () => {
   const { answers, call, request } = anOpenServer()
   request(1, 'tools/call', { name: 'tavra_profile', arguments: null })
   request(2, 'tools/call', { name: 'tavra_profile', arguments: [] })
-  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  await expect.poll(() => answers).toHaveLength(2)
   expect(call).toHaveBeenCalledExactlyOnceWith('profile', {}, expect.any(Function))
   const text = `Connected to Orvane Tavra profile account-1.\n${JSON.stringify(PROFILE)}`
   const refusal = 'INVALID_INPUT: Orvane Tavra rejected the tool arguments.'

@@ -139,7 +139,7 @@ it.each([
   // Nothing was lost, so the next use is tried too.
   const triedSoFar = connect.mock.calls.length
   service.call('useCredential', USE).catch(() => {})
-  await vi.waitFor(() => expect(connect.mock.calls.length).toBeGreaterThan(triedSoFar))
+  await expect.poll(() => connect.mock.calls.length).toBeGreaterThan(triedSoFar)
 })
 
 it('takes no activity for read that the app has given up', async () => {

@@ -31,10 +31,8 @@ it.each([
   const repeated = await send('POST', `${family}/deletions`, signedIn, body)
   expect(repeated).toMatchObject({ status: 202, body: { statusToken } })
 
-  await vi.waitFor(async () => {
-    const apps = { mirel: { state: 'retrying', error: null }, tavra: { state: 'complete' } }
-    expect(await status()).toMatchObject({ status: 200, body: { state: 'retrying', apps } })
-  }, 10_000)
+  const apps = { mirel: { state: 'retrying', error: null }, tavra: { state: 'complete' } }
+  await expect.poll(status).toMatchObject({ status: 200, body: { state: 'retrying', apps } })
   expect([host.store.holdsVault(accountId), emailOf()]).toEqual([false, EMAIL])
 
   const confirmation = { version: 1, receipt: accepted[0] }
@@ -42,7 +40,7 @@ it.each([
   for (let count = 0; count < 2; count++) {
     expect(await sendAsPeer(mirel, path, confirmation)).toMatchObject({ status: 200, body: { state: 'complete' } })
   }
-  await vi.waitFor(() => expect(emailOf()).toBeUndefined(), 10_000)
+  await expect.poll(() => emailOf()).toBeUndefined()
   expect(await status()).toMatchObject({ status: 200, body: { apps: { mirel: { receipt: accepted[0] } } } })
 })
 
@@ -50,7 +48,7 @@ it('takes a receipt only from the application that it speaks for', async () => {
   const { accepted, receiptsAt } = host
   const body = { version: 1, intent: await host.prove() }
   const { operation } = (await host.send('POST', '/api/auth/deletions', host.bearer, body)).body
-  await vi.waitFor(() => expect(accepted).toHaveLength(1), 10_000)
+  await expect.poll(() => accepted).toHaveLength(1)
   const confirmation = { version: 1, receipt: accepted[0] }
   const path = `${receiptsAt}/${operation.operationId}/receipts`
   const refused = (status: number, error: string) => ({ status, body: { version: 1, error } })
@@ -70,7 +68,7 @@ it('takes a receipt only from the application that it speaks for', async () => {
 it('reaches an application whose clock is a little behind', async () => {
   const own = await startHost({ mirelBehindMs: 2000 })
   await own.send('POST', '/api/auth/deletions', own.bearer, { version: 1, intent: await own.prove() })
-  await vi.waitFor(() => expect(own.accepted).toHaveLength(1), 10_000)
+  await expect.poll(() => own.accepted).toHaveLength(1)
   await own.stop()
 })
 
@@ -78,7 +76,7 @@ it('reaches an application whose clock is a little behind', async () => {
 it('gives an application that never answers five more seconds when the host closes', { timeout: 12_000 }, async () => {
   const own = await startHost({ mirelAnswers: false })
   await own.send('POST', '/api/auth/deletions', own.bearer, { version: 1, intent: await own.prove() })
-  await vi.waitFor(() => expect(own.accepted).toHaveLength(1), 10_000)
+  await expect.poll(() => own.accepted).toHaveLength(1)
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -110,7 +108,7 @@ it('deletes the sealed status token once a commit can no longer be repeated', as
   await own.send('POST', '/api/auth/deletions', own.bearer, { version: 1, intent: await own.prove() })
   const kept = () => own.db.prepare('SELECT sealed_status_token AS sealed FROM deletion_operations').get()
   expect(kept()).toEqual({ sealed: expect.any(String) })
-  await vi.waitFor(() => expect(own.accepted).toHaveLength(1), 10_000)
+  await expect.poll(() => own.accepted).toHaveLength(1)
   own.clock.advance(60_000)
   vi.advanceTimersByTime(60_000)
   expect(kept()).toEqual({ sealed: null })

@@ -1,4 +1,4 @@
-import { expect, vi } from 'vitest'
+import { expect } from 'vitest'
 import type { Agent, startAgentServer } from './agent-server.ts'
 
 type AgentServer = Awaited<ReturnType<typeof startAgentServer>>
@@ -10,7 +10,7 @@ export async function sendWhileRevoked(server: AgentServer, agent: Agent, path: 
 
   async function* slowly() {
     yield text.slice(0, 10)
-    await vi.waitFor(() => expect(credential()?.lastUsedAt).not.toBeNull())
+    await expect.poll(() => credential()?.lastUsedAt).not.toBeNull()
     agent.revoke()
     yield text.slice(10)
   }

@@ -1,5 +1,5 @@
 import { generateTotp } from '@orvane-tavra/web-core'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import type { App } from '../app.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
@@ -21,7 +21,7 @@ it('asks for the vault password when the sign-in is too old to set up two-step s
   server.clock.advance(11 * 60_000)
   const earlier = app.api.token
   const setup = setUpTwoStep(app)
-  await vi.waitFor(() => expect(app.passwordPrompt.requestId).not.toBeNull())
+  await expect.poll(() => app.passwordPrompt.requestId).not.toBeNull()
   app.passwordPrompt.settle(app.passwordPrompt.requestId, PASSWORD)
   expect(await setup).toHaveProperty('secret')
   expect(app.api.token).not.toBe(earlier)

@@ -33,7 +33,7 @@ afterEach(() => network.mend())
 /** Answers the question for the vault password, which an old sign-in brings up. */
 async function typePassword() {
   const { passwordPrompt } = vault.app
-  await vi.waitFor(() => expect(passwordPrompt.requestId).not.toBeNull())
+  await expect.poll(() => passwordPrompt.requestId).not.toBeNull()
   passwordPrompt.settle(passwordPrompt.requestId, PASSWORD)
 }
 

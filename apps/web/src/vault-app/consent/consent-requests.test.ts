@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { submitSignIn } from '../entry/sign-in-flow.ts'
 import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
@@ -52,7 +52,7 @@ it('asks for the vault password when the sign-in is too old to connect an app', 
   server.clock.advance(11 * 60_000)
   const approved = approve()
   const { passwordPrompt } = vault.app
-  await vi.waitFor(() => expect(passwordPrompt.requestId).not.toBeNull())
+  await expect.poll(() => passwordPrompt.requestId).not.toBeNull()
   passwordPrompt.settle(passwordPrompt.requestId, PASSWORD)
   expect(parametersOf(await approved)).toHaveProperty('code')
 })

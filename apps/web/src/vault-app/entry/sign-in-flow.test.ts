@@ -88,7 +88,7 @@ it('keeps nothing of the open vault after a lock, and ends the session on the se
   expect(ada.app).toMatchObject({ unlocked: null, api: { token: null, onTaken: undefined } })
   const { generation } = ada.state()
   expect(ada.state()).toEqual({ ...initialState(), mode: 'accounts', place: { view: 'signin' }, generation })
-  await vi.waitFor(async () => expect(await isSignedIn(token)).toBe(false), 10_000)
+  await expect.poll(() => isSignedIn(token)).toBe(false)
 })
 
 it.each([

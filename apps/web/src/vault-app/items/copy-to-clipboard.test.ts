@@ -36,7 +36,7 @@ it('wipes a copied password when the vault locks', async () => {
   await copyItem(app, anItem({ password: 'tidal-Lantern-7741' }))
   expect(clipboard).toBe('tidal-Lantern-7741')
   lockVault(app, { user: true })
-  await vi.waitFor(() => expect(clipboard).toBe(''))
+  await expect.poll(() => clipboard).toBe('')
 })
 
 it('leaves the clipboard alone when an item has nothing to copy', async () => {

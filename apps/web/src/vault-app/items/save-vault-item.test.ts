@@ -180,7 +180,7 @@ it('says that an item is still being saved until that save ends, and not the sav
   })
   const [bank, mail] = ['Bank', 'Mail'].map(itemCalled) as [DecryptedItem, DecryptedItem]
   const saving = [bank, mail].map((item) => saveVaultItem(app, { ...item.payload, username: 'ada' }, item))
-  await vi.waitFor(() => expect(release.size).toBe(2), 10_000)
+  await expect.poll(() => release.size).toBe(2)
   editItem(app, bank)
   release.get(mail.record.id)!()
   await saving[1]

@@ -99,7 +99,7 @@ it('lets an item be edited again after a lock that came while it was being saved
   update(app, { place: { view: 'unlocked' } })
   vi.spyOn(app.api, 'putItem').mockReturnValueOnce(new Promise(() => {}))
   void edit(bank)
-  await vi.waitFor(() => expect(app.api.putItem).toHaveBeenCalled(), 10_000)
+  await expect.poll(() => app.api.putItem).toHaveBeenCalled()
   lockVault(app)
 
   const { session } = await onAnotherDevice(vault, rawKeyAdapter)

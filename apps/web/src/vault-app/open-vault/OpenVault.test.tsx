@@ -208,7 +208,7 @@ describe('a half-written item', () => {
     await newItem.click()
     await title.fill('First')
     await userEvent.keyboard('{Enter}')
-    await vi.waitFor(() => expect(putItem).toHaveBeenCalled(), 10_000)
+    await expect.poll(() => putItem).toHaveBeenCalled()
     await page.getByRole('button', { name: 'Settings view' }).click()
     await question.getByRole('button', { name: 'Discard changes' }).click()
     await newItem.click()

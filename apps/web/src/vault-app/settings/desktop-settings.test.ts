@@ -17,7 +17,7 @@ it('ends the session with the old server before the change, since later requests
   app.api.token = 'old'
 
   await changeServer(app, { mode: 'remote', url: 'https://other.example' })
-  await vi.waitFor(() => expect(calls).toHaveLength(3))
+  await expect.poll(() => calls).toHaveLength(3)
   expect(calls).toEqual(['tavraapp://app/api/auth/logout Bearer old', 'change', 'reload'])
 })
 

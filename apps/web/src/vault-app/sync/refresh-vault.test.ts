@@ -55,10 +55,10 @@ it('reads the lists of incoming shares one after another, however often the vaul
   for (let refreshes = 0; refreshes < 4; refreshes++) await refreshVault(app)
   expect(list).toHaveBeenCalledTimes(1)
   arrivals[0]!()
-  await vi.waitFor(() => expect(list).toHaveBeenCalledTimes(2))
+  await expect.poll(() => list).toHaveBeenCalledTimes(2)
   arrivals[1]!()
   await refreshVault(app)
-  await vi.waitFor(() => expect(list).toHaveBeenCalledTimes(3))
+  await expect.poll(() => list).toHaveBeenCalledTimes(3)
 })
 
 it('keeps on screen what this device has written, without opening it again', async () => {
@@ -196,7 +196,7 @@ it('reads the feed once more, and only once, for everybody who asks during a ref
     return answer
   })
   const first = refreshVault(app)
-  await vi.waitFor(() => expect(sync).toHaveBeenCalled(), 10_000)
+  await expect.poll(() => sync).toHaveBeenCalled()
   const [second, third] = await Promise.all([refreshVault(app), refreshVault(app)])
   expect((await first).decrypted).toEqual([])
   expect(second).toBe(third)

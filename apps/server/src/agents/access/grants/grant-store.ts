@@ -7,7 +7,7 @@
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
-import { query } from '../../../database/query.ts'
+import { query, sharedQuery } from '../../../database/query.ts'
 import { joinOrBegin } from '../../../database/transaction.ts'
 import { AccessDeniedError } from '../../../lib/refusals.ts'
 import { assertNextRevision } from '../../../lib/revision-rule.ts'
@@ -39,6 +39,17 @@ const REVOKE_ACTIVE = `
     status = 'revoked', revision = revision + 1, updated_at = ?1,
     record_json = json_set(record_json, '$.status', 'revoked', '$.revision', revision + 1, '$.updatedAt', ?1)
   WHERE owner_user_id = ?2 AND status = 'active'`
+
+/** ?3 is the agent's name. */
+const REVOKE_OF_NAME = `
+  ${REVOKE_ACTIVE} AND id IN (
+    WITH RECURSIVE given (id) AS (
+      SELECT id FROM vault_access_grants WHERE owner_user_id = ?2 AND agent_id = ?3 AND status = 'active'
+      UNION
+      SELECT child.id FROM given CROSS JOIN vault_access_grants AS child
+      WHERE child.owner_user_id = ?2 AND json_extract(child.record_json, '$.parentGrantId') = given.id
+    )
+    SELECT id FROM given)`
 
 /** The write holds only if the grant is still the one that was read, and has a use left. */
 const COUNT_USE = `
@@ -217,6 +228,11 @@ export function createGrantStore(db: Database, now: () => number) {
   const isoNow = () => new Date(now()).toISOString()
 
   return { list, allIds, idsOf, get, put, putChild, revoke, revokeDescendants, countBelow, countUse }
+}
+
+/** Revokes what was given to any agent of this name, with all that was handed on from it. `at` is an ISO time. */
+export function revokeGrantsOfName(db: Database, ownerUserId: string, agentId: string, at: string) {
+  sharedQuery(db, REVOKE_OF_NAME).run(at, ownerUserId, agentId)
 }
 
 /** Revokes the owner's active grants and returns how many there were. `at` is an ISO time. */

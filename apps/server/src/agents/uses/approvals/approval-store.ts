@@ -172,7 +172,7 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
       ...(run ? [{ sql: 'AND run_id = ?', value: run.runId }] : []),
     ]
     // By itself, SQLite would read every approval of the account for the few of a run.
-    const index = run ? 'INDEXED BY idx_vault_approvals_binding' : ''
+    const index = run ? 'INDEXED BY idx_vault_approvals_run' : ''
     const findPage = query<PlacedRow>(
       db,
       `SELECT record_json, created_at, rowid FROM vault_agent_approvals ${index}

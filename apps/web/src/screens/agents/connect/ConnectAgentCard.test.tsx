@@ -79,7 +79,7 @@ it.each<[string, () => Promise<ServerChoice>, string | null]>([
   globalThis.orvaneTavraDesktop = { getServerChoice } as Partial<DesktopBridge> as DesktopBridge
   const inDesktop = agentCalls({ readMcpAddress: async () => undefined })
   const { container } = await render(<ConnectAgentCard calls={inDesktop} />)
-  await vi.waitFor(() => expect(getServerChoice).toHaveBeenCalledOnce())
+  await expect.poll(() => getServerChoice).toHaveBeenCalledOnce()
   if (address) await expect.element(page.getByText(address)).toBeVisible()
   else expect(container).toBeEmptyDOMElement()
 })

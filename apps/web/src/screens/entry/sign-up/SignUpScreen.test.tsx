@@ -10,7 +10,7 @@ it('goes on once the code was sent, and signs up with a long password of any kin
   const page = await render(<SignUpScreen {...{ onSendCode, onSubmit, onShowDevCode }} onCancel={() => {}} />)
 
   await userEvent.keyboard('maya@example.org{Enter}')
-  await vi.waitFor(() => expect(onSendCode).toHaveBeenCalledTimes(1), 10_000)
+  await expect.poll(() => onSendCode).toHaveBeenCalledTimes(1)
   await expect.element(page.getByRole('heading')).toHaveTextContent('Create your account')
   await page.getByRole('button', { name: 'Continue' }).click()
   await expect.element(page.getByText(/^No mail is sent: .* the code for maya@example.org/)).toBeVisible()

@@ -24,10 +24,7 @@ it('counts failed tries across a reload, closes for half a minute, and leaves th
   await page.getByLabelText('Vault password').fill('guess')
   for (let attempt = 1; attempt <= 4; attempt++) {
     await userEvent.keyboard('{Enter}')
-    await vi.waitFor(
-      () => expect(sessionStorage.getItem('orvane-tavra.unlockLockout')).toContain(`:${attempt},`),
-      10_000,
-    )
+    await expect.poll(() => sessionStorage.getItem('orvane-tavra.unlockLockout')).toContain(`:${attempt},`)
   }
   await expect.element(alert()).toHaveTextContent(UNLOCK_ERRORS.wrong)
 

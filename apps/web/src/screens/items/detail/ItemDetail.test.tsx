@@ -78,7 +78,7 @@ it('counts nothing down when the browser refused to copy', async () => {
   const onCopy = vi.fn(async () => false)
   await render(<Detail payload={card} onCopy={onCopy} />)
   await button('Copy security code').click()
-  await vi.waitFor(() => expect(onCopy).toHaveResolved(), 10_000)
+  await expect.poll(() => onCopy).toHaveResolved()
   await expect.element(page.getByRole('status')).toBeEmptyDOMElement()
 })
 

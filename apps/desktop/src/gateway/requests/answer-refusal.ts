@@ -23,7 +23,7 @@ export function askToWait(response: Exchange['response']) {
 }
 
 /** Answers a refusal, and returns its status. An answer that has begun is cut off: half of it mustn't look whole. */
-export function refuse({ request, response }: Exchange, error: unknown, messages = APP_MESSAGES): number {
+export function answerRefusal({ request, response }: Exchange, error: unknown, messages = APP_MESSAGES): number {
   const refusal = gatewayErrors.has(error as object) ? (error as GatewayError) : null
   const { status, code } = refusal ?? { status: 502, code: 'provider_unavailable' }
   if (response.headersSent) {
