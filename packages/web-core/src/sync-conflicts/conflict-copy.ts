@@ -2,7 +2,7 @@
  * A conflict copy: an edit that lost to another device's, kept as an item of its own until the person has compared
  * the two.
  */
-import { type ItemPayload, TIMESTAMP_KEYS, textOf, titleOf, withoutKeys } from '../item-types/index.ts'
+import { type ItemPayload, listOf, TIMESTAMP_KEYS, textOf, titleOf, withoutKeys } from '../item-types/index.ts'
 import {
   fieldsOf,
   HISTORY_FIELDS,
@@ -14,7 +14,7 @@ import {
 export const CONFLICT_SUFFIX = 'conflict copy'
 
 /** What makes an item a conflict copy. */
-const CONFLICT_MARKS = ['conflictOf', 'conflictAt']
+const CONFLICT_MARKS = ['conflictOf', 'conflictAt', 'conflictKept']
 
 /** Fields that are never compared or merged. Every save writes the times anew. */
 export const CONFLICT_MARKERS: readonly string[] = [...CONFLICT_MARKS, ...TIMESTAMP_KEYS]
@@ -33,10 +33,22 @@ export interface ConflictField {
 /** Which side the person wants for each field. */
 export type MergePicks = Readonly<Record<string, 'current' | 'copy'>>
 
-export function conflictCopyPayload(payload: ItemPayload, conflictOf: string, now: Date = new Date()): ItemPayload {
+/** `previous` is what the person began with. Then the copy also says which fields the edit has left as they were. */
+export function conflictCopyPayload(
+  payload: ItemPayload,
+  conflictOf: string,
+  now: Date = new Date(),
+  previous: ItemPayload | null = null,
+): ItemPayload {
   const conflictAt = now.toISOString()
   const minute = conflictAt.slice(0, 16).replace('T', ' ')
-  return { ...payload, title: `${baseTitle(payload)} (${CONFLICT_SUFFIX} ${minute} UTC)`, conflictOf, conflictAt }
+  const title = `${baseTitle(payload)} (${CONFLICT_SUFFIX} ${minute} UTC)`
+  const conflictKept = previous && keptFields(previous, payload)
+  return { ...payload, title, conflictOf, conflictAt, ...(conflictKept && { conflictKept }) }
+}
+
+function keptFields(previous: ItemPayload, edited: ItemPayload): string[] {
+  return conflictFields(previous, edited).flatMap(({ key, same }) => (same ? [key] : []))
 }
 
 /** Returns a row for each field that either item has, first those of the current item. */
@@ -51,16 +63,17 @@ export function conflictFields(current: ItemPayload, copy: ItemPayload): Conflic
 }
 
 /**
- * Returns the picks that a merge starts with. The copy also holds what its device left as it was. So where only the
- * current item has a value, the copy would drop what the other device has added, and where only the current item has a
- * new secret, the copy would bring the replaced one back.
+ * Returns the picks that a merge starts with. The copy also holds what its device left as it was, and there the other
+ * device's change counts. So does a value that only the current item has, and a secret that is newer there: a copy that
+ * another client has made doesn't say what it has left.
  */
 export function startingPicks(current: ItemPayload, copy: ItemPayload): MergePicks {
   const isSecretNewer = textOf(current.secretChangedAt) > textOf(copy.secretChangedAt)
   const newerSecrets: readonly string[] = isSecretNewer ? fieldsOf(ROTATABLE_FIELDS, current) : []
+  const leftByCopy = [...newerSecrets, ...listOf(copy.conflictKept)]
   const picked = conflictFields(current, copy).filter((field) => {
     const isOnlyInCurrent = textOf(field.copy) === ''
-    return !field.same && textOf(field.current) !== '' && (isOnlyInCurrent || newerSecrets.includes(field.key))
+    return !field.same && textOf(field.current) !== '' && (isOnlyInCurrent || leftByCopy.includes(field.key))
   })
   return Object.fromEntries(picked.map(({ key }) => [key, 'current']))
 }
