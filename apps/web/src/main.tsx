@@ -6,6 +6,7 @@ import { createRoot } from 'react-dom/client'
 import { createDisplayPreferences } from './lib/display-preferences.ts'
 import { savePendingConsent } from './lib/pending-consent.ts'
 import { captureInstallPrompt } from './screens/shell/get-app/install-prompt.ts'
+import { ClipboardNote } from './ui/ClipboardNote.tsx'
 import { createApp } from './vault-app/app.ts'
 import { bootVaultApp } from './vault-app/entry/boot-vault-app.ts'
 import { fetchLatePieces } from './vault-app/late-pieces.ts'
@@ -25,6 +26,7 @@ if (!app.desktop && isSecureContext && navigator.serviceWorker) {
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <VaultApp app={app} preferences={preferences} />
+    <ClipboardNote />
   </StrictMode>,
 )
 
