@@ -130,7 +130,10 @@ describe('in a browser that takes a text which is still to come', () => {
     vi.stubGlobal(
       'ClipboardItem',
       class {
-        constructor(readonly texts: Record<string, Promise<string>>) {}
+        texts: Record<string, Promise<string>>
+        constructor(texts: Record<string, Promise<string>>) {
+          this.texts = texts
+        }
       },
     )
     Object.assign(navigator.clipboard, {
