@@ -12,6 +12,9 @@ import { bootVaultApp } from './vault-app/entry/boot-vault-app.ts'
 import { fetchLatePieces } from './vault-app/late-pieces.ts'
 import { VaultApp } from './vault-app/VaultApp.tsx'
 
+// Safari 17, the last for macOS 12, lacks this.
+URL.parse ??= (url, base) => (URL.canParse(url, base) ? new URL(url, base) : null)
+
 const app = createApp()
 const preferences = createDisplayPreferences()
 preferences.start()

@@ -130,15 +130,15 @@ describe('in a browser that takes a text which is still to come', () => {
     vi.stubGlobal(
       'ClipboardItem',
       class {
-        texts: Record<string, Promise<string>>
-        constructor(texts: Record<string, Promise<string>>) {
+        texts: Record<string, Promise<Blob>>
+        constructor(texts: Record<string, Promise<Blob>>) {
           this.texts = texts
         }
       },
     )
     Object.assign(navigator.clipboard, {
-      async write([item]: [{ texts: Record<string, Promise<string>> }]) {
-        const text = await item.texts['text/plain']!
+      async write([item]: [{ texts: Record<string, Promise<Blob>> }]) {
+        const text = await (await item.texts['text/plain']!).text()
         if (wasCopiedElsewhere) throw new DOMException('Clipboard write is not allowed.', 'NotAllowedError')
         clipboard = text
       },

@@ -12,7 +12,7 @@ const AT_ONCE_MS = 1000
  * it by itself. Where it is never called, nothing happens.
  */
 export function leaveWipeToBrowser(): () => Promise<boolean> {
-  const emptyText = Promise.withResolvers<string>()
+  const emptyText = Promise.withResolvers<Blob>()
   const askedAtMs = performance.now()
 
   async function write(): Promise<boolean> {
@@ -26,7 +26,8 @@ export function leaveWipeToBrowser(): () => Promise<boolean> {
   const isGone = write()
 
   return () => {
-    emptyText.resolve('')
+    // Chromium took no plain text here before its version 133.
+    emptyText.resolve(new Blob([], { type: 'text/plain' }))
     return isGone
   }
 }
