@@ -1,6 +1,5 @@
 import { X509Certificate } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
-import { setTimeout as wait } from 'node:timers/promises'
 import { createSecureContext } from 'node:tls'
 import { afterAll, expect, it, onTestFinished, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -56,11 +55,12 @@ it('answers fifty calls at once through the six lines of a PC, and says that a l
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   pc.stop()
-  const refused = call('hello')
+  let refusedWith = 0
+  void call('hello').then(({ status }) => {
+    refusedWith = status
+  })
   // The relay waits some seconds for the PC to come back.
-  await wait(200)
-  await vi.advanceTimersByTimeAsync(8000)
-  expect((await refused).status).toBe(503)
+  await expect.poll(() => vi.advanceTimersByTimeAsync(8000).then(() => refusedWith)).toBe(503)
   const refusals = await Promise.all(bodies.map(async (body) => (await call(body)).status))
   expect(refusals).toEqual(bodies.map(() => 503))
   await agent.close()

@@ -48,15 +48,12 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
     body: new URLSearchParams(new FormData(this)) })">${LOGIN}<button>Sign in</button></form>`,
   '/settings/security': `<form method="post" action="/changed">${LOGIN}<button>Confirm</button></form>`,
-  '/leaving': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>
-    <script>setTimeout(() => { location = 'OTHER/login' }, 1000)</script>`,
   '/robot': '<h1>Are you a robot?</h1><div class="g-recaptcha"></div>',
   '/robot-once': `<h1>Hello</h1><input aria-label="Your pet"><script>
     if (!sessionStorage.robot) document.body.append(Object.assign(document.createElement('p'), { className: 'g-recaptcha' }))
     sessionStorage.robot = 1</script>`,
   '/back': '<button onclick="history.back()">Back</button>',
   '/far-back': '<button onclick="history.go(-2)">Back</button>',
-  '/moving': `<h1>One moment</h1><script>setTimeout(() => { location = '/far-back' }, 1500)</script>`,
 }
 
 let shell: ChromiumShell
@@ -112,6 +109,12 @@ afterAll(async () => {
 beforeEach(() => {
   arrived.length = 0
 })
+
+/** Has the page that is open go on by a script of its own. */
+async function leadTo(url: string) {
+  const page = await shell.page(`Tavra browser · ${new URL(site).host}`)
+  await page.evaluate((next) => void setTimeout(() => location.assign(next)), url)
+}
 
 async function aSession(grant: Partial<BrowserGrantInput> = {}, whileVaultIsRead = async () => {}) {
   const owner = createOwnerQueue()
@@ -264,10 +267,11 @@ it('asks nobody for the password that would show a page about account security',
 
 it('types no password into the page of another site that comes while the vault is read', async () => {
   const allowedHosts = ['127.0.0.1', 'localhost']
-  const { open, site: siteNow } = await aSession({ allowedHosts }, () =>
-    expect.poll(() => siteNow(), { timeout: 5000 }).toBe(new URL(other).host),
-  )
-  expect(await open('/leaving')).toMatchObject({ code: 'NEEDS_OWNER', reason: 'sign_in_unsupported' })
+  const { open, site: siteNow } = await aSession({ allowedHosts }, async () => {
+    await leadTo(`${other}/login`)
+    await expect.poll(() => siteNow()).toBe(new URL(other).host)
+  })
+  expect(await open('/login')).toMatchObject({ code: 'NEEDS_OWNER', reason: 'sign_in_unsupported' })
   expect(arrived).toContain('other /login ')
   expect(arrived.join()).not.toContain('password')
 })
@@ -305,8 +309,10 @@ it.each([
   await page.getByLabel('Your pet').fill('Rex')
   if (next) await page.goto(site + next)
   await ownerSays('done')
-  if (next) await expect.poll(read, { timeout: 5000 }).toMatchObject({ url: `${site}/far-back`, elements: [{}] })
-  else await expect.poll(() => open('/back')).toMatchObject({ ok: true })
+  if (next) {
+    await leadTo('/far-back')
+    await expect.poll(read).toMatchObject({ url: `${site}/far-back`, elements: [{}] })
+  } else await expect.poll(() => open('/back')).toMatchObject({ ok: true })
   await click('Back')
   expect(JSON.stringify(await read())).not.toContain('Rex')
   expect(await open('/robot-once')).toMatchObject({ ok: true })

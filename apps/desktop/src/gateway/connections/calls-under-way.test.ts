@@ -111,7 +111,7 @@ it.each([
 
   const asked = provider.requests.length
   const leaving = new AbortController()
-  const calls = Array.from({ length: 20 }, () => app.send(CHAT_ROUTE, CHAT, { signal: leaving.signal }).catch(() => {}))
+  const calls = Array.from({ length: 20 }, () => app.send(path, CHAT, { signal: leaving.signal }).catch(() => {}))
   await expect.poll(() => arrived).toHaveLength(before + 20)
   leaving.abort()
   await Promise.all(calls)
