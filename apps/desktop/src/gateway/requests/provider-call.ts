@@ -7,13 +7,13 @@
  */
 import { randomUUID } from 'node:crypto'
 import type { ApiSecret } from '../../lending/lending-vault.ts'
-import type { AuditEntry } from '../call-usage.ts'
+import type { AuditEntry, AuditReason } from '../call-usage.ts'
 import type { CallPlace } from '../connections/calls-under-way.ts'
 import { rememberOperation } from '../connections/connections.ts'
 import { refusal, refuse } from '../gateway-error.ts'
 import { pinnedTarget } from '../guards/pinned-target.ts'
 import type { UsageFields } from '../guards/usage-meter.ts'
-import { meteredCost } from '../prices/metered-cost.ts'
+import { chargeFor } from '../prices/metered-cost.ts'
 import { utcDay } from '../utc-day.ts'
 import { answerRefusal, askToWait, forbidRetry } from './answer-refusal.ts'
 import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './check-call.ts'
@@ -74,15 +74,17 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
     const operation = await reserve(call, gateway)
     place.begin()
     let cost: number | null = null
+    let reached: AuditReason | undefined
     try {
       const counts = await lendKey(call, place, gateway)
-      cost = await settle(operation, call, bound && meteredCost(bound.quote, counts), gateway)
+      if (bound) ({ cost, reached } = await charge(operation, bound, counts, gateway))
     } catch (error) {
-      if (wasNeverSent(error)) cost = await settle(operation, call, 0, gateway)
+      if (wasNeverSent(error)) cost = await handBack(operation, gateway)
       throw error
     } finally {
       // Whatever the provider has said of a price is in other units.
-      if (bound) Object.assign(usage, { reason: cost === null ? 'spend_unsettled' : 'spend_settled', cost })
+      const reason = reached ?? (cost === null ? 'spend_unsettled' : 'spend_settled')
+      if (bound) Object.assign(usage, { reason, cost })
     }
   } finally {
     clearTimeout(timer)
@@ -157,14 +159,25 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
   return gateway.vault.withApiSecret(use, send)
 }
 
-/** Lowers what is held to what the call has cost. Returns null when all of it stays held. */
-async function settle(
-  operation: Awaited<ReturnType<typeof reserve>>,
-  { bound }: CheckedCall,
-  actualNanos: number | null,
+type Operation = Awaited<ReturnType<typeof reserve>>
+
+/** Counts what the call has cost. Returns the cost if it is known, and whether nothing is left of the cap now. */
+async function charge(
+  operation: Operation,
+  bound: NonNullable<CheckedCall['bound']>,
+  counts: UsageFields | null,
   { budgetLedger }: GatewayParts,
-): Promise<number | null> {
-  if (!bound || actualNanos === null || actualNanos > bound.reserveNanos) return null
-  const settled = await budgetLedger.settle({ ...operation, actualNanos }).catch(() => null)
-  return settled?.ok ? settled.chargedNanos : null
+) {
+  const { nanos, isKnown } = chargeFor(bound, counts)
+  // What is held counts until the call is settled.
+  if (!isKnown && nanos === bound.reserveNanos) return { cost: null }
+  const settled = await budgetLedger.settle({ ...operation, actualNanos: nanos }, { inFull: true }).catch(() => null)
+  if (!settled?.ok) return { cost: null }
+  return { cost: isKnown ? nanos : null, reached: settled.reached }
+}
+
+/** Hands back all that was held. Returns what the call has cost, or null when it still counts. */
+async function handBack(operation: Operation, { budgetLedger }: GatewayParts): Promise<0 | null> {
+  const settled = await budgetLedger.settle({ ...operation, actualNanos: 0 }).catch(() => null)
+  return settled?.ok ? 0 : null
 }
