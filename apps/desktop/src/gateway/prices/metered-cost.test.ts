@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { UsageFields } from '../guards/usage-meter.ts'
-import { meteredCost } from './metered-cost.ts'
+import { chargeFor, meteredCost } from './metered-cost.ts'
 import { quoteCloudRequest } from './openrouter-costs.ts'
 import type { CallToPrice, Quote } from './request-bound.ts'
 
@@ -15,6 +15,8 @@ const opus = aQuote('anthropic', 'messages', { model: 'claude-opus-4-5' })
 const opusInRegion = aQuote('anthropic', 'messages', { model: 'claude-opus-4-5', inference_geo: 'us' })
 const haiku = aQuote('anthropic', 'messages', { model: 'claude-haiku-5-5' })
 const chat = aQuote('openai', 'chat/completions', { model: 'gpt-5' })
+const cachedChat = aQuote('openai', 'chat/completions', { model: 'gpt-5.6-sol' })
+const cachedFor12h = aQuote('openai', 'responses', { model: 'gpt-5.6-sol', prompt_cache_options: { ttl: '12h' } })
 const responses = aQuote('openai', 'responses', { model: 'gpt-5' })
 const openrouter = aQuote('openrouter', 'chat/completions', { model: 'openai/gpt-5-mini' })
 
@@ -45,6 +47,15 @@ it.each<[string, Quote, UsageFields, number]>([
   ['a chat', chat, chatted, 18_000_000],
   ['a chat without a cache', chat, { prompt_tokens: 10_000, completion_tokens: 1000 }, 22_500_000],
   ['a response', responses, responded, 18_000_000],
+  ['a chat that was answered faster', chat, { ...chatted, service_tier: 'priority' }, 45_000_000],
+  ['a prompt that is written to the cache', cachedChat, { ...chatted, prompt_written_tokens: 6000 }, 51_600_000],
+  [
+    'one that is written for two times and an unknown one',
+    cachedFor12h,
+    { ...responded, input_written_tokens: 6000, written_30m_tokens: 1000, written_12h_tokens: 2000 },
+    76_600_000,
+  ],
+  ['a call that its account has sent to a region', opus, { ...cached, inference_geo: 'us' }, 53_350_000],
   [
     'the longest prompt that OpenAI has a price for',
     responses,
@@ -69,6 +80,18 @@ it.each<[string, Quote | null, UsageFields | null]>([
   ['with more from the cache than there was', chat, { ...chatted, prompt_cached_tokens: 10_001 }],
   ['longer than OpenAI has prices for', responses, { ...responded, input_tokens: 272_001 }],
   ['from OpenRouter', openrouter, chatted],
+  ['from a tier without a price', chat, { ...chatted, service_tier: 'next' }],
+  ['at a speed without a price', opus, { ...cached, speed: 'fast' }],
+  ['that counts something else, too', chat, { ...chatted, hasOtherCounts: true }],
 ])('knows no cost of an answer %s', (_what, quote, counts) => {
   expect(meteredCost(quote, counts)).toBeNull()
+})
+
+it.each<[string, Quote, UsageFields | null, number]>([
+  ['nothing', chat, null, 100_000_000],
+  ['a tier that nobody knows', chat, { ...chatted, service_tier: 'next' }, 108_000_000],
+  ['a cheap call at a tier that nobody knows', chat, { ...chatted, prompt_tokens: 4000, service_tier: 'next' }, 1e8],
+  ['a prompt longer than the listed ones', responses, { input_tokens: 300_000, output_tokens: 1000 }, 765_000_000],
+])('counts at least all that was held when an answer reports %s', (_what, quote, usage, nanos) => {
+  expect(chargeFor({ quote, reserveNanos: 100_000_000 }, usage)).toEqual({ nanos, isKnown: false })
 })
