@@ -49,7 +49,7 @@ const RESPONSE_ITEMS: Judged<ResponseInputItem> = {
   message: true, function_call: true, function_call_output: true, custom_tool_call: true, custom_tool_call_output: true,
   local_shell_call: true, local_shell_call_output: true,
   // Without their text, thoughts are stored at OpenAI.
-  reasoning: false, item_reference: false, compaction: false, compaction_trigger: false, additional_tools: false,
+  reasoning: false, item_reference: false, compaction: false, compaction_trigger: false, additional_tools: true,
   configuration_update: false, reasoning_deadline: false, current_time_reminder: false, clock_call: false,
   clock_call_output: false, file_search_call: false, computer_call: false, computer_call_output: false,
   web_search_call: false, tool_search_call: false, tool_search_output: false, image_generation_call: false,

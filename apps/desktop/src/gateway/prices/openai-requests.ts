@@ -58,6 +58,7 @@ const SETTINGS = new Set([
   'prompt_cache_options',
   'image',
   'metadata',
+  'client_metadata',
   'storage_routing',
   // It can only ask for a discount.
   'background_options',
@@ -69,17 +70,23 @@ const LISTED_TIERS: readonly unknown[] = ['auto', 'default']
 
 /** Whether a request can cost more than its tokens at the listed prices. */
 export function hasOpenAiExtras(request: RequestBody): boolean {
-  const { n, service_tier: tier, modalities, reasoning, tools, tool_choice: choice, input } = request
+  const { n, service_tier: tier, modalities, reasoning, tools, tool_choice: choice } = request
+  // Tools may come with the conversation, too.
+  const items = Array.isArray(request.input) ? request.input : [request.input]
+  const addedTools = items.filter((item) => item?.type === 'additional_tools').map((item) => item.tools)
+  const conversation = items.filter((item) => item?.type !== 'additional_tools')
   if (hasOtherParts(request, SETTINGS)) return true
   if ((n ?? 1) !== 1 || !LISTED_TIERS.includes(tier ?? 'auto')) return true
   if (Array.isArray(modalities) && modalities.some((modality) => modality !== 'text')) return true
   if (thinksLonger(reasoning)) return true
-  if (!isListOf(tools ?? [], ({ type }) => CLIENT_TOOLS.has(type)) || holdsOther(choice, TOOL_CHOICES)) return true
+  if (![tools, ...addedTools].every(areOfClient) || holdsOther(choice, TOOL_CHOICES)) return true
   // These name text that OpenAI has stored. It counts as part of the prompt, but not of the body.
   if (request.previous_response_id != null || request.conversation != null || request.prompt != null) return true
-  if (Array.isArray(input) && input.some(isStored)) return true
-  return [request.messages, input, request.instructions].some((content) => holdsOther(content, TEXT_TYPES))
+  if (Array.isArray(request.input) && conversation.some(isStored)) return true
+  return [request.messages, conversation, request.instructions].some((content) => holdsOther(content, TEXT_TYPES))
 }
+
+const areOfClient = (tools: unknown) => isListOf(tools ?? [], ({ type }) => CLIENT_TOOLS.has(type))
 
 /** Whether the model is to think in a way of which nobody knows that it keeps to the limit of the answer. */
 function thinksLonger(reasoning: unknown): boolean {
