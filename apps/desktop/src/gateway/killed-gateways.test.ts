@@ -17,7 +17,7 @@ it('lets no call reach a provider uncounted, whenever the app is killed, and goe
   let counted = 0
   for (let n = 0; n < 6; n++) {
     const gateway = aProcess(SCRIPT, folder, provider.url)
-    await expect.poll(() => gateway.lines().length, { interval: 1, timeout: 5000 }).toBeGreaterThan(0)
+    await expect.poll(() => gateway.lines().length, { interval: 1 }).toBeGreaterThan(0)
     await wait(Math.random() * 50)
     await gateway.kill()
     expect(new Set(gateway.lines())).toEqual(new Set(['200']))

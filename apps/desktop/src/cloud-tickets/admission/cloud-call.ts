@@ -1,20 +1,20 @@
 /**
  * One call of an agent elsewhere to its provider.
  *
- * The most that it can cost is held before the key is lent, and handed back only when the call is refused here before it was
- * sent, or could not be sent at all. Whenever else it breaks off, nobody knows what the provider will charge. During every
- * wait the owner may lock the vault, end the ticket or stop all agents, so all of that is asked again after each.
+ * The most that it can cost is held before the key is lent, and handed back if it ends before it was sent. Whenever else it
+ * breaks off, nobody knows what the provider will charge. During every wait the owner may lock the vault, end the ticket or
+ * stop all agents, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
 import type { createTurns } from '@orvane-tavra/durable-rows'
 import type { CallPlace, CallsUnderWay } from '../../gateway/connections/calls-under-way.ts'
-import { gatewayErrors, refuse } from '../../gateway/gateway-error.ts'
+import { refuse } from '../../gateway/gateway-error.ts'
 import { type Charge, chargeFor } from '../../gateway/prices/metered-cost.ts'
 import { openrouterReportedNanos } from '../../gateway/prices/openrouter-costs.ts'
 import { askToWait, forbidRetry } from '../../gateway/requests/answer-refusal.ts'
 import { passAnswerOn } from '../../gateway/requests/pass-answer-on.ts'
-import { wasNeverSent } from '../../gateway/requests/provider-fetch.ts'
 import { providerHeaders } from '../../gateway/requests/provider-headers.ts'
+import { type CallToSend, sendCall, withKeyFor } from '../../gateway/requests/send-call.ts'
 import { utcDay } from '../../gateway/utc-day.ts'
 import type { ApiSecret } from '../../lending/lending-vault.ts'
 import { assertNotStopped } from '../stop-epoch/stop-check.ts'
@@ -33,14 +33,12 @@ export interface CloudCallParts extends CloudAdmissionOptions {
 }
 
 /** A call for which money is held. */
-interface HeldCall extends PricedCall {
+interface HeldCall extends PricedCall, CallToSend {
   operation: ReturnType<typeof newOperation>
   /** What all other calls of the ticket have cost, and what is held for them. */
   spentBeforeNanos: number
   /** Aborted when the call has to end. */
   signal: AbortSignal
-  /** From then on the provider may charge for it. */
-  isSent: boolean
 }
 
 /** OpenRouter may round what it has charged. */
@@ -72,10 +70,10 @@ export async function makeCloudCall(priced: PricedCall, place: CallPlace, admiss
 async function hold({ ticket, response, usage, amountNanos }: PricedCall, admission: CloudCallParts) {
   const { budgetLedger, calls } = admission
   const operation = newOperation(ticket, admission)
-  const reserved = await budgetLedger.reserveCloud({ ...operation, amountNanos }).catch((error) => {
+  const reserved = await budgetLedger.reserveCloud({ ...operation, amountNanos }).catch(() => {
     // A ledger that has stopped counts nothing more for as long as this ticket lasts.
     if (budgetLedger.faulted) forbidRetry(response)
-    throw error
+    refuse(503, 'budget_storage_unavailable')
   })
   if (reserved.ok) return { operation, spentBeforeNanos: reserved.spentTotalNanos - amountNanos }
 
@@ -103,8 +101,7 @@ async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> 
   try {
     charge = await lendKey(call, admission)
   } catch (error) {
-    const hasCostNothing = wasNeverSent(error) || (!call.isSent && gatewayErrors.has(error as object))
-    const settled = await settle(call, hasCostNothing ? 0 : call.amountNanos, admission)
+    const settled = await settle(call, call.isSent ? call.amountNanos : 0, admission)
     // A lock or a lost line mustn't cost the owner the ticket. All that was held stays spent, and if OpenRouter charges
     // more, `assertSpentHereAlone` finds that before the next call.
     if (settled?.chargedNanos !== 0) Object.assign(call.usage, { reason: 'spend_unsettled', cost: null })
@@ -144,11 +141,11 @@ async function lendKey(call: HeldCall, admission: CloudCallParts): Promise<Charg
     provider: target.provider,
     signal,
   }
-  return admission.vault.withApiSecret(use, (key) => send(call, key, admission))
+  return withKeyFor(call, use, admission, (key) => send(call, key, admission))
 }
 
 async function send(call: HeldCall, key: ApiSecret, admission: CloudCallParts): Promise<Charge | null> {
-  const { ticket, target, body, usage, signal, quote, amountNanos } = call
+  const { ticket, target, usage, signal, quote, amountNanos } = call
   assertGoing(call, admission)
   const headers = providerHeaders(key, call)
   if (target.provider === 'openrouter') await assertSpentHereAlone(call, key, admission)
@@ -159,8 +156,7 @@ async function send(call: HeldCall, key: ApiSecret, admission: CloudCallParts): 
     throw error
   }
   assertGoing(call, admission)
-  call.isSent = true
-  const answer = await admission.upstream(target.url, { method: 'POST', headers, body, redirect: 'manual', signal })
+  const answer = await sendCall(call, { headers, signal }, admission)
   assertGoing(call, admission)
   const road = { key: key.secret, signal, assertGoing: () => assertGoing(call, admission) }
   const counts = await passAnswerOn(answer, call, road)

@@ -2,7 +2,8 @@
  * What an AI app may spend on a day: so many calls, or so much money.
  *
  * A call is reserved before it is made. Under a cap of money it holds the most that it can cost, until it is settled.
- * Nothing is ever handed back by itself, since nobody knows what a call has cost that broke off.
+ * Nothing is ever handed back by itself, since nobody knows what a call has cost that broke off. Only a call that was never
+ * sent counts no more.
  */
 
 import { isDeepStrictEqual } from 'node:util'
@@ -22,7 +23,7 @@ import {
   isOperationOf,
   keyOf,
 } from './budget-rows.ts'
-import { countedOf, hasCall, rolledOver, withCharge, withHold, withRequest } from './row-changes.ts'
+import { countedOf, hasCall, rolledOver, withCharge, withHold, withoutCall, withRequest } from './row-changes.ts'
 
 export type AppCap = { kind: 'usd'; cents: number } | { kind: 'requests'; limit: number }
 
@@ -157,7 +158,19 @@ export function createAppBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change'>
     })
   }
 
-  return { configure, reserve, settle }
+  /** Forgets a call that was never sent. Returns false when it isn't there, or was settled. */
+  async function handBack(call: AppDay & Pick<AppSettlement, 'operationId'>): Promise<boolean> {
+    const { ownerId, app, day, operationId } = call
+    if (!isAppDay(call) || !isOperationOf(day, operationId)) throw new LedgerError('invalid_budget_settlement')
+    return writer.change((rows) => {
+      const row = appRow(rows, ownerId, app)
+      const next = row && withoutCall(row, operationId)
+      if (next) rows.set(keyOf(next), next)
+      return next !== null && next !== undefined
+    })
+  }
+
+  return { configure, reserve, settle, handBack }
 }
 
 function isAppDay({ ownerId, app, day }: AppDay): boolean {

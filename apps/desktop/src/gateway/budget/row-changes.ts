@@ -1,5 +1,13 @@
 /** What days and calls make of a row. Each function returns the row that takes its place. */
-import { type BudgetRow, byId, type RequestRow, type SpendOperation, type SpendRow, sumOf } from './budget-rows.ts'
+import {
+  type AppRow,
+  type BudgetRow,
+  byId,
+  type RequestRow,
+  type SpendOperation,
+  type SpendRow,
+  sumOf,
+} from './budget-rows.ts'
 
 /** Moves a row on to a later day, on which it has no calls yet. */
 export function rolledOver<Row extends BudgetRow>(row: Row, day: string): Row {
@@ -25,6 +33,18 @@ export function withRequest(row: RequestRow, id: string): RequestRow {
 export function withHold<Row extends SpendRow>(row: Row, id: string, reservedNanos: number): Row {
   const operations = [...row.operations, { id, reservedNanos, settled: false }].sort(byId)
   return { ...row, spentNanos: row.spentNanos + reservedNanos, operations }
+}
+
+/** Forgets a call that hasn't been settled, or returns null. */
+export function withoutCall(row: AppRow, id: string): AppRow | null {
+  if (!('kind' in row)) {
+    const operations = row.operations.filter((other) => other !== id)
+    return operations.length < row.count ? { ...row, count: operations.length, operations } : null
+  }
+  const held = row.operations.find((operation) => operation.id === id && !operation.settled)
+  if (!held) return null
+  const operations = row.operations.filter((other) => other !== held)
+  return { ...row, spentNanos: row.spentNanos - held.reservedNanos, operations }
 }
 
 /** Settles a call with what counts for it. */

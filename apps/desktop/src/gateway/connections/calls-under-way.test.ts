@@ -109,6 +109,6 @@ it.each([
   await wait(20)
   goOn()
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
-  await expect.poll(() => gateway.auditStatus().state).toBe('ready')
-  expect([gateway.activity().length, provider.requests.length]).toEqual([before + 1, asked + 1])
+  await expect.poll(() => [gateway.auditStatus().state, gateway.activity().length]).toEqual(['ready', before + 1])
+  expect(provider.requests).toHaveLength(asked + 1)
 })

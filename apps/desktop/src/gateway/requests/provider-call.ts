@@ -1,9 +1,9 @@
 /**
  * One call of an AI app to its provider.
  *
- * It is counted before the key is lent. What is held for it is handed back only if it could not be sent at all: if the app or
- * this computer stops halfway, nobody knows what the provider will charge. During every wait the owner may lock the vault,
- * end the connection or change what it may use, so all of that is asked again after each.
+ * It is counted before the key is lent, and counts no more if it ends before it was sent. Whenever else it breaks off, nobody
+ * knows what the provider will charge. During every wait the owner may lock the vault, end the connection or change what it
+ * may use, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
 import type { ApiSecret } from '../../lending/lending-vault.ts'
@@ -20,8 +20,8 @@ import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './
 import { mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
 import { passAnswerOn } from './pass-answer-on.ts'
-import { wasNeverSent } from './provider-fetch.ts'
 import { providerHeaders } from './provider-headers.ts'
+import { sendCall, withKeyFor } from './send-call.ts'
 
 /** How Anthropic's client library and OpenCode write its one route. Any other query is refused, and none is passed on. */
 const OTHER_FORMS_OF_MESSAGES = [
@@ -79,7 +79,7 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
       const counts = await lendKey(call, place, gateway)
       if (bound) ({ cost, reached } = await charge(operation, bound, counts, gateway))
     } catch (error) {
-      if (wasNeverSent(error)) cost = await handBack(operation, gateway)
+      if (!call.isSent) cost = await handBack(operation, gateway)
       throw error
     } finally {
       // Whatever the provider has said of a price is in other units.
@@ -91,6 +91,8 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
   }
 }
 
+type Operation = Awaited<ReturnType<typeof reserve>>
+
 /** Counts the call, or holds the most that it can cost. */
 async function reserve(
   { connection, response, usage, bound }: CheckedCall,
@@ -101,10 +103,10 @@ async function reserve(
   const operation = { ownerId, app, day, operationId: `${day}:${randomUUID()}` }
   const expectedRevision = budgetLedger.revision(ownerId, app) ?? 0
   const amount = bound ? { amountNanos: bound.reserveNanos } : {}
-  const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount }).catch((error) => {
+  const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount }).catch(() => {
     // A ledger that has stopped counts nothing more for as long as this connection lasts.
     if (budgetLedger.faulted) forbidRetry(response)
-    throw error
+    refuse(503, 'budget_storage_unavailable')
   })
   if (!reserved.ok) {
     const isCapReached = reserved.reason === 'spend_cap_reached'
@@ -127,7 +129,7 @@ async function reserve(
 
 /** Lends the key for this one call, and returns what the provider has counted if that can be relied on. */
 async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<UsageFields | null> {
-  const { connection, target, body, policy, usage } = call
+  const { connection, target, policy, usage } = call
   const { signal } = place
   function assertGoing() {
     if (signal.aborted || refusalOf(connection, gateway)) refuse(423, 'gateway_interrupted')
@@ -140,7 +142,7 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
     const isSamePolicy = latest?.revision === policy.revision && mayFlow(latest, target, key)
     if (!isSamePolicy) refuseFor(403, 'flow_policy_denied', usage)
     assertGoing()
-    const answer = await gateway.upstream(target.url, { method: 'POST', headers, body, redirect: 'manual', signal })
+    const answer = await sendCall(call, { headers, signal }, gateway)
     assertGoing()
     return passAnswerOn(answer, call, { key: key.secret, signal, assertGoing })
   }
@@ -156,10 +158,13 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
     provider: target.provider,
     signal,
   }
-  return gateway.vault.withApiSecret(use, send)
+  return withKeyFor(call, use, gateway, send)
 }
 
-type Operation = Awaited<ReturnType<typeof reserve>>
+/** Counts a call no more that was never sent. Returns what it has cost, or null when it still counts. */
+async function handBack(operation: Operation, { budgetLedger }: GatewayParts): Promise<0 | null> {
+  return (await budgetLedger.handBack(operation).catch(() => false)) ? 0 : null
+}
 
 /** Counts what the call has cost. Returns the cost if it is known, and whether nothing is left of the cap now. */
 async function charge(
@@ -174,10 +179,4 @@ async function charge(
   const settled = await budgetLedger.settle({ ...operation, actualNanos: nanos }, { inFull: true }).catch(() => null)
   if (!settled?.ok) return { cost: null }
   return { cost: isKnown ? nanos : null, reached: settled.reached }
-}
-
-/** Hands back all that was held. Returns what the call has cost, or null when it still counts. */
-async function handBack(operation: Operation, { budgetLedger }: GatewayParts): Promise<0 | null> {
-  const settled = await budgetLedger.settle({ ...operation, actualNanos: 0 }).catch(() => null)
-  return settled?.ok ? 0 : null
 }

@@ -21,6 +21,8 @@ it.each<[string, number, AuditEntry['reason'], number | null, string, number | n
   ['a token that has ended',         401, undefined,                  null,          'revoked',         null],
   ['AI access that is off',          423, undefined,                  null,          'locked',          null],
   ['a provider that is down',        502, undefined,                  null,          'provider_error',  null],
+  ['a vault that can’t be read',     503, 'spend_settled',            0,             'not_sent',        0],
+  ['a key that was deleted',         410, undefined,                  null,          'no_key',          null],
   ['a body that is too long',        413, undefined,                  null,          'refused',         null],
 ])('tells the owner of %s', (_what, status, reason, cost, result, costUsd) => {
   const { time, app, provider, model } = CALL

@@ -20,10 +20,13 @@ const BY_REASON: Partial<Record<AuditReason, string>> = {
 const BY_STATUS: Partial<Record<number, string>> = {
   401: 'revoked',
   403: 'never',
+  410: 'no_key',
   423: 'locked',
   // Other calls were under way.
   429: 'busy',
   502: 'provider_error',
+  // Whatever the reason was, nothing has reached the provider.
+  503: 'not_sent',
 }
 
 export function callView(entry: Entry): ShieldCall {

@@ -105,7 +105,7 @@ describe('apps', () => {
 
 it('lists the owner’s calls while the vault is unlocked', async () => {
   const { shield, host, callAsOpenCode } = await aConnectedApp()
-  await callAsOpenCode()
+  await (await callAsOpenCode()).text()
   await shield.setAccess(false)
   await callAsOpenCode()
   const time = new Date(server.clock.now()).toISOString()
