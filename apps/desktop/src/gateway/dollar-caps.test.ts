@@ -14,13 +14,13 @@ type Account = Parameters<typeof aDearProvider>[0]
 async function callOn(send: () => Promise<Response>): Promise<unknown> {
   for (;;) {
     const answer = await send()
-    const body = await answer.json()
-    if (!answer.ok) return body.error
+    const body = await answer.text()
+    if (!answer.ok) return JSON.parse(body).error
   }
 }
 
 // biome-ignore format: a table reads by its columns
-const CALLS: [string, string, object, Account?][] = [
+const CALLS: [string, string, object][] = [
   ['a chat',                         CHAT_ROUTE, { model: 'gpt-5', messages, ...limits }],
   ['a dated model',                  CHAT_ROUTE, { model: 'gpt-4o-2024-05-13', messages, ...limits }],
   ['a prompt that is cached',        CHAT_ROUTE, { model: 'gpt-5.6-sol', messages, ...limits }],
@@ -37,29 +37,43 @@ it.each(CALLS)('never lets an app spend more than its cap on %s', async (_what, 
   const app = await connect({ dailySpendCents: 100 })
   expect(await callOn(() => app.send(path, body))).toBe('spend_cap_reached')
   expect(charged.dollars).toBeLessThanOrEqual(1)
-  expect(gateway.apps()).toMatchObject([{ spentTodayNanos: Math.round(charged.dollars * 1e9) }])
+  await expect.poll(() => gateway.apps()).toMatchObject([{ spentTodayNanos: Math.round(charged.dollars * 1e9) }])
 })
 
 // biome-ignore format: a table reads by its columns
 const DEARER: [string, string, object, Account][] = [
-  ['whose account has all calls answered faster', CHAT_ROUTE, { model: 'gpt-5.6-sol', messages, max_tokens: 20_000 },    { tier: 'priority' }],
-  ['whose account has chosen a region',           MESSAGES,   { model: 'claude-opus-5', messages, max_tokens: 64_000 },  { region: 'us' }],
-  ['that count far more than was sent',           CHAT_ROUTE, { model: 'gpt-5.6-sol', messages, ...limits },             { storedTokens: 200_000 }],
-  ['that count more than has a listed price',     RESPONSES,  { model: 'gpt-5.6-sol', input, max_output_tokens: 1000 },  { storedTokens: 900_000 }],
+  ['an account that has all answered faster', CHAT_ROUTE, { model: 'gpt-5.6-sol', messages, max_tokens: 20_000 },    { tier: 'priority' }],
+  ['an account that has chosen a region',     MESSAGES,   { model: 'claude-opus-5', messages, max_tokens: 64_000 },  { region: 'us' }],
+  ['far more counted than was sent',          CHAT_ROUTE, { model: 'gpt-5.6-sol', messages, ...limits },             { storedTokens: 200_000 }],
+  ['more counted than there are prices for',  RESPONSES,  { model: 'gpt-5.6-sol', input, max_output_tokens: 1000 },  { storedTokens: 900_000 }],
 ]
 
-it.each(DEARER)('counts all that calls cost %s, and stops the app that day', async (_what, path, body, account) => {
-  const { gateway, provider, connect } = await aGateway()
-  const { answer, charged } = aDearProvider(account)
+it.each(DEARER)(
+  'counts all that calls cost with %s, and stops the app that day',
+  async (_what, path, body, account) => {
+    const { gateway, provider, connect } = await aGateway()
+    const { answer, charged } = aDearProvider(account)
+    provider.answer = answer
+    const app = await connect({ dailySpendCents: 500 })
+    expect(await callOn(() => app.send(path, body))).toBe('spend_cap_reached')
+    expect(charged.dollars).toBeLessThan(5 + charged.most)
+    const spentTodayNanos = Math.min(500 * 1e7, Math.round(charged.dollars * 1e9))
+    await expect.poll(() => gateway.apps()).toMatchObject([{ spentTodayNanos }])
+  },
+)
+
+it('stops an app in time whose account is dearer, also when its answers have no counts', async () => {
+  const { provider, connect } = await aGateway()
+  const { answer, charged } = aDearProvider({ tier: 'priority' })
   provider.answer = answer
   const app = await connect({ dailySpendCents: 500 })
-  expect(await callOn(() => app.send(path, body))).toBe('spend_cap_reached')
+  const body = { model: 'gpt-5.6-sol', messages, max_tokens: 20_000, stream: true }
+  expect(await callOn(() => app.send(CHAT_ROUTE, body))).toBe('spend_cap_reached')
+  expect(charged.calls).toBeGreaterThan(1)
   expect(charged.dollars).toBeLessThan(5 + charged.most)
-  const [{ spentTodayNanos }] = gateway.apps() as unknown as [{ spentTodayNanos: number }]
-  expect(spentTodayNanos).toBe(Math.min(500 * 1e7, Math.round(charged.dollars * 1e9)))
 })
 
-it.each(DEARER)('ends a ticket whose total is spent by calls %s', async (_what, path, body, account) => {
+it.each(DEARER)('ends a ticket whose total is spent, with %s', async (_what, path, body, account) => {
   const { answers, issue } = await aCloudAdmission()
   const { answer, charged } = aDearProvider(account)
   answers.toCalls = answer
@@ -68,5 +82,6 @@ it.each(DEARER)('ends a ticket whose total is spent by calls %s', async (_what, 
   const ticket = await issue(provider, { models: [model], dailyCents: 500, lifetimeCents: 500 })
   expect(await callOn(() => ticket.send({ path, body }))).toMatch(/^(spend_cap|lifetime_limit)_reached$/)
   expect(charged.dollars).toBeLessThan(5 + charged.most)
-  expect(ticket.view().spentTotalNanos).toBe(Math.min(500 * 1e7, Math.round(charged.dollars * 1e9)))
+  const spentTotalNanos = Math.min(500 * 1e7, Math.round(charged.dollars * 1e9))
+  await expect.poll(() => ticket.view()).toMatchObject({ spentTotalNanos })
 })

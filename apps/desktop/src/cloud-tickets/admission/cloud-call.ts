@@ -9,6 +9,7 @@ import { randomUUID } from 'node:crypto'
 import type { createTurns } from '@orvane-tavra/durable-rows'
 import type { CallPlace, CallsUnderWay } from '../../gateway/connections/calls-under-way.ts'
 import { refuse } from '../../gateway/gateway-error.ts'
+import type { UsageFields } from '../../gateway/guards/usage-meter.ts'
 import { type Charge, chargeFor } from '../../gateway/prices/metered-cost.ts'
 import { openrouterReportedNanos } from '../../gateway/prices/openrouter-costs.ts'
 import { askToWait, forbidRetry } from '../../gateway/requests/answer-refusal.ts'
@@ -101,7 +102,7 @@ async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> 
   try {
     charge = await lendKey(call, admission)
   } catch (error) {
-    const settled = await settle(call, call.isSent ? call.amountNanos : 0, admission)
+    const settled = await settle(call, call.isSent ? chargeOf(call, null).nanos : 0, admission)
     // A lock or a lost line mustn't cost the owner the ticket. All that was held stays spent, and if OpenRouter charges
     // more, `assertSpentHereAlone` finds that before the next call.
     if (settled?.chargedNanos !== 0) Object.assign(call.usage, { reason: 'spend_unsettled', cost: null })
@@ -145,7 +146,7 @@ async function lendKey(call: HeldCall, admission: CloudCallParts): Promise<Charg
 }
 
 async function send(call: HeldCall, key: ApiSecret, admission: CloudCallParts): Promise<Charge | null> {
-  const { ticket, target, usage, signal, quote, amountNanos } = call
+  const { ticket, target, usage, signal } = call
   assertGoing(call, admission)
   const headers = providerHeaders(key, call)
   if (target.provider === 'openrouter') await assertSpentHereAlone(call, key, admission)
@@ -160,8 +161,12 @@ async function send(call: HeldCall, key: ApiSecret, admission: CloudCallParts): 
   assertGoing(call, admission)
   const road = { key: key.secret, signal, assertGoing: () => assertGoing(call, admission) }
   const counts = await passAnswerOn(answer, call, road)
-  if (target.provider !== 'openrouter') return chargeFor({ quote, reserveNanos: amountNanos }, counts)
+  if (target.provider !== 'openrouter') return chargeOf(call, counts)
   return counts && openRouterCharge(call, admission)
+}
+
+function chargeOf({ quote, amountNanos, usage }: HeldCall, counts: UsageFields | null): Charge {
+  return chargeFor({ quote, reserveNanos: amountNanos }, counts, usage.terms)
 }
 
 /** Refuses a key of OpenRouter's for which more was charged than this ticket has spent. */

@@ -76,13 +76,14 @@ it('reads what may raise the price', () => {
     { type: 'response.completed', response: { service_tier: 'priority', usage } },
   ]
   const written = { input_written_tokens: 7, written_12h_tokens: 5, written_30m_tokens: 2 }
-  const fields = { input_tokens: 9, output_tokens: 4, ...written, service_tier: 'priority' }
-  expect(metered('/openai/responses', events).fields).toEqual(fields)
+  expect(metered('/openai/responses', events)).toMatchObject({
+    fields: { input_tokens: 9, output_tokens: 4, ...written },
+    call: { terms: { service_tier: 'priority' } },
+  })
   const searched = { ...delta.usage, server_tool_use: { web_search_requests: 1 }, speed: 'fast', inference_geo: 'us' }
-  expect(metered('/anthropic/messages', { usage: searched }).fields).toMatchObject({
-    hasOtherCounts: true,
-    speed: 'fast',
-    inference_geo: 'us',
+  expect(metered('/anthropic/messages', { usage: searched })).toMatchObject({
+    fields: { hasOtherCounts: true },
+    call: { terms: { speed: 'fast', inference_geo: 'us' } },
   })
 })
 

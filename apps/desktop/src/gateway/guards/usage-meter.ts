@@ -40,15 +40,13 @@ const REPEATED = [
 ]
 const KNOWN_COUNTS: ReadonlySet<string> = new Set([...USAGE_FIELDS.map(([, field]) => field), ...REPEATED])
 
-/** How and where a call was answered, which may raise its price. */
 const TERMS = ['service_tier', 'speed', 'inference_geo'] as const
 
 type CountName = (typeof USAGE_FIELDS)[number][0]
 type Counts = { [name in CountName]?: number | null }
-type Terms = { [name in (typeof TERMS)[number]]?: string }
 
-/** What an answer has reported. Anthropic says null for the counts of a cache that it hasn't used. */
-export interface UsageFields extends Counts, Terms {
+/** The counts that an answer has reported. Anthropic says null where it has no cache. */
+export interface UsageFields extends Counts {
   /** It has counted something else, too. */
   hasOtherCounts?: true
 }
@@ -180,7 +178,10 @@ export function createUsageMeter(
 
   /** Keeps the latest word: an answer may begin with what was asked for. */
   function readTerms(part: Record<string, unknown>) {
-    for (const name of TERMS) if (part[name] !== undefined && part[name] !== null) fields[name] = String(part[name])
+    for (const name of TERMS) {
+      const term = part[name]
+      if (term !== undefined && term !== null) call.terms = { ...call.terms, [name]: String(term) }
+    }
   }
 
   function readModel(model: unknown) {

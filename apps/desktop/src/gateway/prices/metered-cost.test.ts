@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import type { AnswerTerms } from '../call-usage.ts'
 import type { UsageFields } from '../guards/usage-meter.ts'
 import { chargeFor, meteredCost } from './metered-cost.ts'
 import { quoteCloudRequest } from './openrouter-costs.ts'
@@ -26,7 +27,7 @@ const cached = { ...used, cache_read_input_tokens: 2000, cache_creation_input_to
 const chatted = { prompt_tokens: 10_000, prompt_cached_tokens: 4000, completion_tokens: 1000 }
 const responded = { input_tokens: 10_000, input_cached_tokens: 4000, output_tokens: 1000 }
 
-it.each<[string, Quote, UsageFields, number]>([
+it.each<[string, Quote, UsageFields, number, AnswerTerms?]>([
   ['input and output', opus, { ...used, ...noCache }, 17_500_000],
   ['a cache kept for an unknown time', opus, cached, 48_500_000],
   [
@@ -47,7 +48,7 @@ it.each<[string, Quote, UsageFields, number]>([
   ['a chat', chat, chatted, 18_000_000],
   ['a chat without a cache', chat, { prompt_tokens: 10_000, completion_tokens: 1000 }, 22_500_000],
   ['a response', responses, responded, 18_000_000],
-  ['a chat that was answered faster', chat, { ...chatted, service_tier: 'priority' }, 45_000_000],
+  ['a chat that was answered faster', chat, chatted, 45_000_000, { service_tier: 'priority' }],
   ['a prompt that is written to the cache', cachedChat, { ...chatted, prompt_written_tokens: 6000 }, 51_600_000],
   [
     'one that is written for two times and an unknown one',
@@ -55,18 +56,19 @@ it.each<[string, Quote, UsageFields, number]>([
     { ...responded, input_written_tokens: 6000, written_30m_tokens: 1000, written_12h_tokens: 2000 },
     76_600_000,
   ],
-  ['a call that its account has sent to a region', opus, { ...cached, inference_geo: 'us' }, 53_350_000],
+  ['a call that its account has sent to a region', opus, cached, 53_350_000, { inference_geo: 'us' }],
+  ['one whose region was asked for', opusInRegion, cached, 53_350_000, { inference_geo: 'us' }],
   [
     'the longest prompt that OpenAI has a price for',
     responses,
     { input_tokens: 272_000, output_tokens: 0 },
     340_000_000,
   ],
-])('charges for %s', (_what, quote, counts, cost) => {
-  expect(meteredCost(quote, counts)).toBe(cost)
+])('charges for %s', (_what, quote, counts, cost, terms) => {
+  expect(meteredCost(quote, counts, terms)).toBe(cost)
 })
 
-it.each<[string, Quote | null, UsageFields | null]>([
+it.each<[string, Quote | null, UsageFields | null, AnswerTerms?]>([
   ['without a quote', null, cached],
   ['without counts', opus, null],
   ['that says nothing of the cache', opus, used],
@@ -80,18 +82,25 @@ it.each<[string, Quote | null, UsageFields | null]>([
   ['with more from the cache than there was', chat, { ...chatted, prompt_cached_tokens: 10_001 }],
   ['longer than OpenAI has prices for', responses, { ...responded, input_tokens: 272_001 }],
   ['from OpenRouter', openrouter, chatted],
-  ['from a tier without a price', chat, { ...chatted, service_tier: 'next' }],
-  ['at a speed without a price', opus, { ...cached, speed: 'fast' }],
+  ['from a tier without a price', chat, chatted, { service_tier: 'next' }],
+  ['at a speed without a price', opus, cached, { speed: 'fast' }],
   ['that counts something else, too', chat, { ...chatted, hasOtherCounts: true }],
-])('knows no cost of an answer %s', (_what, quote, counts) => {
-  expect(meteredCost(quote, counts)).toBeNull()
+])('knows no cost of an answer %s', (_what, quote, counts, terms) => {
+  expect(meteredCost(quote, counts, terms)).toBeNull()
 })
 
-it.each<[string, Quote, UsageFields | null, number]>([
-  ['nothing', chat, null, 100_000_000],
-  ['a tier that nobody knows', chat, { ...chatted, service_tier: 'next' }, 108_000_000],
-  ['a cheap call at a tier that nobody knows', chat, { ...chatted, prompt_tokens: 4000, service_tier: 'next' }, 1e8],
-  ['a prompt longer than the listed ones', responses, { input_tokens: 300_000, output_tokens: 1000 }, 765_000_000],
-])('counts at least all that was held when an answer reports %s', (_what, quote, usage, nanos) => {
-  expect(chargeFor({ quote, reserveNanos: 100_000_000 }, usage)).toEqual({ nanos, isKnown: false })
+it.each<[string, Quote, UsageFields | null, AnswerTerms | undefined, number]>([
+  ['nothing', chat, null, undefined, 100_000_000],
+  ['nothing but a dearer tier', chat, null, { service_tier: 'priority' }, 250_000_000],
+  ['a tier that nobody knows', chat, chatted, { service_tier: 'next' }, 108_000_000],
+  ['little, and a tier that nobody knows', chat, { ...chatted, prompt_tokens: 4000 }, { service_tier: 'next' }, 1e8],
+  [
+    'a longer prompt than there are listed prices for',
+    responses,
+    { input_tokens: 300_000, output_tokens: 1000 },
+    undefined,
+    765_000_000,
+  ],
+])('counts at least all that was held when an answer reports %s', (_what, quote, counts, terms, nanos) => {
+  expect(chargeFor({ quote, reserveNanos: 100_000_000 }, counts, terms)).toEqual({ nanos, isKnown: false })
 })

@@ -4,6 +4,7 @@
  * A cap in dollars counts all of it, also beyond what was held for the call. Where the answer doesn't tell the price, at least
  * all that was held stays spent.
  */
+import type { AnswerTerms } from '../call-usage.ts'
 import type { UsageFields } from '../guards/usage-meter.ts'
 import { isCount, nanos } from './nano-dollars.ts'
 import { type AnthropicPrice, anthropicRates, OPENAI_MAX_INPUT } from './price-tables.ts'
@@ -17,73 +18,83 @@ export interface Charge {
   isKnown: boolean
 }
 
-/**
- * How many tenths of the listed price a call costs, by the tier or the speed at which it was answered. The account's own
- * settings may choose another than the request.
- */
-const TENTHS: Readonly<Record<string, ReadonlyMap<string, number>>> = {
+/** What a call costs by the tier or the speed at which it was answered, in percent of the listed price. */
+const PERCENT: Readonly<Record<string, ReadonlyMap<string, number>>> = {
   openai: new Map([
-    ['auto', 10],
-    ['default', 10],
-    ['flex', 10],
-    ['scale', 10],
+    ['auto', 100],
+    ['default', 100],
+    ['flex', 100],
+    ['scale', 100],
     // Up to this, by the model.
-    ['priority', 25],
-    ['fast', 25],
+    ['priority', 250],
+    ['fast', 250],
   ]),
   anthropic: new Map([
-    ['standard', 10],
-    ['batch', 10],
+    ['standard', 100],
+    ['batch', 100],
   ]),
 }
 /** No tier costs more that has a price. */
-const MOST_TENTHS = 60
+const MOST_PERCENT = 600
 
-/** Anthropic takes a tenth more for a chosen region. */
+/** Anthropic takes a tenth more for a region. */
 const ANYWHERE = ['global', 'not_available']
 
-/** What to count for an answer under a cap in dollars. `usage` is null when nothing of it can be relied on. */
+/** What to count for a call under a cap in dollars. `counts` are null when the answer has none that can be relied on. */
 export function chargeFor(
   { quote, reserveNanos }: { quote: Quote; reserveNanos: number },
-  usage: UsageFields | null,
+  counts: UsageFields | null,
+  terms?: AnswerTerms,
 ): Charge {
-  const cost = meteredCost(quote, usage)
+  const cost = meteredCost(quote, counts, terms)
   if (cost !== null) return { nanos: cost, isKnown: true }
-  const most = usage && costAt(tenthsOf(quote, usage) ?? MOST_TENTHS, quote, usage)
-  return { nanos: Math.max(reserveNanos, most ?? 0), isKnown: false }
+  const percent = percentOf(quote, terms)
+  const most = counts && listedCost(quote, counts)
+  return {
+    nanos: Math.max(atPercent(reserveNanos, percent ?? 100), atPercent(most ?? 0, percent ?? MOST_PERCENT)),
+    isKnown: false,
+  }
 }
 
 /** What a call has cost in nano-dollars, or null if the answer doesn't tell. */
-export function meteredCost(quote: Quote | null | undefined, usage: UsageFields | null | undefined): number | null {
-  if (!quote || !usage || usage.hasOtherCounts) return null
-  if (quote.provider === 'openai' && isLong(openaiCounts(quote.route, usage))) return null
-  const tenths = tenthsOf(quote, usage)
-  return tenths && costAt(tenths, quote, usage)
+export function meteredCost(
+  quote: Quote | null | undefined,
+  counts: UsageFields | null | undefined,
+  terms?: AnswerTerms,
+): number | null {
+  if (!quote || !counts || counts.hasOtherCounts) return null
+  if (quote.provider === 'openai' && isLong(openaiCounts(quote.route, counts))) return null
+  const cost = listedCost(quote, counts)
+  const percent = percentOf(quote, terms)
+  return cost === null || percent === null ? null : atPercent(cost, percent)
 }
 
-function tenthsOf({ provider }: Quote, { service_tier: tier, speed }: UsageFields): number | null {
-  const tenths = [tier, speed].map((term) => (term === undefined ? 10 : TENTHS[provider]?.get(term)))
-  return tenths.every((known) => known !== undefined) ? Math.max(...tenths) : null
+function percentOf({ provider, geo }: Quote, terms: AnswerTerms = {}): number | null {
+  const { service_tier: tier, speed, inference_geo: region = 'global' } = terms
+  const known = [tier, speed].map((term) => (term === undefined ? 100 : (PERCENT[provider]?.get(term) ?? null)))
+  if (known.includes(null)) return null
+  const percent = Math.max(...known.map(Number))
+  // The request has asked for a region itself, and its price includes that.
+  return geo || ANYWHERE.includes(region) ? percent : (percent * 11) / 10
 }
 
-function costAt(tenths: number, quote: Quote, usage: UsageFields): number | null {
-  const cost = listedCost(quote, usage)
-  return cost && Math.min(Math.ceil((cost * tenths) / 10), Number.MAX_SAFE_INTEGER)
+function atPercent(nanos: number, percent: number): number {
+  return Math.min(Math.ceil((nanos * percent) / 100), Number.MAX_SAFE_INTEGER)
 }
 
-function listedCost(quote: Quote, usage: UsageFields): number | null {
-  if (quote.provider === 'anthropic') return anthropicCost(quote.price, quote.geo, usage)
-  if (quote.provider === 'openai') return openaiCost(quote, openaiCounts(quote.route, usage))
+function listedCost(quote: Quote, counts: UsageFields): number | null {
+  if (quote.provider === 'anthropic') return anthropicCost(quote.price, quote.geo, counts)
+  if (quote.provider === 'openai') return openaiCost(quote, openaiCounts(quote.route, counts))
   // OpenRouter's prices are upper bounds. It reports itself what it has charged.
   return null
 }
 
-function anthropicCost(price: AnthropicPrice, geo: boolean, usage: UsageFields): number | null {
-  const { input_tokens: input, output_tokens: output, inference_geo: region = 'global' } = usage
-  const { ephemeral_5m_input_tokens: for5m = 0, ephemeral_1h_input_tokens: for1h = 0 } = usage
+function anthropicCost(price: AnthropicPrice, geo: boolean, counts: UsageFields): number | null {
+  const { input_tokens: input, output_tokens: output } = counts
+  const { ephemeral_5m_input_tokens: for5m = 0, ephemeral_1h_input_tokens: for1h = 0 } = counts
   // An answer without these two may still have used the cache.
-  const read = zeroIfNull(usage.cache_read_input_tokens)
-  const written = zeroIfNull(usage.cache_creation_input_tokens)
+  const read = zeroIfNull(counts.cache_read_input_tokens)
+  const written = zeroIfNull(counts.cache_creation_input_tokens)
   if (!isCount(input) || !isCount(output) || !isCount(read) || !isCount(written)) return null
   if (!isCount(for5m) || !isCount(for1h)) return null
 
@@ -98,7 +109,7 @@ function anthropicCost(price: AnthropicPrice, geo: boolean, usage: UsageFields):
       [read, rates.read],
       [output, rates.output],
     ],
-    geo || !ANYWHERE.includes(region),
+    geo,
   )
 }
 
@@ -107,16 +118,16 @@ const zeroIfNull = (count: number | null | undefined) => (count === null ? 0 : c
 type OpenAiCounts = ReturnType<typeof openaiCounts>
 
 /** OpenAI's two routes have other names for the same counts. */
-function openaiCounts(route: string, usage: UsageFields) {
-  const { written_30m_tokens: for30m, written_12h_tokens: for12h } = usage
+function openaiCounts(route: string, counts: UsageFields) {
+  const { written_30m_tokens: for30m, written_12h_tokens: for12h } = counts
   const isChat = route === 'chat/completions'
   return {
-    input: isChat ? usage.prompt_tokens : usage.input_tokens,
-    cached: isChat ? usage.prompt_cached_tokens : usage.input_cached_tokens,
-    written: isChat ? usage.prompt_written_tokens : usage.input_written_tokens,
+    input: isChat ? counts.prompt_tokens : counts.input_tokens,
+    cached: isChat ? counts.prompt_cached_tokens : counts.input_cached_tokens,
+    written: isChat ? counts.prompt_written_tokens : counts.input_written_tokens,
     for30m,
     for12h,
-    output: isChat ? usage.completion_tokens : usage.output_tokens,
+    output: isChat ? counts.completion_tokens : counts.output_tokens,
   }
 }
 

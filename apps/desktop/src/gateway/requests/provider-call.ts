@@ -60,7 +60,10 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
 
 function entryOf({ connection, target, usage }: Call, status: number, { clock }: GatewayParts): AuditEntry {
   const { ownerId, app, id } = connection
-  return { ownerId, app, id, provider: target.provider, status, time: new Date(clock()).toISOString(), ...usage }
+  const { model, tokens, cost, reason } = usage
+  const time = new Date(clock()).toISOString()
+  const call = { ownerId, app, id, provider: target.provider, status, time, model, tokens, cost }
+  return reason ? { ...call, reason } : call
 }
 
 async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<void> {
@@ -73,17 +76,15 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
   try {
     const operation = await reserve(call, gateway)
     place.begin()
-    let cost: number | null = null
-    let reached: AuditReason | undefined
+    let counts: UsageFields | null = null
     try {
-      const counts = await lendKey(call, place, gateway)
-      if (bound) ({ cost, reached } = await charge(operation, bound, counts, gateway))
-    } catch (error) {
-      if (!call.isSent) cost = await handBack(operation, gateway)
-      throw error
+      counts = await lendKey(call, place, gateway)
     } finally {
-      // Whatever the provider has said of a price is in other units.
+      const { cost, reached } = call.isSent
+        ? await charge(operation, call, counts, gateway)
+        : { cost: await handBack(operation, gateway) }
       const reason = reached ?? (cost === null ? 'spend_unsettled' : 'spend_settled')
+      // Whatever the provider has said of a price is in other units.
       if (bound) Object.assign(usage, { reason, cost })
     }
   } finally {
@@ -166,14 +167,22 @@ async function handBack(operation: Operation, { budgetLedger }: GatewayParts): P
   return (await budgetLedger.handBack(operation).catch(() => false)) ? 0 : null
 }
 
-/** Counts what the call has cost. Returns the cost if it is known, and whether nothing is left of the cap now. */
+interface Charged {
+  /** In nano-dollars, or null when nobody knows. */
+  cost: number | null
+  /** Set once nothing is left of the cap. */
+  reached?: AuditReason
+}
+
+/** Counts what the call has cost, for an app whose cap is in dollars. */
 async function charge(
   operation: Operation,
-  bound: NonNullable<CheckedCall['bound']>,
+  { bound, usage }: CheckedCall,
   counts: UsageFields | null,
   { budgetLedger }: GatewayParts,
-) {
-  const { nanos, isKnown } = chargeFor(bound, counts)
+): Promise<Charged> {
+  if (!bound) return { cost: null }
+  const { nanos, isKnown } = chargeFor(bound, counts, usage.terms)
   // What is held counts until the call is settled.
   if (!isKnown && nanos === bound.reserveNanos) return { cost: null }
   const settled = await budgetLedger.settle({ ...operation, actualNanos: nanos }, { inFull: true }).catch(() => null)
