@@ -2,28 +2,33 @@
  * Which requests to Anthropic cost no more than their tokens at the listed prices. The tables name what is known to be so, by
  * the types of Anthropic's own client library. A request with anything else has no price.
  */
-import { holdsOther } from './request-content.ts'
+import { holdsOther, type KnownParts } from './request-content.ts'
 import { hasOtherParts, isListOf, type RequestBody } from './request-parts.ts'
 
 /** What stands in `messages` and `system`. Parts whose type is null are none. */
-const TEXT_TYPES = new Set([
-  null,
-  'text',
-  'thinking',
-  'redacted_thinking',
-  'tool_use',
-  'tool_result',
-  'search_result',
-  // How long a part is cached, and who has called a tool: the model itself.
-  'ephemeral',
-  'direct',
-  // Where the model has read what it says.
-  'char_location',
-  'page_location',
-  'content_block_location',
-  'search_result_location',
-  'web_search_result_location',
-])
+const CONVERSATION: KnownParts = {
+  types: new Set([
+    null,
+    'text',
+    'thinking',
+    'redacted_thinking',
+    'tool_use',
+    'tool_result',
+    'search_result',
+    // How long a part is cached, and who has called a tool: the model itself.
+    'ephemeral',
+    'direct',
+    // Where the model has read what it says.
+    'char_location',
+    'page_location',
+    'content_block_location',
+    'search_result_location',
+    'web_search_result_location',
+  ]),
+  fields: new Set(['content', 'citations', 'cache_control', 'caller']),
+  // The arguments of a tool call.
+  data: new Set(['input']),
+}
 
 /** The tools that the app runs itself. For Anthropic's own, the model may be called again and again. */
 const CLIENT_TOOLS = new Set<unknown>([
@@ -42,7 +47,9 @@ const CLIENT_TOOLS = new Set<unknown>([
   'wait_20261101',
 ])
 
-const TOOL_CHOICES = new Set(['auto', 'any', 'tool', 'none'])
+const TOOL_PARTS = new Set(['input_schema', 'input_examples', 'cache_control', 'allowed_callers'])
+
+const TOOL_CHOICES: KnownParts = { types: new Set(['auto', 'any', 'tool', 'none']), fields: new Set() }
 
 /** The settings with parts of their own. */
 const SETTINGS = new Set([
@@ -67,6 +74,8 @@ export function hasAnthropicExtras(request: RequestBody): boolean {
   if (Object.hasOwn(request, 'mcp_servers')) return true
   // A container has files that the model reads, and another model that answers instead has a price of its own.
   if (container != null || fallbacks != null) return true
-  if (!isListOf(tools ?? [], ({ type }) => CLIENT_TOOLS.has(type)) || holdsOther(choice, TOOL_CHOICES)) return true
-  return holdsOther(system, TEXT_TYPES) || holdsOther(messages, TEXT_TYPES)
+  if (!isListOf(tools ?? [], isClientTool) || holdsOther(choice, TOOL_CHOICES)) return true
+  return holdsOther(system, CONVERSATION) || holdsOther(messages, CONVERSATION)
 }
+
+const isClientTool = (tool: RequestBody) => CLIENT_TOOLS.has(tool.type) && !hasOtherParts(tool, TOOL_PARTS)

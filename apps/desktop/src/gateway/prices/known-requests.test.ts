@@ -225,6 +225,25 @@ const MESSAGE_SETTINGS: Settings<MessageCreateParams | BetaMessageCreateParams> 
   tools: [[], true],
 }
 
+it.each<[string, (changes: object) => boolean, object, object]>([
+  [
+    'parts of a chat',
+    isChatPriced,
+    { messages: [{ ...message, name: 'ada' }] },
+    { messages: [{ ...message, more: {} }] },
+  ],
+  ['items of a response', isResponsePriced, { input: [{ ...CALLED, more: 1 }] }, { input: [{ ...CALLED, more: [] }] }],
+  [
+    'blocks of a message',
+    isMessagePriced,
+    { system: [{ type: 'text', more: 1 }] },
+    { system: [{ type: 'text', more: {} }] },
+  ],
+  ['tools', isMessagePriced, { tools: [{ name: 'a', more: true }] }, { tools: [{ name: 'a', more: { url: 'x' } }] }],
+])('lets %s have new plain settings, but no new parts', (_what, isPricedWith, plain, parts) => {
+  expect([isPricedWith(plain), isPricedWith(parts)]).toEqual([true, false])
+})
+
 it.each<[string, Readonly<Record<string, Setting>>, (changes: object) => boolean]>([
   ['a chat', CHAT_SETTINGS, isChatPriced],
   ['a response', RESPONSE_SETTINGS, isResponsePriced],

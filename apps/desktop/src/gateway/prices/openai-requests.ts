@@ -4,39 +4,63 @@
  */
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import type { OpenAiPrice } from './price-tables.ts'
-import { holdsOther } from './request-content.ts'
+import { holdsOther, type KnownParts } from './request-content.ts'
 import { hasOtherParts, isListOf, type RequestBody } from './request-parts.ts'
 
 /** What stands in a conversation, of both routes. Parts whose type is null are none. */
-const TEXT_TYPES = new Set([
-  null,
-  'message',
-  'text',
-  'input_text',
-  'output_text',
-  'refusal',
-  'reasoning',
-  'reasoning_text',
-  'summary_text',
-  'function',
-  'function_call',
-  'function_call_output',
-  'custom',
-  'custom_tool_call',
-  'custom_tool_call_output',
-  'local_shell_call',
-  'local_shell_call_output',
-  // What a shell is to do, and who has called a tool: the model itself.
-  'exec',
-  'direct',
-  // Where the model has read what it says.
-  'url_citation',
-])
+const CONVERSATION: KnownParts = {
+  types: new Set([
+    null,
+    'message',
+    'text',
+    'input_text',
+    'output_text',
+    'refusal',
+    'reasoning',
+    'reasoning_text',
+    'summary_text',
+    'function',
+    'function_call',
+    'function_call_output',
+    'custom',
+    'custom_tool_call',
+    'custom_tool_call_output',
+    'local_shell_call',
+    'local_shell_call_output',
+    // What a shell is to do, and who has called a tool: the model itself.
+    'exec',
+    'direct',
+    // Where the model has read what it says.
+    'url_citation',
+  ]),
+  fields: new Set([
+    'content',
+    'summary',
+    'output',
+    'tool_calls',
+    'function',
+    'function_call',
+    'custom',
+    'action',
+    'command',
+    'caller',
+    'annotations',
+    'url_citation',
+    'prompt_cache_breakpoint',
+  ]),
+  // The library reads the answers of the model for the app, and the app may send them back so.
+  data: new Set(['parsed', 'parsed_arguments', 'logprobs', 'env']),
+}
 
 /** The tools that the app runs itself. */
 const CLIENT_TOOLS = new Set<unknown>(['function', 'custom', 'local_shell'])
 
-const TOOL_CHOICES = new Set([...CLIENT_TOOLS, 'allowed_tools'])
+const TOOL_PARTS = new Set(['function', 'custom', 'parameters', 'output_schema', 'format', 'allowed_callers'])
+
+const TOOL_CHOICES: KnownParts = {
+  types: new Set([...CLIENT_TOOLS, 'allowed_tools']),
+  fields: new Set(['function', 'custom', 'allowed_tools', 'tools']),
+}
 
 /** The settings with parts of their own. */
 const SETTINGS = new Set([
@@ -83,10 +107,11 @@ export function hasOpenAiExtras(request: RequestBody): boolean {
   // These name text that OpenAI has stored. It counts as part of the prompt, but not of the body.
   if (request.previous_response_id != null || request.conversation != null || request.prompt != null) return true
   if (Array.isArray(request.input) && conversation.some(isStored)) return true
-  return [request.messages, conversation, request.instructions].some((content) => holdsOther(content, TEXT_TYPES))
+  return [request.messages, conversation, request.instructions].some((content) => holdsOther(content, CONVERSATION))
 }
 
-const areOfClient = (tools: unknown) => isListOf(tools ?? [], ({ type }) => CLIENT_TOOLS.has(type))
+const areOfClient = (tools: unknown) =>
+  isListOf(tools ?? [], (tool) => CLIENT_TOOLS.has(tool.type) && !hasOtherParts(tool, TOOL_PARTS))
 
 /** Whether the model is to think in a way of which nobody knows that it keeps to the limit of the answer. */
 function thinksLonger(reasoning: unknown): boolean {

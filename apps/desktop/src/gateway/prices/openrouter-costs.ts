@@ -19,10 +19,13 @@ import {
   quoteRequest,
   UNPRICED,
 } from './request-bound.ts'
-import { holdsOther } from './request-content.ts'
+import { holdsOther, type KnownParts } from './request-content.ts'
 import { isListOf } from './request-parts.ts'
 
-const TEXT_TYPES = new Set(['text', 'function'])
+const CONVERSATION: KnownParts = {
+  types: new Set(['text', 'function']),
+  fields: new Set(['content', 'tool_calls', 'function']),
+}
 
 const OPENROUTER_FIELDS = new Set([
   'model',
@@ -70,7 +73,7 @@ function hasExtras(request: Record<string, unknown>): boolean {
   const ceiling = openrouterProviderCeiling(model)
   if (provider !== undefined && JSON.stringify(provider) !== JSON.stringify(ceiling)) return true
   if (!isListOf(tools ?? [], (tool) => tool.type === 'function')) return true
-  return !Array.isArray(messages) || holdsOther(messages, TEXT_TYPES)
+  return !Array.isArray(messages) || holdsOther(messages, CONVERSATION)
 }
 
 /** What a request for a model has to say in its `provider` field, or null if the model has no price here. */

@@ -4,8 +4,8 @@ import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 export type RequestBody = Record<string, unknown>
 
 /**
- * Whether a request has a list or an object that isn't known. A plain setting may pass, or each update of an app would stop
- * it: what one of them costs is counted with the first answer.
+ * Whether a request, or a tool in it, has a list or an object that isn't known. A plain setting may pass, or each update of an
+ * app would stop it: what one of them costs is counted with the first answer.
  */
 export function hasOtherParts(request: RequestBody, known: ReadonlySet<string>): boolean {
   return Object.entries(request).some(
