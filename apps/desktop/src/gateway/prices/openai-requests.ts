@@ -130,12 +130,17 @@ function isStored(item: RequestBody | null): boolean {
 
 /** The most that a token of a prompt can cost: the model may write all of it to the prompt cache, and does so by itself. */
 export function dearestInput({ input, write30m = input, write12h = input }: OpenAiPrice, request: RequestBody): number {
-  return write12h > write30m && isKeptLonger(request) ? write12h : write30m
+  const { prompt_cache_options: options, messages, input: items } = request
+  return write12h > write30m && isKeptLonger([options, messages, items]) ? write12h : write30m
 }
 
-/** Whether a request asks, for all of it or for a part, that the prompt cache keeps it for longer than half an hour. */
+/** Whether anything in a request asks, for all of it or for a part, that the prompt cache keeps it for longer than half an hour. */
 function isKeptLonger(value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return false
+  if (Array.isArray(value)) {
+    for (let i = 0; i < value.length; i++) if (isKeptLonger(value[i])) return true
+    return false
+  }
   const fields = value as Record<string, unknown>
   for (const name in fields) {
     const field = fields[name]

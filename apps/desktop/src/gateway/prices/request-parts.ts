@@ -8,9 +8,11 @@ export type RequestBody = Record<string, unknown>
  * app would stop it: what one of them costs is counted with the first answer.
  */
 export function hasOtherParts(request: RequestBody, known: ReadonlySet<string>): boolean {
-  return Object.entries(request).some(
-    ([name, value]) => typeof value === 'object' && value !== null && !known.has(name),
-  )
+  for (const name in request) {
+    const value = request[name]
+    if (typeof value === 'object' && value !== null && !known.has(name)) return true
+  }
+  return false
 }
 
 export function isListOf(value: unknown, isRight: (element: RequestBody) => boolean): boolean {
