@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { findChromium } from '../../../../scripts/chromium.js'
 import { unlockPage } from './unlock-page.ts'
 
-const FAILED = "That didn't work. Check your details and connection."
+const FAILED = "That didn't work. Check your details and try again."
 /** What a system's title bar and borders may leave of the window. */
 const SMALLEST = { width: 424, height: 431 }
 
