@@ -35,7 +35,8 @@ export interface ShieldHostOptions {
   isUnlockSender(event: Sender): boolean
   /** Sends requests to the vault server. */
   fetchImpl?: (url: string, init: RequestInit) => Promise<Response>
-  cloud: Omit<CloudOptions, 'installId'> & {
+  /** Without it there are no cloud tickets. */
+  cloud?: Omit<CloudOptions, 'installId'> & {
     /** Whether the owner has switched cloud tickets on. */
     enabled: boolean
     /** Cloud tickets need a vault server that others can reach. */
