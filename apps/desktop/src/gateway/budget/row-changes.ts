@@ -47,11 +47,21 @@ export function withoutCall(row: AppRow, id: string): AppRow | null {
   return { ...row, spentNanos: row.spentNanos - held.reservedNanos, operations }
 }
 
-/** Settles a call. It may have cost less than was held for it, never more. */
+/** Settles a call with what counts for it. */
 export function withCharge<Row extends SpendRow>(row: Row, held: SpendOperation, chargedNanos: number): Row {
   const charged = { ...held, reservedNanos: chargedNanos, settled: true }
   const operations = row.operations.map((operation) => (operation.id === held.id ? charged : operation))
   return { ...row, spentNanos: row.spentNanos - (held.reservedNanos - chargedNanos), operations }
+}
+
+/**
+ * Returns how much of a call's whole cost counts: all of it, or what is left of the limit. What is held for other calls isn't
+ * spent yet, and most of it is handed back. So it leaves no room for this one, or that would be open again a moment later.
+ */
+export function countedOf(row: SpendRow, held: SpendOperation, costNanos: number, limitNanos: number): number {
+  const heldNanos = sumOf(row.operations.filter(({ settled }) => !settled))
+  const leftNanos = limitNanos - (row.spentNanos - heldNanos)
+  return Math.min(costNanos, Math.max(held.reservedNanos, leftNanos))
 }
 
 /** Lets one settled call stand for all of them, with what they have cost together. */

@@ -12,10 +12,10 @@ const CENT = 10_000_000
 it.each<[string, object, object | undefined, object]>([
   ['what it has cost', {}, undefined, { reason: 'spend_settled', cost: 800 * 5000 + 200 * 500 + 34 * 25_000 }],
   [
-    'all that was held when the answer claims to be dearer',
+    'what it has cost beyond what was held',
     {},
-    { tokens: { input: 10 ** 9, cached: 0, output: 1 } },
-    { reason: 'spend_unsettled', cost: null },
+    { tokens: { input: 150_000, cached: 0, output: 1 } },
+    { reason: 'spend_settled', cost: 150_000 * 5000 + 25_000 },
   ],
   [
     'what a stream has cost',

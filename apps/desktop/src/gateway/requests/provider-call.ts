@@ -7,13 +7,13 @@
  */
 import { randomUUID } from 'node:crypto'
 import type { ApiSecret } from '../../lending/lending-vault.ts'
-import type { AuditEntry } from '../call-usage.ts'
+import type { AuditEntry, AuditReason } from '../call-usage.ts'
 import type { CallPlace } from '../connections/calls-under-way.ts'
 import { rememberOperation } from '../connections/connections.ts'
 import { refusal, refuse } from '../gateway-error.ts'
 import { pinnedTarget } from '../guards/pinned-target.ts'
 import type { UsageFields } from '../guards/usage-meter.ts'
-import { meteredCost } from '../prices/metered-cost.ts'
+import { chargeFor } from '../prices/metered-cost.ts'
 import { utcDay } from '../utc-day.ts'
 import { answerRefusal, askToWait, forbidRetry } from './answer-refusal.ts'
 import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './check-call.ts'
@@ -60,7 +60,10 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
 
 function entryOf({ connection, target, usage }: Call, status: number, { clock }: GatewayParts): AuditEntry {
   const { ownerId, app, id } = connection
-  return { ownerId, app, id, provider: target.provider, status, time: new Date(clock()).toISOString(), ...usage }
+  const { model, tokens, cost, reason } = usage
+  const time = new Date(clock()).toISOString()
+  const call = { ownerId, app, id, provider: target.provider, status, time, model, tokens, cost }
+  return reason ? { ...call, reason } : call
 }
 
 async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<void> {
@@ -73,21 +76,23 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
   try {
     const operation = await reserve(call, gateway)
     place.begin()
-    let cost: number | null = null
+    let counts: UsageFields | null = null
     try {
-      const counts = await lendKey(call, place, gateway)
-      cost = await settle(operation, call, bound && meteredCost(bound.quote, counts), gateway)
-    } catch (error) {
-      if (!call.isSent) cost = await handBack(operation, gateway)
-      throw error
+      counts = await lendKey(call, place, gateway)
     } finally {
+      const { cost, reached } = call.isSent
+        ? await charge(operation, call, counts, gateway)
+        : { cost: await handBack(operation, gateway) }
+      const reason = reached ?? (cost === null ? 'spend_unsettled' : 'spend_settled')
       // Whatever the provider has said of a price is in other units.
-      if (bound) Object.assign(usage, { reason: cost === null ? 'spend_unsettled' : 'spend_settled', cost })
+      if (bound) Object.assign(usage, { reason, cost })
     }
   } finally {
     clearTimeout(timer)
   }
 }
+
+type Operation = Awaited<ReturnType<typeof reserve>>
 
 /** Counts the call, or holds the most that it can cost. */
 async function reserve(
@@ -158,21 +163,29 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
 }
 
 /** Counts a call no more that was never sent. Returns what it has cost, or null when it still counts. */
-async function handBack(
-  operation: Awaited<ReturnType<typeof reserve>>,
-  { budgetLedger }: GatewayParts,
-): Promise<0 | null> {
+async function handBack(operation: Operation, { budgetLedger }: GatewayParts): Promise<0 | null> {
   return (await budgetLedger.handBack(operation).catch(() => false)) ? 0 : null
 }
 
-/** Lowers what is held to what the call has cost. Returns null when all of it stays held. */
-async function settle(
-  operation: Awaited<ReturnType<typeof reserve>>,
-  { bound }: CheckedCall,
-  actualNanos: number | null,
+interface Charged {
+  /** In nano-dollars, or null when nobody knows. */
+  cost: number | null
+  /** Set once nothing is left of the cap. */
+  reached?: AuditReason
+}
+
+/** Counts what the call has cost, for an app whose cap is in dollars. */
+async function charge(
+  operation: Operation,
+  { bound, usage }: CheckedCall,
+  counts: UsageFields | null,
   { budgetLedger }: GatewayParts,
-): Promise<number | null> {
-  if (!bound || actualNanos === null || actualNanos > bound.reserveNanos) return null
-  const settled = await budgetLedger.settle({ ...operation, actualNanos }).catch(() => null)
-  return settled?.ok ? settled.chargedNanos : null
+): Promise<Charged> {
+  if (!bound) return { cost: null }
+  const { nanos, isKnown } = chargeFor(bound, counts, usage.terms)
+  // What is held counts until the call is settled.
+  if (!isKnown && nanos === bound.reserveNanos) return { cost: null }
+  const settled = await budgetLedger.settle({ ...operation, actualNanos: nanos }, { inFull: true }).catch(() => null)
+  if (!settled?.ok) return { cost: null }
+  return { cost: isKnown ? nanos : null, reached: settled.reached }
 }
