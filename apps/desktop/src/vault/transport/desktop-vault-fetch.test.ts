@@ -60,7 +60,12 @@ describe('a transport is made', () => {
   })
 
   it('for a server elsewhere or on this computer', () => {
-    for (const right of ['https://vault.example', 'https://vault.example:8443/', 'http://127.0.0.1:4174']) {
+    for (const right of [
+      'https://vault.example',
+      'https://vault.example:8443/',
+      'http://127.0.0.1:4174',
+      'http://[::1]:4174',
+    ]) {
       expect(aTransport({ origin: right }).cancelAll).toBeTypeOf('function')
     }
   })

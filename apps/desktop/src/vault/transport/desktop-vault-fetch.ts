@@ -14,6 +14,8 @@ const MAX_TIMEOUT_MS = 120_000
 const MAX_PARTS = 300_000
 
 const ANSWER_HEADERS = { 'content-type': 'application/json', 'cache-control': 'no-store' }
+/** By number: a name may lead elsewhere. */
+const LOOPBACK = ['127.0.0.1', '[::1]']
 const STATUSES_WITHOUT_BODY = [204, 205]
 const [COMMA, BRACKET, BRACE] = Buffer.from(',[{')
 
@@ -97,7 +99,7 @@ export function createDesktopVaultFetch({
 }
 
 function isServerOrigin({ protocol, hostname, origin, href }: URL): boolean {
-  const isPrivate = protocol === 'https:' || (protocol === 'http:' && hostname === '127.0.0.1')
+  const isPrivate = protocol === 'https:' || (protocol === 'http:' && LOOPBACK.includes(hostname))
   // Anything else in the address makes it longer: a password, a path, a query.
   return isPrivate && href === `${origin}/`
 }
