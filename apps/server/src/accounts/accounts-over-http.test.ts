@@ -82,7 +82,7 @@ async function changePassword(password: string, accountId: string, token: string
 it('signs everybody out when the operator says so, and lets them in again', async () => {
   const token = await signUp('a password')
   const command = spawn(process.execPath, [fileURLToPath(new URL('../sign-out-command.ts', import.meta.url))], { env })
-  expect(await text(command.stdout)).toBe('All 1 accounts are signed out.\n')
+  expect(await text(command.stdout)).toBe('Everybody is signed out. Accounts: 1\n')
   expect(await call('GET', '/api/auth/session', undefined, token)).toBe('401 unauthorised')
   const { sessionToken } = await signIn('a password')
   expect(await prove('account/delete', 'a password', {}, sessionToken)).toEqual({ ok: true })
