@@ -3,7 +3,11 @@ import { finish } from '../lib/steps.ts'
 import { parseLargeJson } from './large-json.ts'
 
 const parse = (text: string) => finish(parseLargeJson(Buffer.from(text)))
-const records = Array.from({ length: 20_000 }, (_, n) => ({ id: `é-${n}`, text: '",]}[{\\"'.repeat(20), list: [n, [n]] }))
+const records = Array.from({ length: 20_000 }, (_, n) => ({
+  id: `é-${n}`,
+  text: '",]}[{\\"'.repeat(20),
+  list: [n, [n]],
+}))
 
 it.each<[string, unknown]>([
   ['a long list within others', { plan: { before: [1], items: records, after: [{ x: [] }] }, last: null }],

@@ -2,6 +2,7 @@
  * Parses JSON that is so long that everybody would notice: new keys for a large vault come in 60 MB. Nearly all of that is one
  * long list. So its elements are parsed in steps, a few at a time, and what is around them at the end.
  */
+import { isAscii } from 'node:buffer'
 import type { Steps } from '../lib/steps.ts'
 import { assertShallow, ValidationError } from '../validate/checks.ts'
 import { assertQuickToParse } from '../validate/quick-json.ts'
@@ -9,8 +10,14 @@ import { assertQuickToParse } from '../validate/quick-json.ts'
 /** In bytes. They take a millisecond or two. */
 const STEP = 200_000
 
-const [QUOTE, BACKSLASH, COMMA] = ['"', '\\', ','].map((sign) => sign.charCodeAt(0))
-const [OPENS_LIST, CLOSES_LIST, OPENS_OBJECT, CLOSES_OBJECT] = ['[', ']', '{', '}'].map((sign) => sign.charCodeAt(0))
+/** As constants, these are compared ten times as fast. */
+const QUOTE = 0x22
+const COMMA = 0x2c
+const OPENS_LIST = 0x5b
+const BACKSLASH = 0x5c
+const CLOSES_LIST = 0x5d
+const OPENS_OBJECT = 0x7b
+const CLOSES_OBJECT = 0x7d
 
 /** Where something begins that isn't closed yet. */
 interface Opened {
@@ -41,7 +48,9 @@ export function* parseLargeJson(body: Buffer): Steps<unknown> {
   let stepEnd = STEP
 
   function parseElements(list: Opened, end: number) {
-    const text = body.toString('utf8', list.start, end)
+    const part = body.subarray(list.start, end)
+    // Nearly all of it is plain ASCII, which is read several times as fast.
+    const text = part.toString(isAscii(part) ? 'latin1' : 'utf8')
     assertQuickToParse(text)
     const elements = parseJson(`[${text}]`) as unknown[]
     // A comma too many.
@@ -61,12 +70,10 @@ export function* parseLargeJson(body: Buffer): Steps<unknown> {
       stepEnd = position + STEP
       yield
     }
+    position = nextSign(body, position)
     const sign = body[position]
     const last = opened.at(-1)
-    if (sign === QUOTE) {
-      position++
-      while (position < body.length && body[position] !== QUOTE) position += body[position] === BACKSLASH ? 2 : 1
-    } else if (sign === OPENS_LIST || sign === OPENS_OBJECT) {
+    if (sign === OPENS_LIST || sign === OPENS_OBJECT) {
       opened.push({ start: position + 1, isList: sign === OPENS_LIST })
     } else if (sign === COMMA) {
       if (!last?.isList || last.holdsLong || position - last.start < STEP) continue
@@ -88,6 +95,23 @@ export function* parseLargeJson(body: Buffer): Steps<unknown> {
   const value = parseJson(around)
   assertShallow(value)
   return withLists(value, mark, lists)
+}
+
+/** Returns the position of the next sign that opens, closes or parts something, outside of texts. */
+function nextSign(body: Buffer, start: number): number {
+  for (let position = start; position < body.length; position++) {
+    const sign = body[position]
+    if (sign === QUOTE) {
+      position++
+      // A backslash escapes the sign after it.
+      while (position < body.length && body[position] !== QUOTE) position += body[position] === BACKSLASH ? 2 : 1
+    } else if (sign === COMMA || sign === OPENS_LIST || sign === CLOSES_LIST) {
+      return position
+    } else if (sign === OPENS_OBJECT || sign === CLOSES_OBJECT) {
+      return position
+    }
+  }
+  return body.length
 }
 
 /** Puts the long lists in their places. */
