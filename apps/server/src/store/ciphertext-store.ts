@@ -287,6 +287,11 @@ export class CiphertextStore implements AgentStore {
     return this.#grants.put(ownerUserId, record, ifRevision)
   }
 
+  /** Stores many new grants for one agent at once. */
+  putStagedAgentGrants(ownerUserId: string, agentId: string, staged: { table: string; count: number }) {
+    this.#grants.putStaged(ownerUserId, agentId, staged)
+  }
+
   /** Only for a delegation, and only inside its transaction. */
   putChildAgentGrant(ownerUserId: string, record: AccessGrant) {
     return this.#grants.putChild(ownerUserId, record)

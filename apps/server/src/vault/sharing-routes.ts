@@ -9,8 +9,9 @@ import type { ItemRotationPlan, VaultRotationPlan } from '@orvane-tavra/web-core
 import { immediate } from '../database/transaction.ts'
 import { json } from '../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
-import { USER_ONLY } from '../http/callers.ts'
+import { countedAs, USER_ONLY } from '../http/callers.ts'
 import { jsonInPieces, recordsInPieces } from '../http/json-in-pieces.ts'
+import { watchWork } from '../http/long-work.ts'
 import { route } from '../http/routes.ts'
 import { inTurns } from '../http/turns.ts'
 import { writeRequest } from '../http/write-request.ts'
@@ -98,8 +99,11 @@ async function rotateVault(asked: SharingRequest, vaultId: string) {
   const { principal, store, request, authenticate } = asked
   const { plan } = fieldsOf(await readCallerJson(asked, MAX_VAULT_ROTATION_BYTES))
   const checked = await inTurns(request, checkVaultRotationPlan(plan, principal.userId, vaultId))
-  // The session may end while a large vault is prepared.
-  const rotation = store.rotateVaultInSteps(principal.userId, vaultId, checked, authenticate)
+  const rotation = store.rotateVaultInSteps(principal.userId, vaultId, checked, () => {
+    // The session may have ended while a large vault was prepared.
+    authenticate()
+    watchWork(countedAs(request).group)
+  })
   const { items, ...rotated } = await inTurns(request, rotation)
   return recordsInPieces(rotated, items, 'items')
 }
