@@ -36,7 +36,7 @@ it('types the password nowhere but to sign in, whatever a site calls that', asyn
     '/step': `<dialog open><h2>Juu ya akaunti</h2>${form(BOTH, 'Ingia')}</dialog>`,
     '/kuenda': form(`${ALONE}<input name="code" autocomplete="one-time-code">`, 'ログイン'),
   }
-  const { open, ownerSays, owner, site, lent } = await aSession((request) => {
+  const { open, read, ownerSays, site, lent } = await aSession((request) => {
     const { path, isSignedIn } = request
     if (path === '/login') return isRight(request) ? { to: '/', signsIn: true } : form(BOTH, 'Log in')
     return isSignedIn ? (again[path] ?? '<a href="/">Home</a>') : { to: '/login' }
@@ -49,7 +49,8 @@ it('types the password nowhere but to sign in, whatever a site calls that', asyn
     if ('code' in answer && answer.code === 'ACTION_DENIED') continue
     expect([path, answer]).toEqual([path, expect.objectContaining({ code: 'NEEDS_OWNER', reason: 'password_again' })])
     expect(await ownerSays('done')).toContain('wants the password for something other than signing in')
-    await expect.poll(() => owner.list()).toEqual([])
+    // Until then the page may show what she has typed.
+    await expect.poll(read).toMatchObject({ ok: true, phase: 'signing_in' })
   }
   expect([site.arrived.length, lent.length]).toEqual([1, 1])
 })

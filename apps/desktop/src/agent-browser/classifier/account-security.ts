@@ -69,7 +69,7 @@ function decoded(path: string): string {
   }
 }
 
-const CODE = /^[a-z0-9]{4,12}(?:-[a-z0-9]{3,12})*$/i
+const CODE = /^[a-z0-9]{3,12}(?:-[a-z0-9]{3,12})*$/i
 const FEWEST_CODES = 5
 const FEWEST_NAMED_CODES = 2
 
@@ -78,30 +78,30 @@ const FEWEST_NAMED_CODES = 2
  * order, unlike years or the numbers of invoices.
  */
 function showsCodes(text: string): boolean {
-  const fewest = CERTAIN_WORDS.test(folded(text)) ? FEWEST_NAMED_CODES : FEWEST_CODES
-  let row: string[] = []
-  for (const word of [...text.split(/\s+/), '']) {
-    // The number of a line.
-    if (/^\d{1,2}[.):]?$|^[•·*-]$/.test(word)) continue
-    if (CODE.test(word) && (row.length === 0 || formOf(word) === formOf(row[0]!))) {
-      row.push(word)
-      continue
-    }
-    if (isRowOfCodes(row, fewest)) return true
-    row = CODE.test(word) ? [word] : []
-  }
-  return false
+  const rows = rowsOfCodes(text)
+  if (rows.some((row) => countOf(row) >= FEWEST_CODES && isMixed(row))) return true
+  return rows.some((row) => countOf(row) >= FEWEST_NAMED_CODES) && CERTAIN_WORDS.test(folded(text))
 }
 
-const formOf = (code: string) => code.replace(/[a-z0-9]/gi, 'x')
+function rowsOfCodes(text: string): string[][] {
+  const rows: string[][] = []
+  let form = ''
+  for (const word of text.split(/\s+/)) {
+    // The number of a line.
+    if (/^\d{1,2}[.):]?$|^[•·*-]$/.test(word)) continue
+    const isCode = CODE.test(word)
+    const own = isCode ? word.replace(/[a-z0-9]/gi, 'x') : ''
+    if (isCode && own === form) rows.at(-1)!.push(word)
+    else if (isCode) rows.push([word])
+    form = own
+  }
+  return rows.filter((row) => row.filter((code) => /\d/.test(code)).length * 2 >= row.length)
+}
 
-function isRowOfCodes(row: string[], fewest: number): boolean {
-  // Long codes are often written in two parts.
-  const count = row[0] && row[0].length < 8 ? row.length / 2 : row.length
-  const withDigits = row.filter((code) => /\d/.test(code))
-  if (count < fewest || withDigits.length * 2 < row.length) return false
-  const isInOrder =
-    row.every((code, at) => at === 0 || code >= row[at - 1]!) ||
-    row.every((code, at) => at === 0 || code <= row[at - 1]!)
-  return fewest === FEWEST_NAMED_CODES || (!isInOrder && new Set(row.map((code) => code[0])).size >= 3)
+/** Long codes are often written in two parts. */
+const countOf = (row: string[]) => (row[0]!.length < 8 ? row.length / 2 : row.length)
+
+function isMixed(row: string[]): boolean {
+  const rises = row.filter((code, at) => at > 0 && code > row[at - 1]!).length
+  return rises > 0 && rises < row.length - 1 && new Set(row.map((code) => code[0])).size >= 3
 }

@@ -72,6 +72,9 @@ export const SEND_WORDS = anyOf(`
 
 /** Plainly harmless. */
 export const READ_WORDS = anyOf(`
+  accept all, accept all cookies, reject all, only necessary, alle akzeptieren, alle ablehnen, alle cookies akzeptieren, nur notwendige
+  tout accepter, tout refuser, aceptar todo, aceptar todas, rechazar todo, accetta tutti, accetta tutto, rifiuta tutti, aceitar todos
+  rejeitar todos, alles accepteren, alles weigeren, godkann alla, accepter alle, aksepter alle, zaakceptuj wszystkie, 全部接受
   search, find, filter, apply filters, sort, next, previous, prev, back, more, show more, show, hide, expand, collapse, close
   open, view, details, read more, menu, tab, page, home, cancel, dismiss, ok, got it, accept cookies, refresh, reload, help, faq
   suche, suchen, filtern, sortieren, weitere, mehr, mehr anzeigen, anzeigen, ansehen, ausblenden, zuruck, schliessen, offnen
@@ -143,6 +146,22 @@ export const DAILY_PLACES = anyOf(`
   заказы, история, счета, сообщения, корзина, замовлення, рахунки, повідомлення
   履歴, 注文一覧, 請求書, 領収書, メッセージ, カート, 订单, 訂單, 账单, 帳單, 发票, 消息, 購物車, 购物车, 记录, 記錄
   주문 내역, 주문내역, 구매 내역, 청구서, 메시지, 장바구니, الطلبات, الفواتير, ההזמנות`)
+
+/** They make no difference beside a harmless word. */
+export const PLAIN_WORDS = anyOf(`
+  a, an, the, all, and, of, for, in, on, to, by, my, your, this, as, list, order, item, items, product, products, result, results
+  info, information, image, images, photo, photos, picture, video, map, description, answers, questions, comments, reviews
+  price, date, name, size, colour, color, year, month, less, few, another, new, newest, latest, options, pdf, account, profile, shopping
+  alle, und, von, der, die, das, den, zu, zur, zum, im, in, meine, ihre, bestellung, artikel, produkt, produkte, ergebnisse, seite
+  bild, bilder, fotos, karte, beschreibung, preis, datum, liste, neue, weniger, konto, einkaufen
+  tout, tous, toutes, et, de, du, des, la, le, les, mes, ma, mon, vos, commande, article, articles, produit, produits, resultats, page
+  photo, carte, prix, liste, moins, compte, achats
+  todo, todos, todas, y, del, el, los, las, mis, mi, tus, pedido, articulo, articulos, producto, productos, resultados, pagina
+  foto, fotos, mapa, precio, lista, menos, cuenta, comprando
+  tutti, tutto, e, il, lo, i, gli, le, miei, ordine, articolo, articoli, prodotto, prodotti, risultati, prezzo, meno, conto
+  o, os, as, meus, encomenda, artigo, artigos, produto, produtos, preco, conta
+  het, een, en, van, mijn, bestelling, artikelen, producten, resultaten, pagina, prijs, minder
+  の, を, に, する, 注文, 商品, すべて, 一覧, 全部, 的, 订单, 訂單, 所有, 주문, 상품, 모두, 전체, 하기`)
 
 export const DELETE_PATH = pathWith('delete|remove|destroy|deactivate|close[-_]account|erase|terminate', '?')
 export const SECURITY_PATH = pathWith(

@@ -20,13 +20,14 @@ import {
   LOGOUT_WORDS,
   PAY_WORDS,
   PAYMENT_PATH,
+  PLAIN_WORDS,
   READ_WORDS,
   RISKY_LABEL,
   SECURITY_PATH,
   SECURITY_WORDS,
   SEND_WORDS,
 } from './action-words.ts'
-import { folded } from './word-list.ts'
+import { folded, isOnly } from './word-list.ts'
 
 // biome-ignore format: a list of words
 const PLAIN_INPUTS = [
@@ -101,11 +102,16 @@ function classOfClick(action: Judged): JudgedClass {
   if (says(LOGIN_WORDS)) return form.isSmallLogin ? 'form_fill' : 'unknown'
   if (BASKET_WORDS.test(label)) return 'form_fill'
   // It only opens an address, which the agent could do as well.
-  if (form.method === 'get' && hrefFull && !action.leadsHere) return 'read'
-  if (says(READ_WORDS)) return 'read'
+  if (form.method === 'get' && form.fieldCount <= 1 && hrefFull && !action.leadsHere) return 'read'
+  if (action.opens || isHarmless(label, READ_WORDS)) return 'read'
   if (MENU_ROLES.includes(role)) return 'unknown'
   const isSensitive = isSensitivePath(pagePath) || isSensitivePath(form.action)
-  return says(FILL_SUBMIT_WORDS) && !isSensitive ? 'form_fill' : 'unknown'
+  return isHarmless(label, FILL_SUBMIT_WORDS) && !isSensitive ? 'form_fill' : 'unknown'
+}
+
+/** "Close" is, and "Close the deal" isn't: no other word may stand beside those that are known. */
+function isHarmless(label: string, words: RegExp): boolean {
+  return words.test(label) && isOnly(label, words, READ_WORDS, FILL_SUBMIT_WORDS, DAILY_PLACES, PLAIN_WORDS, /\d+/)
 }
 
 /** Returns the class that the addresses speak for: those of the page, the link and the form. */
@@ -145,6 +151,7 @@ function readDescriptor(descriptor: unknown) {
     isLink,
     isContent: isLink && isTitle(label) && ONE_OF_MANY.test(href) && DAILY_PLACES.test(folded(href)),
     leadsHere,
+    opens: element.opens === true,
     href,
     hrefFull: text(element.hrefFull),
     sendsChange: Boolean(element.submit),
@@ -159,6 +166,7 @@ function readDescriptor(descriptor: unknown) {
     form: {
       action,
       method: lower(form.method),
+      fieldCount: Number(form.fieldCount ?? 0),
       hasPayment: form.hasPayment === true,
       hasOneTimeCode: form.hasOneTimeCode === true,
       setsPassword: form.hasNewPassword === true || passwordCount >= 2,

@@ -45,7 +45,8 @@ export function allowsRequest(session: BrowserSession, request: PageRequest): bo
   if (changeWindow && isPage && isWayOn(changeWindow, request, nowMs, isChange)) return true
   // With a token in the address, sites lead to their sign-in and back, often by way of another host.
   if (request.isRedirect && !isChange && !namesChange(address) && !services.changeMemory.has(address)) return true
-  if (isChange ? !REPORTS.includes(request.resourceType) : isPage) noteRefusal(session, isPage)
+  const isAction = isChange ? !REPORTS.includes(request.resourceType) : isPage || isNamedCall(request)
+  if (isAction) noteRefusal(session, isPage)
   return block(session, 'unknown', request)
 }
 
@@ -61,14 +62,16 @@ function isAskedFor(changeWindow: ChangeWindow, request: PageRequest, isChange: 
 }
 
 /** The click was judged with this request in sight. A click that counts as reading changes nothing. */
-function isExpectedChange({ expected, site, actionClass }: ChangeWindow, request: PageRequest): boolean {
+function isExpectedChange({ expected, site, actionClass, isSignIn }: ChangeWindow, request: PageRequest): boolean {
+  // Many pages add a token to their sign-in as they send it.
+  const isOwnForm = isSignIn && request.resourceType === 'mainFrame'
   return (
     expected !== null &&
     actionClass !== 'read' &&
     site === siteOf(request.url) &&
     expected.method === request.method.toUpperCase() &&
     expected.url === withoutFragment(request.url) &&
-    expected.bodyDigest === request.bodyDigest
+    (isOwnForm || expected.bodyDigest === request.bodyDigest)
   )
 }
 
@@ -90,6 +93,11 @@ function isWayOn(changeWindow: ChangeWindow, request: PageRequest, nowMs: number
     return isForm && changeWindow.sentUrl !== withoutFragment(request.url)
   }
   return (isSameSite && !isOwnWay) || !namesAnotherChange(request.url, isPayment)
+}
+
+/** Some sites place an order with no more than an address. */
+function isNamedCall({ url, resourceType }: PageRequest): boolean {
+  return resourceType === 'xhr' && namesChange(url)
 }
 
 function noteRefusal(session: BrowserSession, isPage: boolean) {

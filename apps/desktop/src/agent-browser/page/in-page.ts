@@ -524,6 +524,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       href: reduced(linkOf(element)),
       pageUrl: pageUrl(),
       leadsHere: leadsHere(element),
+      opens: call(element, 'matches', '[aria-expanded], [role="tab"][aria-selected], summary'),
       about: submit ? aboutOf(element) : '',
       submit,
       form: formInfo(element),

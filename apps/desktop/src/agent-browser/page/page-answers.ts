@@ -88,6 +88,8 @@ export interface ElementDescriptor {
   pageUrl: string
   /** The link, or the form that only asks, leads to the page on which it stands: what happens is a script's doing. */
   leadsHere: boolean
+  /** It shows or hides a part of its page, and says so to people who can't see it. */
+  opens: boolean
   /** What stands in the element's form and right before it, without its links, buttons and fields. */
   about: string
   money: Money

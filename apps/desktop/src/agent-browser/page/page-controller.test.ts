@@ -284,6 +284,7 @@ describe('what is judged', () => {
       formActionFull: `${pages.origin}/pay?x=1`,
       pageUrl: `${pages.origin}/shop`,
       leadsHere: false,
+      opens: false,
       about: '',
       money: { amount: null, currency: null, recipient: null, ambiguous: false },
       submit: null,

@@ -10,7 +10,9 @@ import { folded, piecesOf } from '../classifier/word-list.ts'
 import type { Money } from '../page/page-answers.ts'
 import { plainPath } from '../risk/risky-address.ts'
 import {
+  ACCOUNT_WORDS,
   CHANGE_WORDS,
+  CONFIRM_WORDS,
   CONTACT_WORDS,
   FORGOTTEN_WORDS,
   MONEY_WORDS,
@@ -40,7 +42,8 @@ export function purposeOf(page: LoginPage): LoginPurpose {
   const { path, query, place } = wordsOfAddress(page.address)
   const says = (words: RegExp, texts: readonly string[]) => texts.some((text) => words.test(folded(text)))
   const all = [title, ...headings, label, action, path, query]
-  if (says(DELETE_WORDS, [...all, about])) return 'delete'
+  const deletes = says(DELETE_WORDS, [about])
+  if (says(DELETE_WORDS, all) || (deletes && says(ACCOUNT_WORDS, [about]))) return 'delete'
 
   const isSignInPath = SIGN_IN_WORDS.test(folded(path.split('/').findLast(Boolean) ?? ''))
   if (!isSignInPath && SECURITY_PATH.test(plainPath(path)) && !SIGN_IN_WORDS.test(place)) return 'account_security'
@@ -52,8 +55,8 @@ export function purposeOf(page: LoginPage): LoginPurpose {
   const signIn = pieces.filter((piece) => SIGN_IN_WORDS.test(piece))
   const spoken = [...(signIn.length > 0 || isSignInPath ? signIn : pieces), ...headings, label, action, path, query]
   if (hasMoney(page.money) || [MONEY_WORDS, CHANGE_WORDS].some((words) => says(words, spoken))) return 'other'
-  if (says(PAY_WORDS, [label]) || says(SEND_WORDS, [label])) return 'other'
-  if (says(FORGOTTEN_WORDS, spoken)) return 'other'
+  if (deletes || says(PAY_WORDS, [label]) || says(SEND_WORDS, [label])) return 'other'
+  if (says(FORGOTTEN_WORDS, spoken) || says(CONFIRM_WORDS, [...pieces, ...headings, path, query])) return 'other'
   // The form for a new account often stands beside this one.
   const own = [...pieces, ...headings.slice(-1), label, action, path]
   if (own.some((text) => says(SIGN_UP_WORDS, [text]) && !says(SIGN_IN_WORDS, [text]))) return 'other'

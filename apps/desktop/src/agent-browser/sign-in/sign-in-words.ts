@@ -31,7 +31,13 @@ export const MONEY_WORDS = anyOf(`
   płatnosc, płatność, przelew, przelewy, zapłac, platba, prevod, fizetes, atutalas, plata, odeme, havale, πληρωμη, μεταφορα
   оплата, оплатить, платеж, перевод, переказ, 支払, 決済, 購入, 送金, 振込, 支付, 付款, 转账, 轉帳, 결제, 송금, 이체, دفع, تحويل, תשלום, העברה`)
 
-/** Somebody changes or confirms something there. */
+/** Somebody is asked to confirm something, and not only who they are. */
+export const CONFIRM_WORDS = anyOf(`
+  confirm, confirmation, approve, amount, step up, bestatig*, freigabe, freigeben, betrag, confirmer, confirmez, valider, montant
+  confirmar, confirma, confirme, importe, conferma, confermare, importo, bevestig*, bedrag, bekraft*, bekræft*, bekreft*, belopp, beløb
+  vahvista, potwierdz*, potwierdź, kwota, potvrd*, onay*, подтверд*, сумма, підтверд*, 確認, 金額, 确认, 確認, 金额, 金額, 확인, 금액`)
+
+/** Somebody changes something there. */
 export const CHANGE_WORDS = anyOf(`
   change, changes, confirm changes, update, edit, andern, aendern, anderung, modifier, modification, cambiar, cambio, modificar
   modifica, cambia, alterar, wijzig*, andra, endre, skift, aendre, muuta, zmien, zmiana, zmenit, zmena, degistir, изменить, изменение
@@ -42,3 +48,8 @@ export const CONTACT_WORDS = anyOf(`
   email, e mail, mail, phone, phone number, mobile, username, telefon, telefonnummer, handynummer, courriel, telephone, correo
   correo electronico, telefono, telefone, telemovel, telefoon, puhelin, sahkoposti, почта, телефон
   メールアドレス, 電話番号, 邮箱, 郵箱, 手机, 이메일, 전화번호`)
+
+export const ACCOUNT_WORDS = anyOf(`
+  account, profile, membership, subscription, konto, kontos, profil, mitgliedschaft, abo, abonnement, compte, cuenta, perfil
+  suscripcion, conto, profilo, abbonamento, conta, assinatura, rekening, lidmaatschap, tili, konta, ucet, hesap, hesabı
+  аккаунт, счет, учетная запись, アカウント, 会員, 账户, 帳戶, 账号, 계정, 회원`)

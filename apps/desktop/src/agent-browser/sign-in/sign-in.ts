@@ -184,10 +184,21 @@ async function enter(session: BrowserSession, form: LoginForm, login: LentLogin,
   if (failure) return failure
 
   session.lastTyped = asked === 'code' ? null : { what: asked, url: button.pageUrl }
-  const next = await readFromPage(session, 'probe', [])
-  if (next.document === page.document) return 'sign_in_failed'
-  const nextForm = belongsToSignIn(session, askedOn(next) ?? asked) ? await findForm(session, next) : null
-  return nextForm?.purpose === 'sign_in' ? enter(session, nextForm, login, origin) : null
+  const next = await findNextForm(session, page.document)
+  if (next === 'same_page') return 'sign_in_failed'
+  return next?.purpose === 'sign_in' ? enter(session, next, login, origin) : null
+}
+
+/** Returns null where nothing more belongs to the sign-in, or the page is still on its way: it is looked at again then. */
+async function findNextForm(session: BrowserSession, document: string): Promise<LoginForm | 'same_page' | null> {
+  try {
+    const next = await readFromPage(session, 'probe', [])
+    if (next.document === document) return 'same_page'
+    const asked = askedOn(next)
+    return asked && belongsToSignIn(session, asked) ? await findForm(session, next) : null
+  } catch {
+    return null
+  }
 }
 
 /** Presses the button, and lets through the one request that it stands for. */

@@ -5,8 +5,12 @@ export function hasSignedIn({ signedInSites }: BrowserSession, site: string): bo
   return [...signedInSites].some((other) => other === site || ownerOf(other) === ownerOf(site))
 }
 
-/** The last two parts of a name. Under "co.uk" that is too much, and costs the owner a question. */
+/** The last two parts of a name, or three where it ends like "co.uk". */
 function ownerOf(site: string): string {
   const host = site.replace(/:\d+$/, '')
-  return /^[\d.]+$|^\[/.test(host) ? site : host.split('.').slice(-2).join('.')
+  if (/^[\d.]+$|^\[/.test(host)) return site
+  return host
+    .split('.')
+    .slice(/\.(?:com?|org?|net?|gov?|ac|edu)\.\w{2}$/.test(host) ? -3 : -2)
+    .join('.')
 }

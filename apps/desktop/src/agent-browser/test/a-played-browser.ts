@@ -114,6 +114,7 @@ function aWindow(pages: Record<string, PlayedPage>, options: DriverOptions) {
       formActionFull: '',
       pageUrl: pageUrl(),
       leadsHere: false,
+      opens: false,
       about: '',
       money: NO_MONEY,
       submit: null,
