@@ -29,6 +29,7 @@ export function openChangeWindow(
     untilMs: session.services.clock() + WINDOW_MS,
     actionClass,
     site,
+    fromUrl: session.driver.url(),
     linkTarget: linkTarget ? withoutFragment(linkTarget) : null,
     expected: submit
       ? {

@@ -101,7 +101,9 @@ function isNamedCall({ url, resourceType }: PageRequest): boolean {
 }
 
 function noteRefusal(session: BrowserSession, isPage: boolean) {
-  const { changeWindow } = session
+  const { changeWindow, driver } = session
+  // Pages count their visitors. That has nothing to do with a link that led there.
+  if (changeWindow?.actionClass === 'read' && changeWindow.fromUrl !== driver.url()) return
   if (session.lateRefusal === 'none') session.lateRefusal = 'untold'
   if (!changeWindow) return
   changeWindow.hasRefusedChange = true

@@ -34,6 +34,12 @@ interface PageDocument {
 
 type Elements = Iterable<Element> & { readonly length: number }
 
+/** A part of the page that an element keeps to itself. */
+interface Shadow {
+  readonly host: Element
+  querySelectorAll(selector: string): Elements
+}
+
 /** Some members are there in some kinds of elements alone. */
 interface Element {
   readonly isConnected: boolean
@@ -46,6 +52,7 @@ interface Element {
   readonly labels?: Iterable<Element> | null
   readonly control?: Element | null
   readonly previousElementSibling: Element | null
+  readonly shadowRoot: Shadow | null
   readonly type?: string
   value?: string
   readonly checked?: boolean
@@ -64,6 +71,7 @@ interface Element {
   compareDocumentPosition(other: Element): number
   dispatchEvent(event: object): boolean
   getAttribute(name: string): string | null
+  getRootNode(): Shadow | PageDocument
   getBoundingClientRect(): { width: number; height: number }
   matches(selector: string): boolean
   querySelector(selector: string): Element | null
@@ -341,6 +349,12 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     return texts.filter(Boolean).join('\n')
   }
 
+  /** Returns what an element stands in, also beyond the part of the page that another one keeps to itself. */
+  function parentOf(element: Element): Element | null {
+    const root = call(element, 'getRootNode')
+    return read(element, 'parentElement') ?? ('host' in root ? read(root, 'host') : null)
+  }
+
   function partsBefore(form: Element): Element[] {
     const parts: Element[] = []
     const body = read(document, 'body')
@@ -351,7 +365,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
         if (isVisible(before)) parts.unshift(before)
         before = read(before, 'previousElementSibling')
       }
-      node = read(node, 'parentElement')
+      node = parentOf(node)
     }
     return parts
   }
@@ -593,9 +607,19 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     for (const type of events) call(element, 'dispatchEvent', new window.Event(type, { bubbles: true }))
   }
 
+  /** Sign-in forms often stand in a part of the page that an element keeps to itself. */
+  function allInputs(root: Shadow | PageDocument): Element[] {
+    const inputs = [...call(root, 'querySelectorAll', 'input')]
+    for (const element of call(root, 'querySelectorAll', '*')) {
+      const shadow = read(element, 'shadowRoot')
+      if (shadow) inputs.push(...allInputs(shadow))
+    }
+    return inputs
+  }
+
   function probe(): PageProbe {
-    const inputs = [...call(document, 'querySelectorAll', 'input')].filter(isVisible)
-    const scopeOf = (field: Element) => read(field, 'form') ?? document
+    const inputs = allInputs(document).filter(isVisible)
+    const scopeOf = (field: Element) => read(field, 'form') ?? call(field, 'getRootNode')
 
     function submitIdFor(field: Element): string | null {
       const buttons = call(scopeOf(field), 'querySelectorAll', 'button, input[type="submit"]')

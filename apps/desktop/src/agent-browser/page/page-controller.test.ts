@@ -447,6 +447,14 @@ describe("Tavra's own sign-in", () => {
     expect(elements.find(({ id }) => id === found?.submitId)).toMatchObject({ label: 'Los' })
   })
 
+  it('finds a form that an element keeps to itself', async () => {
+    await pages.show(`<main><h1>Willkommen</h1><login-box></login-box></main><script>document.querySelector('login-box')
+      .attachShadow({ mode: 'open' }).innerHTML = '<form method="post"><input name="user"><input type="password"><button>Los</button></form>'</script>`)
+    const { login: found, headings } = await probe()
+    expect([found?.hasUserName, headings]).toEqual([true, ['Willkommen']])
+    expect(await pages.call('describe', [found!.submitId!, 'click'])).toMatchObject({ descriptor: { label: 'Los' } })
+  })
+
   it('leaves the form for a new account alone where there is one to sign in', async () => {
     await pages.show(`<form><input type="email"><input type="password" autocomplete="new-password"></form>
       <form><input name="kennung"><input type="password" aria-label="here"></form>`)

@@ -46,6 +46,8 @@ export interface ChangeWindow {
   untilMs: number
   actionClass: JudgedClass
   site: string
+  /** The page on which it began. */
+  fromUrl: string
   linkTarget: string | null
   expected: { method: string; url: string; bodyDigest: string } | null
   /** It is Tavra's own sign-in. */
