@@ -116,12 +116,13 @@ async function leadTo(url: string) {
   await page.evaluate((next) => void setTimeout(() => location.assign(next)), url)
 }
 
-async function aSession(grant: Partial<BrowserGrantInput> = {}, whileVaultIsRead = async () => {}) {
+async function aSession(grant: Partial<BrowserGrantInput> = {}, whileVaultIsRead = async () => {}, loginAt = site) {
   const owner = createOwnerQueue()
   const audit = createBrowserAudit()
   const credentials: LoginLender = {
-    async withLogin(_place, callback) {
+    async withLogin({ origin }, callback) {
       await whileVaultIsRead()
+      if (origin !== loginAt) throw new Error('the login is for another site')
       return callback({ username: 'ada', password: PASSWORD, totp: () => null })
     },
   }
@@ -246,22 +247,22 @@ it('signs in where the site asks for the user name first', async () => {
 })
 
 it('signs in at another named host, to which and from which the site leads with a token', async () => {
-  const { open } = await aSession({ allowedHosts: ['127.0.0.1', 'localhost'] })
+  const { open } = await aSession({ allowedHosts: ['127.0.0.1', 'localhost'] }, undefined, other)
   expect(await open('/orders')).toEqual({ ok: true, url: `${site}/home`, title: '' })
 })
 
-it.each(['/danger', '/turning', '/by-script'])(
-  'leaves the form at %s to the owner, and sends nothing',
-  async (path) => {
-    const { open } = await aSession()
-    expect(await open(path)).toMatchObject({ code: 'NEEDS_OWNER', reason: 'sign_in_unsupported' })
-    expect(arrived).toEqual([])
-  },
-)
-
-it('asks nobody for the password that would show a page about account security', async () => {
+it.each(['/turning', '/by-script'])('leaves the form at %s to the owner, and sends nothing', async (path) => {
   const { open } = await aSession()
-  expect(await open('/settings/security')).toEqual({ ok: false, code: 'ACTION_DENIED', class: 'account_security' })
+  expect(await open(path)).toMatchObject({ code: 'NEEDS_OWNER', reason: 'sign_in_unsupported' })
+  expect(arrived).toEqual([])
+})
+
+it.each([
+  ['would show a page about account security', '/settings/security', 'account_security'],
+  ['would delete the account', '/danger', 'delete'],
+])('asks nobody for the password that %s', async (_what, path, actionClass) => {
+  const { open } = await aSession()
+  expect(await open(path)).toEqual({ ok: false, code: 'ACTION_DENIED', class: actionClass })
   expect(arrived).toEqual([])
 })
 
