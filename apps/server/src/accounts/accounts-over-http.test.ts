@@ -31,7 +31,7 @@ beforeAll(async () => {
   program = spawn(process.execPath, [main], { env, stdio: ['ignore', 'pipe', 'ignore'] })
   const [line] = await once(program.stdout!, 'data')
   url = /http:\S+/.exec(line)![0]
-}, 30_000)
+})
 afterAll(async () => {
   program.kill()
   await once(program, 'exit')
