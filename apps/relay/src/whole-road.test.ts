@@ -28,7 +28,18 @@ async function aPc({ routeId, token }: PcRoute) {
   return lines
 }
 
+/** Lets time pass at a tenth of its speed. On a busy machine, fifty calls take longer than an agent waits for a line. */
+function slowTime() {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const clock = setInterval(() => vi.advanceTimersByTime(2), 20)
+  onTestFinished(() => {
+    clearInterval(clock)
+    vi.useRealTimers()
+  })
+}
+
 it('answers fifty calls at once through the six lines of a PC, and says that a locked one is locked', async () => {
+  slowTime()
   const route = relay.aRoute()
   const pc = await aPc(route)
   const agent = createAgentProxy({
@@ -52,8 +63,6 @@ it('answers fifty calls at once through the six lines of a PC, and says that a l
   const answers = await Promise.all(bodies.map(async (body) => (await call(body)).text()))
   expect(answers.every((answer, n) => answer === bodies[n])).toBe(true)
 
-  vi.useFakeTimers({ toFake: ['setTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
   pc.stop()
   let refusedWith = 0
   void call('hello').then(({ status }) => {

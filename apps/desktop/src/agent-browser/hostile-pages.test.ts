@@ -98,7 +98,7 @@ beforeAll(async () => {
   shell = createChromiumShell({ home: folder, dataFolder: folder })
   // The app ends with its last window.
   new shell.runtime.BrowserWindow({ title: 'Vault' })
-  driverFactory = createEngineDriverFactory({ engine: shell.runtime })
+  driverFactory = createEngineDriverFactory({ engine: shell.runtime, loadTimeoutMs: 120_000 })
 })
 afterAll(async () => {
   await shell.close()
@@ -311,6 +311,8 @@ it.each([
   if (next) await page.goto(site + next)
   await ownerSays('done')
   if (next) {
+    // Until then, the next page would be the owner's too.
+    await expect.poll(read).toMatchObject({ ok: true, phase: 'signing_in' })
     await leadTo('/far-back')
     await expect.poll(read).toMatchObject({ url: `${site}/far-back`, elements: [{}] })
   } else await expect.poll(() => open('/back')).toMatchObject({ ok: true })

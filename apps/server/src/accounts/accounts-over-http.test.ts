@@ -34,7 +34,7 @@ beforeAll(async () => {
   const [line] = await once(program.stdout!, 'data')
   url = /http:\S+/.exec(line)![0]
   keyStretching = (await call('GET', '/api/auth/config')).opaque.keyStretching
-}, 30_000)
+})
 afterAll(async () => {
   program.kill()
   await once(program, 'exit')
