@@ -62,6 +62,17 @@ it.each(DEARER)(
   },
 )
 
+it('tells the owner which call has cost more than was left, and how much', async () => {
+  const { gateway, provider, connect } = await aGateway()
+  provider.answer = aDearProvider({ storedTokens: 200_000 }).answer
+  const app = await connect({ dailySpendCents: 100 })
+  const body = JSON.stringify({ model: 'gpt-5.6-sol', messages, ...limits })
+  await (await app.send(CHAT_ROUTE, body)).text()
+  const cost = (body.length + 215_000) * 5000 + 1000 * 20_000
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 200, reason: 'spend_cap_reached', cost }])
+  expect((await app.send(CHAT_ROUTE, body)).status).toBe(429)
+})
+
 it('stops an app in time whose account is dearer, also when its answers have no counts', async () => {
   const { provider, connect } = await aGateway()
   const { answer, charged } = aDearProvider({ tier: 'priority' })

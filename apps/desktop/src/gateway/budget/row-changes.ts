@@ -55,8 +55,8 @@ export function withCharge<Row extends SpendRow>(row: Row, held: SpendOperation,
 }
 
 /**
- * Returns how much of a call's whole cost counts: all of it, or what is left of the limit. What is held for other calls isn't
- * spent yet, and most of it is handed back. So it leaves no room for this one, or that would be open again a moment later.
+ * Returns how much of a call's whole cost counts: all of it, or what is left of the limit. What is held for other calls doesn't
+ * count as spent here. Most of it is handed back, and the limit would have room again.
  */
 export function countedOf(row: SpendRow, held: SpendOperation, costNanos: number, limitNanos: number): number {
   const heldNanos = sumOf(row.operations.filter(({ settled }) => !settled))

@@ -69,11 +69,12 @@ export function meteredCost(
   return cost === null || percent === null ? null : atPercent(cost, percent)
 }
 
+/** Returns null when nobody knows what the tier or the speed costs. */
 function percentOf({ provider, geo }: Quote, terms: AnswerTerms = {}): number | null {
   const { service_tier: tier, speed, inference_geo: region = 'global' } = terms
-  const known = [tier, speed].map((term) => (term === undefined ? 100 : (PERCENT[provider]?.get(term) ?? null)))
-  if (known.includes(null)) return null
-  const percent = Math.max(...known.map(Number))
+  const percents = [tier, speed].map((term) => (term === undefined ? 100 : (PERCENT[provider]?.get(term) ?? Infinity)))
+  const percent = Math.max(...percents)
+  if (percent === Infinity) return null
   // The request has asked for a region itself, and its price includes that.
   return geo || ANYWHERE.includes(region) ? percent : (percent * 11) / 10
 }
