@@ -185,7 +185,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         getOrigin: () => server.origin,
         fetchImpl: server.request,
         loadCore,
-        launcher: createGatewayConfigLauncher({ home: app.getPath('home') }),
+        launcher: createGatewayConfigLauncher({ home: app.getPath('home'), env: environment }),
         promptUnlock: prompt.prompt,
         isUnlockSender: prompt.isTrustedSender,
         cloud: {

@@ -15,8 +15,9 @@ export interface ShieldCap {
 export type KeepOff = 'manual' | 'hour' | 'morning'
 
 export interface ShieldStatus {
-  /** Without a vault server there is nothing more to say. */
   on: boolean
+  /** A sentence for the owner when Shield can't work, or can't read what she has set. Then the lists say nothing. */
+  problem?: string
   locked?: boolean
   /** Whether AI apps may use keys now. */
   accessOn?: boolean

@@ -11,7 +11,7 @@ type FileStatus = Pick<typeof fs, 'statSync'>
 interface Options {
   app: GatewayApp
   home: string
-  env?: NodeJS.ProcessEnv
+  env: NodeJS.ProcessEnv
   fsImpl?: FileStatus
 }
 
@@ -19,7 +19,7 @@ interface Options {
  * Finds what lets an app call a provider directly, past the gateway with its caps and its record of calls. It looks only whether
  * something is there: no value and no file is read, so the owner can be shown all of the answer.
  */
-export function detectCompetingCredentials({ app, home, env = process.env, fsImpl = fs }: Options) {
+export function detectCompetingCredentials({ app, home, env, fsImpl = fs }: Options) {
   const found: CompetingCredential[] = []
   // No other app takes up a provider merely because a credential for it is there.
   if (app !== 'opencode') return found

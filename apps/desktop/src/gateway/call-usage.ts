@@ -12,6 +12,13 @@ export const AUDIT_REASONS = Object.freeze([
 ] as const)
 export type AuditReason = (typeof AUDIT_REASONS)[number]
 
+/** How and where a call was answered, in the provider's words. The account's own settings may choose what costs more. */
+export interface AnswerTerms {
+  service_tier?: string
+  speed?: string
+  inference_geo?: string
+}
+
 /** What is learned of one call while it runs. */
 export interface GatewayCallUsage {
   model: string | null
@@ -20,6 +27,7 @@ export interface GatewayCallUsage {
   cost: number | null
   /** What OpenRouter's own provider has charged, in US dollars. */
   upstreamInferenceCost?: number
+  terms?: AnswerTerms
   reason?: AuditReason
 }
 

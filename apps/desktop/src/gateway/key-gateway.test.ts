@@ -99,7 +99,7 @@ it('ends everything at a lock, even if the vault itself fails to lock', async ()
     throw new Error('stuck')
   }
   gateway.lock()
-  expect((await waiting).status).toBe(502)
+  expect((await waiting).status).toBe(423)
   expect([gateway.context(), gateway.apps()]).toEqual([null, []])
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(401)
   await expect(connect()).rejects.toThrow('vault_locked')

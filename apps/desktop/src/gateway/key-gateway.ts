@@ -24,7 +24,7 @@ import {
 import { createConnections, type GatewayConnection } from './connections/connections.ts'
 import { refusal, refuse } from './gateway-error.ts'
 import type { FlowPolicySettings } from './requests/flow-check.ts'
-import { createGatewayListener } from './requests/gateway-listener.ts'
+import { createGatewayListener, type GatewayListener } from './requests/gateway-listener.ts'
 import type { CallParts } from './requests/gateway-parts.ts'
 import { createRequestHandler } from './requests/handle-request.ts'
 import { fetchFromProvider, type ProviderFetch } from './requests/provider-fetch.ts'
@@ -52,6 +52,8 @@ export interface KeyGatewayOptions<Cloud extends CloudCalls = CloudCalls> {
   timeoutMs?: number
   /** How long a call waits while others have all places. */
   placeWaitMs?: number
+  /** Keeps the port when this gateway closes, for the one that takes its place. Without it, the port goes with the gateway. */
+  listener?: GatewayListener
   /** What the owner lets flow out through a connection. Without it, nothing is checked. */
   flowPolicy?: (connectionId: string) => FlowPolicySettings
   /** Makes the admission of cloud tickets. Without it there are none. */
@@ -70,6 +72,7 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
   clock = Date.now,
   timeoutMs = 600_000,
   placeWaitMs = 1000,
+  listener: lentListener,
   flowPolicy,
   makeCloudAdmission,
 }: KeyGatewayOptions<Cloud> = {}) {
@@ -88,7 +91,7 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
     isPaused: () => isPaused,
   }
   const handle = createRequestHandler({ ...parts, connections, calls, flowPolicy })
-  const listener = createGatewayListener(handle, 2 * timeoutMs)
+  const listener = lentListener ?? createGatewayListener()
 
   let isClosed = false
   let isPaused = false
@@ -253,23 +256,28 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
 
   async function listen(): Promise<string> {
     if (isClosed) refuse(503, 'gateway_closed')
-    const origin = await listener.listen()
+    const origin = await listener.listen(handle, 2 * timeoutMs)
     if (!isClosed) return origin
-    await listener.stop()
+    await leavePort()
     refuse(503, 'gateway_closed')
   }
 
   /** Serves nobody until the next `listen`. */
   async function stop() {
     invalidateUses()
-    listener.rest()
+    listener.rest(handle)
+  }
+
+  async function leavePort() {
+    listener.rest(handle)
+    if (!lentListener) await listener.stop()
   }
 
   async function close() {
     isClosed = true
     cloud?.endAll('gateway_closed')
     lock()
-    await listener.stop()
+    await leavePort()
   }
 
   return {

@@ -62,11 +62,19 @@ export interface LoginUse extends ConnectionUse, LoginPlace {
   site: string
 }
 
+/** An item that can't be lent: it is gone, or of another kind. Whatever else fails, the vault couldn't be read. */
+export class ItemUnavailableError extends Error {
+  constructor() {
+    super('Vault operation unavailable.')
+  }
+}
+
 export interface LendingVault {
   isUnlocked(): boolean
   /** Null while the vault is locked. */
   context(): LiveContext | null
   lock(): void
+  /** An error of the callback reaches the caller unchanged. */
   withApiSecret<Answer>(use: KeyUse, callback: (key: ApiSecret) => Answer | Promise<Answer>): Promise<Answer>
   withLogin<Answer>(use: LoginUse, callback: (login: Login) => Answer | Promise<Answer>): Promise<Answer>
 }

@@ -1,5 +1,9 @@
+import { once } from 'node:events'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
 import { createDurableRowsStore, type Transact } from '@orvane-tavra/durable-rows'
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startAccountServer } from '../../../server/test/account-server.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
 import { createShieldGatewayHost } from './shield-gateway-host.ts'
@@ -44,8 +48,9 @@ it('is locked until its owner signs in, when something needs that', async () => 
 
 it('says what is missing while there is no server', async () => {
   const { shield } = await aShield(server, { getOrigin: () => '' })
-  expect(await shield.status()).toEqual({ on: false })
-  await expect(shield.unlock()).rejects.toThrow(new Error('Tavra has no server to sign in to yet.'))
+  const problem = 'Tavra has no server to sign in to yet.'
+  expect(await shield.status()).toEqual({ on: false, problem })
+  await expect(shield.unlock()).rejects.toThrow(new Error(problem))
 })
 
 it('works with a server that its owner calls localhost', async () => {
@@ -60,13 +65,14 @@ it('opens one vault for all who ask at once, and tries again after a failure', a
   let origin = server.url
   const host = createShieldGatewayHost({ ...options, loadCore: load, getOrigin: () => origin })
   const { status } = host.contract
-  expect(await Promise.all([status(), status()])).toEqual([{ on: false }, { on: false }])
+  const off = { on: false, problem: "Shield couldn't start. Restart Tavra." }
+  expect(await Promise.all([status(), status()])).toEqual([off, off])
   expect(await Promise.all([status(), status()])).toEqual([LOCKED, LOCKED])
   origin = NOBODY
   expect(await status()).toEqual(LOCKED)
   expect(load).toHaveBeenCalledTimes(2)
   await host.close()
-  expect(await status()).toEqual({ on: false })
+  expect(await status()).toMatchObject({ on: false })
 })
 
 it('works where there are no cloud tickets', async () => {
@@ -117,8 +123,8 @@ it('reads the owner’s settings again when that has failed during an unlock', a
   const { shield, steps, promptUnlock } = await aShield(server)
   const { readSettings } = steps
   steps.readSettings = () => Promise.reject(new Error('storage_unreadable'))
-  await expect(shield.unlock()).rejects.toThrow("Shield couldn't do that.")
-  await expect(shield.connect({ app: 'opencode' })).rejects.toThrow("Shield couldn't do that.")
+  await expect(shield.unlock()).rejects.toThrow("Shield's local records aren't available.")
+  await expect(shield.connect({ app: 'opencode' })).rejects.toThrow("Shield's local records aren't available.")
   steps.readSettings = readSettings
   expect(await shield.unlock()).toBe(true)
   expect(promptUnlock).toHaveBeenCalledOnce()
@@ -131,6 +137,37 @@ it.each([
   const { host, shield } = await aShield(server)
   if (isRunning) await shield.status()
   await expect(host.dispatchUnlock({} as Sender, command, {})).rejects.toThrow('Refused.')
+})
+
+it.each([
+  ['settings', '[{"ownerId"', 'you then choose your keys and connect your apps again'],
+  ['settings', '[null]', 'you then choose your keys and connect your apps again'],
+  ['budget', '[{}]', 'what your AI apps have used today then counts as nothing'],
+  ['audit', '\0\0', 'the list of their calls is then empty'],
+  ['freshness', '[{}]', 'nothing else is lost'],
+  ['mutations', '{}', 'nothing else is lost'],
+])('says at once that its file of %s is damaged (%j), and works again without it', async (name, contents, lost) => {
+  const { shield, options, promptUnlock } = await aShield(server)
+  const file = join(options.dataDir, `shield-${name}.json`)
+  await mkdir(options.dataDir, { recursive: true })
+  await writeFile(file, contents)
+  const { problem } = await shield.status()
+  expect(problem).toMatch(/^Shield's local records aren't available\. Restart Tavra\./)
+  expect(problem).toContain(`delete shield-${name}.json in its folder shield-gateway: ${lost}.`)
+  expect(promptUnlock).not.toHaveBeenCalled()
+  await rm(file)
+  expect(await shield.status()).toEqual(LOCKED)
+  expect(await shield.unlock()).toBe(true)
+})
+
+it('says that the disk is full, or that this system has no locks for its files', async () => {
+  let code = 'ENOSPC'
+  const failing: Transact = () => Promise.reject(Object.assign(new Error(), { code }))
+  const makeStore = () => Object.assign(failing, { read: async () => [] })
+  const { shield } = await aShield(server, { makeStore })
+  expect(await shield.status()).toMatchObject({ on: false, problem: expect.stringContaining('disk is full') })
+  code = 'storage_lock_unsupported'
+  expect(await shield.status()).toMatchObject({ problem: "Shield doesn't work on this system yet." })
 })
 
 // Locking
@@ -203,7 +240,8 @@ it('forgets apps and access of the server before', async () => {
 
 it('keeps apps out while access is off, counts them, and lets them in again with the same token', async () => {
   const { shield, callAsOpenCode } = await aConnectedApp()
-  expect((await callAsOpenCode()).status).toBe(200)
+  // Access that goes off in the middle of an answer ends that call, too.
+  await (await callAsOpenCode()).text()
   expect(await shield.setAccess(false, { keepOff: 'morning' })).toBe(true)
   const refused = await callAsOpenCode()
   expect([refused.status, await refused.text()]).toEqual([423, expect.stringContaining('access_off')])
@@ -229,7 +267,11 @@ it('stays off through a lock, and changes nothing while locked', async () => {
 // What isn't switched on
 
 it('offers no cloud tickets and no browser for agents', async () => {
-  const { shield } = await aShield(server)
+  const { options } = await aShield(server)
+  const host = createShieldGatewayHost({ ...options, cloud: undefined })
+  onTestFinished(host.close)
+  const shield = host.contract
+  expect(await shield.status()).toEqual(LOCKED)
   expect(await shield.pending()).toEqual([])
   await expect(shield.answer('id', 'allow')).rejects.toThrow('There is nothing waiting for an answer.')
   await expect(shield.createCloudTicket({} as never)).rejects.toThrow("Cloud tickets aren't switched on.")
@@ -284,6 +326,22 @@ it.each(['budget', 'audit'] as const)('goes on after the disk was full while it 
   await shield.renew(id)
   expect((await callAsOpenCode()).status).toBe(200)
   expect(promptUnlock).toHaveBeenCalledTimes(2)
+})
+
+it('keeps the port of connected apps until the app ends, so that nobody else answers them', async () => {
+  const { host, shield, id, callAsOpenCode, callOnFullDisk } = await aConnectedAppOnADisk('budget')
+  const address = new URL((await callAsOpenCode()).url)
+  const listenThere = async () => {
+    const stranger = createServer().listen(Number(address.port), address.hostname)
+    await once(stranger, 'listening').finally(() => stranger.close())
+  }
+  await callOnFullDisk()
+  await expect(listenThere()).rejects.toThrow('EADDRINUSE')
+  await expect(callAsOpenCode()).rejects.toThrow()
+  await shield.renew(id)
+  expect(new URL((await callAsOpenCode()).url).origin).toBe(address.origin)
+  await host.close()
+  await listenThere()
 })
 
 it('keeps apps out after the disk was full, until the owner lets them in again', async () => {

@@ -7,6 +7,7 @@ import { isAbsolute, join } from 'node:path'
 import type { ShieldBrowserMethods, ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
 import { createDurableRowsStore, createTurns } from '@orvane-tavra/durable-rows'
 import { createOwnerQueue } from '../agent-browser/owner/owner-queue.ts'
+import { createGatewayListener } from '../gateway/requests/gateway-listener.ts'
 import { giveWay } from '../lib/give-way.ts'
 import type { CloudEndReason } from '../lock/desktop-lock.ts'
 import type { Sender } from '../runtime/desktop-runtime.ts'
@@ -55,6 +56,8 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   const policies = createFlowPolicies({ settings, unlocked: () => owner.unlocked() })
   const { connectApp, writeConfig, addProviders } = createAppConfigs({ launcher, publish: policies.publish })
   const installId = createInstallId(storeOf('cloud-install'))
+  /** Stays for as long as the app runs, whatever becomes of the vault: connected apps go on calling it. */
+  const listener = createGatewayListener()
   let core: VaultCore | undefined
   const runtimes = createVaultRuntimes({
     getOrigin,
@@ -63,7 +66,15 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
       core ??= await options.loadCore()
       await giveWay()
       const { buildRuntime } = await import('./runtimes/build-runtime.ts')
-      const hostParts = { core, storeOf, flowPolicy: policies.inForce, writeConfig, isCloudOffered, installId }
+      const hostParts = {
+        core,
+        listener,
+        storeOf,
+        flowPolicy: policies.inForce,
+        writeConfig,
+        isCloudOffered,
+        installId,
+      }
       const browser = driverFactory && { driverFactory, owner: ownerQueue }
       const runtime = await buildRuntime(origin, { ...options, ...hostParts, browser })
       runtime.keys.setPaused(access.off !== null)
@@ -123,7 +134,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   }
 
   const methods = {
-    ...createAccessMethods({ runtimes, owner, access, isCloudOffered, isBrowserOffered }),
+    ...createAccessMethods({ runtimes, owner, access, settings, isCloudOffered, isBrowserOffered }),
     ...createTicketMethods(parts),
     ...createKeyChoice(parts),
     ...createFlowPolicyMethods(parts, policies),
@@ -155,6 +166,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
     async close() {
       access.forget()
       await Promise.all([lock(), runtimes.close()])
+      await listener.stop()
     },
     state: () => ({ unlocked: owner.unlocked() !== null, running: runtimes.chosen() !== null }),
   }) satisfies ShieldHost

@@ -45,6 +45,8 @@ export interface VaultRuntimeOptions
   /** What the owner lets flow out through an app's connection. */
   flowPolicy?: KeyGatewayOptions['flowPolicy']
   gatewayFactory?: typeof createKeyGateway
+  /** Keeps the port for AI apps when this runtime closes. */
+  listener?: KeyGatewayOptions['listener']
   /** Without it there are no cloud tickets. */
   cloud?: CloudOptions
   /** Without it there is no agent browser. Agents come in by tickets there too, so it needs `cloud`. */
@@ -96,6 +98,7 @@ export function createDesktopVaultRuntime(options: VaultRuntimeOptions) {
     auditLedger,
     configWriter,
     flowPolicy,
+    listener: options.listener,
     ...(gatewayFactory && { gatewayFactory }),
     ...(options.cloud && { makeCloudAdmission: (parts) => createCloudAdmission({ ...parts, ...stopParts }) }),
   })

@@ -23,12 +23,12 @@ export function jsonInPieces(pieces: Generator<string, void>): Answer {
  * Returns an answer with a list of records behind its other members. A long list is made and sent in pieces, so that
  * other requests get their turn. They also get it wherever the list has `undefined` in place of a record.
  */
-export function recordsInPieces(members: object, records: Iterable<unknown>): Answer {
-  return jsonInPieces(recordsText(members, records))
+export function recordsInPieces(members: object, records: Iterable<unknown>, name = 'records'): Answer {
+  return jsonInPieces(recordsText(members, records, name))
 }
 
-function* recordsText(members: object, records: Iterable<unknown>): Generator<string, void> {
-  let text = JSON.stringify({ ...members, records: [] }).slice(0, -']}'.length)
+function* recordsText(members: object, records: Iterable<unknown>, name: string): Generator<string, void> {
+  let text = JSON.stringify({ ...members, [name]: [] }).slice(0, -']}'.length)
   let separator = ''
   for (const record of records) {
     if (record === undefined) {

@@ -79,10 +79,15 @@ export async function keepTurn(request: IncomingMessage): Promise<void> {
 
 /** Does long work step by step, and keeps the request's turn between the steps. */
 export async function inTurns<Result>(request: IncomingMessage, steps: Steps<Result>): Promise<Result> {
-  for (;;) {
-    const step = steps.next()
-    if (step.done) return step.value
-    await keepTurn(request)
+  try {
+    for (;;) {
+      const step = steps.next()
+      if (step.done) return step.value
+      await keepTurn(request)
+    }
+  } finally {
+    // The client may have left. What the work has begun is cleared away.
+    steps.return(undefined as Result)
   }
 }
 

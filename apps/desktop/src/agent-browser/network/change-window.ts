@@ -18,16 +18,18 @@ export interface WindowOpening {
   site: string
   linkTarget?: string
   submit?: SubmitRequest | null
+  isSignIn?: boolean
 }
 
 export function openChangeWindow(
   session: BrowserSession,
-  { actionClass, site, linkTarget, submit }: WindowOpening,
+  { actionClass, site, linkTarget, submit, isSignIn = false }: WindowOpening,
 ): ChangeWindow {
   const changeWindow: ChangeWindow = {
     untilMs: session.services.clock() + WINDOW_MS,
     actionClass,
     site,
+    fromUrl: session.driver.url(),
     linkTarget: linkTarget ? withoutFragment(linkTarget) : null,
     expected: submit
       ? {
@@ -36,8 +38,12 @@ export function openChangeWindow(
           bodyDigest: createHash('sha256').update(submit.body).digest('hex'),
         }
       : null,
+    isSignIn,
+    sentUrl: null,
     isSent: false,
     answerUntilMs: 0,
+    isOwnWay: false,
+    hasRefusedWay: false,
     hasRefusedChange: false,
     hasRefusedWindow: false,
   }
@@ -46,10 +52,12 @@ export function openChangeWindow(
 }
 
 /** Each goes once. */
-export function letThrough(changeWindow: ChangeWindow, nowMs: number) {
+export function letThrough(changeWindow: ChangeWindow, url: string, nowMs: number) {
+  changeWindow.sentUrl = withoutFragment(url)
   changeWindow.expected = null
   changeWindow.linkTarget = null
   changeWindow.isSent = true
+  changeWindow.isOwnWay = false
   changeWindow.answerUntilMs = nowMs + ANSWER_MS
 }
 

@@ -30,6 +30,7 @@ export interface LauncherOptions {
   nativeUpdater?: ConfigUpdater
   /** Runs the programs of Windows that make a folder private. */
   aclExecFile?: AccessListTools['execFile']
+  /** The environment of the app, in which AI apps may find keys of their own. */
   env?: NodeJS.ProcessEnv
 }
 
@@ -47,7 +48,7 @@ export function createGatewayConfigLauncher({
   now = Date.now,
   nativeUpdater,
   aclExecFile,
-  env = process.env,
+  env = {},
 }: LauncherOptions) {
   const paths = gatewayConfigPaths(home)
   const root = platform === 'linux' ? homeBelowLinks(resolve(home), fs) : resolve(home)
@@ -58,7 +59,7 @@ export function createGatewayConfigLauncher({
 
   function platformUpdater(): ConfigUpdater {
     if (platform !== 'win32') return updatePrivateGatewayConfig
-    return createNodePrivateConfigUpdater({ root, platform, execFile: aclExecFile })
+    return createNodePrivateConfigUpdater({ root, platform, execFile: aclExecFile, systemRoot: env.SystemRoot })
   }
 
   async function write(input: LauncherInput): Promise<void> {

@@ -16,6 +16,8 @@ export interface AccessListTools {
   execFile?: (program: string, options: string[], how: { encoding: 'utf8'; windowsHide: true }) => string
   /** Reads an access list that was saved, which is UTF-16. */
   readSaved?: (path: string) => string
+  /** The folder of Windows. */
+  systemRoot?: string | undefined
 }
 
 interface AccessEntry {
@@ -48,7 +50,11 @@ const SDDL_ALIASES = new Map([
 
 export function makeOwnerOnly(
   folder: string,
-  { execFile = execFileSync, readSaved = (path) => readFileSync(path, 'utf16le') }: AccessListTools = {},
+  {
+    execFile = execFileSync,
+    readSaved = (path) => readFileSync(path, 'utf16le'),
+    systemRoot = 'C:\\Windows',
+  }: AccessListTools = {},
 ): void {
   try {
     const owner = currentSid()
@@ -89,7 +95,7 @@ export function makeOwnerOnly(
 
   /** A program of the system's own folder: another of that name may stand on the search path. */
   function run(program: string, ...options: string[]): string {
-    const path = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', program)
+    const path = join(systemRoot, 'System32', program)
     return execFile(path, options, { encoding: 'utf8', windowsHide: true })
   }
 }

@@ -5,6 +5,7 @@ import { aSlowDisk, rowsInMemory } from '../../gateway/test/a-gateway.ts'
 import { KEY } from '../../gateway/test/a-lending-vault.ts'
 import { offline } from '../../gateway/test/a-provider.ts'
 import { ANSWER, answerAsProvider } from '../../gateway/test/provider-answers.ts'
+import { ItemUnavailableError } from '../../lending/lending-vault.ts'
 import { aCloudAdmission, TO_ANTHROPIC, TO_OPENAI } from './test/a-cloud-admission.ts'
 
 /** The most that a call to OpenAI can cost. */
@@ -95,7 +96,7 @@ it('tells no answer as whole that breaks off, and keeps what was held for it', a
 it('holds nothing for a call that could not even be sent', async () => {
   const { issue } = await aCloudAdmission({ upstream: offline })
   const ticket = await issue()
-  expect((await ticket.send(TO_OPENAI)).status).toBe(502)
+  expect((await ticket.send(TO_OPENAI)).status).toBe(503)
   await expect.poll(() => ticket.view().spentTotalNanos).toBe(0)
 })
 
@@ -114,22 +115,22 @@ it('takes a call as done when the agent leaves with the last event', async () =>
 
 type Setup = Awaited<ReturnType<typeof aCloudAdmission>>
 
-it.each<[string, (lend: (key: object) => unknown) => unknown, number, string, number]>([
+it.each<[string, (lend: (key: object) => unknown) => unknown, number, string]>([
   [
     'was saved for another host',
     (lend) => lend({ kind: 'api_secret', endpoint: 'https://example.org', service: '', secret: KEY }),
     403,
     'item_destination_mismatch',
-    0,
   ],
-  ['is gone', () => Promise.reject(new Error('unavailable')), 502, 'provider_unavailable', HELD],
-])('sends nothing when the key %s', async (_what, withKey, status, code, spentTotalNanos) => {
+  ['is gone', () => Promise.reject(new ItemUnavailableError()), 410, 'key_unavailable'],
+  ['can’t be read', () => Promise.reject(new Error('unavailable')), 503, 'vault_unavailable'],
+])('sends nothing and takes nothing when the key %s', async (_what, withKey, status, code) => {
   const { vault, callsReceived, issue } = await aCloudAdmission()
   const ticket = await issue()
   vault.withApiSecret = (async (_use: unknown, lend: (key: object) => unknown) => withKey(lend)) as never
   const answer = await ticket.send(TO_OPENAI)
   expect([answer.status, await answer.json()]).toEqual([status, { error: code }])
-  expect([callsReceived(), ticket.view().spentTotalNanos]).toEqual([[], spentTotalNanos])
+  expect([callsReceived(), ticket.view().spentTotalNanos]).toEqual([[], 0])
 })
 
 it.each<[string, (setup: Setup, id: string) => unknown]>([

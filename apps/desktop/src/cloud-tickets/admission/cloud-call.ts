@@ -1,21 +1,21 @@
 /**
  * One call of an agent elsewhere to its provider.
  *
- * The most that it can cost is held before the key is lent, and handed back only when the call is refused here before it was
- * sent, or could not be sent at all. Whenever else it breaks off, nobody knows what the provider will charge. During every
- * wait the owner may lock the vault, end the ticket or stop all agents, so all of that is asked again after each.
+ * The most that it can cost is held before the key is lent, and handed back if it ends before it was sent. Whenever else it
+ * breaks off, nobody knows what the provider will charge. During every wait the owner may lock the vault, end the ticket or
+ * stop all agents, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
 import type { createTurns } from '@orvane-tavra/durable-rows'
 import type { CallPlace, CallsUnderWay } from '../../gateway/connections/calls-under-way.ts'
-import { gatewayErrors, refuse } from '../../gateway/gateway-error.ts'
+import { refuse } from '../../gateway/gateway-error.ts'
 import type { UsageFields } from '../../gateway/guards/usage-meter.ts'
-import { meteredCost } from '../../gateway/prices/metered-cost.ts'
+import { type Charge, chargeFor } from '../../gateway/prices/metered-cost.ts'
 import { openrouterReportedNanos } from '../../gateway/prices/openrouter-costs.ts'
 import { askToWait, forbidRetry } from '../../gateway/requests/answer-refusal.ts'
 import { passAnswerOn } from '../../gateway/requests/pass-answer-on.ts'
-import { wasNeverSent } from '../../gateway/requests/provider-fetch.ts'
 import { providerHeaders } from '../../gateway/requests/provider-headers.ts'
+import { type CallToSend, sendCall, withKeyFor } from '../../gateway/requests/send-call.ts'
 import { utcDay } from '../../gateway/utc-day.ts'
 import type { ApiSecret } from '../../lending/lending-vault.ts'
 import { assertNotStopped } from '../stop-epoch/stop-check.ts'
@@ -34,14 +34,12 @@ export interface CloudCallParts extends CloudAdmissionOptions {
 }
 
 /** A call for which money is held. */
-interface HeldCall extends PricedCall {
+interface HeldCall extends PricedCall, CallToSend {
   operation: ReturnType<typeof newOperation>
   /** What all other calls of the ticket have cost, and what is held for them. */
   spentBeforeNanos: number
   /** Aborted when the call has to end. */
   signal: AbortSignal
-  /** From then on the provider may charge for it. */
-  isSent: boolean
 }
 
 /** OpenRouter may round what it has charged. */
@@ -73,10 +71,10 @@ export async function makeCloudCall(priced: PricedCall, place: CallPlace, admiss
 async function hold({ ticket, response, usage, amountNanos }: PricedCall, admission: CloudCallParts) {
   const { budgetLedger, calls } = admission
   const operation = newOperation(ticket, admission)
-  const reserved = await budgetLedger.reserveCloud({ ...operation, amountNanos }).catch((error) => {
+  const reserved = await budgetLedger.reserveCloud({ ...operation, amountNanos }).catch(() => {
     // A ledger that has stopped counts nothing more for as long as this ticket lasts.
     if (budgetLedger.faulted) forbidRetry(response)
-    throw error
+    refuse(503, 'budget_storage_unavailable')
   })
   if (reserved.ok) return { operation, spentBeforeNanos: reserved.spentTotalNanos - amountNanos }
 
@@ -100,56 +98,39 @@ function newOperation({ ownerId, id: ticketId }: CloudTicket, { clock }: CloudCa
 
 /** Makes a call, and lowers what is held for it to what it has cost. */
 async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> {
-  let costNanos: number | null = null
+  let charge: Charge | null = null
   try {
-    costNanos = await lendKey(call, admission)
+    charge = await lendKey(call, admission)
   } catch (error) {
-    const hasCostNothing = wasNeverSent(error) || (!call.isSent && gatewayErrors.has(error as object))
-    const chargedNanos = await settle(call, hasCostNothing ? 0 : call.amountNanos, admission)
+    const settled = await settle(call, call.isSent ? chargeOf(call, null).nanos : 0, admission)
     // A lock or a lost line mustn't cost the owner the ticket. All that was held stays spent, and if OpenRouter charges
     // more, `assertSpentHereAlone` finds that before the next call.
-    if (chargedNanos !== 0) Object.assign(call.usage, { reason: 'spend_unsettled', cost: null })
+    if (settled?.chargedNanos !== 0) Object.assign(call.usage, { reason: 'spend_unsettled', cost: null })
     throw error
   }
-  await charge(call, costNanos, admission)
+  await count(call, charge, admission)
 }
 
-/** Charges for a whole answer. All that was held stays spent if it doesn't tell the cost. */
-async function charge(call: HeldCall, costNanos: number | null, admission: CloudCallParts) {
-  const { ticket, target, usage, amountNanos } = call
+/** Counts what a whole answer has cost. All that was held stays spent if OpenRouter doesn't tell. */
+async function count(call: HeldCall, charge: Charge | null, admission: CloudCallParts) {
+  const { ticket, usage, amountNanos } = call
   // OpenRouter's own limit on the key is all that holds then, so no other call may follow.
-  const isInDoubt = costNanos === null && target.provider === 'openrouter'
-  if (isInDoubt) admission.suspend(ticket, 'cost_unknown')
-  const chargedNanos = await settle(call, costNanos ?? amountNanos, admission)
-  const cost = chargedNanos === null ? null : costNanos
-  if (cost !== null && cost > amountNanos) await chargeExcess(call, cost - amountNanos, admission)
-  const reason = isInDoubt ? 'cloud_overrun' : cost === null ? 'spend_unsettled' : 'spend_settled'
+  if (!charge) admission.suspend(ticket, 'cost_unknown')
+  const settled = await settle(call, charge?.nanos ?? amountNanos, admission)
+  const cost = settled && charge?.isKnown ? charge.nanos : null
+  const reason = settled?.reached ?? (cost === null ? 'spend_unsettled' : 'spend_settled')
   // Whatever the provider has said of a price is in other units.
-  Object.assign(usage, { reason, cost })
-}
-
-/**
- * Counts what a call has cost beyond what was held for it. OpenAI charges for thoughts that it has stored, and a request only
- * names them. A limit without room for that has next to nothing left anyway.
- */
-async function chargeExcess(call: HeldCall, amountNanos: number, admission: CloudCallParts) {
-  const operation = newOperation(call.ticket, admission)
-  await admission.budgetLedger.reserveCloud({ ...operation, amountNanos }).catch(() => {})
-  await settle({ operation }, amountNanos, admission)
+  Object.assign(usage, { reason: charge ? reason : 'cloud_overrun', cost })
 }
 
 /** Every call is settled in the end, whatever is known of its cost: those that stay open take room in the ledger. */
-async function settle(
-  { operation }: Pick<HeldCall, 'operation'>,
-  actualNanos: number,
-  { budgetLedger }: CloudCallParts,
-) {
-  const settled = await budgetLedger.settleCloud({ ...operation, actualNanos }).catch(() => null)
-  return settled?.ok ? settled.chargedNanos : null
+async function settle({ operation }: HeldCall, actualNanos: number, { budgetLedger }: CloudCallParts) {
+  const settled = await budgetLedger.settleCloud({ ...operation, actualNanos }, { inFull: true }).catch(() => null)
+  return settled?.ok ? settled : null
 }
 
-/** Lends the key for this one call, and returns what it has cost if that can be relied on. */
-async function lendKey(call: HeldCall, admission: CloudCallParts): Promise<number | null> {
+/** Lends the key for this one call, and returns what to count for it, or null when OpenRouter leaves that in doubt. */
+async function lendKey(call: HeldCall, admission: CloudCallParts): Promise<Charge | null> {
   const { ticket, session, target, signal } = call
   assertGoing(call, admission)
   const use = {
@@ -161,11 +142,11 @@ async function lendKey(call: HeldCall, admission: CloudCallParts): Promise<numbe
     provider: target.provider,
     signal,
   }
-  return admission.vault.withApiSecret(use, (key) => send(call, key, admission))
+  return withKeyFor(call, use, admission, (key) => send(call, key, admission))
 }
 
-async function send(call: HeldCall, key: ApiSecret, admission: CloudCallParts): Promise<number | null> {
-  const { ticket, target, body, usage, signal } = call
+async function send(call: HeldCall, key: ApiSecret, admission: CloudCallParts): Promise<Charge | null> {
+  const { ticket, target, usage, signal } = call
   assertGoing(call, admission)
   const headers = providerHeaders(key, call)
   if (target.provider === 'openrouter') await assertSpentHereAlone(call, key, admission)
@@ -176,12 +157,16 @@ async function send(call: HeldCall, key: ApiSecret, admission: CloudCallParts): 
     throw error
   }
   assertGoing(call, admission)
-  call.isSent = true
-  const answer = await admission.upstream(target.url, { method: 'POST', headers, body, redirect: 'manual', signal })
+  const answer = await sendCall(call, { headers, signal }, admission)
   assertGoing(call, admission)
   const road = { key: key.secret, signal, assertGoing: () => assertGoing(call, admission) }
   const counts = await passAnswerOn(answer, call, road)
-  return counts && costOf(call, counts, admission)
+  if (target.provider !== 'openrouter') return chargeOf(call, counts)
+  return counts && openRouterCharge(call, admission)
+}
+
+function chargeOf({ quote, amountNanos, usage }: HeldCall, counts: UsageFields | null): Charge {
+  return chargeFor({ quote, reserveNanos: amountNanos }, counts, usage.terms)
 }
 
 /** Refuses a key of OpenRouter's for which more was charged than this ticket has spent. */
@@ -195,12 +180,11 @@ async function assertSpentHereAlone(call: HeldCall, key: ApiSecret, admission: C
   refuse(403, 'ticket_suspended')
 }
 
-/** Returns null when the answer doesn't tell, or OpenRouter claims more than was held. */
-function costOf(call: HeldCall, counts: UsageFields, { suspend }: CloudCallParts): number | null {
-  const { ticket, target, quote, usage, amountNanos } = call
-  const isOpenRouter = target.provider === 'openrouter'
-  const costNanos = isOpenRouter ? openRouterCost(usage) : meteredCost(quote, counts)
-  if (!isOpenRouter || costNanos === null || costNanos <= amountNanos) return costNanos
+/** Returns null when OpenRouter doesn't say what it has charged, or claims more than was held. */
+function openRouterCharge({ ticket, usage, amountNanos }: HeldCall, { suspend }: CloudCallParts): Charge | null {
+  const nanos = openRouterCost(usage)
+  if (nanos === null) return null
+  if (nanos <= amountNanos) return { nanos, isKnown: true }
   suspend(ticket, 'overrun')
   return null
 }

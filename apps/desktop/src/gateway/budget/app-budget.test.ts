@@ -13,8 +13,8 @@ async function anApp(cap: { kind: 'usd'; cents: number } | { limit: number }, bo
     const expectedRevision = ledger.revision(ADA.ownerId, ADA.app)!
     return ledger.reserve({ ...ADA, day, operationId: `${day}:${id}`, expectedRevision, amountNanos })
   }
-  function settle(id: string, actualNanos: number, day: string = MONDAY) {
-    return ledger.settle({ ...ADA, day, operationId: `${day}:${id}`, actualNanos })
+  function settle(id: string, actualNanos: number, day: string = MONDAY, options = {}) {
+    return ledger.settle({ ...ADA, day, operationId: `${day}:${id}`, actualNanos }, options)
   }
   function replaceCap(to: { kind: 'usd'; cents: number } | { limit: number }, day: string = MONDAY) {
     return ledger.configure({ ...ADA, day, ...to }, { replace: true })
@@ -70,6 +70,29 @@ it('charges what a call has cost, once, and never more than was held for it', as
   await reserve('c', CENT)
   expect(await reserve('d', CENT, TUESDAY)).toMatchObject({ ok: true, spentNanos: CENT })
   expect(await settle('c', 0)).toMatchObject({ ok: false, reason: 'operation_unknown' })
+})
+
+it('counts in full what a call has cost beyond what was held, until nothing is left of the cap', async () => {
+  const { reserve, settle, used } = await anApp({ kind: 'usd', cents: 100 })
+  const inFull = { inFull: true }
+  for (const id of ['a', 'b', 'other']) await reserve(id, 20 * CENT)
+  expect(await settle('a', 50 * CENT, MONDAY, inFull)).toMatchObject({ chargedNanos: 50 * CENT })
+  const reached = { chargedNanos: 50 * CENT, reached: 'spend_cap_reached' }
+  expect(await settle('b', 900 * CENT, MONDAY, inFull)).toMatchObject(reached)
+  // What another call hands back leaves no room again.
+  expect(await settle('other', 0, MONDAY, inFull)).not.toHaveProperty('reached')
+  expect(used()).toBe(100 * CENT)
+  expect(await reserve('next', 1)).toMatchObject({ reason: 'spend_cap_reached' })
+})
+
+it('goes on when the file has no room for the longer number of a dear call', async () => {
+  const before = await anApp({ kind: 'usd', cents: 100 })
+  await before.reserve('a', 1)
+  const maxBytes = JSON.stringify(await before.stored()).length
+  const { ledger, reserve, settle, used } = await anApp({ kind: 'usd', cents: 100 }, { maxBytes })
+  await reserve('a', 1)
+  expect(await settle('a', 50 * CENT, MONDAY, { inFull: true })).toMatchObject({ reason: 'operation_capacity' })
+  expect([ledger.faulted, used()]).toEqual([false, 1])
 })
 
 it('keeps the cap of an app that connects again, until it is replaced', async () => {

@@ -2,7 +2,8 @@
  * What an AI app may spend on a day: so many calls, or so much money.
  *
  * A call is reserved before it is made. Under a cap of money it holds the most that it can cost, until it is settled.
- * Nothing is ever handed back by itself, since nobody knows what a call has cost that broke off.
+ * Nothing is ever handed back by itself, since nobody knows what a call has cost that broke off. Only a call that was never
+ * sent counts no more.
  */
 
 import { isDeepStrictEqual } from 'node:util'
@@ -22,7 +23,7 @@ import {
   isOperationOf,
   keyOf,
 } from './budget-rows.ts'
-import { hasCall, rolledOver, withCharge, withHold, withRequest } from './row-changes.ts'
+import { countedOf, hasCall, rolledOver, withCharge, withHold, withoutCall, withRequest } from './row-changes.ts'
 
 export type AppCap = { kind: 'usd'; cents: number } | { kind: 'requests'; limit: number }
 
@@ -70,8 +71,16 @@ export type ReserveResult =
   | ({ ok: false; operationId: string; reason: ReserveRefusal } & (AppUse | typeof NO_USE))
 
 export type SettleResult =
-  | { ok: true; operationId: string; chargedNanos: number; spentNanos: number; limitCents: number }
-  | { ok: false; operationId: string; reason: 'operation_unknown' | 'operation_settled' }
+  | {
+      ok: true
+      operationId: string
+      chargedNanos: number
+      spentNanos: number
+      limitCents: number
+      /** The call has cost more than was left of the cap, so nothing is left now. */
+      reached?: 'spend_cap_reached'
+    }
+  | { ok: false; operationId: string; reason: 'operation_unknown' | 'operation_settled' | 'operation_capacity' }
 
 const NO_USE = { policyRevision: null, count: 0, limit: 0 }
 
@@ -126,8 +135,8 @@ export function createAppBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change'>
     })
   }
 
-  /** Lowers what is held for a call to what it has cost. */
-  async function settle(settlement: AppSettlement): Promise<SettleResult> {
+  /** Lowers what is held for a call to what it has cost. With `inFull`, what it has cost beyond that counts, too. */
+  async function settle(settlement: AppSettlement, { inFull = false } = {}): Promise<SettleResult> {
     const { ownerId, app, day, operationId, actualNanos } = settlement
     if (!isAppDay(settlement) || !isOperationOf(day, operationId) || !isNanos(actualNanos)) {
       throw new LedgerError('invalid_budget_settlement')
@@ -137,14 +146,31 @@ export function createAppBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change'>
       const held = row && 'kind' in row && row.operations.find(({ id }) => id === operationId)
       if (!held) return { ok: false, operationId, reason: 'operation_unknown' }
       if (held.settled) return { ok: false, operationId, reason: 'operation_settled' }
-      const chargedNanos = Math.min(held.reservedNanos, actualNanos)
+      const chargedNanos = inFull
+        ? countedOf(row, held, actualNanos, row.limitCents * NANOS_PER_CENT)
+        : Math.min(held.reservedNanos, actualNanos)
       const next = withCharge(row, held, chargedNanos)
-      rows.set(keyOf(next), next)
-      return { ok: true, operationId, chargedNanos, spentNanos: next.spentNanos, limitCents: next.limitCents }
+      // All that was held stays spent then.
+      if (!room.put(rows, [next], day)) return { ok: false, operationId, reason: 'operation_capacity' }
+      const { spentNanos, limitCents } = next
+      const settled = { ok: true, operationId, chargedNanos, spentNanos, limitCents } as const
+      return inFull && chargedNanos < actualNanos ? { ...settled, reached: 'spend_cap_reached' } : settled
     })
   }
 
-  return { configure, reserve, settle }
+  /** Forgets a call that was never sent. Returns false when it isn't there, or was settled. */
+  async function handBack(call: AppDay & Pick<AppSettlement, 'operationId'>): Promise<boolean> {
+    const { ownerId, app, day, operationId } = call
+    if (!isAppDay(call) || !isOperationOf(day, operationId)) throw new LedgerError('invalid_budget_settlement')
+    return writer.change((rows) => {
+      const row = appRow(rows, ownerId, app)
+      const next = row && withoutCall(row, operationId)
+      if (next) rows.set(keyOf(next), next)
+      return next !== null && next !== undefined
+    })
+  }
+
+  return { configure, reserve, settle, handBack }
 }
 
 function isAppDay({ ownerId, app, day }: AppDay): boolean {

@@ -12,8 +12,8 @@ async function aTicket() {
 
   const reserve = (id: string, cents: number, day: string = MONDAY) =>
     ledger.reserveCloud({ ...TICKET, day, operationId: `${day}:${id}`, amountNanos: cents * CENT })
-  const settle = (id: string, cents: number, day: string = MONDAY) =>
-    ledger.settleCloud({ ...TICKET, day, operationId: `${day}:${id}`, actualNanos: cents * CENT })
+  const settle = (id: string, cents: number, day: string = MONDAY, options = {}) =>
+    ledger.settleCloud({ ...TICKET, day, operationId: `${day}:${id}`, actualNanos: cents * CENT }, options)
   const view = (day: string = MONDAY) => ledger.cloudView('ada', 'ticket', day)
   return { ...budget, ledger, reserve, settle, view }
 }
@@ -52,6 +52,20 @@ it('lowers both to what a call has cost, as long as its day lasts', async () => 
   await reserve('a', 1, TUESDAY)
   expect(await settle('late', 0)).toMatchObject({ ok: false, reason: 'operation_unknown' })
   expect(view()).toMatchObject({ spentTotalNanos: 56 * CENT })
+})
+
+it('counts in full under each limit what a call has cost, until nothing is left of it', async () => {
+  const { reserve, settle, view } = await aTicket()
+  const inFull = { inFull: true }
+  await reserve('a', 10)
+  const today = { chargedNanos: 120 * CENT, spentTodayNanos: 100 * CENT, reached: 'spend_cap_reached' }
+  expect(await settle('a', 120, MONDAY, inFull)).toMatchObject(today)
+  expect(await reserve('b', 1)).toMatchObject({ reason: 'spend_cap_reached' })
+  await reserve('b', 10, TUESDAY)
+  const inTotal = { chargedNanos: 30 * CENT, spentTodayNanos: 40 * CENT, reached: 'lifetime_limit_reached' }
+  expect(await settle('b', 40, TUESDAY, inFull)).toMatchObject(inTotal)
+  expect(view(WEDNESDAY)).toMatchObject({ spentTotalNanos: 150 * CENT })
+  expect(await reserve('c', 1, WEDNESDAY)).toMatchObject({ reason: 'lifetime_limit_reached' })
 })
 
 it('takes any number of calls a day, which leave room for others', async () => {

@@ -16,9 +16,10 @@ import {
   isNanos,
   isOperationOf,
   keyOf,
+  type SpendOperation,
   ticketRows,
 } from './budget-rows.ts'
-import { hasCall, rolledOver, withCharge, withHold, withSettledCallsAsOne } from './row-changes.ts'
+import { countedOf, hasCall, rolledOver, withCharge, withHold, withSettledCallsAsOne } from './row-changes.ts'
 
 export interface Ticket {
   ownerId: string
@@ -62,8 +63,17 @@ export type ReserveCloudResult =
   | { ok: false; operationId: string; reason: ReserveCloudRefusal }
 
 export type SettleCloudResult =
-  | { ok: true; operationId: string; chargedNanos: number; spentTodayNanos: number; spentTotalNanos: number }
-  | { ok: false; operationId: string; reason: 'operation_unknown' | 'operation_settled' }
+  | {
+      ok: true
+      operationId: string
+      /** What counts for the ticket's whole life. */
+      chargedNanos: number
+      spentTodayNanos: number
+      spentTotalNanos: number
+      /** The call has cost more than was left of this limit, so nothing is left now. */
+      reached?: 'spend_cap_reached' | 'lifetime_limit_reached'
+    }
+  | { ok: false; operationId: string; reason: 'operation_unknown' | 'operation_settled' | 'operation_capacity' }
 
 export function createCloudBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change'>, room: BudgetRoom) {
   /** Gives a new ticket its limits. Those of a ticket that has some stay. */
@@ -127,8 +137,11 @@ export function createCloudBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change
     })
   }
 
-  /** Lowers what is held for a call to what it has cost, under both limits. */
-  async function settleCloud(settlement: TicketSettlement): Promise<SettleCloudResult> {
+  /**
+   * Lowers what is held for a call to what it has cost, under both limits. With `inFull`, what it has cost beyond that counts,
+   * too.
+   */
+  async function settleCloud(settlement: TicketSettlement, { inFull = false } = {}): Promise<SettleCloudResult> {
     const { ownerId, ticketId, day, operationId, actualNanos } = settlement
     const isValid = isTicket(settlement) && isDay(day) && isOperationOf(day, operationId) && isNanos(actualNanos)
     if (!isValid) throw new LedgerError('invalid_budget_settlement')
@@ -141,14 +154,21 @@ export function createCloudBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change
       if (!heldToday || heldToday.settled || !heldInTotal || heldInTotal.settled) {
         return { ok: false, operationId, reason: 'operation_settled' }
       }
-      // Both hold the same, but for a damaged file. A charge never raises what was held.
-      const chargedNanos = Math.min(heldToday.reservedNanos, heldInTotal.reservedNanos, actualNanos)
+      // Both hold the same, but for a damaged file.
+      const atMost = Math.min(heldToday.reservedNanos, heldInTotal.reservedNanos, actualNanos)
+      const countedIn = (row: CloudRow, held: SpendOperation) =>
+        inFull ? countedOf(row, held, actualNanos, row.limitNanos) : atMost
+      const [todayNanos, chargedNanos] = [countedIn(daily!, heldToday), countedIn(lifetime!, heldInTotal)]
       // Nobody asks for a ticket's single calls later. Thousands of them would take the room of all apps and tickets.
-      const today = withSettledCallsAsOne(withCharge(daily!, heldToday, chargedNanos))
+      const today = withSettledCallsAsOne(withCharge(daily!, heldToday, todayNanos))
       const total = withSettledCallsAsOne(withCharge(lifetime!, heldInTotal, chargedNanos))
-      for (const row of [today, total]) rows.set(keyOf(row), row)
-      const { spentNanos: spentTodayNanos } = today
-      return { ok: true, operationId, chargedNanos, spentTodayNanos, spentTotalNanos: total.spentNanos }
+      // All that was held stays spent then.
+      if (!room.put(rows, [today, total], day)) return { ok: false, operationId, reason: 'operation_capacity' }
+
+      const spent = { spentTodayNanos: today.spentNanos, spentTotalNanos: total.spentNanos }
+      const settled = { ok: true, operationId, chargedNanos, ...spent } as const
+      if (inFull && chargedNanos < actualNanos) return { ...settled, reached: 'lifetime_limit_reached' }
+      return inFull && todayNanos < actualNanos ? { ...settled, reached: 'spend_cap_reached' } : settled
     })
   }
 

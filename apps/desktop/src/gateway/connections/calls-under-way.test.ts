@@ -111,14 +111,13 @@ it.each([
 
   const asked = provider.requests.length
   const leaving = new AbortController()
-  const calls = Array.from({ length: 20 }, () => app.send(CHAT_ROUTE, CHAT, { signal: leaving.signal }).catch(() => {}))
+  const calls = Array.from({ length: 20 }, () => app.send(path, CHAT, { signal: leaving.signal }).catch(() => {}))
   await expect.poll(() => arrived).toHaveLength(before + 20)
   leaving.abort()
   await Promise.all(calls)
   await expect.poll(() => arrived.slice(before).every(({ destroyed }) => destroyed)).toBe(true)
   goOn()
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(200)
-  await expect.poll(() => gateway.activity().length).toBeGreaterThan(before)
-  await expect.poll(() => gateway.auditStatus().state).toBe('ready')
-  expect([gateway.activity().length, provider.requests.length]).toEqual([before + 1, asked + 1])
+  await expect.poll(() => [gateway.auditStatus().state, gateway.activity().length]).toEqual(['ready', before + 1])
+  expect(provider.requests).toHaveLength(asked + 1)
 })

@@ -6,7 +6,7 @@
  */
 import type { ServerResponse } from 'node:http'
 import { setTimeout as pause } from 'node:timers/promises'
-import { refuse } from '../gateway-error.ts'
+import { refusal, refuse } from '../gateway-error.ts'
 
 export interface CallPlace {
   /** Aborted when the call has to end. */
@@ -79,9 +79,10 @@ export function createCallsUnderWay(placeWaitMs: number) {
     has: (connectionId: string) => callsOf(connectionId).length > 0,
     count: () => calls.size,
     hasBegun: (connectionId: string) => callsOf(connectionId).some((call) => call.hasBegun),
-    /** Ends the calls of one connection, or all of them. */
+    /** Ends the calls of one connection, or all of them. Whatever fails by that, the call was ended by its owner. */
     abort(connectionId?: string) {
-      for (const call of connectionId === undefined ? calls : callsOf(connectionId)) call.ending.abort()
+      const reason = refusal(423, 'gateway_interrupted')
+      for (const call of connectionId === undefined ? calls : callsOf(connectionId)) call.ending.abort(reason)
     },
   }
 }

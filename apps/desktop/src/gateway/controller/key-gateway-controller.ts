@@ -24,7 +24,7 @@ export interface AppConfig {
 export interface KeyGatewayControllerOptions<Cloud extends CloudCalls = CloudCalls>
   extends Pick<
     KeyGatewayOptions<Cloud>,
-    'vault' | 'budgetLedger' | 'auditLedger' | 'flowPolicy' | 'makeCloudAdmission'
+    'vault' | 'budgetLedger' | 'auditLedger' | 'flowPolicy' | 'listener' | 'makeCloudAdmission'
   > {
   /** Writes the settings of an app. It may fail with a `code`. */
   configWriter?: (config: AppConfig) => unknown

@@ -61,6 +61,32 @@ it('reads what a whole answer reports', () => {
   })
 })
 
+it('reads what may raise the price', () => {
+  const usage = {
+    input_tokens: 9,
+    output_tokens: 4,
+    input_tokens_details: {
+      cache_write_tokens: 7,
+      cache_write_tokens_details: { ttl_12h_tokens: 5, ttl_30m_tokens: 2 },
+    },
+    output_tokens_details: { reasoning_tokens: 4 },
+  }
+  const events = [
+    { type: 'response.created', response: { service_tier: 'auto', usage: null } },
+    { type: 'response.completed', response: { service_tier: 'priority', usage } },
+  ]
+  const written = { input_written_tokens: 7, written_12h_tokens: 5, written_30m_tokens: 2 }
+  expect(metered('/openai/responses', events)).toMatchObject({
+    fields: { input_tokens: 9, output_tokens: 4, ...written },
+    call: { terms: { service_tier: 'priority' } },
+  })
+  const searched = { ...delta.usage, server_tool_use: { web_search_requests: 1 }, speed: 'fast', inference_geo: 'us' }
+  expect(metered('/anthropic/messages', { usage: searched })).toMatchObject({
+    fields: { hasOtherCounts: true },
+    call: { terms: { speed: 'fast', inference_geo: 'us' } },
+  })
+})
+
 it('keeps the largest counts of a stream', () => {
   const report = (count: number, cost: number) => ({
     usage: { completion_tokens: count, total_tokens: count, cost, input_tokens_details: { cached_tokens: count } },

@@ -23,10 +23,33 @@ const USAGE_FIELDS = [
   ['ephemeral_1h_input_tokens',   'ephemeral_1h_input_tokens',   'cache_creation'],
   ['prompt_cached_tokens',        'cached_tokens',               'prompt_tokens_details'],
   ['input_cached_tokens',         'cached_tokens',               'input_tokens_details'],
+  ['prompt_written_tokens',       'cache_write_tokens',          'prompt_tokens_details'],
+  ['input_written_tokens',        'cache_write_tokens',          'input_tokens_details'],
+  ['written_30m_tokens',          'ttl_30m_tokens',              'input_tokens_details', 'cache_write_tokens_details'],
+  ['written_12h_tokens',          'ttl_12h_tokens',              'input_tokens_details', 'cache_write_tokens_details'],
 ] as const
 
+/** These counts say again what is in others. */
+const REPEATED = [
+  'total_tokens',
+  'text_tokens',
+  'reasoning_tokens',
+  'thinking_tokens',
+  'accepted_prediction_tokens',
+  'rejected_prediction_tokens',
+]
+const KNOWN_COUNTS: ReadonlySet<string> = new Set([...USAGE_FIELDS.map(([, field]) => field), ...REPEATED])
+
+const TERMS = ['service_tier', 'speed', 'inference_geo'] as const
+
+type CountName = (typeof USAGE_FIELDS)[number][0]
+type Counts = { [name in CountName]?: number | null }
+
 /** The counts that an answer has reported. Anthropic says null where it has no cache. */
-export type UsageFields = { [name in (typeof USAGE_FIELDS)[number][0]]?: number | null }
+export interface UsageFields extends Counts {
+  /** It has counted something else, too. */
+  hasOtherCounts?: true
+}
 
 /** Anthropic's charge can't be known from an answer that leaves these out, but null counts as an answer. */
 const NULLABLE = ['cache_creation_input_tokens', 'cache_read_input_tokens']
@@ -42,6 +65,7 @@ interface ProviderEvent extends EventPart {
 }
 interface EventPart {
   model?: unknown
+  service_tier?: unknown
   usage?: Record<string, unknown> | null
 }
 
@@ -101,6 +125,7 @@ export function createUsageMeter(
     hasEnded ||= isLast(event)
     hasFinalUsage ||= isCount(finalOutput(event))
     readUsage(event?.usage ?? event?.message?.usage ?? event?.response?.usage)
+    readTerms({ service_tier: event?.service_tier ?? event?.response?.service_tier })
     readModel(event?.model ?? event?.message?.model ?? event?.response?.model)
   }
 
@@ -125,11 +150,14 @@ export function createUsageMeter(
       isUnreadable = true
       return
     }
-    for (const [name, field, group] of USAGE_FIELDS) {
-      const counts = group ? (usage[group] ?? {}) : usage
+    for (const [name, field, ...groups] of USAGE_FIELDS) {
+      const counts = groups.reduce<unknown>((inner, group) => (isObject(inner) ? (inner[group] ?? {}) : inner), usage)
       if (isObject(counts)) readCount(name, counts[field])
       else isUnreadable = true
     }
+    readTerms(usage)
+    // OpenRouter says itself what all of it has cost.
+    if (provider !== 'openrouter' && hasOtherCounts(usage)) fields.hasOtherCounts = true
 
     const { input_tokens: input, output_tokens: output } = fields
     const total = usage.total_tokens ?? (isCount(input) && isCount(output) ? input + output : null)
@@ -142,10 +170,18 @@ export function createUsageMeter(
   }
 
   /** Keeps the largest count: a later event may report less than was used. */
-  function readCount(name: keyof UsageFields, count: unknown) {
+  function readCount(name: CountName, count: unknown) {
     if (isCount(count)) fields[name] = Math.max(fields[name] ?? 0, count)
     else if (count === null && provider === 'anthropic' && NULLABLE.includes(name)) fields[name] ??= null
     else if (count !== null && count !== undefined) isUnreadable = true
+  }
+
+  /** Keeps the latest word: an answer may begin with what was asked for. */
+  function readTerms(part: Record<string, unknown>) {
+    for (const name of TERMS) {
+      const term = part[name]
+      if (term !== undefined && term !== null) call.terms = { ...call.terms, [name]: String(term) }
+    }
   }
 
   function readModel(model: unknown) {
@@ -171,6 +207,12 @@ export function createUsageMeter(
       return { ...fields }
     },
   }
+}
+
+function hasOtherCounts(usage: Record<string, unknown>): boolean {
+  return Object.entries(usage).some(([name, value]) =>
+    isObject(value) ? hasOtherCounts(value) : typeof value === 'number' && value > 0 && !KNOWN_COUNTS.has(name),
+  )
 }
 
 const isObject = (value: unknown): value is Record<string, unknown> =>

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
+import type { AnswerTerms } from '../call-usage.ts'
 import type { UsageFields } from '../guards/usage-meter.ts'
-import { meteredCost } from './metered-cost.ts'
+import { chargeFor, meteredCost } from './metered-cost.ts'
 import { quoteCloudRequest } from './openrouter-costs.ts'
 import type { CallToPrice, Quote } from './request-bound.ts'
 
@@ -15,6 +16,8 @@ const opus = aQuote('anthropic', 'messages', { model: 'claude-opus-4-5' })
 const opusInRegion = aQuote('anthropic', 'messages', { model: 'claude-opus-4-5', inference_geo: 'us' })
 const haiku = aQuote('anthropic', 'messages', { model: 'claude-haiku-5-5' })
 const chat = aQuote('openai', 'chat/completions', { model: 'gpt-5' })
+const cachedChat = aQuote('openai', 'chat/completions', { model: 'gpt-5.6-sol' })
+const cachedFor12h = aQuote('openai', 'responses', { model: 'gpt-5.6-sol', prompt_cache_options: { ttl: '12h' } })
 const responses = aQuote('openai', 'responses', { model: 'gpt-5' })
 const openrouter = aQuote('openrouter', 'chat/completions', { model: 'openai/gpt-5-mini' })
 
@@ -24,7 +27,7 @@ const cached = { ...used, cache_read_input_tokens: 2000, cache_creation_input_to
 const chatted = { prompt_tokens: 10_000, prompt_cached_tokens: 4000, completion_tokens: 1000 }
 const responded = { input_tokens: 10_000, input_cached_tokens: 4000, output_tokens: 1000 }
 
-it.each<[string, Quote, UsageFields, number]>([
+it.each<[string, Quote, UsageFields, number, AnswerTerms?]>([
   ['input and output', opus, { ...used, ...noCache }, 17_500_000],
   ['a cache kept for an unknown time', opus, cached, 48_500_000],
   [
@@ -45,17 +48,27 @@ it.each<[string, Quote, UsageFields, number]>([
   ['a chat', chat, chatted, 18_000_000],
   ['a chat without a cache', chat, { prompt_tokens: 10_000, completion_tokens: 1000 }, 22_500_000],
   ['a response', responses, responded, 18_000_000],
+  ['a chat that was answered faster', chat, chatted, 45_000_000, { service_tier: 'priority' }],
+  ['a prompt that is written to the cache', cachedChat, { ...chatted, prompt_written_tokens: 6000 }, 51_600_000],
+  [
+    'one that is written for two times and an unknown one',
+    cachedFor12h,
+    { ...responded, input_written_tokens: 6000, written_30m_tokens: 1000, written_12h_tokens: 2000 },
+    76_600_000,
+  ],
+  ['a call that its account has sent to a region', opus, cached, 53_350_000, { inference_geo: 'us' }],
+  ['one whose region was asked for', opusInRegion, cached, 53_350_000, { inference_geo: 'us' }],
   [
     'the longest prompt that OpenAI has a price for',
     responses,
     { input_tokens: 272_000, output_tokens: 0 },
     340_000_000,
   ],
-])('charges for %s', (_what, quote, counts, cost) => {
-  expect(meteredCost(quote, counts)).toBe(cost)
+])('charges for %s', (_what, quote, counts, cost, terms) => {
+  expect(meteredCost(quote, counts, terms)).toBe(cost)
 })
 
-it.each<[string, Quote | null, UsageFields | null]>([
+it.each<[string, Quote | null, UsageFields | null, AnswerTerms?]>([
   ['without a quote', null, cached],
   ['without counts', opus, null],
   ['that says nothing of the cache', opus, used],
@@ -69,6 +82,25 @@ it.each<[string, Quote | null, UsageFields | null]>([
   ['with more from the cache than there was', chat, { ...chatted, prompt_cached_tokens: 10_001 }],
   ['longer than OpenAI has prices for', responses, { ...responded, input_tokens: 272_001 }],
   ['from OpenRouter', openrouter, chatted],
-])('knows no cost of an answer %s', (_what, quote, counts) => {
-  expect(meteredCost(quote, counts)).toBeNull()
+  ['from a tier without a price', chat, chatted, { service_tier: 'next' }],
+  ['at a speed without a price', opus, cached, { speed: 'fast' }],
+  ['that counts something else, too', chat, { ...chatted, hasOtherCounts: true }],
+])('knows no cost of an answer %s', (_what, quote, counts, terms) => {
+  expect(meteredCost(quote, counts, terms)).toBeNull()
+})
+
+it.each<[string, Quote, UsageFields | null, AnswerTerms | undefined, number]>([
+  ['nothing', chat, null, undefined, 100_000_000],
+  ['nothing but a dearer tier', chat, null, { service_tier: 'priority' }, 250_000_000],
+  ['a tier that nobody knows', chat, chatted, { service_tier: 'next' }, 108_000_000],
+  ['little, and a tier that nobody knows', chat, { ...chatted, prompt_tokens: 4000 }, { service_tier: 'next' }, 1e8],
+  [
+    'a longer prompt than there are listed prices for',
+    responses,
+    { input_tokens: 300_000, output_tokens: 1000 },
+    undefined,
+    765_000_000,
+  ],
+])('counts at least all that was held when an answer reports %s', (_what, quote, counts, terms, nanos) => {
+  expect(chargeFor({ quote, reserveNanos: 100_000_000 }, counts, terms)).toEqual({ nanos, isKnown: false })
 })

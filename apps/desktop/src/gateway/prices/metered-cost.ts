@@ -1,13 +1,90 @@
+/**
+ * What a call has cost, by what its answer reports.
+ *
+ * A cap in dollars counts all of it, also beyond what was held for the call. Where the answer doesn't tell the price, at least
+ * all that was held stays spent.
+ */
+import type { AnswerTerms } from '../call-usage.ts'
 import type { UsageFields } from '../guards/usage-meter.ts'
 import { isCount, nanos } from './nano-dollars.ts'
-import { type AnthropicPrice, anthropicRates, OPENAI_MAX_INPUT, type OpenAiPrice } from './price-tables.ts'
+import { type AnthropicPrice, anthropicRates, OPENAI_MAX_INPUT } from './price-tables.ts'
 import type { Quote } from './request-bound.ts'
 
-/** What a call has cost in nano-dollars, or null if the counts don't tell. */
-export function meteredCost(quote: Quote | null | undefined, counts: UsageFields | null | undefined): number | null {
-  if (!quote || !counts) return null
+type OpenAiQuote = Extract<Quote, { provider: 'openai' }>
+
+export interface Charge {
+  nanos: number
+  /** Whether the call has cost exactly this. */
+  isKnown: boolean
+}
+
+/** What a call costs by the tier or the speed at which it was answered, in percent of the listed price. */
+const PERCENT: Readonly<Record<string, ReadonlyMap<string, number>>> = {
+  openai: new Map([
+    ['auto', 100],
+    ['default', 100],
+    ['flex', 100],
+    ['scale', 100],
+    // Up to this, by the model.
+    ['priority', 250],
+    ['fast', 250],
+  ]),
+  anthropic: new Map([
+    ['standard', 100],
+    ['batch', 100],
+  ]),
+}
+/** No tier costs more that has a price. */
+const MOST_PERCENT = 600
+
+/** Anthropic takes a tenth more for a region. */
+const ANYWHERE = ['global', 'not_available']
+
+/** What to count for a call under a cap in dollars. `counts` are null when the answer has none that can be relied on. */
+export function chargeFor(
+  { quote, reserveNanos }: { quote: Quote; reserveNanos: number },
+  counts: UsageFields | null,
+  terms?: AnswerTerms,
+): Charge {
+  const cost = meteredCost(quote, counts, terms)
+  if (cost !== null) return { nanos: cost, isKnown: true }
+  const percent = percentOf(quote, terms)
+  const most = counts && listedCost(quote, counts)
+  return {
+    nanos: Math.max(atPercent(reserveNanos, percent ?? 100), atPercent(most ?? 0, percent ?? MOST_PERCENT)),
+    isKnown: false,
+  }
+}
+
+/** What a call has cost in nano-dollars, or null if the answer doesn't tell. */
+export function meteredCost(
+  quote: Quote | null | undefined,
+  counts: UsageFields | null | undefined,
+  terms?: AnswerTerms,
+): number | null {
+  if (!quote || !counts || counts.hasOtherCounts) return null
+  if (quote.provider === 'openai' && isLong(openaiCounts(quote.route, counts))) return null
+  const cost = listedCost(quote, counts)
+  const percent = percentOf(quote, terms)
+  return cost === null || percent === null ? null : atPercent(cost, percent)
+}
+
+function percentOf({ provider, geo }: Quote, terms: AnswerTerms = {}): number | null {
+  const { service_tier: tier, speed, inference_geo: region = 'global' } = terms
+  const known = [tier, speed].map((term) => (term === undefined ? 100 : (PERCENT[provider]?.get(term) ?? null)))
+  if (known.includes(null)) return null
+  const percent = Math.max(...known.map(Number))
+  // The request has asked for a region itself, and its price includes that.
+  return geo || ANYWHERE.includes(region) ? percent : (percent * 11) / 10
+}
+
+function atPercent(nanos: number, percent: number): number {
+  return Math.min(Math.ceil((nanos * percent) / 100), Number.MAX_SAFE_INTEGER)
+}
+
+function listedCost(quote: Quote, counts: UsageFields): number | null {
   if (quote.provider === 'anthropic') return anthropicCost(quote.price, quote.geo, counts)
-  if (quote.provider === 'openai') return openaiCost(quote.price, openaiCounts(quote.route, counts))
+  if (quote.provider === 'openai') return openaiCost(quote, openaiCounts(quote.route, counts))
   // OpenRouter's prices are upper bounds. It reports itself what it has charged.
   return null
 }
@@ -38,19 +115,40 @@ function anthropicCost(price: AnthropicPrice, geo: boolean, counts: UsageFields)
 
 const zeroIfNull = (count: number | null | undefined) => (count === null ? 0 : count)
 
+type OpenAiCounts = ReturnType<typeof openaiCounts>
+
 /** OpenAI's two routes have other names for the same counts. */
 function openaiCounts(route: string, counts: UsageFields) {
-  return route === 'chat/completions'
-    ? { input: counts.prompt_tokens, cached: counts.prompt_cached_tokens, output: counts.completion_tokens }
-    : { input: counts.input_tokens, cached: counts.input_cached_tokens, output: counts.output_tokens }
+  const { written_30m_tokens: for30m, written_12h_tokens: for12h } = counts
+  const isChat = route === 'chat/completions'
+  return {
+    input: isChat ? counts.prompt_tokens : counts.input_tokens,
+    cached: isChat ? counts.prompt_cached_tokens : counts.input_cached_tokens,
+    written: isChat ? counts.prompt_written_tokens : counts.input_written_tokens,
+    for30m,
+    for12h,
+    output: isChat ? counts.completion_tokens : counts.output_tokens,
+  }
 }
 
-function openaiCost(price: OpenAiPrice, { input, cached = 0, output }: ReturnType<typeof openaiCounts>): number | null {
+const isLong = ({ input }: OpenAiCounts) => isCount(input) && input > OPENAI_MAX_INPUT
+
+function openaiCost({ price, inputMax }: OpenAiQuote, counts: OpenAiCounts): number | null {
+  const { input, cached = 0, written = 0, for30m = 0, for12h = 0, output } = counts
   if (!isCount(input) || !isCount(cached) || !isCount(output)) return null
-  if (input > OPENAI_MAX_INPUT || cached > input) return null
+  if (!isCount(written) || !isCount(for30m) || !isCount(for12h) || cached > input) return null
+  const { write30m = price.input, write12h = price.input } = price
+  // What isn't said to be kept for so long is charged as kept for as long as the request may have asked.
+  const forUnknown = Math.max(0, written - for30m - for12h)
+  const fresh = Math.max(0, input - cached - for30m - for12h - forUnknown)
+  // A long prompt costs twice as much, and its answer half as much again.
+  const [inputTimes, outputTimes] = isLong(counts) ? [2, 1.5] : [1, 1]
   return nanos([
-    [input - cached, price.input],
-    [cached, price.cached],
-    [output, price.output],
+    [fresh, inputTimes * price.input],
+    [for30m, inputTimes * write30m],
+    [for12h, inputTimes * write12h],
+    [forUnknown, inputTimes * inputMax],
+    [cached, inputTimes * price.cached],
+    [output, outputTimes * price.output],
   ])
 }

@@ -12,7 +12,6 @@ import { openrouterPrice } from './price-tables.ts'
 import {
   type CallToPrice,
   INPUT_OVERHEAD_TOKENS,
-  isListOf,
   NEEDS_OUTPUT_LIMIT,
   outputLimit,
   type QuotedCall,
@@ -20,7 +19,13 @@ import {
   quoteRequest,
   UNPRICED,
 } from './request-bound.ts'
-import { nonText } from './request-content.ts'
+import { holdsOther, type KnownParts } from './request-content.ts'
+import { isListOf } from './request-parts.ts'
+
+const CONVERSATION: KnownParts = {
+  types: new Set(['text', 'function']),
+  fields: new Set(['content', 'tool_calls', 'function']),
+}
 
 const OPENROUTER_FIELDS = new Set([
   'model',
@@ -68,7 +73,7 @@ function hasExtras(request: Record<string, unknown>): boolean {
   const ceiling = openrouterProviderCeiling(model)
   if (provider !== undefined && JSON.stringify(provider) !== JSON.stringify(ceiling)) return true
   if (!isListOf(tools ?? [], (tool) => tool.type === 'function')) return true
-  return !Array.isArray(messages) || nonText(messages)
+  return !Array.isArray(messages) || holdsOther(messages, CONVERSATION)
 }
 
 /** What a request for a model has to say in its `provider` field, or null if the model has no price here. */

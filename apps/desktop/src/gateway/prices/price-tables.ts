@@ -20,7 +20,11 @@ export type AnthropicPrice = AnthropicRates | { tiered: true; low: AnthropicRate
 
 export interface OpenAiPrice {
   input: number
+  /** What is read from the prompt cache. */
   cached: number
+  /** What is written to the prompt cache for half an hour, and for twelve. Models without these charge nothing more for it. */
+  write30m?: number
+  write12h?: number
   output: number
 }
 
@@ -64,31 +68,32 @@ export const ANTHROPIC_PRICES = priceTable<AnthropicPrice>({
 
 // biome-ignore format: a table reads by its columns
 export const OPENAI_PRICES = priceTable<OpenAiPrice>({
-  'gpt-6.2-astra': { input:  8000, cached:  400, output: 40000 },
-  'gpt-6.2-sol':   { input:  2000, cached:  100, output: 10000 },
-  'gpt-6-astra':   { input: 10000, cached: 1000, output: 50000 },
-  'gpt-6.1-sol':   { input:  2000, cached:  100, output: 10000 },
-  'gpt-6.1-terra': { input:  1000, cached:   50, output:  5000 },
-  'gpt-6-luna':    { input:   100, cached:   10, output:   500 },
-  'gpt-6-sol':     { input:  2000, cached:  200, output: 10000 },
-  'gpt-5.6-sol':   { input:  4000, cached:  400, output: 20000 },
-  'gpt-5.6-terra': { input:  2000, cached:  200, output: 12000 },
-  'gpt-5.6-luna':  { input:   200, cached:   20, output:  1200 },
-  'gpt-5.5':       { input:  5000, cached:  500, output: 30000 },
-  'gpt-5.4':       { input:  2500, cached:  250, output: 15000 },
-  'gpt-5.4-mini':  { input:   750, cached:   75, output:  4500 },
-  'gpt-5.4-nano':  { input:   200, cached:   20, output:  1250 },
-  'gpt-5.2':       { input:  1750, cached:  175, output: 14000 },
-  'gpt-5.1':       { input:  1250, cached:  125, output: 10000 },
-  'gpt-5':         { input:  1250, cached:  125, output: 10000 },
-  'gpt-5-mini':    { input:   250, cached:   25, output:  2000 },
-  'gpt-5-nano':    { input:    50, cached:    5, output:   400 },
-  'gpt-4.1':       { input:  2000, cached:  500, output:  8000 },
-  'gpt-4.1-mini':  { input:   400, cached:  100, output:  1600 },
-  'gpt-4o':        { input:  2500, cached: 1250, output: 10000 },
-  'gpt-4o-mini':   { input:   150, cached:   75, output:   600 },
-  'o3':            { input:  2000, cached:  500, output:  8000 },
-  'gpt-5.3-codex': { input:  1750, cached:  175, output: 14000 },
+  'gpt-6.2-astra':     { input:  8000, cached:  400, write30m: 10000, write12h: 20000, output: 40000 },
+  'gpt-6.2-sol':       { input:  2000, cached:  100, write30m:  2500, write12h:  5000, output: 10000 },
+  'gpt-6-astra':       { input: 10000, cached: 1000, write30m: 12500, write12h: 25000, output: 50000 },
+  'gpt-6.1-sol':       { input:  2000, cached:  100, write30m:  2500, write12h:  5000, output: 10000 },
+  'gpt-6.1-terra':     { input:  1000, cached:   50, write30m:  1250, write12h:  2500, output:  5000 },
+  'gpt-6-luna':        { input:   100, cached:   10, write30m:   125, write12h:   250, output:   500 },
+  'gpt-6-sol':         { input:  2000, cached:  200, write30m:  2500, write12h:  5000, output: 10000 },
+  'gpt-5.6-sol':       { input:  4000, cached:  400, write30m:  5000, write12h: 10000, output: 20000 },
+  'gpt-5.6-terra':     { input:  2000, cached:  200, write30m:  2500, write12h:  5000, output: 12000 },
+  'gpt-5.6-luna':      { input:   200, cached:   20, write30m:   250, write12h:   500, output:  1200 },
+  'gpt-5.5':           { input:  5000, cached:  500,                                   output: 30000 },
+  'gpt-5.4':           { input:  2500, cached:  250,                                   output: 15000 },
+  'gpt-5.4-mini':      { input:   750, cached:   75,                                   output:  4500 },
+  'gpt-5.4-nano':      { input:   200, cached:   20,                                   output:  1250 },
+  'gpt-5.2':           { input:  1750, cached:  175,                                   output: 14000 },
+  'gpt-5.1':           { input:  1250, cached:  125,                                   output: 10000 },
+  'gpt-5':             { input:  1250, cached:  125,                                   output: 10000 },
+  'gpt-5-mini':        { input:   250, cached:   25,                                   output:  2000 },
+  'gpt-5-nano':        { input:    50, cached:    5,                                   output:   400 },
+  'gpt-4.1':           { input:  2000, cached:  500,                                   output:  8000 },
+  'gpt-4.1-mini':      { input:   400, cached:  100,                                   output:  1600 },
+  'gpt-4o':            { input:  2500, cached: 1250,                                   output: 10000 },
+  'gpt-4o-2024-05-13': { input:  5000, cached: 5000,                                   output: 15000 },
+  'gpt-4o-mini':       { input:   150, cached:   75,                                   output:   600 },
+  'o3':                { input:  2000, cached:  500,                                   output:  8000 },
+  'gpt-5.3-codex':     { input:  1750, cached:  175,                                   output: 14000 },
 })
 
 /** Only cloud tickets use these. Where several providers behind OpenRouter serve a model, the dearest counts. */
@@ -114,7 +119,7 @@ function freezeAll<Value extends object>(value: Value): Value {
   return Object.freeze(value)
 }
 
-/** The price of a model by its exact id, also of a dated snapshot of the model. */
+/** The price of a model by its exact id. A dated snapshot has the price of its model, unless it stands in the table itself. */
 export function modelPrice(provider: string, model: unknown): AnthropicPrice | OpenAiPrice | null {
   if (provider === 'anthropic') return anthropicPrice(model)
   if (provider === 'openai') return openaiPrice(model)

@@ -51,6 +51,13 @@ it.each([
     'tools that Codex runs',
     toResponses({ tools: [{ type: 'function' }, { type: 'custom' }, { type: 'local_shell' }] }),
   ],
+  [
+    'tools that come with the conversation',
+    toResponses({
+      input: [{ type: 'additional_tools', tools: [{ type: 'function', parameters: { type: 'object' } }] }],
+    }),
+  ],
+  ['encrypted thoughts', toResponses({ input: [{ type: 'reasoning', summary: [], encrypted_content: 'gAAAA' }] })],
   ['messages and calls', toResponses({ input: [{ role: 'user', content: 'Hi' }, { type: 'function_call_output' }] })],
   ['the usual tier', toResponses({ service_tier: 'default', n: 1, previous_response_id: null })],
 ])('prices a request with %s', (_what, quoted) => {
@@ -81,6 +88,10 @@ it.each([
   [
     'a search that comes with the conversation',
     toResponses({ input: [{ type: 'additional_tools', role: 'developer', tools: [{ type: 'web_search' }] }] }),
+  ],
+  [
+    'thoughts that OpenAI has stored',
+    toResponses({ input: [{ type: 'reasoning', id: 'rs_1', summary: [], encrypted_content: '' }] }),
   ],
   ['a tool that is null', toResponses({ tools: [null] })],
   ['an earlier answer', toResponses({ previous_response_id: 'resp_1' })],

@@ -8,7 +8,9 @@
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import { isWithin } from '../../lib/plain-records.ts'
 import type { KeyProvider } from '../apps-and-providers.ts'
+import { hasAnthropicExtras } from './anthropic-requests.ts'
 import { isCount, nanos, type TokensAtRate } from './nano-dollars.ts'
+import { dearestInput, hasOpenAiExtras } from './openai-requests.ts'
 import {
   type AnthropicPrice,
   anthropicPrice,
@@ -18,23 +20,13 @@ import {
   type OpenRouterPrice,
   openaiPrice,
 } from './price-tables.ts'
-import { outOfBand } from './request-content.ts'
+import type { RequestBody } from './request-parts.ts'
 
 /** What a provider may add to a prompt by itself, such as its words about tools. */
 export const INPUT_OVERHEAD_TOKENS = 16_000
 
 /** The longest answer that a request may ask for. */
 export const MAX_OUTPUT_TOKENS = 1_000_000
-
-/** Anthropic runs these tools itself and charges for them. Those that the app runs have any other type, or none. */
-const SERVER_TOOL = /^(web_search|web_fetch|code_execution|computer_toolset|browser_toolset)/
-
-/** At OpenAI, the app runs these tools and no others. */
-const OPENAI_CLIENT_TOOLS: readonly unknown[] = ['function', 'custom', 'local_shell']
-
-const OPENAI_LISTED_TIERS: readonly unknown[] = ['auto', 'default']
-
-type RequestBody = Record<string, unknown>
 
 export interface CallToPrice {
   provider: KeyProvider
@@ -45,11 +37,14 @@ export interface CallToPrice {
   request: unknown
 }
 
-/** The prices by which a call is charged. `meteredCost` takes them once the answer is there. */
+/**
+ * The prices by which a call is charged. `meteredCost` takes them once the answer is there. `inputMax` is the most that a token
+ * of the prompt can cost.
+ */
 export type Quote = Readonly<
   { route: string; geo: boolean } & (
     | { provider: 'anthropic'; price: AnthropicPrice }
-    | { provider: 'openai'; price: OpenAiPrice }
+    | { provider: 'openai'; price: OpenAiPrice; inputMax: number }
     | { provider: 'openrouter'; price: OpenRouterPrice }
   )
 >
@@ -88,43 +83,8 @@ function quoteOpenAi(route: string, input: number, request: RequestBody): Quoted
   if (!price || input > OPENAI_MAX_INPUT || hasOpenAiExtras(request)) return UNPRICED
   const output = outputLimit(route, request)
   if (!output) return NEEDS_OUTPUT_LIMIT
-  return quoted({ provider: 'openai', route, price, geo: false }, [input, price.input], [output, price.output])
-}
-
-/** Whether a request can cost more than its tokens at the listed prices. */
-function hasAnthropicExtras(request: RequestBody): boolean {
-  if ((request.speed ?? 'standard') !== 'standard') return true
-  if (Object.hasOwn(request, 'mcp_servers')) return true
-  if (!isListOf(request.tools ?? [], isAnthropicClientTool)) return true
-  return outOfBand(request.system) || outOfBand(request.messages)
-}
-
-function hasOpenAiExtras(request: RequestBody): boolean {
-  if ((request.n ?? 1) !== 1) return true
-  if (!OPENAI_LISTED_TIERS.includes(request.service_tier ?? 'auto')) return true
-  if (hasToolsOfOpenAi(request) || request.web_search_options != null) return true
-  // What of it isn't in the answer is charged at the price of the answer, beyond its limit.
-  if (request.prediction != null) return true
-  // These name text that OpenAI has stored. It counts as part of the prompt, but not of the body.
-  if (request.previous_response_id != null || request.conversation != null || request.prompt != null) return true
-  if (Array.isArray(request.input) && request.input.some(isReference)) return true
-  return outOfBand(request.messages) || outOfBand(request.input) || outOfBand(request.instructions)
-}
-
-/** OpenAI charges for the tools that it runs. They stand in the request, or in any item of the conversation. */
-function hasToolsOfOpenAi({ tools, input }: RequestBody): boolean {
-  const lists = [tools, ...(Array.isArray(input) ? input.map((item) => item?.tools) : [])]
-  return !lists.every((list) => isListOf(list ?? [], (tool) => OPENAI_CLIENT_TOOLS.includes(tool.type)))
-}
-
-/** A reference to a stored item may leave out its type. Whatever else does is a message, which has a role. */
-const isReference = (item: RequestBody | null) => item?.type == null && item?.role == null
-
-const isAnthropicClientTool = ({ type }: RequestBody) =>
-  type === undefined || (typeof type === 'string' && !SERVER_TOOL.test(type))
-
-export function isListOf(value: unknown, isRight: (element: RequestBody) => boolean): boolean {
-  return Array.isArray(value) && value.every((element) => isPlainObject(element) && isRight(element))
+  const inputMax = dearestInput(price, request)
+  return quoted({ provider: 'openai', route, price, inputMax, geo: false }, [input, inputMax], [output, price.output])
 }
 
 /** The longest answer in tokens that a request allows, or null if it doesn't say. Where two fields say it, the larger counts. */

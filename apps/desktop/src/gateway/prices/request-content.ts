@@ -1,12 +1,23 @@
 /**
- * What of a request isn't charged by its text.
+ * What a conversation may hold for its length to tell the most that it can cost.
  *
- * Providers charge pictures by their dimensions, and sound, files and items that they have stored by measures of their own. A
- * request that holds one of them can cost more than its length tells.
+ * Providers charge pictures by their dimensions, and sound, files, stored items and tools of their own by other measures. New
+ * ones come with every version of their libraries. So each provider has tables of what is charged as the text that it is in
+ * the request. Anything else can cost more than its length tells.
  */
 
-const OUT_OF_BAND_TYPE = /image|audio|video|document|file|container_upload|item_reference/i
+export interface KnownParts {
+  /** The types of parts that cost no more than their text. */
+  types: ReadonlySet<unknown>
+  /** The fields that hold such parts. Whatever is a plain value may stand in any field. */
+  fields: ReadonlySet<string>
+  /** The fields that hold data of the app or of the model, which may look like anything. */
+  data?: ReadonlySet<string>
+}
 
+const NONE: ReadonlySet<string> = new Set()
+
+/** Whatever the type of a part, these lead to something that isn't in the request. */
 const OUT_OF_BAND_KEYS = new Set([
   'file_id',
   'file_url',
@@ -19,42 +30,31 @@ const OUT_OF_BAND_KEYS = new Set([
   'video_url',
 ])
 
-const TEXT_TYPES: readonly unknown[] = ['text', 'function']
-
 /** What is nested deeper isn't looked at, and counts as something else than text. */
 const MAX_LEVELS = 64
 
-/** Whether a value holds anything that is known to be charged in another way. */
-export function outOfBand(value: unknown): boolean {
-  return holdsOther(value, (type) => typeof type === 'string' && OUT_OF_BAND_TYPE.test(type))
-}
-
-/** Whether a value holds anything that isn't known to be text. */
-export function nonText(value: unknown): boolean {
-  return holdsOther(value, (type) => !TEXT_TYPES.includes(type))
-}
-
 /**
- * Looks for the first thing that isn't text. The window waits meanwhile, and a request has up to half a million values. So the
- * loops make no objects: with `Object.keys` and iterators, it takes longer to collect the garbage than to look.
+ * Whether a value holds anything that isn't known to be text. The window waits meanwhile, and a request has up to half a
+ * million values. So the loops make no objects: with `Object.keys` and iterators, it takes longer to collect the garbage than
+ * to look.
  */
-function holdsOther(value: unknown, isOtherType: (type: unknown) => boolean, level = 1): boolean {
+export function holdsOther(value: unknown, known: KnownParts, level = 1): boolean {
   if (typeof value !== 'object' || value === null) return false
   if (level > MAX_LEVELS) return true
   if (Array.isArray(value)) {
-    for (let i = 0; i < value.length; i++) if (holdsOther(value[i], isOtherType, level + 1)) return true
+    for (let i = 0; i < value.length; i++) if (holdsOther(value[i], known, level + 1)) return true
     return false
   }
 
-  const fields = value as Record<string, unknown>
-  for (const name in fields) {
-    const field = fields[name]
-    if (name === 'type' && isOtherType(field)) return true
+  const { types, fields, data = NONE } = known
+  const part = value as Record<string, unknown>
+  for (const name in part) {
+    const field = part[name]
+    if (name === 'type' && !types.has(field)) return true
     if (field === null) continue
-    if (OUT_OF_BAND_KEYS.has(name) || (name === 'source' && typeof field === 'object')) return true
-    // The arguments of a tool call are text that the model has written, whatever their names.
-    if (name === 'input' && fields.type === 'tool_use') continue
-    if (holdsOther(field, isOtherType, level + 1)) return true
+    if (OUT_OF_BAND_KEYS.has(name)) return true
+    if (typeof field !== 'object' || data.has(name)) continue
+    if (!fields.has(name) || holdsOther(field, known, level + 1)) return true
   }
   return false
 }

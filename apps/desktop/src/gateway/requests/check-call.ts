@@ -8,6 +8,7 @@ import { quoteRequest } from '../prices/request-bound.ts'
 import { type FlowPolicySettings, mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts } from './gateway-parts.ts'
 import { isJson, readBody } from './read-body.ts'
+import type { CallToSend } from './send-call.ts'
 
 export interface Call extends AppRequest {
   target: ProviderTarget
@@ -20,9 +21,8 @@ export interface AllowedCall extends Call {
   policy: FlowPolicySettings
 }
 
-export interface CheckedCall extends AllowedCall {
-  /** Goes to the provider as it came. */
-  body: Buffer<ArrayBuffer>
+/** Its body goes to the provider as it came. */
+export interface CheckedCall extends AllowedCall, CallToSend {
   wantsStream: boolean
   /** The most that the call can cost, for an app whose cap is in dollars. */
   bound: Extract<ReturnType<typeof quoteRequest>, { ok: true }> | null
@@ -49,7 +49,7 @@ export async function checkBody(call: AllowedCall, gateway: GatewayParts): Promi
   assertUsable(connection, gateway)
   if (!mayFlow(policy, target)) refuseFor(403, 'flow_policy_denied', usage)
 
-  const checked = { ...call, body, wantsStream: Boolean(fields.stream), bound: null }
+  const checked = { ...call, body, wantsStream: Boolean(fields.stream), isSent: false, bound: null }
   if (!hasDollarCap) return checked
   const bound = quoteRequest({ provider: target.provider, route: target.route, bytes: body.length, request: fields })
   if (!bound.ok) refuseFor(400, bound.code, usage)

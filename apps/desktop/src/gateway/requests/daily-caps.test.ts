@@ -1,6 +1,8 @@
 import { expect, it, vi } from 'vitest'
+import { type ApiSecret, ItemUnavailableError } from '../../lending/lending-vault.ts'
 import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import { aGateway, aSlowDisk, CHAT, CHAT_ROUTE, MESSAGES, rowsInMemory, TO_CLAUDE } from '../test/a-gateway.ts'
+import { KEY } from '../test/a-lending-vault.ts'
 import { offline } from '../test/a-provider.ts'
 import { answerAsProvider } from '../test/provider-answers.ts'
 
@@ -9,10 +11,10 @@ const CENT = 10_000_000
 it.each<[string, object, object | undefined, object]>([
   ['what it has cost', {}, undefined, { reason: 'spend_settled', cost: 800 * 5000 + 200 * 500 + 34 * 25_000 }],
   [
-    'all that was held when the answer claims to be dearer',
+    'what it has cost beyond what was held',
     {},
-    { tokens: { input: 10 ** 9, cached: 0, output: 1 } },
-    { reason: 'spend_unsettled', cost: null },
+    { tokens: { input: 150_000, cached: 0, output: 1 } },
+    { reason: 'spend_settled', cost: 150_000 * 5000 + 25_000 },
   ],
   [
     'what a stream has cost',
@@ -114,7 +116,7 @@ it('asks apps not to come back once nothing can be counted any more', async () =
   transact.mockRejectedValueOnce(new Error('ENOSPC'))
   for (let n = 0; n < 2; n++) {
     const { status, headers } = await app.send(CHAT_ROUTE, CHAT)
-    expect([status, headers.get('x-should-retry')]).toEqual([502, 'false'])
+    expect([status, headers.get('x-should-retry')]).toEqual([503, 'false'])
   }
   expect(provider.requests).toEqual([])
 })
@@ -160,10 +162,114 @@ it('stops an app at its daily number of calls, and counts the next day anew', as
   expect(await statuses()).toBe(200)
 })
 
-it('holds nothing for a call that could not even be sent, so that an app may ask again while the network is away', async () => {
-  const { gateway, connect } = await aGateway({ upstream: offline })
+type Gateway = Awaited<ReturnType<typeof aGateway>>
+type Lend = Gateway['vault']['withApiSecret']
+
+/** Lets something happen while the vault reads the key. */
+function whileLending({ vault }: Gateway, happen: () => unknown) {
+  const lend = vault.withApiSecret
+  vault.withApiSecret = (async (use, callback) => {
+    await happen()
+    return lend(use, callback)
+  }) as Lend
+}
+
+function lendInstead({ vault }: Gateway, changes: Partial<ApiSecret>) {
+  const key = {
+    kind: 'api_secret',
+    endpoint: 'https://api.anthropic.com',
+    service: '',
+    secret: KEY,
+    ...changes,
+  } as const
+  vault.withApiSecret = (async (_use, callback) => callback(key)) as Lend
+}
+
+it.each<[string, (setup: Gateway, id: string) => unknown, number, string]>([
+  [
+    'the vault can’t be read',
+    (setup) => whileLending(setup, () => Promise.reject(new Error())),
+    503,
+    'vault_unavailable',
+  ],
+  [
+    'the key was deleted',
+    (setup) => whileLending(setup, () => Promise.reject(new ItemUnavailableError())),
+    410,
+    'key_unavailable',
+  ],
+  [
+    'the key is for another host',
+    (setup) => lendInstead(setup, { endpoint: 'https://example.org' }),
+    403,
+    'item_destination_mismatch',
+  ],
+  [
+    'the key has an invisible character in it',
+    (setup) => lendInstead(setup, { secret: `sk-\u200b${KEY}` }),
+    403,
+    'item_destination_mismatch',
+  ],
+  [
+    'the owner ends the app’s access',
+    (setup, id) => whileLending(setup, () => setup.gateway.revoke(id)),
+    401,
+    'app_unauthorized',
+  ],
+  [
+    'the owner switches access off while the vault is slow',
+    (setup) => whileLending(setup, () => Promise.reject(setup.gateway.setPaused(true))),
+    423,
+    'gateway_interrupted',
+  ],
+])('counts nothing of a call that was never sent: %s', async (_what, happen, status, code) => {
+  const setup = await aGateway()
+  const apps = [await setup.connect({ dailySpendCents: 100 }), await setup.connect({ app: 'opencode' })]
+  for (const app of apps) {
+    happen(setup, app.id)
+    const answer = await app.send(MESSAGES, TO_CLAUDE)
+    expect([answer.status, await answer.json()]).toEqual([status, { error: code }])
+    setup.gateway.setPaused(false)
+  }
+  expect(setup.provider.requests).toEqual([])
+  await expect.poll(() => setup.gateway.activity()).toMatchObject([{ status, cost: 0 }, { status }])
+  expect(setup.gateway.apps()).toMatchObject([{ spentTodayNanos: 0 }, { requests: 0 }])
+})
+
+it('counts nothing while this computer is offline, however often an app tries', async () => {
+  const budgetLedger = createAsyncGatewayBudgetLedger({ transact: rowsInMemory(), maxOperations: 2 })
+  const { gateway, connect } = await aGateway({ budgetLedger, upstream: offline })
+  const apps = [await connect({ dailySpendCents: 100 }), await connect({ app: 'opencode', dailyRequests: 2 })]
+  for (const app of apps) {
+    for (let calls = 0; calls < 3; calls++) expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(503)
+  }
+  expect(gateway.apps()).toMatchObject([{ spentTodayNanos: 0 }, { requests: 0 }])
+})
+
+it('counts nothing of a call whose app leaves while the key is fetched', async () => {
+  const setup = await aGateway()
+  const app = await setup.connect({ dailySpendCents: 100 })
+  const leaving = new AbortController()
+  const { promise: hasLeft, resolve } = Promise.withResolvers<void>()
+  whileLending(setup, () => {
+    leaving.abort()
+    return hasLeft
+  })
+  await expect(app.send(MESSAGES, TO_CLAUDE, { signal: leaving.signal })).rejects.toThrow()
+  await wait(20)
+  resolve()
+  await expect.poll(() => setup.gateway.activity()).toMatchObject([{ status: 423, cost: 0 }])
+  expect([setup.provider.requests, setup.gateway.apps()]).toMatchObject([[], [{ spentTodayNanos: 0 }]])
+})
+
+it('keeps what was held for a call that its owner has ended after it was sent', async () => {
+  const { gateway, provider, connect } = await aGateway()
   const app = await connect({ dailySpendCents: 100 })
-  expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(502)
-  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 502, reason: 'spend_settled', cost: 0 }])
-  expect(gateway.apps()).toMatchObject([{ spentTodayNanos: 0 }])
+  provider.answer = () => new Promise(() => {})
+  const call = app.send(MESSAGES, TO_CLAUDE)
+  await expect.poll(() => provider.requests).toHaveLength(1)
+  gateway.revoke(app.id)
+  expect((await call).status).toBe(423)
+  await expect.poll(() => gateway.activity()).toMatchObject([{ status: 423, reason: 'spend_unsettled', cost: null }])
+  expect(gateway.apps()).not.toMatchObject([{ spentTodayNanos: 0 }])
 })

@@ -9,9 +9,9 @@ const REQUEST = 'POST / HTTP/1.1\r\nhost: here\r\ncontent-length: 0\r\n\r\n'
 
 /** Returns a caller that is connected to a listener and reads nothing yet. */
 async function aCaller(handle: (request: GatewayRequest) => Promise<void>, idleMs = 10_000) {
-  const listener = createGatewayListener(handle, idleMs)
+  const listener = createGatewayListener()
   onTestFinished(listener.stop)
-  const caller = connect(Number(new URL(await listener.listen()).port), '127.0.0.1')
+  const caller = connect(Number(new URL(await listener.listen(handle, idleMs)).port), '127.0.0.1')
   await once(caller, 'connect')
   return caller.pause()
 }

@@ -1,8 +1,9 @@
 /**
  * The address at which AI apps on this computer reach the gateway.
  *
- * Connected apps go on calling it while the vault is locked. So the port is kept as long as the gateway is there: otherwise
- * another user of the computer could listen on it, and read what the apps send.
+ * Connected apps go on calling it while the vault is locked, and also when another gateway has taken the place of theirs. So
+ * the port is kept until the listener is stopped: otherwise another user of the computer could listen on it, and read what the
+ * apps send.
  */
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
@@ -19,6 +20,11 @@ export interface GatewayRequest extends Exchange {
   host: string
 }
 
+interface Port {
+  server: Server
+  origin: string
+}
+
 const LOOPBACK = '127.0.0.1'
 const MAX_SOCKETS = 64
 const LIMITS = {
@@ -30,50 +36,70 @@ const LIMITS = {
   highWaterMark: 4096,
 }
 
-/**
- * `handle` has to look after its failures itself. `idleMs` has to be longer than any call may wait for its provider: a
- * connection on which nothing moves for that time is ended.
- */
-export function createGatewayListener(handle: (request: GatewayRequest) => Promise<void>, idleMs: number) {
-  let running: { server: Server; origin: string } | null = null
-  let isResting = false
+/** Answers requests. It has to look after its failures itself. */
+export type GatewayHandler = (request: GatewayRequest) => Promise<void>
 
-  async function listen(): Promise<string> {
-    isResting = false
-    if (running) return running.origin
+export type GatewayListener = ReturnType<typeof createGatewayListener>
+
+export function createGatewayListener() {
+  let starting: Promise<Port> | null = null
+  let port: Port | null = null
+  /** Who answers now. While there is nobody, no connection is taken. */
+  let handler: GatewayHandler | null = null
+
+  /**
+   * Lets `handle` answer from now on. `idleMs` has to be longer than any call may wait for its provider: a connection on which
+   * nothing moves for that time is ended.
+   */
+  async function listen(handle: GatewayHandler, idleMs: number): Promise<string> {
+    handler = handle
+    starting ??= open()
+    try {
+      port = await starting
+    } catch (error) {
+      starting = null
+      throw error
+    }
+    // Otherwise an app that never reads its answer would keep its connection for ever.
+    port.server.timeout = idleMs
+    return port.origin
+  }
+
+  async function open(): Promise<Port> {
     let host = ''
     const server = createServer(LIMITS, (request, response) => {
       // The request before this one has no answer yet. AI apps wait for it, and thousands at once would stop everything.
-      if (!response.socket) request.socket.destroy()
-      else void handle({ request, response, host })
+      if (!handler || !response.socket) request.socket.destroy()
+      else void handler({ request, response, host })
     })
-    server.on('connection', (socket) => void (isResting && socket.destroy()))
+    server.on('connection', (socket) => void (handler || socket.destroy()))
     server.maxConnections = MAX_SOCKETS
-    // Otherwise an app that never reads its answer would keep its connection for ever.
-    server.timeout = idleMs
     server.listen(0, LOOPBACK)
     await once(server, 'listening')
     // One caller whose connection can't be taken is no reason to end the app.
     server.on('error', () => {})
     host = `${LOOPBACK}:${(server.address() as AddressInfo).port}`
-    running = { server, origin: `http://${host}` }
-    return running.origin
+    return { server, origin: `http://${host}` }
   }
 
-  /** Ends every connection, and takes none until the next `listen`. */
-  function rest() {
-    isResting = true
-    running?.server.closeAllConnections()
+  /** Ends every connection of `handle`, and takes none until the next `listen`. */
+  function rest(handle: GatewayHandler) {
+    if (handler !== handle) return
+    handler = null
+    port?.server.closeAllConnections()
   }
 
   /** Ends every connection too, and gives the port back. */
   async function stop(): Promise<void> {
-    const server = running?.server
-    running = null
-    if (!server) return
-    const closed = once(server, 'close')
-    server.close()
-    server.closeAllConnections()
+    const opening = starting
+    starting = null
+    port = null
+    handler = null
+    const opened = await opening?.catch(() => null)
+    if (!opened) return
+    const closed = once(opened.server, 'close')
+    opened.server.close()
+    opened.server.closeAllConnections()
     await closed
   }
 
@@ -82,7 +108,7 @@ export function createGatewayListener(handle: (request: GatewayRequest) => Promi
     rest,
     stop,
     get origin() {
-      return running?.origin ?? null
+      return port?.origin ?? null
     },
   }
 }

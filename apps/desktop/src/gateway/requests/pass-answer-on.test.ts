@@ -80,8 +80,8 @@ it('passes an event on when it comes', async () => {
   expect((await reader.read()).done).toBe(true)
 })
 
-it('ends a call at its provider when the app leaves, and when it takes too long', async () => {
-  const { provider, connect } = await aGateway({ timeoutMs: 50 })
+it('ends a call at its provider when the app leaves', async () => {
+  const { provider, connect } = await aGateway()
   const app = await connect()
   const left = vi.fn()
   provider.answer = (_request, response) => new Promise(() => response.once('close', left))
@@ -91,8 +91,15 @@ it('ends a call at its provider when the app leaves, and when it takes too long'
   leaving.abort()
   await expect(call).rejects.toThrow()
   await expect.poll(() => left).toHaveBeenCalledTimes(1)
+})
+
+it('ends a call at its provider when it takes too long', async () => {
+  const { provider, connect } = await aGateway({ timeoutMs: 1000 })
+  const app = await connect()
+  const left = vi.fn()
+  provider.answer = (_request, response) => new Promise(() => response.once('close', left))
   expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(502)
-  await expect.poll(() => left).toHaveBeenCalledTimes(2)
+  await expect.poll(() => left).toHaveBeenCalledTimes(1)
 })
 
 it.each([

@@ -1,27 +1,27 @@
 /**
  * One call of an AI app to its provider.
  *
- * It is counted before the key is lent. What is held for it is handed back only if it could not be sent at all: if the app or
- * this computer stops halfway, nobody knows what the provider will charge. During every wait the owner may lock the vault,
- * end the connection or change what it may use, so all of that is asked again after each.
+ * It is counted before the key is lent, and counts no more if it ends before it was sent. Whenever else it breaks off, nobody
+ * knows what the provider will charge. During every wait the owner may lock the vault, end the connection or change what it
+ * may use, so all of that is asked again after each.
  */
 import { randomUUID } from 'node:crypto'
 import type { ApiSecret } from '../../lending/lending-vault.ts'
-import type { AuditEntry } from '../call-usage.ts'
+import type { AuditEntry, AuditReason } from '../call-usage.ts'
 import type { CallPlace } from '../connections/calls-under-way.ts'
 import { rememberOperation } from '../connections/connections.ts'
 import { refusal, refuse } from '../gateway-error.ts'
 import { pinnedTarget } from '../guards/pinned-target.ts'
 import type { UsageFields } from '../guards/usage-meter.ts'
-import { meteredCost } from '../prices/metered-cost.ts'
+import { chargeFor } from '../prices/metered-cost.ts'
 import { utcDay } from '../utc-day.ts'
 import { answerRefusal, askToWait, forbidRetry } from './answer-refusal.ts'
 import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './check-call.ts'
 import { mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
 import { passAnswerOn } from './pass-answer-on.ts'
-import { wasNeverSent } from './provider-fetch.ts'
 import { providerHeaders } from './provider-headers.ts'
+import { sendCall, withKeyFor } from './send-call.ts'
 
 /** How Anthropic's client library and OpenCode write its one route. Any other query is refused, and none is passed on. */
 const OTHER_FORMS_OF_MESSAGES = [
@@ -60,7 +60,10 @@ export async function callProvider(incoming: AppRequest, gateway: GatewayParts):
 
 function entryOf({ connection, target, usage }: Call, status: number, { clock }: GatewayParts): AuditEntry {
   const { ownerId, app, id } = connection
-  return { ownerId, app, id, provider: target.provider, status, time: new Date(clock()).toISOString(), ...usage }
+  const { model, tokens, cost, reason } = usage
+  const time = new Date(clock()).toISOString()
+  const call = { ownerId, app, id, provider: target.provider, status, time, model, tokens, cost }
+  return reason ? { ...call, reason } : call
 }
 
 async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<void> {
@@ -73,21 +76,23 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
   try {
     const operation = await reserve(call, gateway)
     place.begin()
-    let cost: number | null = null
+    let counts: UsageFields | null = null
     try {
-      const counts = await lendKey(call, place, gateway)
-      cost = await settle(operation, call, bound && meteredCost(bound.quote, counts), gateway)
-    } catch (error) {
-      if (wasNeverSent(error)) cost = await settle(operation, call, 0, gateway)
-      throw error
+      counts = await lendKey(call, place, gateway)
     } finally {
+      const { cost, reached } = call.isSent
+        ? await charge(operation, call, counts, gateway)
+        : { cost: await handBack(operation, gateway) }
+      const reason = reached ?? (cost === null ? 'spend_unsettled' : 'spend_settled')
       // Whatever the provider has said of a price is in other units.
-      if (bound) Object.assign(usage, { reason: cost === null ? 'spend_unsettled' : 'spend_settled', cost })
+      if (bound) Object.assign(usage, { reason, cost })
     }
   } finally {
     clearTimeout(timer)
   }
 }
+
+type Operation = Awaited<ReturnType<typeof reserve>>
 
 /** Counts the call, or holds the most that it can cost. */
 async function reserve(
@@ -99,10 +104,10 @@ async function reserve(
   const operation = { ownerId, app, day, operationId: `${day}:${randomUUID()}` }
   const expectedRevision = budgetLedger.revision(ownerId, app) ?? 0
   const amount = bound ? { amountNanos: bound.reserveNanos } : {}
-  const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount }).catch((error) => {
+  const reserved = await budgetLedger.reserve({ ...operation, expectedRevision, ...amount }).catch(() => {
     // A ledger that has stopped counts nothing more for as long as this connection lasts.
     if (budgetLedger.faulted) forbidRetry(response)
-    throw error
+    refuse(503, 'budget_storage_unavailable')
   })
   if (!reserved.ok) {
     const isCapReached = reserved.reason === 'spend_cap_reached'
@@ -125,7 +130,7 @@ async function reserve(
 
 /** Lends the key for this one call, and returns what the provider has counted if that can be relied on. */
 async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayParts): Promise<UsageFields | null> {
-  const { connection, target, body, policy, usage } = call
+  const { connection, target, policy, usage } = call
   const { signal } = place
   function assertGoing() {
     if (signal.aborted || refusalOf(connection, gateway)) refuse(423, 'gateway_interrupted')
@@ -138,7 +143,7 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
     const isSamePolicy = latest?.revision === policy.revision && mayFlow(latest, target, key)
     if (!isSamePolicy) refuseFor(403, 'flow_policy_denied', usage)
     assertGoing()
-    const answer = await gateway.upstream(target.url, { method: 'POST', headers, body, redirect: 'manual', signal })
+    const answer = await sendCall(call, { headers, signal }, gateway)
     assertGoing()
     return passAnswerOn(answer, call, { key: key.secret, signal, assertGoing })
   }
@@ -154,17 +159,33 @@ async function lendKey(call: CheckedCall, place: CallPlace, gateway: GatewayPart
     provider: target.provider,
     signal,
   }
-  return gateway.vault.withApiSecret(use, send)
+  return withKeyFor(call, use, gateway, send)
 }
 
-/** Lowers what is held to what the call has cost. Returns null when all of it stays held. */
-async function settle(
-  operation: Awaited<ReturnType<typeof reserve>>,
-  { bound }: CheckedCall,
-  actualNanos: number | null,
+/** Counts a call no more that was never sent. Returns what it has cost, or null when it still counts. */
+async function handBack(operation: Operation, { budgetLedger }: GatewayParts): Promise<0 | null> {
+  return (await budgetLedger.handBack(operation).catch(() => false)) ? 0 : null
+}
+
+interface Charged {
+  /** In nano-dollars, or null when nobody knows. */
+  cost: number | null
+  /** Set once nothing is left of the cap. */
+  reached?: AuditReason
+}
+
+/** Counts what the call has cost, for an app whose cap is in dollars. */
+async function charge(
+  operation: Operation,
+  { bound, usage }: CheckedCall,
+  counts: UsageFields | null,
   { budgetLedger }: GatewayParts,
-): Promise<number | null> {
-  if (!bound || actualNanos === null || actualNanos > bound.reserveNanos) return null
-  const settled = await budgetLedger.settle({ ...operation, actualNanos }).catch(() => null)
-  return settled?.ok ? settled.chargedNanos : null
+): Promise<Charged> {
+  if (!bound) return { cost: null }
+  const { nanos, isKnown } = chargeFor(bound, counts, usage.terms)
+  // What is held counts until the call is settled.
+  if (!isKnown && nanos === bound.reserveNanos) return { cost: null }
+  const settled = await budgetLedger.settle({ ...operation, actualNanos: nanos }, { inFull: true }).catch(() => null)
+  if (!settled?.ok) return { cost: null }
+  return { cost: isKnown ? nanos : null, reached: settled.reached }
 }

@@ -11,22 +11,33 @@ export interface ProviderRequest {
   signal: AbortSignal
 }
 
+/**
+ * The failure of a call of which nothing has left this computer: it is offline, or the call was given up before there was a
+ * connection. After any other failure nobody knows what the provider will charge.
+ */
+export class NothingSentError extends Error {}
+
 /** A model may think for minutes before it says the first word. How long a call may take is for the gateway to say. */
 const patient = new Agent({ headersTimeout: 0, bodyTimeout: 0 })
 
-export const fetchFromProvider: ProviderFetch = (url, request) =>
-  fetch(url, { ...request, dispatcher: patient } as RequestInit)
-
-/**
- * Whether a call has failed before any of it was sent, since this computer is offline for example. After any other failure
- * nobody knows what the provider will charge.
- */
-export function wasNeverSent(failure: unknown): boolean {
-  const { cause } = Object(failure)
-  // One for each address that was tried.
-  const attempts: unknown[] = cause?.errors?.length > 0 ? cause.errors : [cause]
-  return attempts.every((attempt) => {
-    const { syscall, code } = Object(attempt)
-    return syscall === 'getaddrinfo' || syscall === 'connect' || code === 'UND_ERR_CONNECT_TIMEOUT'
+export const fetchFromProvider: ProviderFetch = async (url, request) => {
+  let isSent = false
+  const dispatcher = patient.compose((dispatch) => (options, handler) => {
+    return dispatch(options, {
+      // There is a connection, and the next step writes to it.
+      onRequestStart(...start) {
+        isSent = true
+        handler.onRequestStart?.(...start)
+      },
+      onResponseStart: (...head) => handler.onResponseStart?.(...head),
+      onResponseData: (...data) => handler.onResponseData?.(...data),
+      onResponseEnd: (...end) => handler.onResponseEnd?.(...end),
+      onResponseError: (...failure) => handler.onResponseError?.(...failure),
+    })
   })
+  try {
+    return await fetch(url, { ...request, dispatcher } as RequestInit)
+  } catch (error) {
+    throw isSent ? error : new NothingSentError('nothing was sent', { cause: error })
+  }
 }

@@ -28,8 +28,11 @@ export function keyHeaders(key: ApiSecret, target: CallToSend['target']): Record
   return { 'x-api-key': secret, 'anthropic-version': '2023-06-01' }
 }
 
+/** What a header can hold. A key that was copied from a page may have an invisible character in it. */
+const SENDABLE = /^[\t\x20-\x7e\x80-\xff]+$/
+
 function assertFits(key: ApiSecret, target: CallToSend['target']) {
   const isEncrypted = URL.parse(key.endpoint)?.protocol === 'https:'
-  const isKey = /^[^\r\n]{8,8192}$/.test(key.secret)
+  const isKey = /^[^\r\n]{8,8192}$/.test(key.secret) && SENDABLE.test(key.secret.trim())
   if (!isEncrypted || !isKey || !isForProvider(key, target)) refuse(403, 'item_destination_mismatch')
 }

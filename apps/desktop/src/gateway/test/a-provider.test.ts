@@ -5,6 +5,7 @@ import { sendPieces } from './provider-answers.ts'
 
 const KEY = 'key-of-the-owner'
 const MESSAGES = 'https://api.anthropic.com/v1/messages'
+const POST = { method: 'POST', headers: {}, redirect: 'manual', signal: new AbortController().signal } as const
 
 async function aStandIn() {
   const provider = await aProvider()
@@ -25,12 +26,12 @@ it('gets what is meant for a provider, and answers as the test says, piece by pi
     return sendPieces(response, [key.slice(0, 5), key.slice(5)])
   }
   const body = '{ "model": "claude" }'
-  const response = await upstream(MESSAGES, { method: 'POST', headers: { 'x-api-key': KEY }, body })
+  const response = await upstream(MESSAGES, { ...POST, headers: { 'x-api-key': KEY }, body: Buffer.from(body) })
   const pieces: string[] = []
   for await (const piece of response.body!) pieces.push(Buffer.from(piece).toString())
   expect(pieces).toEqual(['key-o', 'f-the-owner'])
   expect(provider.requests).toMatchObject([{ path: '/anthropic/messages', headers: { 'x-api-key': KEY }, body }])
-  await expect(upstream('https://api.anthropic.com/v2/messages')).rejects.toThrow('belongs to no provider')
+  await expect(upstream('https://api.anthropic.com/v2/messages', POST)).rejects.toThrow('belongs to no provider')
 })
 
 it('stops an answer without end when the caller leaves', async () => {
@@ -44,7 +45,7 @@ it('stops an answer without end when the caller leaves', async () => {
     }
   }
   provider.answer = (_request, response) => sendPieces(response, endless())
-  const { body } = await upstream(MESSAGES, { method: 'POST' })
+  const { body } = await upstream(MESSAGES, POST)
   await body!.cancel()
   await stopped.promise
 })

@@ -3,6 +3,7 @@ import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { KEY_PROVIDERS } from '../apps-and-providers.ts'
+import { fetchFromProvider, type ProviderFetch } from '../requests/provider-fetch.ts'
 import { answerAsProvider, type ProviderRequest } from './provider-answers.ts'
 
 /** Stands in for all AI providers, on a free port. Stop it when the test is done. */
@@ -37,16 +38,15 @@ export async function aProvider() {
   return provider
 }
 
-/** Returns a `fetch` that sends to the stand-in what is meant for the real providers, and nothing else anywhere. */
-export function upstreamTo({ url }: { url: string }): typeof fetch {
-  return async (target, request) => {
-    const asked = String(target)
+/** Sends to the stand-in what is meant for the real providers, and nothing else anywhere. */
+export function upstreamTo({ url }: { url: string }): ProviderFetch {
+  return async (asked, request) => {
     const provider = Object.entries(KEY_PROVIDERS).find(([, base]) => asked.startsWith(base))
     if (!provider) throw new Error(`${asked} belongs to no provider`)
     const [id, base] = provider
-    return fetch(`${url}/${id}/${asked.slice(base.length)}`, request)
+    return fetchFromProvider(`${url}/${id}/${asked.slice(base.length)}`, request)
   }
 }
 
-/** A `fetch` of a computer that reaches nobody: nothing listens at that address. */
-export const offline = (_url: unknown, request: object) => fetch('http://127.0.0.1:1023', request)
+/** Sends from a computer that reaches nobody: nothing listens at that address. */
+export const offline: ProviderFetch = (_url, request) => fetchFromProvider('http://127.0.0.1:1023', request)

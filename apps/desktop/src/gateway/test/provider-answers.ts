@@ -18,14 +18,24 @@ export interface ProviderRequest {
   body: string
 }
 
-/** What every question gets, unless a test wants something else. `cached` tokens are a part of the `input`. */
-export const ANSWER = {
+interface PlayedAnswer {
+  text: string
+  embedding: number[]
+  /** Those that are read from the prompt cache, or written to it, are a part of the `input`. */
+  tokens: { input: number; cached: number; written?: number; output: number }
+  /** How the account has its calls served. */
+  tier?: 'default' | 'priority'
+  region?: string
+}
+
+/** What every question gets, unless a test wants something else. */
+export const ANSWER: PlayedAnswer = {
   text: 'Hello from the provider.',
   embedding: [0.25, -0.5, 1],
   tokens: { input: 1000, cached: 200, output: 34 },
 }
 
-interface Question extends Readonly<typeof ANSWER> {
+interface Question extends Readonly<PlayedAnswer> {
   model: string
   stream?: boolean
   stream_options?: { include_usage?: boolean }
@@ -51,7 +61,7 @@ const ANSWERS: Record<string, (question: Question) => Answer> = {
 export async function answerAsProvider(
   { path, body }: ProviderRequest,
   response: ServerResponse,
-  answer: Partial<typeof ANSWER> = {},
+  answer: Partial<PlayedAnswer> = {},
 ) {
   // The library of Anthropic adds the version to any address.
   const route = path.replace(/\?.*/, '').replace('/anthropic/v1/', '/anthropic/')
@@ -91,16 +101,16 @@ function serverSentEvent(event: string | { type?: string }): string {
 
 const wordsOf = (text: string) => text.split(/(?<= )/)
 
-function chatCompletion({ model, text, tokens, stream_options }: Question, costs = {}) {
+function chatCompletion({ model, text, tokens, tier = 'default', stream_options }: Question, costs = {}) {
   const usage: CompletionUsage = {
     prompt_tokens: tokens.input,
     completion_tokens: tokens.output,
     total_tokens: tokens.input + tokens.output,
-    prompt_tokens_details: { cached_tokens: tokens.cached, audio_tokens: 0 },
+    prompt_tokens_details: { cached_tokens: tokens.cached, cache_write_tokens: tokens.written ?? 0, audio_tokens: 0 },
     completion_tokens_details: { reasoning_tokens: 0, audio_tokens: 0 },
     ...costs,
   }
-  const identity = { id: 'chatcmpl-7Qx2', created: 1_772_357_400, model }
+  const identity = { id: 'chatcmpl-7Qx2', created: 1_772_357_400, model, service_tier: tier }
   const content = { role: 'assistant', content: text, refusal: null } as const
   const whole: ChatCompletion = {
     ...identity,
@@ -133,10 +143,10 @@ function routedChatCompletion(question: Question): Answer {
   return { whole, events: [': OPENROUTER PROCESSING\n\n', ...events] }
 }
 
-function response({ model, text, tokens }: Question): Answer {
+function response({ model, text, tokens, tier = 'default' }: Question): Answer {
   const usage: ResponseUsage = {
     input_tokens: tokens.input,
-    input_tokens_details: { cached_tokens: tokens.cached, cache_write_tokens: 0 },
+    input_tokens_details: { cached_tokens: tokens.cached, cache_write_tokens: tokens.written ?? 0 },
     output_tokens: tokens.output,
     output_tokens_details: { reasoning_tokens: 0 },
     total_tokens: tokens.input + tokens.output,
@@ -164,12 +174,13 @@ function response({ model, text, tokens }: Question): Answer {
     model,
     output: [],
     parallel_tool_calls: true,
+    service_tier: 'auto',
     temperature: 1,
     tool_choice: 'auto',
     tools: [],
     top_p: 1,
   }
-  const whole = { ...inProgress, status: 'completed', output: [item], usage }
+  const whole = { ...inProgress, status: 'completed', service_tier: tier, output: [item], usage }
 
   const place = { item_id: item.id, output_index: 0, content_index: 0 }
   const events = [
@@ -199,19 +210,20 @@ function embeddings({ model, input, embedding, tokens, encoding_format }: Questi
   return { whole }
 }
 
-function message({ model, text, tokens }: Question): Answer {
+function message({ model, text, tokens, region = 'global' }: Question): Answer {
+  const { input, cached, written = 0 } = tokens
   const counts = {
-    input_tokens: tokens.input - tokens.cached,
-    cache_creation_input_tokens: 0,
-    cache_read_input_tokens: tokens.cached,
+    input_tokens: input - cached - written,
+    cache_creation_input_tokens: written,
+    cache_read_input_tokens: cached,
     output_tokens: tokens.output,
     output_tokens_details: null,
     server_tool_use: null,
   } satisfies MessageDeltaUsage
   const usage: Usage = {
     ...counts,
-    cache_creation: { ephemeral_5m_input_tokens: 0, ephemeral_1h_input_tokens: 0 },
-    inference_geo: 'global',
+    cache_creation: { ephemeral_5m_input_tokens: 0, ephemeral_1h_input_tokens: written },
+    inference_geo: region,
     service_tier: 'standard',
     speed: 'standard',
   }

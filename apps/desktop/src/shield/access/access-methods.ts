@@ -1,13 +1,15 @@
 import type { ShieldStatus } from '@orvane-tavra/desktop-bridge'
 import type { VaultOwner } from '../owner/vault-owner.ts'
 import type { VaultRuntimes } from '../runtimes/vault-runtimes.ts'
-import { refuse } from '../sentences/shield-error.ts'
+import { refuse, sentenceIn } from '../sentences/shield-error.ts'
+import type { ShieldSettings } from '../settings/shield-settings.ts'
 import type { AccessSwitch } from './access-switch.ts'
 
 interface AccessMethodsOptions {
   runtimes: VaultRuntimes
   owner: VaultOwner
   access: AccessSwitch
+  settings: ShieldSettings
   isCloudOffered(): boolean
   isBrowserOffered(): boolean
 }
@@ -15,13 +17,16 @@ interface AccessMethodsOptions {
 /** How the gateway answers while access is off. */
 const REFUSED_WHILE_OFF = 423
 
-export function createAccessMethods({ runtimes, owner, access, ...offers }: AccessMethodsOptions) {
+const NOT_STARTED = "Shield couldn't start. Restart Tavra."
+
+export function createAccessMethods({ runtimes, owner, access, settings, ...offers }: AccessMethodsOptions) {
   async function status(): Promise<ShieldStatus> {
     try {
       await runtimes.ensure()
-    } catch {
-      return { on: false }
+    } catch (error) {
+      return { on: false, problem: sentenceIn(error) ?? NOT_STARTED }
     }
+    const problem = await settings.assertReadable().catch(sentenceIn)
     const keys = owner.unlocked()?.runtime.keys
     const { off } = access
     const refusedSinceOff = keys && off ? countRefused(keys.activity(), off.since) : 0
@@ -33,6 +38,7 @@ export function createAccessMethods({ runtimes, owner, access, ...offers }: Acce
       ...(offers.isBrowserOffered() && { agentBrowser: true }),
       ...(off && { accessKeepOff: off.keepOff }),
       refusedSinceOff,
+      ...(problem && { problem }),
     }
   }
 

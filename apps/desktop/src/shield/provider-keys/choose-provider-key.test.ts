@@ -103,7 +103,7 @@ it('changes nothing any more once a lock has come, also when the owner has unloc
   steps.writeAppConfig = async (run) => {
     changed = expect(shield.setProviderKey('openai', second)).rejects.toThrow('Unlock Tavra first.')
     // By then it waits for its turn.
-    await pause(50)
+    await shield.providerKeys()
     await host.lock()
     await shield.unlock()
     return run()
@@ -139,4 +139,24 @@ it('takes no other item for a key of a provider', async () => {
     await expect(shield.setProviderKey(provider, itemId), what).rejects.toThrow(new Error(sentence))
   }
   expect(await shield.providerKeys()).toEqual({ openai: null, openrouter: null, anthropic: null })
+})
+
+it('says that the vault can’t be read, not that its key is none, and charges the app nothing', async () => {
+  const network = { isDown: false }
+  const { shield, addKey, provider, callAsOpenCode } = await aShield(server, {
+    fetchImpl: (url, init) => (network.isDown ? Promise.reject(new Error('ECONNREFUSED')) : fetch(url, init)),
+  })
+  const key = await addKey('openai')
+  await shield.setProviderKey('openai', key)
+  await shield.connect({ app: 'opencode' })
+  network.isDown = true
+  const unread = "Tavra can't read your vault just now. Check that its server can be reached."
+  await expect(shield.setProviderKey('openai', key)).rejects.toThrow(new Error(unread))
+  await expect(shield.connect({ app: 'codex' })).rejects.toThrow(new Error(unread))
+
+  expect(await (await callAsOpenCode()).json()).toEqual({ error: 'vault_unavailable' })
+  await expect.poll(shield.activity).toMatchObject([{ result: 'not_sent' }])
+  expect([provider.requests, await shield.apps()]).toMatchObject([[], [{ spentToday: 0 }]])
+  network.isDown = false
+  expect((await callAsOpenCode()).status).toBe(200)
 })

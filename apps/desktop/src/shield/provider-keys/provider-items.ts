@@ -1,7 +1,7 @@
 /** Which items of the vault count as the API key of a provider. */
 import { KEY_PROVIDERS, type KeyProvider } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
-import type { ProviderItem } from '../../lending/lending-vault.ts'
+import { ItemUnavailableError, type ProviderItem } from '../../lending/lending-vault.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { UnlockedOwner } from '../shield-parts.ts'
 
@@ -20,8 +20,10 @@ export function hostOf(provider: KeyProvider): string {
 export async function describeKey(owner: UnlockedOwner, itemId: string): Promise<ProviderItem> {
   try {
     return await owner.runtime.describeProviderItem(itemId)
-  } catch {
-    refuse(owner.isCurrent() ? "That isn't an API key in your vault." : 'Unlock Tavra first.')
+  } catch (error) {
+    if (!owner.isCurrent()) refuse('Unlock Tavra first.')
+    if (error instanceof ItemUnavailableError) refuse("That isn't an API key in your vault.")
+    refuse("Tavra can't read your vault just now. Check that its server can be reached.")
   }
 }
 

@@ -2,11 +2,13 @@ import type { RowsStore } from '@orvane-tavra/durable-rows'
 import type { KeyProvider } from '../../gateway/apps-and-providers.ts'
 import type { AppConfig } from '../../gateway/controller/key-gateway-controller.ts'
 import type { FlowPolicySettings } from '../../gateway/requests/flow-check.ts'
+import type { GatewayListener } from '../../gateway/requests/gateway-listener.ts'
 import type { KeyUse } from '../../lending/lending-vault.ts'
+import { readWatermark } from '../../vault/freshness/watermark-rows.ts'
 import { finishProofElsewhere } from '../../vault/session/password-work.ts'
 import { createDesktopVaultFetch } from '../../vault/transport/desktop-vault-fetch.ts'
 import { type BrowserOptions, createDesktopVaultRuntime } from '../../vault-runtime/vault-runtime.ts'
-import { refuse } from '../sentences/shield-error.ts'
+import { type LocalRecord, unusableRecord } from '../sentences/local-records.ts'
 import type { ShieldHostOptions, VaultCore } from '../shield-host.ts'
 import type { VaultRuntime } from '../shield-parts.ts'
 import { closeQuietly } from './vault-runtimes.ts'
@@ -14,6 +16,8 @@ import { closeQuietly } from './vault-runtimes.ts'
 interface BuildOptions
   extends Pick<ShieldHostOptions, 'fetchImpl' | 'isUnlockSender' | 'gatewayFactory' | 'clock' | 'cloud'> {
   core: VaultCore
+  /** Where AI apps call. It outlives the runtime. */
+  listener: GatewayListener
   isCloudOffered(): boolean
   /** Absent while there is no agent browser. */
   browser: BrowserOptions | undefined
@@ -28,7 +32,7 @@ interface BuildOptions
 /** Makes the vault for a server, with records that are read anew. It is locked. */
 export async function buildRuntime(origin: string, options: BuildOptions): Promise<VaultRuntime> {
   const { core, fetchImpl, isUnlockSender, gatewayFactory, clock, storeOf, flowPolicy, writeConfig } = options
-  const { cloud, browser, isCloudOffered, installId } = options
+  const { cloud, browser, isCloudOffered, installId, listener } = options
   const { AccountClient, OrvaneTavraApi, unlockVault } = core
   const address = transportAddress(origin)
   const transport = createDesktopVaultFetch({ origin: address, fetchImpl })
@@ -51,19 +55,36 @@ export async function buildRuntime(origin: string, options: BuildOptions): Promi
     isTrustedSender: isUnlockSender,
     cancelTransport: transport.cancelAll,
     gatewayFactory,
+    listener,
     clock,
     ...(cloud && isCloudOffered() && { cloud: { ...cloud, installId }, browser }),
   })
-  try {
-    await runtime.ready
-  } catch {
+  const record = await runtime.ready.then(() => findDamaged(storeOf), recordOf)
+  if (record) {
     await closeQuietly(runtime)
-    refuse("Shield's local records aren't available. Restart Tavra.")
+    throw await unusableRecord(record, storeOf(record))
   }
   return runtime
 }
 
-/** Over plain HTTP, the vault is reached only as 127.0.0.1. Its owner may have typed "localhost", as `npm start` prints it. */
+/** Names the record that has failed. */
+function recordOf(failure: unknown): LocalRecord {
+  const { code } = Object(failure)
+  if (code === 'audit_storage_faulted') return 'audit'
+  return code === 'mutation_storage_faulted' ? 'mutations' : 'budget'
+}
+
+/** What the server has shown is read only for a sign-in, whose window would blame the password. */
+async function findDamaged(storeOf: BuildOptions['storeOf']): Promise<LocalRecord | null> {
+  try {
+    readWatermark(await storeOf('freshness').read())
+    return null
+  } catch {
+    return 'freshness'
+  }
+}
+
+/** Over plain HTTP, the vault is reached only by a number. Its owner may have typed "localhost", as `npm start` prints it. */
 function transportAddress(origin: string): string {
   return origin.replace(/^http:\/\/localhost(?=:|$)/, 'http://127.0.0.1')
 }

@@ -17,6 +17,11 @@ export function refusal(sentence: string): ShieldError {
   return new ShieldError(sentence)
 }
 
+/** Returns the sentence of a refusal. Any other failure has none of its own. */
+export function sentenceIn(error: unknown): string | null {
+  return error instanceof ShieldError ? error.message : null
+}
+
 const USAGE_RECORD = "Shield's usage record isn't available. Restart Tavra."
 const APP_CHANGED = "That app's settings changed while Shield was writing. Try again."
 const INVALID_SETTINGS = "Those settings aren't valid."
@@ -32,6 +37,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
   invalid_connection: "Shield couldn't start its local connection. Restart Tavra and try again.",
   audit_storage_unavailable: "Shield's call log isn't available. Restart Tavra.",
 
+  storage_lock_unsupported: "Shield doesn't work on this system yet.",
   ENOSPC: "This computer's disk is full, so Shield couldn't save that. Free some space first.",
 
   invalid_cap: "That daily cap isn't valid.",
@@ -119,6 +125,11 @@ export function friendly(error: unknown): ShieldError {
     return refusal('App configuration was not saved. The new connection has been revoked. Try again, or restart Tavra.')
   }
   return refusal("Shield couldn't do that.")
+}
+
+/** Whether there is a sentence for the code of a failure. */
+export function hasSentence(error: unknown): boolean {
+  return Object.hasOwn(SENTENCES, String(Object(error).code))
 }
 
 function areLines(value: unknown): value is number[] {

@@ -6,6 +6,7 @@ import type { FlowPolicy, ShieldCap } from '@orvane-tavra/desktop-bridge'
 import type { RowsStore } from '@orvane-tavra/durable-rows'
 import type { GatewayApp, KeyProvider } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
+import { damagedRecord } from '../sentences/local-records.ts'
 import { refusal } from '../sentences/shield-error.ts'
 
 /** One connection of an app. Times are milliseconds. */
@@ -75,8 +76,17 @@ export type ShieldSettings = ReturnType<typeof createShieldSettings>
 export function createShieldSettings({ store, clock, isCloudTicketLive }: ShieldSettingsOptions) {
   /** Returns what was stored last. It is the caller's own: a change of it is stored nowhere. */
   async function readOwner(ownerId: string): Promise<OwnerSettings> {
-    const { ownerId: _, ...settings } = rowOf(await store.read(), ownerId)
-    return settings
+    try {
+      const { ownerId: _, ...settings } = rowOf(await store.read(), ownerId)
+      return settings
+    } catch {
+      throw damagedRecord('settings')
+    }
+  }
+
+  /** Refuses when they can't be read. */
+  async function assertReadable() {
+    await readOwner('')
   }
 
   /**
@@ -123,7 +133,7 @@ export function createShieldSettings({ store, clock, isCloudTicketLive }: Shield
     return isOfApp(ticket) && (ticket.endedAt !== null || ticket.expiresAt <= clock())
   }
 
-  return { readOwner, changeOwner, assertRoom }
+  return { readOwner, assertReadable, changeOwner, assertRoom }
 }
 
 export function isOfCloud(ticket: AnyTicket): ticket is StoredCloudTicket {

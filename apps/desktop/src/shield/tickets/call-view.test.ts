@@ -16,10 +16,13 @@ it.each<[string, number, AuditEntry['reason'], number | null, string, number | n
   ['a model without a price',        400, 'spend_unpriced',           null,          'unpriced',        null],
   ['no limit for the answer',        400, 'spend_needs_output_limit', null,          'no_output_limit', null],
   ['its cap',                        429, 'spend_cap_reached',        null,          'limit',           null],
+  ['a call that went beyond its cap', 200, 'spend_cap_reached',       1_230_000_000, 'limit',           1.23],
   ['too many calls at once',         429, undefined,                  null,          'busy',            null],
   ['a token that has ended',         401, undefined,                  null,          'revoked',         null],
   ['AI access that is off',          423, undefined,                  null,          'locked',          null],
   ['a provider that is down',        502, undefined,                  null,          'provider_error',  null],
+  ['a vault that can’t be read',     503, 'spend_settled',            0,             'not_sent',        0],
+  ['a key that was deleted',         410, undefined,                  null,          'no_key',          null],
   ['a body that is too long',        413, undefined,                  null,          'refused',         null],
 ])('tells the owner of %s', (_what, status, reason, cost, result, costUsd) => {
   const { time, app, provider, model } = CALL

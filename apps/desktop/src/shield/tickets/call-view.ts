@@ -20,10 +20,13 @@ const BY_REASON: Partial<Record<AuditReason, string>> = {
 const BY_STATUS: Partial<Record<number, string>> = {
   401: 'revoked',
   403: 'never',
+  410: 'no_key',
   423: 'locked',
   // Other calls were under way.
   429: 'busy',
   502: 'provider_error',
+  // Whatever the reason was, nothing has reached the provider.
+  503: 'not_sent',
 }
 
 export function callView(entry: Entry): ShieldCall {
@@ -37,8 +40,11 @@ function resultOf({ app, reason, status }: Entry): string {
   return (reason && reasons[reason]) ?? (status >= 200 && status < 300 ? 'ok' : (BY_STATUS[status] ?? 'refused'))
 }
 
+/** Under a cap in dollars, a call may have cost what was left of it, and more. */
+const IN_NANO_DOLLARS: readonly unknown[] = ['spend_settled', 'spend_cap_reached', 'lifetime_limit_reached']
+
 function costOf({ reason, cost }: Entry): number | null {
-  // Only a dollar cap is charged in nano-dollars. Without a settled charge, nobody knows what such a call has cost.
-  if (reason === 'spend_settled') return Number.isSafeInteger(cost) ? Number(cost) / NANOS_PER_DOLLAR : null
+  // Without a settled charge, nobody knows what such a call has cost.
+  if (IN_NANO_DOLLARS.includes(reason)) return Number.isSafeInteger(cost) ? Number(cost) / NANOS_PER_DOLLAR : null
   return reason?.startsWith('spend_') ? null : cost
 }

@@ -1,23 +1,33 @@
 /** What callers get of one opened item, and for how long. */
 import type { ItemPayload } from '@orvane-tavra/web-core/vault'
-import type { ApiSecret, Login, LoginPlace, ProviderItem } from '../../lending/lending-vault.ts'
-import { refuseUnless } from '../refuse-unless.ts'
+import {
+  type ApiSecret,
+  ItemUnavailableError,
+  type Login,
+  type LoginPlace,
+  type ProviderItem,
+} from '../../lending/lending-vault.ts'
 
 const SHOWN_LENGTH = 200
 /** A number behind the colon is a port: `bank.example:8443`. */
 const SCHEME = /^[a-z][a-z\d+.-]*:(?!\d)/i
 
+/** Refuses an item that can't be lent. */
+export function assertLent(condition: unknown): asserts condition {
+  if (!condition) throw new ItemUnavailableError()
+}
+
 export function apiSecretIn({ type, endpoint, service, secret }: ItemPayload): ApiSecret {
-  refuseUnless(type === 'api_secret' && typeof secret === 'string')
+  assertLent(type === 'api_secret' && typeof secret === 'string')
   return { kind: 'api_secret', endpoint: onlyText(endpoint), service: onlyText(service), secret }
 }
 
 /** Only the exact origin that the login was saved for gets it: not its subdomains, and not without encryption. */
 export function loginIn(item: ItemPayload, { origin, makeTotp }: LoginPlace): Login {
   const { type, url, username, password } = item
-  refuseUnless(type === 'login' && typeof password === 'string' && password)
+  assertLent(type === 'login' && typeof password === 'string' && password)
   const savedOrigin = originOf(url)
-  refuseUnless(savedOrigin && savedOrigin === origin)
+  assertLent(savedOrigin && savedOrigin === origin)
   return {
     username: onlyText(username),
     password,
@@ -27,7 +37,7 @@ export function loginIn(item: ItemPayload, { origin, makeTotp }: LoginPlace): Lo
 }
 
 export function describeItem({ type, title, service, endpoint, secret }: ItemPayload): ProviderItem {
-  refuseUnless(type === 'api_secret')
+  assertLent(type === 'api_secret')
   return {
     title: onlyText(title).slice(0, SHOWN_LENGTH),
     service: onlyText(service).slice(0, SHOWN_LENGTH),

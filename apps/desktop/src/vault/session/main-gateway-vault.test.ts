@@ -7,7 +7,7 @@ import { rawKeyAdapter } from '../../../../../packages/web-core/src/vault/raw-ke
 import { onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
 import { anItem } from '../../../../server/src/store/test/records.ts'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
-import type { KeyUse } from '../../lending/lending-vault.ts'
+import { ItemUnavailableError, type KeyUse } from '../../lending/lending-vault.ts'
 import { createMainGatewayVault } from './main-gateway-vault.ts'
 import { finishProofElsewhere } from './password-work.ts'
 import { aMainVault, anOwner, type Step } from './test/an-owner.ts'
@@ -333,7 +333,7 @@ describe('an item', () => {
     const { vault, useOf } = await anUnlockedVault()
     for (const id of [deleted.id, login.id, internal.id, 'unknown', '__internal', '']) {
       await expect(vault.withApiSecret(useOf(id), callback), id).rejects.toEqual(UNAVAILABLE)
-      await expect(vault.describeApiSecret(id), id).rejects.toEqual(UNAVAILABLE)
+      await expect(vault.describeApiSecret(id), id).rejects.toThrow(ItemUnavailableError)
     }
     expect(callback).not.toHaveBeenCalled()
   })

@@ -6,20 +6,29 @@
  * before the watermark has accepted them.
  *
  * A lock wins over everything. It begins a new generation: whatever waits fails at once, and a use that was prepared before
- * is refused for good, even when the same person signs in again. Callers never learn what has gone wrong.
+ * is refused for good, even when the same person signs in again. Callers never learn what has gone wrong, but for an item
+ * that can't be lent.
  */
 import type { AccountClient, IssuedSession } from '@orvane-tavra/web-core/accounts'
 import type { OrvaneTavraApi, SyncState } from '@orvane-tavra/web-core/api'
 import type { SyncAnswer } from '@orvane-tavra/web-core/records'
 import type { ItemPayload, unlockVault, VaultSession } from '@orvane-tavra/web-core/vault'
-import type { ApiSecret, ItemUse, KeyUse, Login, LoginUse, ProviderItem } from '../../lending/lending-vault.ts'
+import {
+  type ApiSecret,
+  ItemUnavailableError,
+  type ItemUse,
+  type KeyUse,
+  type Login,
+  type LoginUse,
+  type ProviderItem,
+} from '../../lending/lending-vault.ts'
 import { giveWay } from '../../lib/give-way.ts'
 import { isVaultId } from '../../lib/plain-records.ts'
 import { unlessAborted } from '../../lib/unless-aborted.ts'
 import { blankSecrets } from '../items/item-operation.ts'
 import type { OwnerView } from '../owner-view.ts'
 import { refuseUnless } from '../refuse-unless.ts'
-import { apiSecretIn, describeItem, loginIn } from './lent-secrets.ts'
+import { apiSecretIn, assertLent, describeItem, loginIn } from './lent-secrets.ts'
 import { createLogouts } from './logouts.ts'
 import { isKdfWithinBounds, newestRecords } from './newest-records.ts'
 import { derivePasswordKeyElsewhere } from './password-work.ts'
@@ -252,7 +261,8 @@ export function createMainGatewayVault({
     authorise: Authorise<Use>,
     take: (item: ItemPayload) => Lent,
   ) {
-    refuseUnless(isCurrent(use) && isVaultId(use.itemId))
+    refuseUnless(isCurrent(use))
+    assertLent(isVaultId(use.itemId))
     const { session, records } = owner!
     const signal = use.signal ? AbortSignal.any([ending.signal, use.signal]) : ending.signal
     async function assertAuthorised(asked: Use & { recordRevision?: number }) {
@@ -261,10 +271,11 @@ export function createMainGatewayVault({
 
     await assertAuthorised({ ...use })
     const { items, vaults } = await unlessAborted(signal, records.readLatest())
+    refuseUnless(isCurrent(use))
     const record = items.get(use.itemId)
     const vault = record && vaults.get(record.vaultId)
-    refuseUnless(isCurrent(use) && record && !record.deleted && vault && !vault.deleted)
-    refuseUnless(isVaultId(vault.id) && session.hasVault(vault.id))
+    assertLent(record && !record.deleted && vault && !vault.deleted)
+    assertLent(isVaultId(vault.id) && session.hasVault(vault.id))
 
     const item = await session.decryptItem(record)
     try {
@@ -372,8 +383,8 @@ function assertText(value: unknown, maxLength = Number.POSITIVE_INFINITY) {
 async function refusing<Answer>(work: () => Promise<Answer>): Promise<Answer> {
   try {
     return await work()
-  } catch {
-    throw unavailable()
+  } catch (error) {
+    throw error instanceof ItemUnavailableError ? error : unavailable()
   }
 }
 

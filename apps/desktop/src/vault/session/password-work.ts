@@ -38,8 +38,8 @@ class ProcessKilled extends Error {
 
 async function askProcess(asked: object): Promise<unknown> {
   const child = fork(new URL('./password-process.ts', import.meta.url), {
-    // The desktop's own program runs a script only with this switch.
-    env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' },
+    // The desktop's own program runs a script only with this switch. The script needs nothing else of the environment.
+    env: { ELECTRON_RUN_AS_NODE: '1' },
     execArgv: [],
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],

@@ -14,6 +14,8 @@ const MAX_TIMEOUT_MS = 120_000
 const MAX_PARTS = 300_000
 
 const ANSWER_HEADERS = { 'content-type': 'application/json', 'cache-control': 'no-store' }
+/** By number: a name may lead elsewhere. */
+const LOOPBACK = ['127.0.0.1', '[::1]']
 const STATUSES_WITHOUT_BODY = [204, 205]
 const [COMMA, BRACKET, BRACE] = Buffer.from(',[{')
 
@@ -97,7 +99,7 @@ export function createDesktopVaultFetch({
 }
 
 function isServerOrigin({ protocol, hostname, origin, href }: URL): boolean {
-  const isPrivate = protocol === 'https:' || (protocol === 'http:' && hostname === '127.0.0.1')
+  const isPrivate = protocol === 'https:' || (protocol === 'http:' && LOOPBACK.includes(hostname))
   // Anything else in the address makes it longer: a password, a path, a query.
   return isPrivate && href === `${origin}/`
 }
@@ -132,7 +134,8 @@ async function answerTo(sent: Promise<Response>, maxBytes: number, signal: Abort
   const hasBody = !STATUSES_WITHOUT_BODY.includes(status)
   const answer = new Response(hasBody ? bytes : null, { status, headers: ANSWER_HEADERS })
   // The platform copies the bytes again and again for this, and the main process would stand still for twice as long.
-  return Object.assign(answer, { json: async () => JSON.parse(bytes.toString()) })
+  const text = async () => bytes.toString()
+  return Object.assign(answer, { text, json: async () => JSON.parse(await text()) })
 }
 
 /** Counts what begins a further part of a JSON text. In the texts of an honest server these characters are rare. */

@@ -10,8 +10,9 @@ export function createAgentListIndexes(db: Database) {
     CREATE INDEX idx_v1_agent_credentials_install ON v1_agent_credentials (agent_uid, revoked_at);
     CREATE INDEX idx_v1_agent_credentials_age ON v1_agent_credentials (account_id, created_at DESC, credential_id);
     CREATE INDEX idx_v1_machines_age ON v1_machines (account_id, created_at);
-    CREATE INDEX idx_vault_approvals_run ON vault_agent_approvals
-      (owner_user_id, grant_id, run_id, created_at, status);
+    CREATE INDEX idx_vault_approvals_run ON vault_agent_approvals (owner_user_id, grant_id, run_id, created_at);
+    CREATE INDEX idx_vault_approvals_agent ON vault_agent_approvals
+      (owner_user_id, json_extract(record_json, '$.agentId'), created_at);
     CREATE INDEX idx_remote_mcp_operations_approval ON remote_mcp_operations (approval_id)
       WHERE approval_id IS NOT NULL;
     CREATE INDEX idx_remote_mcp_operations_step_up ON remote_mcp_operations (cap_approval_id)

@@ -140,7 +140,8 @@ export function installAccess(
   }
 
   function* itemExceptions({ type, id }: GrantTarget): Steps<ItemExceptions> {
-    if (type === 'item') return NO_EXCEPTIONS
+    // An install that has ended may use nothing at all.
+    if (type === 'item' || !context.isLive(agentUid)) return NO_EXCEPTIONS
     const exceptions = exceptionsByVault.get(id) ?? (yield* findItemExceptions(context, id, namedItems, decide))
     exceptionsByVault.set(id, exceptions)
     return exceptions

@@ -69,7 +69,6 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
       const origins = store.approvalOrigins(userId, idsOf(page))
       const isAskedByOther = ({ id }: VaultApproval) => origins.has(id) && origins.get(id) !== agentUid
       yield* ownRecords(agent, page, grantBoundTo).filter((approval) => !isAskedByOther(approval))
-      // Thousands of others may come before the agent's next one.
       yield undefined
     }
   }
@@ -83,9 +82,11 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
         ...approval,
         agentUid: origins.get(approval.id) ?? requesters.get(approval.id),
       }))
+      yield undefined
     }
   }
 
+  // Thousands of others may come before the next one that is listed, so each page is followed by a pause.
   const records = principal.kind === 'agent' ? ownOf(principal) : withRequesters()
   return recordsInPieces({}, firstOf(records, limit))
 }

@@ -51,6 +51,8 @@ const CALL_RESULTS = new Map<string, [tag: string, tone: Tone]>([
   ['overrun',         ['OVER RESERVE',   'danger']],
   ['locked',          ['LOCKED',         'neutral']],
   ['provider_error',  ['PROVIDER ERROR', 'danger']],
+  ['not_sent',        ['NOT SENT',       'danger']],
+  ['no_key',          ['NO KEY',         'danger']],
   ['unpriced',        ['NOT PRICED',     'warn']],
   ['no_output_limit', ['NO LIMIT SET',   'warn']],
 ])

@@ -38,6 +38,7 @@ const record = (fields: Record<string, Check>): Check => {
 
 const isStatus = record({
   on: isBoolean,
+  problem: ifPresent(isText),
   locked: ifPresent(isBoolean),
   accessOn: ifPresent(isBoolean),
   accessKeepOff: ifPresent(oneOf('manual', 'hour', 'morning')),

@@ -46,6 +46,7 @@ export async function loadShieldSnapshot(gateway: ShieldGateway): Promise<Shield
   if (!gateway.available) return EMPTY_SHIELD_SNAPSHOT
   // First by itself: for this, the desktop app opens its records anew if it has to, and it can't list anything without them.
   const status = await gateway.status()
+  if (status?.problem) return { ...EMPTY_SHIELD_SNAPSHOT, status }
   const [apps, activity, pending, providerKeys, detected] = await Promise.all([
     gateway.apps(),
     gateway.activity(),

@@ -228,3 +228,15 @@ it('reads more often while an app waits for the owner, and counts the seconds', 
   expect(status).toHaveBeenCalledTimes(2)
   await expect.element(page.getByText('Waiting for you · 4:26')).toBeVisible()
 })
+
+it('says nothing but what is wrong while Shield can’t work, and shows it again once it can', async () => {
+  const problem = "Shield's local records aren't available. Restart Tavra."
+  const status = vi.fn(async (): Promise<ShieldStatus> => ({ on: false, problem }))
+  await render(<ShieldScreen gateway={aGateway(undefined, { status })} items={[]} />)
+  await expect.element(alert).toHaveTextContent(`${problem}Check again`)
+  expect(page.getByText('Shield is off.').elements()).toEqual([])
+  status.mockResolvedValue(OPEN)
+  await button('Check again').click()
+  await expect.element(heading('Shield is on.')).toBeVisible()
+  expect(alert.elements()).toEqual([])
+})

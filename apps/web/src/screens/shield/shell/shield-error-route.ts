@@ -12,6 +12,7 @@ export interface ErrorRoute {
 
 // The first match counts.
 const ROUTES: readonly [words: RegExp, label: string, to: ErrorRoute['to']][] = [
+  [/local records aren't available|Shield couldn't start/, 'Check again', 'status'],
   [/can't safely edit app settings on this system/, 'Back to Shield', 'status'],
   [/old local gateway block|BEGIN TAVRA LOCAL GATEWAY/, 'Check again', 'connect'],
   [/^Unlock Tavra first|Tavra locked while connecting/, 'Unlock Tavra', 'unlock'],

@@ -33,9 +33,11 @@ export function useShield({ gateway, initialData, now: fixedNow }: ShieldOptions
     try {
       const read = await loadShieldSnapshot(gateway)
       if (own !== newest.current) return
-      setSnapshot(read)
+      const { problem } = read.status ?? {}
+      // Nothing is known then, and an empty list would say that there is nothing.
+      setSnapshot(problem ? null : read)
       setClock(Date.now())
-      report({ type: 'loadOk' })
+      report(problem ? { type: 'loadFailed', message: problem } : { type: 'loadOk' })
     } catch (error) {
       if (own === newest.current) report({ type: 'loadFailed', message: sentenceOf(error, NOT_REACHED) })
     }

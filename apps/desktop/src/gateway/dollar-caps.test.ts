@@ -1,0 +1,87 @@
+import { expect, it } from 'vitest'
+import { aCloudAdmission } from '../cloud-tickets/admission/test/a-cloud-admission.ts'
+import { aDearProvider } from './test/a-dear-provider.ts'
+import { aGateway, CHAT_ROUTE, MESSAGES } from './test/a-gateway.ts'
+
+const RESPONSES = '/openai/responses'
+const messages = [{ role: 'user', content: 'Who are you? '.repeat(300) }]
+const input = messages
+const limits = { max_tokens: 1000 }
+
+type Account = Parameters<typeof aDearProvider>[0]
+
+/** Calls until nothing more is allowed, and returns what it was told then. */
+async function callOn(send: () => Promise<Response>): Promise<unknown> {
+  for (;;) {
+    const answer = await send()
+    const body = await answer.text()
+    if (!answer.ok) return JSON.parse(body).error
+  }
+}
+
+// biome-ignore format: a table reads by its columns
+const CALLS: [string, string, object][] = [
+  ['a chat',                         CHAT_ROUTE, { model: 'gpt-5', messages, ...limits }],
+  ['a dated model',                  CHAT_ROUTE, { model: 'gpt-4o-2024-05-13', messages, ...limits }],
+  ['a prompt that is cached',        CHAT_ROUTE, { model: 'gpt-5.6-sol', messages, ...limits }],
+  ['one that is cached for longer',  RESPONSES,  { model: 'gpt-6.2-astra', input, max_output_tokens: 1000, prompt_cache_options: { ttl: '12h' } }],
+  ['a part that is cached longer',   RESPONSES,  { model: 'gpt-6.2-astra', max_output_tokens: 1000, input: [{ role: 'user', content: [
+                                                   { type: 'input_text', text: 'Hi', prompt_cache_breakpoint: { mode: 'explicit', ttl: '12h' } }] }] }],
+  ['a message that is cached',       MESSAGES,   { model: 'claude-opus-5', messages, ...limits, cache_control: { type: 'ephemeral', ttl: '1h' } }],
+]
+
+it.each(CALLS)('never lets an app spend more than its cap on %s', async (_what, path, body) => {
+  const { gateway, provider, connect } = await aGateway()
+  const { answer, charged } = aDearProvider()
+  provider.answer = answer
+  const app = await connect({ dailySpendCents: 100 })
+  expect(await callOn(() => app.send(path, body))).toBe('spend_cap_reached')
+  expect(charged.dollars).toBeLessThanOrEqual(1)
+  await expect.poll(() => gateway.apps()).toMatchObject([{ spentTodayNanos: Math.round(charged.dollars * 1e9) }])
+})
+
+// biome-ignore format: a table reads by its columns
+const DEARER: [string, string, object, Account][] = [
+  ['an account that has all answered faster', CHAT_ROUTE, { model: 'gpt-5.6-sol', messages, max_tokens: 20_000 },    { tier: 'priority' }],
+  ['an account that has chosen a region',     MESSAGES,   { model: 'claude-opus-5', messages, max_tokens: 64_000 },  { region: 'us' }],
+  ['far more counted than was sent',          CHAT_ROUTE, { model: 'gpt-5.6-sol', messages, ...limits },             { storedTokens: 200_000 }],
+  ['more counted than there are prices for',  RESPONSES,  { model: 'gpt-5.6-sol', input, max_output_tokens: 1000 },  { storedTokens: 900_000 }],
+]
+
+it.each(DEARER)(
+  'counts all that calls cost with %s, and stops the app that day',
+  async (_what, path, body, account) => {
+    const { gateway, provider, connect } = await aGateway()
+    const { answer, charged } = aDearProvider(account)
+    provider.answer = answer
+    const app = await connect({ dailySpendCents: 500 })
+    expect(await callOn(() => app.send(path, body))).toBe('spend_cap_reached')
+    expect(charged.dollars).toBeLessThan(5 + charged.most)
+    const spentTodayNanos = Math.min(500 * 1e7, Math.round(charged.dollars * 1e9))
+    await expect.poll(() => gateway.apps()).toMatchObject([{ spentTodayNanos }])
+  },
+)
+
+it('stops an app in time whose account is dearer, also when its answers have no counts', async () => {
+  const { provider, connect } = await aGateway()
+  const { answer, charged } = aDearProvider({ tier: 'priority' })
+  provider.answer = answer
+  const app = await connect({ dailySpendCents: 500 })
+  const body = { model: 'gpt-5.6-sol', messages, max_tokens: 20_000, stream: true }
+  expect(await callOn(() => app.send(CHAT_ROUTE, body))).toBe('spend_cap_reached')
+  expect(charged.calls).toBeGreaterThan(1)
+  expect(charged.dollars).toBeLessThan(5 + charged.most)
+})
+
+it.each(DEARER)('ends a ticket whose total is spent, with %s', async (_what, path, body, account) => {
+  const { answers, issue } = await aCloudAdmission()
+  const { answer, charged } = aDearProvider(account)
+  answers.toCalls = answer
+  const { model } = body as { model: string }
+  const provider = path === MESSAGES ? 'anthropic' : 'openai'
+  const ticket = await issue(provider, { models: [model], dailyCents: 500, lifetimeCents: 500 })
+  expect(await callOn(() => ticket.send({ path, body }))).toMatch(/^(spend_cap|lifetime_limit)_reached$/)
+  expect(charged.dollars).toBeLessThan(5 + charged.most)
+  const spentTotalNanos = Math.min(500 * 1e7, Math.round(charged.dollars * 1e9))
+  await expect.poll(() => ticket.view()).toMatchObject({ spentTotalNanos })
+})
